@@ -1,0 +1,27 @@
+/** Runs tasks with the same key one after another, and tasks with different keys side by side. */
+export interface KeyedQueue {
+  /**
+   * Waits for all earlier tasks of `key`, then runs `task`. A task that fails lets the next one in.
+   * Not re-entrant: a task that waits for its own key waits for ever.
+   */
+  run<T>(key: string, task: () => Promise<T>): Promise<T>;
+  isBusy(key: string): boolean;
+}
+
+export function createKeyedQueue(): KeyedQueue {
+  const tails = new Map<string, Promise<unknown>>();
+
+  return {
+    run(key, task) {
+      const previous = tails.get(key);
+      const result = previous ? previous.then(task) : Promise.resolve().then(task);
+      const tail = result.catch(() => {});
+      tails.set(key, tail);
+      void tail.then(() => {
+        if (tails.get(key) === tail) tails.delete(key);
+      });
+      return result;
+    },
+    isBusy: (key) => tails.has(key),
+  };
+}
