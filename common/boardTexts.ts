@@ -1,0 +1,22 @@
+/**
+ * Sentences, and parts of them, by which another part of the product recognises an answer.
+ * The companion program that writes the same boards uses the same words.
+ */
+
+/** A write landed, and only a later step failed: the act must not be repeated. */
+export const SAVED_PREFIX = "Saved, but ";
+/** Takes the place of `SAVED_PREFIX` in every further warning of one answer. */
+export const JOIN_PREFIX = "Also, ";
+
+export const LOCK_BUSY_PREFIX = "event append lock is busy at ";
+/** In a busy refusal: nobody holds the lock, the disk refuses to make it. */
+export const LOCK_NOT_CREATED = "could not be created";
+export const HOLDER_NOT_RUNNING = "holder process is not running";
+
+/** After a label of one word: a start that was refused before anything ran. */
+export const NOT_STARTED = " was not started.";
+
+export function isStartRefusal(message: string): boolean {
+  const label = message.split(NOT_STARTED, 1)[0] ?? "";
+  return label !== message && /^\S+$/.test(label);
+}

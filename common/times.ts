@@ -1,0 +1,54 @@
+/** The test for times that are read back: records, head records and leases. */
+export function readsAsDate(text: string): boolean {
+  return !Number.isNaN(Date.parse(text));
+}
+
+const ISO_DATE_TIME =
+  /^(\d{4})-(\d\d)-(\d\d)(?:[T ]\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:?\d\d)?)?$/i;
+
+/**
+ * The strict test, for a time that somebody else wrote and that is about to go on the record:
+ * an ISO-8601 date or date-time of a day that exists. `Date.parse` alone takes "TASK 7" for a date.
+ */
+export function isIsoDateTime(text: string): boolean {
+  const parts = ISO_DATE_TIME.exec(text);
+  if (!parts || !readsAsDate(text)) return false;
+  const [year, month, day] = parts.slice(1, 4).map(Number);
+  if (year === undefined || month === undefined || day === undefined) return false;
+  const date = new Date(Date.UTC(2000, month - 1, day));
+  date.setUTCFullYear(year, month - 1, day);
+  return date.getUTCMonth() === month - 1 && date.getUTCDate() === day;
+}
+
+/** `YYYYMMDDTHHMMSS`, in local time unless UTC is asked for. */
+export function compactTimestamp(date = new Date(), options: { utc?: boolean } = {}): string {
+  const { year, month, day, hour, minute, second } = fieldsOf(date, options.utc ?? false);
+  return `${year}${month}${day}T${hour}${minute}${second}`;
+}
+
+/** `YYYY-MM-DD HH:MM` in local time. */
+export function localTimestamp(date = new Date()): string {
+  const { year, month, day, hour, minute } = fieldsOf(date, false);
+  return `${year}-${month}-${day} ${hour}:${minute}`;
+}
+
+function fieldsOf(date: Date, utc: boolean) {
+  const two = (value: number) => String(value).padStart(2, "0");
+  return utc
+    ? {
+        year: String(date.getUTCFullYear()),
+        month: two(date.getUTCMonth() + 1),
+        day: two(date.getUTCDate()),
+        hour: two(date.getUTCHours()),
+        minute: two(date.getUTCMinutes()),
+        second: two(date.getUTCSeconds()),
+      }
+    : {
+        year: String(date.getFullYear()),
+        month: two(date.getMonth() + 1),
+        day: two(date.getDate()),
+        hour: two(date.getHours()),
+        minute: two(date.getMinutes()),
+        second: two(date.getSeconds()),
+      };
+}

@@ -1,0 +1,196 @@
+import { realpathSync } from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import { errorCodeOf, isMissing } from "../platform/heldFiles.js";
+import { isPathInside, pathSyntaxOf, realPathOfExistingPart } from "../platform/paths.js";
+import { type BoardEffects, realEffects } from "./effects.js";
+import {
+  BoardFolderMissingError,
+  BoardFolderNotABoardError,
+  SyncRootedBoardError,
+  type SyncRootMatch,
+} from "./errors.js";
+import { homeAnchoredBoxRoot, namedSyncRoot, SYNC_ROOT_VARIABLES } from "./syncFolders.js";
+
+/** What opening a board makes in its folder. */
+export const BOARD_START_FOLDERS = ["queue", "handoffs", "inbox", "docs", ".tavrin"] as const;
+
+export interface BoardMarker {
+  path: string;
+  kind: "dir" | "file";
+}
+
+/** One of these makes a folder a started board. The companion program tests the same five. */
+export const BOARD_MARKERS: readonly BoardMarker[] = [
+  { path: ".tavrin", kind: "dir" },
+  { path: "queue", kind: "dir" },
+  { path: "canon/OPERATOR-RULES.md", kind: "file" },
+  { path: ".corvane-events.head.json", kind: "file" },
+  { path: ".corvane-events.era.json", kind: "file" },
+];
+
+export interface SyncRootOptions {
+  platform?: NodeJS.Platform;
+  env?: NodeJS.ProcessEnv;
+  /** Gives a path with its links followed. Default: the system's, when it can know the answer. */
+  realpath?: (path: string) => string;
+  homeDir?: string;
+}
+
+/**
+ * Refuses a board that a desktop sync client replicates. The append lock protects one file system
+ * only, so a second computer could fork the record unseen. Every entry point calls this first.
+ */
+export function assertBoardPathSafe(boardPath: string, options: SyncRootOptions = {}): void {
+  const match = detectSyncRootedBoard(boardPath, options);
+  if (match) throw new SyncRootedBoardError(match);
+}
+
+/** The sync root that holds the board. A path that is blank or relative gives none. */
+export function detectSyncRootedBoard(
+  boardPath: string,
+  {
+    platform = process.platform,
+    env = process.env,
+    realpath = platform === process.platform ? realpathSync.native : undefined,
+    homeDir = os.homedir(),
+  }: SyncRootOptions = {},
+): SyncRootMatch | undefined {
+  const written = normalizeAbsolute(boardPath, platform);
+  if (written === undefined) return undefined;
+  const resolve = (value: string) => {
+    if (!realpath) return value;
+    return (
+      normalizeAbsolute(
+        realPathOfExistingPart(value, realpath, pathSyntaxOf(platform)),
+        platform,
+      ) ?? value
+    );
+  };
+  const resolved = resolve(written);
+
+  for (const { provider, variables } of SYNC_ROOT_VARIABLES) {
+    for (const value of environmentValues(env, variables)) {
+      const root = normalizeAbsolute(value, platform);
+      if (root === undefined) continue;
+      const rootPath = resolve(root);
+      if (isPathInside(resolved, rootPath, { platform })) {
+        return { provider, rootPath, boardPath: resolved, source: "environment" };
+      }
+    }
+  }
+
+  const home = normalizeAbsolute(homeDir, platform);
+  const byName = (board: string, homeFolder: string | undefined) =>
+    homeAnchoredBoxRoot(board, homeFolder, platform) ?? namedSyncRoot(board, platform);
+  const writtenRoot = byName(written, home);
+  if (writtenRoot) return { ...writtenRoot, boardPath: written, source: "path-pattern" };
+  if (resolved === written) return undefined;
+  const resolvedRoot = byName(resolved, home && resolve(home));
+  return resolvedRoot && { ...resolvedRoot, boardPath: resolved, source: "resolved-path-pattern" };
+}
+
+function normalizeAbsolute(value: string, platform: NodeJS.Platform): string | undefined {
+  const syntax = pathSyntaxOf(platform);
+  const trimmed = typeof value === "string" ? value.trim() : "";
+  return syntax.isAbsolute(trimmed) ? syntax.normalize(trimmed) : undefined;
+}
+
+/** Names are matched in any letter case, on every platform. */
+function environmentValues(env: NodeJS.ProcessEnv, variables: readonly string[]): Set<string> {
+  return new Set(
+    Object.entries(env).flatMap(([name, value]) =>
+      variables.includes(name.toUpperCase()) && value?.trim() ? [value.trim()] : [],
+    ),
+  );
+}
+
+/** Enough before a read. A write needs `requireStartedBoard`. */
+export async function requireBoardRoot(
+  boardFolderPath: string,
+  effects = realEffects,
+): Promise<void> {
+  let isFolder: boolean;
+  try {
+    isFolder = (await effects.files.stat(boardFolderPath)).isDirectory();
+  } catch (error) {
+    if (isMissing(error)) throw new BoardFolderMissingError(boardFolderPath);
+    throw error;
+  }
+  if (!isFolder) throw new BoardFolderMissingError(boardFolderPath, "no-folder");
+}
+
+/** A marker that is there but can't be examined counts: its board must fail by name, not look empty. */
+export async function isStartedBoard(
+  boardFolderPath: string,
+  effects = realEffects,
+): Promise<boolean> {
+  for (const marker of BOARD_MARKERS) {
+    try {
+      const entry = await effects.files.stat(path.join(boardFolderPath, marker.path));
+      if (marker.kind === "dir" ? entry.isDirectory() : entry.isFile()) return true;
+    } catch (error) {
+      if (!isMissing(error)) return true;
+    }
+  }
+  return false;
+}
+
+/** Stands before every write that makes a folder or file under a board. */
+export async function requireStartedBoard(
+  boardFolderPath: string,
+  effects = realEffects,
+): Promise<void> {
+  await requireBoardRoot(boardFolderPath, effects);
+  if (!(await isStartedBoard(boardFolderPath, effects))) {
+    throw new BoardFolderNotABoardError(boardFolderPath);
+  }
+}
+
+/**
+ * Opens a board for a scan or a watch and makes the start folders it lacks. Only with `connect`,
+ * when the operator chose the folder, may a folder that isn't a board become one.
+ */
+export async function openBoardFolder(
+  folderPath: string,
+  options: { connect?: boolean; effects?: BoardEffects } = {},
+): Promise<void> {
+  const { connect = false, effects = realEffects } = options;
+  assertBoardPathSafe(folderPath);
+  await requireBoardRoot(folderPath, effects);
+  if (!connect && !(await isStartedBoard(folderPath, effects))) {
+    throw new BoardFolderNotABoardError(folderPath);
+  }
+  await ensureBoardDirectories(folderPath, effects);
+}
+
+/** The one operation that starts a board; only `openBoardFolder` calls it. */
+export async function ensureBoardDirectories(
+  folderPath: string,
+  effects = realEffects,
+): Promise<void> {
+  assertBoardPathSafe(folderPath);
+  await requireBoardRoot(folderPath, effects);
+  await Promise.all(
+    BOARD_START_FOLDERS.map(async (name) => {
+      const folder = path.join(folderPath, name);
+      try {
+        await effects.files.mkdir(folder);
+      } catch (error) {
+        const there =
+          errorCodeOf(error) === "EEXIST" && (await effects.files.stat(folder)).isDirectory();
+        if (!there) throw error;
+      }
+    }),
+  );
+}
+
+/** Anything at that name, a link to nowhere too. */
+export async function pathPresent(target: string, effects = realEffects): Promise<boolean> {
+  try {
+    await effects.files.lstat(target);
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,52 @@
+import * as files from "node:fs/promises";
+import os from "node:os";
+import { errorCodeOf, pause } from "../platform/heldFiles.js";
+
+/**
+ * What the record needs of the computer. Tests replace single members, so that Windows' refusals,
+ * a lease of another host or a wait of ten minutes can be shown anywhere in no time.
+ */
+export interface BoardEffects {
+  now(): number;
+  pause(ms: number): Promise<void>;
+  platform: NodeJS.Platform;
+  hostName(): string;
+  /** When this computer started, in milliseconds. */
+  bootTime(): number;
+  /** A process that belongs to somebody else counts too. */
+  isProcessAlive(pid: number): boolean;
+  files: BoardFiles;
+}
+
+export type BoardFiles = Pick<
+  typeof files,
+  | "link"
+  | "lstat"
+  | "mkdir"
+  | "open"
+  | "readdir"
+  | "readFile"
+  | "rename"
+  | "stat"
+  | "unlink"
+  | "utimes"
+>;
+
+export const realEffects: BoardEffects = {
+  now: () => Date.now(),
+  pause,
+  platform: process.platform,
+  hostName: () => os.hostname(),
+  bootTime: () => Date.now() - os.uptime() * 1000,
+  isProcessAlive,
+  files,
+};
+
+function isProcessAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return errorCodeOf(error) === "EPERM";
+  }
+}

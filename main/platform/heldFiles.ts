@@ -1,0 +1,48 @@
+/** The error's `code`, or the empty text when it has none. */
+export function errorCodeOf(error: unknown): string {
+  if (typeof error !== "object" || error === null || !("code" in error)) return "";
+  return typeof error.code === "string" ? error.code : "";
+}
+
+/** No such entry, or a part of the path that isn't a folder. */
+export function isMissing(error: unknown): boolean {
+  const code = errorCodeOf(error);
+  return code === "ENOENT" || code === "ENOTDIR";
+}
+
+/** The codes that Windows gives while another program has the file open. */
+export function isHeldHandleCode(code: string): boolean {
+  return code === "EPERM" || code === "EBUSY" || code === "EACCES";
+}
+
+export function pause(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms));
+}
+
+export interface HeldFileRetry {
+  pauseMs: number;
+  budgetMs: number;
+  /** For tests, which don't wait. */
+  clock?: { now(): number; pause(ms: number): Promise<void> };
+}
+
+const realClock = { now: () => Date.now(), pause };
+
+/**
+ * Repeats the whole step while it fails because another program holds a file, until the budget is
+ * spent; then the last failure stands. Every other failure stands at once.
+ */
+export async function retryWhileHeld<T>(
+  step: () => Promise<T>,
+  { pauseMs, budgetMs, clock = realClock }: HeldFileRetry,
+): Promise<T> {
+  const deadline = clock.now() + budgetMs;
+  for (;;) {
+    try {
+      return await step();
+    } catch (error) {
+      if (!isHeldHandleCode(errorCodeOf(error)) || clock.now() >= deadline) throw error;
+    }
+    await clock.pause(pauseMs);
+  }
+}

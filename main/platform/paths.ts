@@ -1,0 +1,67 @@
+import { realpathSync } from "node:fs";
+import path from "node:path";
+
+export type PathSyntax = path.PlatformPath;
+
+export function pathSyntaxOf(platform: NodeJS.Platform): PathSyntax {
+  return platform === "win32" ? path.win32 : path.posix;
+}
+
+export interface InsideOptions {
+  /** Whose syntax and letter-case rule apply; Windows alone ignores letter case. */
+  platform?: NodeJS.Platform;
+  /** Does the folder itself count? Default: yes. */
+  self?: boolean;
+  /** Does a first name that merely begins with two dots (`..notes`) count? Default: yes. */
+  dottedNames?: boolean;
+}
+
+/** Whether a path lies in a folder, by their texts alone. Resolve links before asking. */
+export function isPathInside(
+  candidate: string,
+  folder: string,
+  { platform = process.platform, self = true, dottedNames = true }: InsideOptions = {},
+): boolean {
+  const syntax = pathSyntaxOf(platform);
+  const comparable = (value: string) => (platform === "win32" ? value.toLowerCase() : value);
+  const relative = syntax.relative(comparable(folder), comparable(candidate));
+  if (relative === "") return self;
+  if (relative === ".." || relative.startsWith(`..${syntax.sep}`)) return false;
+  if (!dottedNames && relative.startsWith("..")) return false;
+  // Two drives of Windows: the relative path is an absolute one.
+  return !syntax.isAbsolute(relative);
+}
+
+/**
+ * The real path of the leading part that exists, with the names that don't exist yet appended as
+ * written. When not even the root resolves: the path itself. Letter case is never folded, since a
+ * folder may tell it apart even on Windows.
+ */
+export function realPathOfExistingPart(
+  target: string,
+  realpath: (path: string) => string = realpathSync.native,
+  syntax: PathSyntax = path,
+): string {
+  const missing: string[] = [];
+  let existing = target;
+  for (;;) {
+    try {
+      return syntax.join(realpath(existing), ...missing);
+    } catch {
+      const parent = syntax.dirname(existing);
+      if (parent === existing) return target;
+      missing.unshift(syntax.basename(existing));
+      existing = parent;
+    }
+  }
+}
+
+/** The real path of the whole path; the absolute path as written when it can't be resolved. */
+export function realOrResolved(target: string): string {
+  const absolute = path.resolve(target);
+  try {
+    return realpathSync.native(absolute);
+  } catch {
+    return absolute;
+  }
+}
