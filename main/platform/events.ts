@@ -1,0 +1,35 @@
+import type { Holdable, Subscribe } from "./desktop.js";
+
+export interface EventSource<Events> {
+  on: Subscribe<Events>;
+  emit<Name extends keyof Events>(event: Name, detail: Events[Name]): void;
+}
+
+/** Listeners of named events, called in the order in which they were added. */
+export function createEvents<Events>(): EventSource<Events> {
+  const listeners: { [Name in keyof Events]?: Set<(detail: Events[Name]) => void> } = {};
+  return {
+    on(event, listener) {
+      const added = listeners[event] ?? new Set();
+      listeners[event] = added;
+      // A wrapper of its own, so that adding one function twice makes two listeners.
+      const entry: typeof listener = (detail) => listener(detail);
+      added.add(entry);
+      return () => added.delete(entry);
+    },
+    emit(event, detail) {
+      for (const listener of [...(listeners[event] ?? [])]) listener(detail);
+    },
+  };
+}
+
+/** Runs `ask` with something it can hold, and tells whether it did. */
+export function wasHeld(ask: (detail: Holdable) => void): boolean {
+  let held = false;
+  ask({
+    hold() {
+      held = true;
+    },
+  });
+  return held;
+}

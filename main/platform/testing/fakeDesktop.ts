@@ -1,0 +1,331 @@
+import type {
+  AppFacts,
+  AppWindow,
+  ChannelHandler,
+  ChannelListener,
+  ChannelRequest,
+  Desktop,
+  FolderName,
+  JumpListTask,
+  LifeEvents,
+  MenuItem,
+  MessageBox,
+  Notice,
+  PathPicker,
+  PromptPage,
+  PromptWindow,
+  Rectangle,
+  WindowEvents,
+  WindowOptions,
+} from "../desktop.js";
+import { createEvents, type EventSource, wasHeld } from "../events.js";
+
+/**
+ * A desktop without a screen, for tests. It keeps the promises of the interface (events, holding,
+ * one handler a channel) and remembers what it was asked to show. Anything in it can be replaced:
+ * `desktop.system.openPath = async () => "No program is set for this file."`.
+ */
+export interface FakeDesktop extends Desktop {
+  facts: FakeFacts;
+  /** Raises an event of the application's life. */
+  emit: EventSource<LifeEvents>["emit"];
+  /** Every window ever opened, the closed ones too. */
+  opened: FakeWindow[];
+  /** What the window was asked to show or do, oldest first. */
+  messageBoxes: { box: MessageBox; over: AppWindow | undefined }[];
+  pickers: { picker: PathPicker; over: AppWindow | undefined }[];
+  prompts: { prompt: PromptPage; over: AppWindow | undefined }[];
+  notices: Notice[];
+  openedAddresses: string[];
+  openedPaths: string[];
+  shownPaths: string[];
+  menu: readonly MenuItem[];
+  jumpList: readonly JumpListTask[];
+  /** How often the application went through with quitting, and the codes of hard exits. */
+  quits: number;
+  exitCodes: number[];
+  /** The next answers of message boxes, pickers and prompts. Without one: cancelled. */
+  answers: { buttons: number[]; paths: string[]; prompts: unknown[] };
+  /** Sends a request as the page of the first window would; `from` changes the sender. */
+  request(channel: string, payloads?: unknown[], from?: Partial<ChannelRequest>): Promise<unknown>;
+  /** The same for a message without an answer. */
+  send(channel: string, payloads?: unknown[], from?: Partial<ChannelRequest>): void;
+  handledChannels(): string[];
+}
+
+export type FakeFacts = {
+  -readonly [Name in keyof AppFacts]: AppFacts[Name];
+} & { folders: Partial<Record<FolderName, string>> };
+
+export interface FakeWindow extends AppWindow {
+  options: WindowOptions;
+  emit: EventSource<WindowEvents>["emit"];
+  /** Changed by the window's own operations; a test may set them as the user would. */
+  state: {
+    address: string;
+    loaded: boolean;
+    title: string;
+    focused: boolean;
+    minimized: boolean;
+    maximized: boolean;
+    destroyed: boolean;
+    flashing: boolean;
+    progress: "indeterminate" | "none";
+    bounds: Rectangle;
+  };
+  pushes: { channel: string; payload: unknown }[];
+  /** Closes the window as its user would. False when a listener held it back. */
+  close(): boolean;
+  /** What the page may do, by the judge that was set. */
+  mayNavigate(address: string): boolean;
+  askForNewWindow(address: string): void;
+}
+
+export function createFakeDesktop(
+  facts: Partial<Omit<FakeFacts, "folder">> & { folders?: FakeFacts["folders"] } = {},
+): FakeDesktop {
+  const life = createEvents<LifeEvents>();
+  const handlers = new Map<string, ChannelHandler>();
+  const listeners = new Map<string, ChannelListener[]>();
+  let ready = false;
+  let nextPageId = 1;
+
+  const openWindows = () => desktop.opened.filter((window) => !window.isDestroyed());
+
+  function senderOf(from: Partial<ChannelRequest>): ChannelRequest {
+    const window = from.window ?? openWindows()[0];
+    if (!window) throw new Error("Open a window first: every request comes from one.");
+    const address = window.address();
+    return { frameAddress: address, pageAddress: address, pageId: window.pageId, window, ...from };
+  }
+
+  const desktop: FakeDesktop = {
+    facts: {
+      packaged: false,
+      version: "0.0.0",
+      platform: "linux",
+      systemVersion: "6.1.0",
+      arguments: [],
+      executable: "/opt/ostrand/ostrand",
+      resourcesFolder: "/opt/ostrand/resources",
+      pageCacheFolder: "/nowhere/caches",
+      folders: {},
+      folder(name) {
+        const path = desktop.facts.folders[name];
+        if (path === undefined) throw new Error(`This system has no ${name} folder.`);
+        return path;
+      },
+      prefersDark: () => false,
+      workAreas: () => [{ x: 0, y: 0, width: 1920, height: 1080 }],
+      ...facts,
+    },
+    life: {
+      claimSingleInstance: async () => true,
+      ready: async () => {
+        ready = true;
+      },
+      isReady: () => ready,
+      quit() {
+        if (!wasHeld((detail) => life.emit("quitAsked", detail))) desktop.quits += 1;
+      },
+      exit: (code) => void desktop.exitCodes.push(code),
+      on: life.on,
+    },
+    windows: {
+      async open(options) {
+        const window = createFakeWindow(options, nextPageId++, () => {
+          if (openWindows().length === 0) life.emit("allWindowsClosed", undefined);
+        });
+        desktop.opened.push(window);
+        return window;
+      },
+      all: openWindows,
+      focused: () => openWindows().find((window) => window.isFocused()),
+      setMenu(items) {
+        desktop.menu = items;
+      },
+    },
+    channels: {
+      handle(channel, handler) {
+        if (handlers.has(channel)) throw new Error(`"${channel}" has a handler already.`);
+        handlers.set(channel, handler);
+      },
+      listen(channel, listener) {
+        listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
+      },
+    },
+    dialogs: {
+      async showMessage(box, over) {
+        desktop.messageBoxes.push({ box, over });
+        return desktop.answers.buttons.shift() ?? box.cancelButton;
+      },
+      async pickPath(picker, over) {
+        desktop.pickers.push({ picker, over });
+        return desktop.answers.paths.shift() ?? null;
+      },
+      async openPrompt(prompt, over) {
+        desktop.prompts.push({ prompt, over });
+        return createFakePrompt(desktop.answers.prompts);
+      },
+    },
+    system: {
+      openAddress: async (address) => void desktop.openedAddresses.push(address),
+      async openPath(path) {
+        desktop.openedPaths.push(path);
+        return "";
+      },
+      showInFolder: (path) => void desktop.shownPaths.push(path),
+      noticesSupported: () => true,
+      showNotice: (notice) => void desktop.notices.push(notice),
+      setApplicationId() {},
+      setJumpList(tasks) {
+        desktop.jumpList = tasks;
+      },
+    },
+    secrets: {
+      available: async () => true,
+      // Not readable as it stands, like the real thing, so that a test can look for clear text.
+      seal: async (text) => Buffer.from(`sealed:${Buffer.from(text).toString("base64")}`),
+      async unseal(bytes) {
+        const [mark, sealed] = Buffer.from(bytes).toString().split(":");
+        if (mark !== "sealed" || sealed === undefined) throw new Error("These bytes are damaged.");
+        return Buffer.from(sealed, "base64").toString();
+      },
+    },
+    emit: life.emit,
+    opened: [],
+    messageBoxes: [],
+    pickers: [],
+    prompts: [],
+    notices: [],
+    openedAddresses: [],
+    openedPaths: [],
+    shownPaths: [],
+    menu: [],
+    jumpList: [],
+    quits: 0,
+    exitCodes: [],
+    answers: { buttons: [], paths: [], prompts: [] },
+    async request(channel, payloads = [], from = {}) {
+      const handler = handlers.get(channel);
+      if (!handler) throw new Error(`No handler is registered for "${channel}".`);
+      return handler(senderOf(from), ...payloads);
+    },
+    send(channel, payloads = [], from = {}) {
+      for (const listener of listeners.get(channel) ?? []) listener(senderOf(from), ...payloads);
+    },
+    handledChannels: () => [...handlers.keys()],
+  };
+  return desktop;
+}
+
+function createFakeWindow(
+  options: WindowOptions,
+  pageId: number,
+  afterClose: () => void,
+): FakeWindow {
+  const events = createEvents<WindowEvents>();
+  let judge: (address: string) => boolean = () => true;
+  let hearNewWindow: (address: string) => void = () => {};
+  const state: FakeWindow["state"] = {
+    address: "",
+    loaded: false,
+    title: options.title,
+    focused: true,
+    minimized: false,
+    maximized: false,
+    destroyed: false,
+    flashing: false,
+    progress: "none",
+    bounds: { x: 0, y: 0, ...options.place, width: options.width, height: options.height },
+  };
+
+  const window: FakeWindow = {
+    pageId,
+    options,
+    state,
+    pushes: [],
+    emit: events.emit,
+    on: events.on,
+    load(address) {
+      state.address = address;
+      events.emit("documentReplaced", undefined);
+      state.loaded = true;
+      events.emit("loaded", undefined);
+      events.emit("readyToShow", undefined);
+    },
+    show() {},
+    focus() {
+      state.focused = true;
+      events.emit("focused", undefined);
+    },
+    restore() {
+      state.minimized = false;
+      events.emit("restored", undefined);
+    },
+    maximize() {
+      state.maximized = true;
+      events.emit("maximized", undefined);
+    },
+    setTitle(title) {
+      state.title = title;
+    },
+    flash(on) {
+      state.flashing = on;
+    },
+    setProgress(progress) {
+      state.progress = progress;
+    },
+    destroy() {
+      if (state.destroyed) return;
+      state.destroyed = true;
+      state.focused = false;
+      events.emit("destroyed", undefined);
+      afterClose();
+    },
+    isFocused: () => state.focused,
+    isMinimized: () => state.minimized,
+    isMaximized: () => state.maximized,
+    isDestroyed: () => state.destroyed,
+    normalBounds: () => state.bounds,
+    address: () => state.address,
+    isLoaded: () => state.loaded,
+    push(channel, payload) {
+      if (!state.destroyed) window.pushes.push({ channel, payload });
+    },
+    evaluate: async () => undefined,
+    capture: async () => Buffer.alloc(0),
+    openDeveloperTools() {},
+    judgeNavigation(judgeAddress) {
+      judge = judgeAddress;
+    },
+    onNewWindow(listener) {
+      hearNewWindow = listener;
+    },
+    close() {
+      if (wasHeld((detail) => events.emit("closing", detail))) return false;
+      window.destroy();
+      return true;
+    },
+    mayNavigate: (address) => judge(address),
+    askForNewWindow: (address) => hearNewWindow(address),
+  };
+  return window;
+}
+
+/** Answers every evaluation with the next prepared answer; without one the user closed it. */
+function createFakePrompt(answers: unknown[]): PromptWindow {
+  let close = () => {};
+  const closed = new Promise<void>((resolve) => {
+    close = resolve;
+  });
+  return {
+    closed,
+    destroy: () => close(),
+    async evaluate() {
+      if (answers.length > 0) return answers.shift();
+      close();
+      throw new Error("The window was closed.");
+    },
+  };
+}
