@@ -1,0 +1,171 @@
+import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import path from "node:path";
+import {
+  agentIdFromLabel,
+  type BoundaryInput,
+  type BoundaryRule,
+  type BoundarySyncResult,
+  describeRuleScope,
+  evaluateBoundary,
+  LANE_KINDS,
+  LANE_LABELS,
+  VERB_RANK,
+} from "../../common/boundaryRules.js";
+import { isJsonObject } from "../../common/json.js";
+import { createKeyedQueue } from "../../common/keyedQueue.js";
+import { isMissing } from "../platform/heldFiles.js";
+
+export type BoundaryStoreLoad =
+  | { state: "absent" }
+  | { state: "unreadable"; error: string }
+  | { state: "valid"; rules: BoundaryRule[] };
+
+/** A `never` rule forbids this start. */
+export class BoundaryDeniedError extends Error {
+  override readonly name = "BoundaryDeniedError";
+
+  constructor(
+    message: string,
+    readonly rule: BoundaryRule,
+  ) {
+    super(message);
+  }
+}
+
+/**
+ * The last line behind the page's own check: refuses what a `never` rule forbids, and nothing else.
+ * Runs before anything is written or started. Rules that can't be read let the start pass, since
+ * the page has asked the operator by then.
+ */
+export async function enforceNeverOrThrow(
+  input: BoundaryInput,
+  userDataDir: string,
+): Promise<void> {
+  const store = await loadBoundaryStore(userDataDir);
+  if (store.state === "absent") return;
+  if (store.state === "unreadable") {
+    console.warn(
+      `[autonomy-enforce] boundary store unreadable (${store.error}) — passing ${input.kind} through; renderer guard remains the fail-closed gate`,
+    );
+    return;
+  }
+  const agent = normalizeAgent(input.agent);
+  const { verb, matchedRule } = evaluateBoundary(store.rules, { ...input, agent });
+  if (verb !== "never" || !matchedRule) return;
+  const target = input.agent ? ` to ${input.agent}` : "";
+  throw new BoundaryDeniedError(
+    `Held by your boundary (main process): Ostrand refused ${LANE_LABELS[input.kind]}${target}. Rule: never — ${describeRuleScope(matchedRule)}.`,
+    matchedRule,
+  );
+}
+
+/**
+ * The same for handing a task to an agent. Rules name agents by id while a dispatch may name a label
+ * of several words, so either name is enough for a refusal.
+ */
+export async function enforceDispatchBoundary(
+  { agent, agentId }: { agent: string; agentId?: unknown },
+  userDataDir: string,
+): Promise<void> {
+  const names = typeof agentId === "string" ? [agent, agentId] : [agent];
+  for (const name of names) {
+    await enforceNeverOrThrow(
+      { kind: "local-dispatch", agent: name, projectId: null },
+      userDataDir,
+    );
+  }
+}
+
+/** The agent id that a caller's text binds as. */
+export function normalizeAgent(agent: string | null): string | null {
+  if (agent === null) return null;
+  return agentIdFromLabel(agent) ?? (agent.trim().toLowerCase() || null);
+}
+
+export function boundaryStorePath(userDataDir: string): string {
+  return path.join(userDataDir, "autonomy-boundaries.v1.json");
+}
+
+/** Read anew each time, so that a change binds the very next start. */
+export async function loadBoundaryStore(userDataDir: string): Promise<BoundaryStoreLoad> {
+  try {
+    return parseBoundaryStore(await readFile(boundaryStorePath(userDataDir), "utf8"));
+  } catch (error) {
+    if (isMissing(error)) return { state: "absent" };
+    return { state: "unreadable", error: `store read failed: ${messageOf(error)}` };
+  }
+}
+
+export function parseBoundaryStore(text: string): BoundaryStoreLoad {
+  const unreadable = (error: string): BoundaryStoreLoad => ({ state: "unreadable", error });
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch (error) {
+    return unreadable(`corrupt JSON: ${messageOf(error)}`);
+  }
+  if (!isJsonObject(value)) return unreadable("stored value is not an object");
+  if (value.version !== 1 || !Array.isArray(value.rules)) {
+    return unreadable("unsupported version or missing rules array");
+  }
+  // Never the valid rest alone: the broken one may be a `never`.
+  if (!areBoundaryRules(value.rules)) return unreadable("a stored rule failed shape validation");
+  return { state: "valid", rules: value.rules };
+}
+
+function areBoundaryRules(values: unknown[]): values is BoundaryRule[] {
+  return values.every(isBoundaryRule);
+}
+
+function isBoundaryRule(value: unknown): value is BoundaryRule {
+  if (!isJsonObject(value)) return false;
+  const { id, agent, kind, projectId, verb, note, createdAt } = value;
+  return (
+    [id, agent, projectId].every((field) => typeof field === "string" && field !== "") &&
+    (kind === "*" || LANE_KINDS.some((known) => known === kind)) &&
+    typeof verb === "string" &&
+    Object.hasOwn(VERB_RANK, verb) &&
+    (note === undefined || typeof note === "string") &&
+    typeof createdAt === "string"
+  );
+}
+
+const syncs = createKeyedQueue();
+let temporaryFiles = 0;
+
+/** Takes over the page's whole rule set, after every earlier one. Never rejects. */
+export function syncBoundaryRulesToStore(
+  rules: unknown,
+  userDataDir: string,
+): Promise<BoundarySyncResult> {
+  return syncs.run("sync", async () => {
+    if (!Array.isArray(rules)) return { ok: false, error: "rules payload must be an array" };
+    if (!areBoundaryRules(rules)) return { ok: false, error: "a rule failed shape validation" };
+    try {
+      await storeRules(rules, boundaryStorePath(userDataDir));
+      return { ok: true, count: rules.length };
+    } catch (error) {
+      return { ok: false, error: `store write failed: ${messageOf(error)}` };
+    }
+  });
+}
+
+async function storeRules(rules: BoundaryRule[], storePath: string): Promise<void> {
+  if (rules.length === 0) {
+    await rm(storePath, { force: true });
+    return;
+  }
+  await mkdir(path.dirname(storePath), { recursive: true });
+  const temporary = `${storePath}.${process.pid}.${temporaryFiles++}.tmp`;
+  try {
+    await writeFile(temporary, `${JSON.stringify({ version: 1, rules }, null, 2)}\n`);
+    await rename(temporary, storePath);
+  } catch (error) {
+    await rm(temporary, { force: true });
+    throw error;
+  }
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
