@@ -1,0 +1,29 @@
+/** Refusals send the operator to this place; the settings page's titles have to match it. */
+export const START_BRAKE_SETTING_PATH = "Settings → Usage & billing → Start brake";
+
+/** A running agent's report brought its board to the brake: new starts wait for the operator. */
+export interface UsageHold {
+  /** In force when it was crossed. */
+  ceiling: number;
+  /** The board's recognised usage at that moment. */
+  observedTokens: number;
+  runId: string;
+  agent: string;
+  taskId: string;
+  at: string;
+}
+
+/** The recognised token usage of a board: a lower bound, since not every agent reports it. */
+export interface BoardBurn {
+  measuredTokens: number;
+  runsMeasured: number;
+  runsWithUnknownCost: number;
+  unknownByAgent: Record<string, number>;
+  runLogDir: "present" | "absent" | "unreadable";
+  startsHeldByRunningUsage: UsageHold | null;
+}
+
+export interface BoardUsage extends BoardBurn {
+  /** 0: no brake. */
+  ceiling: number;
+}
