@@ -1,0 +1,443 @@
+/**
+ * Everything that passes between the page and the main process, declared once. The bridge object
+ * `tavrin`, the main process's handlers and the page's client are all typed from here.
+ *
+ * A subject that is being built replaces the `unknown` of its channels with the types it keeps in
+ * `common/`. Arguments are what the page promises to send; a handler receives them as `unknown`
+ * and checks them itself.
+ */
+import type { MenuCommand, MenuCommandSource } from "./navigation.js";
+import type { ThemePreference } from "./theme.js";
+
+interface Request<Args extends unknown[] = [], Answer = unknown> {
+  args: Args;
+  answer: Answer;
+}
+
+export interface RequestChannels {
+  // Board folder, packets and record
+  "board:pickFolder": Request<[], string | null>;
+  "board:connectDefaultBoard": Request;
+  "board:scanFolder": Request<[folderPath: string, options?: { connect: true }]>;
+  "board:createTask": Request<[input: unknown]>;
+  "board:appendPacketEvent": Request<[input: unknown]>;
+  "board:appendEvidenceRef": Request<[input: unknown]>;
+  "board:appendAutoReground": Request<[input: unknown]>;
+  "board:appendAutoReferee": Request<[input: unknown]>;
+  "board:ingestManualAgentReturn": Request<[input: unknown]>;
+  "board:dispatchPacket": Request<[input: unknown]>;
+  "board:readOpsSnapshot": Request<[folderPath: string]>;
+  "board:readProjectTruth": Request<[folderPath: string]>;
+  "board:verifyEventChain": Request<[folderPath: string]>;
+  "board:lockDiagnosis": Request<[boardFolderPath: string]>;
+  "board:clearStaleLock": Request<
+    [boardFolderPath: string, options?: { confirmUnreadable: boolean }]
+  >;
+  "board:crashDiagnosis": Request<[boardFolderPath: string]>;
+  "board:repairCrashLeftovers": Request<[boardFolderPath: string]>;
+  "mission:loadMostRecent": Request<[boardFolderPath: string]>;
+  "mission:list": Request<[boardFolderPath: string]>;
+  "mission:load": Request<[input: unknown]>;
+  "mission:appendEvent": Request<[input: unknown]>;
+  "mission:generateId": Request;
+
+  // Lanes, verification and repository configuration
+  "board:verifyWorkspace": Request<[input: unknown]>;
+  "board:enforcePolicy": Request<[input: unknown]>;
+  "board:laneDiff": Request<[input: unknown]>;
+  "board:reconcileLane": Request<[input: unknown]>;
+  "board:promoteLane": Request<[input: unknown]>;
+  "board:signAcceptance": Request<[input: unknown]>;
+  "board:readDependencyRelease": Request<[input: unknown]>;
+  "board:readReturnReport": Request<[input: unknown]>;
+  "board:repoIdentities": Request<[input: unknown]>;
+  "board:generateVerifyConfig": Request<[input: unknown]>;
+  "board:writeVerifyConfig": Request<[input: unknown]>;
+
+  // Agents
+  "board:detectAgents": Request;
+  "board:probeAgentAuth": Request;
+  "agents:provision": Request<[input: unknown]>;
+  "board:launchAgent": Request<[input: unknown]>;
+  "board:approveLaunchCommand": Request<[input: unknown]>;
+  "board:revokeLaunchCommand": Request<[input: unknown]>;
+  "board:launchCommandApprovalState": Request<[input: unknown]>;
+  "board:saveAgentProfile": Request<[input: unknown]>;
+  "board:setAgentDeclaration": Request<[input: unknown]>;
+  "board:repairAgentRegistryDefaults": Request<[boardFolderPath: string]>;
+  "board:saveAccessProfile": Request<[input: unknown]>;
+
+  // Runs, budget and leftovers
+  "run:list": Request<[boardFolderPath?: string]>;
+  "run:start": Request<[input: unknown]>;
+  "run:stop": Request<[runId: string], boolean>;
+  "run:retry": Request<[runId: string]>;
+  "run:describeCommand": Request<[input: unknown]>;
+  "run:approveCommand": Request<[input: unknown]>;
+  "boundary:sync": Request<[rules: unknown]>;
+  "budget:getCeiling": Request<[], number>;
+  "budget:setCeiling": Request<[value: number], number>;
+  "budget:readUsage": Request<[folder: string]>;
+  "resource:describe": Request;
+  "resource:survey": Request;
+  "resource:startupSurvey": Request;
+  "resource:reclaim": Request<[input: unknown]>;
+
+  // Sources, repositories and files
+  "board:pickSourceTarget": Request<[input: unknown], string | null>;
+  "board:inspectSource": Request<[input: unknown]>;
+  "board:scanSource": Request<[input: unknown]>;
+  "board:repositoryExists": Request<[input: { path: string }]>;
+  "board:inspectRepository": Request<[input: { path: string }]>;
+  "board:makeRepository": Request<[input: { path: string }]>;
+  "board:openReference": Request<[reference: string]>;
+  "board:showItemInFolder": Request<[targetPath: string], true>;
+  "board:pickEvidenceFile": Request<[], string | null>;
+
+  // Command guard
+  "guard:status": Request;
+  "guard:statusRecent": Request;
+  "guard:dryRun": Request;
+  "guardRules:read": Request<[input: { boardFolderPath: string }]>;
+  "guardRules:set": Request<[input: unknown]>;
+
+  // Authority, continuity and proof
+  "authority:readSnapshot": Request<[boardFolderPath: string]>;
+  "authority:fileDispute": Request<[input: unknown]>;
+  "authority:resolveDispute": Request<[input: unknown]>;
+  "authority:fileOperatorOverride": Request<[input: unknown]>;
+  "canon:load": Request<[boardFolderPath: string]>;
+  "canon:save": Request<[boardFolderPath: string, doc: unknown]>;
+  "wendrel:links:load": Request<[boardFolderPath: string]>;
+  "wendrel:links:save": Request<[boardFolderPath: string, doc: unknown]>;
+  "evidence:export": Request<[input: unknown]>;
+  "tavrin:decision-write-through": Request<[input: unknown]>;
+  "orchestration:createPlan": Request<[input: unknown]>;
+  "orchestration:recordAttempt": Request<[input: unknown]>;
+  "orchestration:status": Request<[input: unknown]>;
+
+  // Hosted services and outbound integrations
+  "fleet:synthesize": Request<[input: unknown]>;
+  "fleet:generate": Request<[input: unknown]>;
+  "fleet:approveGenerate": Request<[input: unknown]>;
+  "fleet:review": Request<[input: unknown]>;
+  "fleet:compare": Request<[input: unknown]>;
+  "fleet:credits": Request;
+  "fleet:verifyContextProof": Request<[verifyUrl: string]>;
+  "fleet:isAuthConfigured": Request<[], boolean>;
+  "fleet:dispatchBroadcast": Request<[input: unknown]>;
+  "corvane:driftCompare": Request<[input: unknown]>;
+  "team:request": Request<[input: unknown]>;
+  "arbitrator:request": Request<[input: unknown]>;
+  "arbitrator:nominateAcceptedTask": Request<[input: unknown]>;
+  "audit:runNow": Request<[input: unknown]>;
+  "audit:getSettings": Request;
+  "audit:setEnabled": Request<[enabled: boolean]>;
+  "automation:listWebhooks": Request;
+  "automation:listDeliveries": Request;
+  "slack:connectors": Request;
+  "slack:addConnector": Request<[input: unknown]>;
+  "slack:removeConnector": Request<[id: string]>;
+  "slack:prepare": Request<[input: unknown]>;
+  "slack:send": Request<[input: unknown]>;
+  "analytics:ready": Request<[], boolean>;
+  "analytics:send": Request<[batch: unknown]>;
+
+  // Account and credentials
+  "auth:status": Request;
+  "auth:begin-browser": Request;
+  "auth:poll-browser": Request;
+  "auth:cancel-browser": Request;
+  "auth:confirm-browser": Request<[accept: boolean | null, confirmationId: string | null]>;
+  "auth:logout": Request;
+  "operator:describeJwt": Request;
+  "operator:setProviderKey": Request<[provider: string, key: string]>;
+  "operator:describeProviderKeys": Request;
+  "drafts:read": Request<[input: unknown]>;
+  "drafts:save": Request<[input: unknown]>;
+  "drafts:clear": Request<[input: unknown]>;
+
+  // Window, notifications and updates
+  "ui:setTheme": Request<[input: { theme: ThemePreference }], { ok: true }>;
+  "window:setTitle": Request<[input: { title: string }], { ok: boolean }>;
+  "window:requestAttention": Request<
+    [input: { reason: "return" }],
+    { ok: boolean; flashed: boolean }
+  >;
+  "window:launchFacts": Request<[], LaunchFacts>;
+  "desktop:notifyDrift": Request<[input: DriftNotificationRequest], DriftNotificationAnswer>;
+  "updates:getState": Request;
+  "updates:check": Request;
+  "updates:download": Request;
+  "updates:install": Request;
+}
+
+export type RequestChannel = keyof RequestChannels;
+export type ChannelArgs<C extends RequestChannel> = RequestChannels[C]["args"];
+export type ChannelAnswer<C extends RequestChannel> = RequestChannels[C]["answer"];
+
+/** The request operations of `tavrin`, each fixed to its own channel. */
+export const REQUEST_OPERATIONS = {
+  pickBoardFolder: "board:pickFolder",
+  connectDefaultBoard: "board:connectDefaultBoard",
+  scanBoardFolder: "board:scanFolder",
+  createTask: "board:createTask",
+  appendPacketEvent: "board:appendPacketEvent",
+  appendEvidenceRef: "board:appendEvidenceRef",
+  appendAutoReground: "board:appendAutoReground",
+  appendAutoReferee: "board:appendAutoReferee",
+  ingestManualAgentReturn: "board:ingestManualAgentReturn",
+  dispatchPacket: "board:dispatchPacket",
+  readOpsSnapshot: "board:readOpsSnapshot",
+  readProjectTruth: "board:readProjectTruth",
+  verifyEventChain: "board:verifyEventChain",
+  boardLockDiagnosis: "board:lockDiagnosis",
+  boardClearStaleLock: "board:clearStaleLock",
+  boardCrashDiagnosis: "board:crashDiagnosis",
+  boardRepairCrashLeftovers: "board:repairCrashLeftovers",
+  missionLoadMostRecent: "mission:loadMostRecent",
+  missionList: "mission:list",
+  missionLoad: "mission:load",
+  missionAppendEvent: "mission:appendEvent",
+  missionGenerateId: "mission:generateId",
+
+  verifyWorkspace: "board:verifyWorkspace",
+  enforcePolicy: "board:enforcePolicy",
+  laneDiff: "board:laneDiff",
+  reconcileLane: "board:reconcileLane",
+  promoteLane: "board:promoteLane",
+  signAcceptance: "board:signAcceptance",
+  readDependencyRelease: "board:readDependencyRelease",
+  readReturnReport: "board:readReturnReport",
+  repoIdentities: "board:repoIdentities",
+  generateVerifyConfig: "board:generateVerifyConfig",
+  writeVerifyConfig: "board:writeVerifyConfig",
+
+  detectAgents: "board:detectAgents",
+  probeAgentAuth: "board:probeAgentAuth",
+  provisionAgents: "agents:provision",
+  launchAgent: "board:launchAgent",
+  approveLaunchCommand: "board:approveLaunchCommand",
+  revokeLaunchCommand: "board:revokeLaunchCommand",
+  launchCommandApprovalState: "board:launchCommandApprovalState",
+  saveAgentProfile: "board:saveAgentProfile",
+  setAgentDeclaration: "board:setAgentDeclaration",
+  repairAgentRegistryDefaults: "board:repairAgentRegistryDefaults",
+  saveAccessProfile: "board:saveAccessProfile",
+
+  listAgentRuns: "run:list",
+  startAgentRun: "run:start",
+  stopAgentRun: "run:stop",
+  retryAgentRun: "run:retry",
+  describeRunCommand: "run:describeCommand",
+  approveRunCommand: "run:approveCommand",
+  syncBoundaryRules: "boundary:sync",
+  getBudgetCeiling: "budget:getCeiling",
+  setBudgetCeiling: "budget:setCeiling",
+  getBoardUsage: "budget:readUsage",
+  describeResources: "resource:describe",
+  surveyResources: "resource:survey",
+  startupResourceSurvey: "resource:startupSurvey",
+  reclaimResources: "resource:reclaim",
+
+  pickSourceTarget: "board:pickSourceTarget",
+  inspectSource: "board:inspectSource",
+  scanSource: "board:scanSource",
+  repositoryExists: "board:repositoryExists",
+  inspectRepository: "board:inspectRepository",
+  makeRepository: "board:makeRepository",
+  openReference: "board:openReference",
+  showItemInFolder: "board:showItemInFolder",
+  pickEvidenceFile: "board:pickEvidenceFile",
+
+  guardStatus: "guard:status",
+  guardStatusRecent: "guard:statusRecent",
+  guardDryRun: "guard:dryRun",
+  readGuardRules: "guardRules:read",
+  setGuardRules: "guardRules:set",
+
+  readAuthoritySnapshot: "authority:readSnapshot",
+  fileDispute: "authority:fileDispute",
+  resolveDispute: "authority:resolveDispute",
+  fileOperatorOverride: "authority:fileOperatorOverride",
+  loadContinuityCanon: "canon:load",
+  saveContinuityCanon: "canon:save",
+  loadWendrelLinks: "wendrel:links:load",
+  saveWendrelLinks: "wendrel:links:save",
+  evidenceExport: "evidence:export",
+  tavrinDecisionWriteThrough: "tavrin:decision-write-through",
+  orchestrationCreatePlan: "orchestration:createPlan",
+  orchestrationRecordAttempt: "orchestration:recordAttempt",
+  orchestrationStatus: "orchestration:status",
+
+  fleetSynthesize: "fleet:synthesize",
+  fleetGenerate: "fleet:generate",
+  fleetApproveGenerate: "fleet:approveGenerate",
+  fleetReview: "fleet:review",
+  fleetCompare: "fleet:compare",
+  fleetCredits: "fleet:credits",
+  verifyContextProof: "fleet:verifyContextProof",
+  fleetIsAuthConfigured: "fleet:isAuthConfigured",
+  fleetDispatchBroadcast: "fleet:dispatchBroadcast",
+  driftCompare: "corvane:driftCompare",
+  teamRequest: "team:request",
+  arbitratorRequest: "arbitrator:request",
+  arbitratorNominateAcceptedTask: "arbitrator:nominateAcceptedTask",
+  auditRunNow: "audit:runNow",
+  auditGetSettings: "audit:getSettings",
+  auditSetEnabled: "audit:setEnabled",
+  automationListWebhooks: "automation:listWebhooks",
+  automationListDeliveries: "automation:listDeliveries",
+  slackConnectors: "slack:connectors",
+  slackAddConnector: "slack:addConnector",
+  slackRemoveConnector: "slack:removeConnector",
+  slackPrepare: "slack:prepare",
+  slackSend: "slack:send",
+  analyticsReady: "analytics:ready",
+  analyticsSend: "analytics:send",
+
+  authStatus: "auth:status",
+  beginBrowserSignIn: "auth:begin-browser",
+  pollBrowserSignIn: "auth:poll-browser",
+  cancelBrowserSignIn: "auth:cancel-browser",
+  confirmBrowserSignIn: "auth:confirm-browser",
+  logout: "auth:logout",
+  operatorDescribeJwt: "operator:describeJwt",
+  operatorSetProviderKey: "operator:setProviderKey",
+  operatorDescribeProviderKeys: "operator:describeProviderKeys",
+  draftRead: "drafts:read",
+  draftSave: "drafts:save",
+  draftClear: "drafts:clear",
+
+  setThemePreference: "ui:setTheme",
+  setWindowTitle: "window:setTitle",
+  requestAttention: "window:requestAttention",
+  launchFacts: "window:launchFacts",
+  notifyDrift: "desktop:notifyDrift",
+  getUpdateState: "updates:getState",
+  checkForUpdates: "updates:check",
+  downloadUpdate: "updates:download",
+  installUpdate: "updates:install",
+} as const satisfies Record<string, RequestChannel>;
+
+type Operations = typeof REQUEST_OPERATIONS;
+type OperationWithout = Exclude<RequestChannel, Operations[keyof Operations]>;
+/** Does not compile while a channel has no operation. */
+const everyChannelHasAnOperation: [OperationWithout] extends [never] ? true : OperationWithout =
+  true;
+void everyChannelHasAnOperation;
+
+export const REQUEST_CHANNELS: readonly RequestChannel[] = Object.values(REQUEST_OPERATIONS);
+
+type Operation<C extends RequestChannel> = (...args: ChannelArgs<C>) => Promise<ChannelAnswer<C>>;
+type Unsubscribe = () => void;
+
+/** Operations whose arguments the bridge puts into shape before it sends them. */
+interface ShapedOperations {
+  scanBoardFolder(
+    folderPath: string,
+    options?: { connect?: boolean },
+  ): Promise<ChannelAnswer<"board:scanFolder">>;
+  boardClearStaleLock(
+    boardFolderPath: string,
+    options?: { confirmUnreadable?: boolean },
+  ): Promise<ChannelAnswer<"board:clearStaleLock">>;
+  confirmBrowserSignIn(
+    accept: boolean,
+    confirmationId: string,
+  ): Promise<ChannelAnswer<"auth:confirm-browser">>;
+  provisionAgents(
+    input?: ChannelArgs<"agents:provision">[0] | null,
+  ): Promise<ChannelAnswer<"agents:provision">>;
+  readGuardRules(boardFolderPath: string): Promise<ChannelAnswer<"guardRules:read">>;
+  setThemePreference(theme: ThemePreference): Promise<ChannelAnswer<"ui:setTheme">>;
+  setWindowTitle(title: string): Promise<ChannelAnswer<"window:setTitle">>;
+}
+
+type PlainOperations = {
+  [O in Exclude<keyof Operations, keyof ShapedOperations>]: Operation<Operations[O]>;
+};
+
+/** The one object the page gets from the main process: `window.tavrin`. */
+export interface TavrinBridge extends PlainOperations, ShapedOperations {
+  onRunEvent(callback: (event: PushChannels["run:event"]) => void): Unsubscribe;
+  onUpdateState(callback: (state: PushChannels["updates:state"]) => void): Unsubscribe;
+  onMenuCommand(callback: (command: string, source: MenuCommandSource) => void): Unsubscribe;
+  onNotificationOpen(callback: (payload: NotificationOpenPayload) => void): Unsubscribe;
+  watchBoardFolder(
+    folderPath: string,
+    callback: (change: BoardChangedPayload) => void,
+  ): Unsubscribe;
+}
+
+/** What the main process sends to the page unasked. */
+export interface PushChannels {
+  "run:event": unknown;
+  "updates:state": unknown;
+  "menu:command": MenuCommandPayload;
+  "notification:open": NotificationOpenPayload;
+  "board:changed": BoardChangedPayload;
+}
+
+export type PushChannel = keyof PushChannels;
+
+/** What the page tells the main process without waiting for an answer. */
+export interface MessageChannels {
+  "board:watchFolder": { folderPath: string; subscriptionId: string };
+  "board:unwatchFolder": { subscriptionId: string };
+}
+
+export type MessageChannel = keyof MessageChannels;
+
+export interface MenuCommandPayload {
+  command: MenuCommand;
+  source: MenuCommandSource;
+}
+
+export interface NotificationOpenPayload {
+  taskId: string;
+}
+
+export interface BoardChangedPayload {
+  folderPath: string;
+  queuePath: string;
+  /** Relative to the board folder, with forward slashes. */
+  filename: string;
+  eventType: "rename" | "change";
+  /** When the push was sent, ISO-8601 in UTC. */
+  at: string;
+}
+
+export interface LaunchFacts {
+  /** The main window opened at the place where it was left. */
+  windowRestored: boolean;
+  /** For example `windows_11`, `macos_14`, `linux`, `unknown`. */
+  osMajor: string;
+}
+
+export const DRIFT_NOTIFICATION_KINDS = [
+  "first-drift",
+  "escalation",
+  "mid-flight",
+  "conflict",
+  "scope-violation",
+] as const;
+
+export type DriftNotificationKind = (typeof DRIFT_NOTIFICATION_KINDS)[number];
+
+export interface DriftNotificationRequest {
+  title: string;
+  body: string;
+  taskId?: string;
+  kind?: DriftNotificationKind;
+}
+
+export type DriftNotificationAnswer = { ok: true } | { ok: false; reason?: string };
+
+/** The first words of the error that a failed page request ends with. */
+export const REMOTE_ERROR_PREFIX = "Error invoking remote method";
+
+/** Stands before the handler's own message; the page strips it before it shows the sentence. */
+export function remoteErrorPrefix(channel: string): string {
+  return `${REMOTE_ERROR_PREFIX} '${channel}': `;
+}
