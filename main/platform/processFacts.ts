@@ -1,0 +1,42 @@
+import path from "node:path";
+import { errorCodeOf } from "./heldFiles.js";
+
+/** Whether a process has this id. One that belongs to somebody else counts too. */
+export function isProcessAlive(pid: number): boolean {
+  // Zero and negative numbers name groups of processes, not one of them.
+  if (!Number.isInteger(pid) || pid <= 0) return false;
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return errorCodeOf(error) === "EPERM";
+  }
+}
+
+/**
+ * When this process started, in milliseconds since 1970. With the process id it names one process
+ * for good, since ids are used again.
+ */
+export function ownBootedAtMs(): number {
+  return Math.round(Date.now() - process.uptime() * 1000);
+}
+
+/** The start instant is worked out anew each time and moves by a few milliseconds. */
+const BOOT_INSTANT_TOLERANCE_MS = 5000;
+
+export function sameBootInstant(one: number, other: number): boolean {
+  return Math.abs(one - other) <= BOOT_INSTANT_TOLERANCE_MS;
+}
+
+/** The folder that Windows is installed in. */
+export function windowsFolder(environment: NodeJS.ProcessEnv = process.env): string {
+  return environment.SystemRoot?.trim() || environment.windir?.trim() || "C:\\Windows";
+}
+
+/** A program of Windows itself, never whichever one of that name comes first on PATH. */
+export function windowsSystemProgram(
+  name: "cmd.exe" | "taskkill.exe" | "where.exe",
+  folder = windowsFolder(),
+): string {
+  return path.win32.join(folder, "System32", name);
+}

@@ -1,0 +1,118 @@
+import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { pause } from "./heldFiles.js";
+import {
+  launchCommandLine,
+  type RunOptions,
+  runProgram,
+  runProgramSync,
+  startProgram,
+} from "./processes.js";
+import { isProcessAlive, windowsSystemProgram } from "./processFacts.js";
+import { killProcessTree, stopWindowsTree } from "./processStops.js";
+
+const node = (script: string, options: RunOptions = {}) =>
+  runProgram(process.execPath, ["-e", script], options);
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "processes-"));
+});
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+describe("the end of a program", () => {
+  it.each([
+    ["its exit code", "process.exit(3)", {}, { kind: "exited", code: 3 }],
+    ["a signal", "process.kill(process.pid, 'SIGKILL')", {}, { kind: "signal", signal: "SIGKILL" }],
+    ["the time limit", "setInterval(() => {}, 99)", { timeLimitMs: 200 }, { kind: "time-limit" }],
+    [
+      "too much output",
+      "const b = Buffer.alloc(1e6); const w = () => process.stdout.write(b, w); w()",
+      { stdout: { atMost: 5_000_000 } },
+      { kind: "too-long" },
+    ],
+    [
+      "input left unread",
+      "process.exit(0)",
+      { input: "x".repeat(1e6) },
+      { kind: "exited", code: 0 },
+    ],
+  ])("tells %s", async (_, script, options: RunOptions, end) => {
+    expect((await node(script, options)).end).toEqual(end);
+  });
+
+  it("tells a missing program from a folder in its place", async () => {
+    const ends = await Promise.all(
+      [join(folder, "none"), folder].map((path) => runProgram(path, [])),
+    );
+    expect(ends.map(({ end }) => end)).toMatchObject([
+      { kind: "not-started", code: "ENOENT" },
+      { kind: "not-started", code: "EACCES" },
+    ]);
+  });
+
+  it("keeps the first or the last bytes of any amount", async () => {
+    const script = "process.stdout.write('a' + 'b'.repeat(3e5) + 'c')";
+    const head = await node(script, { stdout: { keep: "head", bytes: 3 } });
+    const tail = await node(script, { stdout: { keep: "tail", bytes: 3 } });
+    expect([head.stdout.text, tail.stdout.text]).toEqual(["abb", "bbc"]);
+    expect([head.stdout.cut, head.end, tail.end.kind]).toEqual([
+      true,
+      { kind: "exited", code: 0 },
+      "exited",
+    ]);
+  });
+
+  it("doesn't wait for a background process that holds the output", async () => {
+    const begun = Date.now();
+    const { end, stdout } = await runProgram("/bin/sh", ["-c", "sleep 30 & echo $!"]);
+    process.kill(Number(stdout.text));
+    expect(end).toEqual({ kind: "exited", code: 0 });
+    expect(Date.now() - begun).toBeLessThan(15_000);
+  });
+
+  it("answers a blocking question in the same words", () => {
+    const ask = (script: string, timeLimitMs = 5000) =>
+      runProgramSync(process.execPath, ["-e", script], { timeLimitMs });
+    expect(ask("process.stdout.write('yes')").stdout.text).toBe("yes");
+    expect(ask("setInterval(() => {}, 99)", 200).end).toEqual({ kind: "time-limit" });
+    expect(ask("process.stdout.write('x'.repeat(3e6))").end).toEqual({ kind: "too-long" });
+    expect(runProgramSync("/none", [], { timeLimitMs: 1000 }).end).toMatchObject({
+      code: "ENOENT",
+    });
+  });
+});
+
+describe("stopping a program with what it started", () => {
+  it("ends a grandchild that ignores being asked", async () => {
+    const script = "trap '' TERM; (trap '' TERM; sleep 30 & echo $!; wait) & wait";
+    const child = startProgram("/bin/sh", ["-c", script], { ownGroup: true });
+    const grandchild = Number(await new Promise((resolve) => child.stdout.once("data", resolve)));
+    expect(isProcessAlive(grandchild)).toBe(true);
+    await killProcessTree(child);
+    expect(isProcessAlive(grandchild)).toBe(false);
+  });
+
+  it("never hands the id of an exited program to taskkill", async () => {
+    const asked: number[] = [];
+    const taskkill = async (pid: number) => asked.push(pid) > 0;
+    const child = startProgram(process.execPath, ["-e", ""]);
+    await new Promise((resolve) => child.on("exit", resolve));
+    await stopWindowsTree(child, child.pid ?? 0, taskkill);
+    expect(asked).toEqual([]);
+  });
+});
+
+it("lets a command line go its own way", async () => {
+  launchCommandLine("echo $WORD > out; exit 3", { folder, environment: { WORD: "here" } });
+  launchCommandLine("true", { folder: join(folder, "none") });
+  const written = async () => (await readFile(join(folder, "out"), "utf8").catch(() => "")).trim();
+  while ((await written()) === "") await pause(20);
+  expect(await written()).toBe("here");
+});
+
+it("names Windows' own programs by their folder", () => {
+  expect(windowsSystemProgram("cmd.exe", "D:\\Win")).toBe("D:\\Win\\System32\\cmd.exe");
+});

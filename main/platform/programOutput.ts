@@ -1,0 +1,89 @@
+/** What becomes of one output of a program that is run for its answer. */
+export type OutputRule =
+  /** Any amount is fine; only the first or the last bytes are held. */
+  | { keep: "head" | "tail"; bytes: number }
+  /** More than this ends the program, and the run ends as `too-long`. */
+  | { atMost: number }
+  /** Handed on piece by piece; nothing is held. */
+  | { stream: (chunk: Buffer) => void };
+
+export interface ProgramOutput {
+  bytes: Buffer;
+  /** Read as UTF-8. */
+  readonly text: string;
+  /** There was more than was to be kept. */
+  cut: boolean;
+}
+
+export interface OutputSink {
+  /** False: the output is longer than its rule allows. */
+  take(chunk: Buffer): boolean;
+  end(): ProgramOutput;
+}
+
+export function createOutputSink(rule: OutputRule): OutputSink {
+  if ("stream" in rule) {
+    return {
+      take(chunk) {
+        rule.stream(chunk);
+        return true;
+      },
+      end: () => programOutput(Buffer.alloc(0), false),
+    };
+  }
+  return "atMost" in rule
+    ? keepHead(rule.atMost, false)
+    : rule.keep === "head"
+      ? keepHead(rule.bytes, true)
+      : keepTail(rule.bytes);
+}
+
+export function programOutput(bytes: Buffer, cut: boolean): ProgramOutput {
+  return {
+    bytes,
+    get text() {
+      return bytes.toString("utf8");
+    },
+    cut,
+  };
+}
+
+function keepHead(limit: number, moreIsFine: boolean): OutputSink {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  let cut = false;
+  return {
+    take(chunk) {
+      const kept = chunk.subarray(0, limit - size);
+      if (kept.length > 0) chunks.push(kept);
+      size += kept.length;
+      cut ||= kept.length < chunk.length;
+      return moreIsFine || !cut;
+    },
+    end: () => programOutput(Buffer.concat(chunks), cut),
+  };
+}
+
+function keepTail(limit: number): OutputSink {
+  let chunks: Buffer[] = [];
+  let size = 0;
+  let cut = false;
+  const compact = () => {
+    const joined = Buffer.concat(chunks);
+    cut ||= joined.length > limit;
+    // A copy, so that what was dropped can be freed.
+    const kept = joined.length > limit ? Buffer.from(joined.subarray(-limit)) : joined;
+    chunks = [kept];
+    size = kept.length;
+    return kept;
+  };
+  return {
+    take(chunk) {
+      chunks.push(chunk);
+      size += chunk.length;
+      if (size > 2 * limit) compact();
+      return true;
+    },
+    end: () => programOutput(compact(), cut),
+  };
+}
