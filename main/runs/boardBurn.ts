@@ -1,0 +1,189 @@
+import { closeSync, fstatSync, openSync, readdirSync, readSync } from "node:fs";
+import { type FileHandle, open, readdir } from "node:fs/promises";
+import path from "node:path";
+import type { BoardBurn } from "../../common/startBrake.js";
+import { isMissing } from "../platform/heldFiles.js";
+import { parseCodexTokensUsed, recordedAgentFromLog } from "./reportedUsage.js";
+import { runLogFolder } from "./runFolders.js";
+
+/** The header of a log, which names the agent. */
+const RUN_LOG_HEAD_BYTES = 4096;
+
+export interface MeasureLimits {
+  /** Read from the end of one log, where an agent reports its total. */
+  tailBytes: number;
+  /** Read in one measurement, over all logs of a board. */
+  totalBytes: number;
+}
+
+const LIMITS: MeasureLimits = { tailBytes: 256 * 1024, totalBytes: 8 * 1024 ** 2 };
+
+/** The latest figure of each unfinished run, by the name of its log. */
+export type LiveUsage = ReadonlyMap<string, number>;
+
+type MeasuredBurn = Omit<BoardBurn, "startsHeldByRunningUsage">;
+
+/**
+ * Measures a board without letting anything else run, so that a check and the reservation after it
+ * can't be separated by another start.
+ */
+export function measureRunLogs(
+  boardFolderPath: string,
+  live: LiveUsage,
+  limits = LIMITS,
+): MeasuredBurn {
+  const folder = runLogFolder(boardFolderPath);
+  const tally = new Tally(live, limits);
+  try {
+    for (const name of logNames(readdirSync(folder, { withFileTypes: true }))) {
+      if (tally.addLive(name)) continue;
+      tally.add(readSampleSync(path.join(folder, name), tally));
+    }
+  } catch (error) {
+    tally.runLogDir = isMissing(error) ? "absent" : "unreadable";
+  }
+  return tally.finish();
+}
+
+/** The same for the page, which may look at a large board while agents run. */
+export async function measureRunLogsAsync(
+  boardFolderPath: string,
+  live: LiveUsage,
+  limits = LIMITS,
+): Promise<MeasuredBurn> {
+  const folder = runLogFolder(boardFolderPath);
+  const tally = new Tally(live, limits);
+  try {
+    for (const name of logNames(await readdir(folder, { withFileTypes: true }))) {
+      if (tally.addLive(name)) continue;
+      tally.add(await readSample(path.join(folder, name), tally));
+    }
+  } catch (error) {
+    tally.runLogDir = isMissing(error) ? "absent" : "unreadable";
+  }
+  return tally.finish();
+}
+
+/** What was read of one log. Without a tail its figure is unknown. */
+interface Sample {
+  head: string;
+  tail: string | null;
+}
+
+class Tally {
+  runLogDir: BoardBurn["runLogDir"] = "present";
+  #measuredTokens = 0;
+  #runsMeasured = 0;
+  readonly #unknownByAgent = new Map<string, number>();
+  readonly #unlisted: Map<string, number>;
+  readonly #limits: MeasureLimits;
+  #bytesLeft: number;
+
+  constructor(live: LiveUsage, limits: MeasureLimits) {
+    this.#unlisted = new Map(live);
+    this.#limits = limits;
+    this.#bytesLeft = limits.totalBytes;
+  }
+
+  /** A live figure stands for its log, whose writes may lag. */
+  addLive(logName: string): boolean {
+    const tokens = this.#unlisted.get(logName);
+    if (tokens === undefined) return false;
+    this.#unlisted.delete(logName);
+    this.#addMeasured(tokens);
+    return true;
+  }
+
+  /** Undefined: the log couldn't be read. */
+  add(sample: Sample | undefined): void {
+    const tokens = parseCodexTokensUsed(sample?.tail ?? "");
+    if (tokens !== null) {
+      this.#addMeasured(tokens);
+      return;
+    }
+    const agent = recordedAgentFromLog(sample?.head ?? "") ?? "unrecorded";
+    this.#unknownByAgent.set(agent, (this.#unknownByAgent.get(agent) ?? 0) + 1);
+  }
+
+  /** Which bytes of a log of this size to read; they are taken from the measurement's bound. */
+  plan(size: number): { head: number; tailStart: number | null } {
+    const head = Math.min(size, RUN_LOG_HEAD_BYTES);
+    const tailStart = Math.max(0, size - this.#limits.tailBytes);
+    if (tailStart <= head && this.#take(size)) return { head: 0, tailStart: 0 };
+    if (tailStart > head && this.#take(head + size - tailStart)) return { head, tailStart };
+    return { head: this.#take(head) ? head : 0, tailStart: null };
+  }
+
+  finish(): MeasuredBurn {
+    for (const tokens of this.#unlisted.values()) this.#addMeasured(tokens);
+    return {
+      measuredTokens: this.#measuredTokens,
+      runsMeasured: this.#runsMeasured,
+      runsWithUnknownCost: [...this.#unknownByAgent.values()].reduce((sum, n) => sum + n, 0),
+      unknownByAgent: Object.fromEntries(this.#unknownByAgent),
+      runLogDir: this.runLogDir,
+    };
+  }
+
+  #take(bytes: number): boolean {
+    if (bytes > this.#bytesLeft) return false;
+    this.#bytesLeft -= bytes;
+    return true;
+  }
+
+  #addMeasured(tokens: number): void {
+    this.#measuredTokens += tokens;
+    this.#runsMeasured += 1;
+  }
+}
+
+function logNames(entries: { name: string; isFile(): boolean }[]): string[] {
+  // A pipe of that name would hold up the whole application.
+  return entries
+    .filter((entry) => entry.isFile() && entry.name.endsWith(".log"))
+    .map((entry) => entry.name);
+}
+
+function readSampleSync(file: string, tally: Tally): Sample | undefined {
+  let handle: number | undefined;
+  try {
+    handle = openSync(file, "r");
+    const { size } = fstatSync(handle);
+    const { head, tailStart } = tally.plan(size);
+    const headText = readTextSync(handle, 0, head);
+    if (tailStart === null) return { head: headText, tail: null };
+    const tail = readTextSync(handle, tailStart, size - tailStart);
+    return { head: headText || tail, tail };
+  } catch {
+    return undefined;
+  } finally {
+    if (handle !== undefined) closeSync(handle);
+  }
+}
+
+function readTextSync(handle: number, start: number, length: number): string {
+  const bytes = Buffer.alloc(length);
+  return bytes.toString("utf8", 0, readSync(handle, bytes, 0, length, start));
+}
+
+async function readSample(file: string, tally: Tally): Promise<Sample | undefined> {
+  let handle: FileHandle | undefined;
+  try {
+    handle = await open(file, "r");
+    const { size } = await handle.stat();
+    const { head, tailStart } = tally.plan(size);
+    const headText = await readText(handle, 0, head);
+    if (tailStart === null) return { head: headText, tail: null };
+    const tail = await readText(handle, tailStart, size - tailStart);
+    return { head: headText || tail, tail };
+  } catch {
+    return undefined;
+  } finally {
+    await handle?.close();
+  }
+}
+
+async function readText(handle: FileHandle, start: number, length: number): Promise<string> {
+  const { buffer, bytesRead } = await handle.read(Buffer.alloc(length), 0, length, start);
+  return buffer.toString("utf8", 0, bytesRead);
+}

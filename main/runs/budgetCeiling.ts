@@ -1,0 +1,53 @@
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { isJsonObject, parseJson } from "../../common/json.js";
+
+/** Every check reads this variable afresh, so a new ceiling holds from the next start on. */
+const CEILING_VARIABLE = "CORVANE_BUDGET_CEILING";
+
+/** The tokens at which a board takes no new run; 0 for no brake. */
+export function budgetCeilingFromEnv(env: NodeJS.ProcessEnv = process.env): number {
+  return normalizeCeiling(env[CEILING_VARIABLE]);
+}
+
+/** A whole number of tokens; anything that is no positive number means no brake. */
+export function normalizeCeiling(value: unknown): number {
+  const number =
+    typeof value === "number" ? value : Number.parseInt(String(value ?? "").trim(), 10);
+  if (!Number.isFinite(number) || number <= 0) return 0;
+  // Beyond this a number would be written as a power of ten, and read back as 1.
+  return Math.min(Math.floor(number), Number.MAX_SAFE_INTEGER);
+}
+
+/** At start-up, before anything can spawn. A ceiling that the launch brought along stays. */
+export function loadBudgetCeilingIntoEnv(filePath: string, env = process.env): number {
+  if (budgetCeilingFromEnv(env) === 0) putIntoEnv(readPersistedCeiling(filePath), env);
+  return budgetCeilingFromEnv(env);
+}
+
+export function readPersistedCeiling(filePath: string): number {
+  try {
+    const stored = parseJson(readFileSync(filePath, "utf8"));
+    return isJsonObject(stored) ? normalizeCeiling(stored.ceiling) : 0;
+  } catch {
+    return 0;
+  }
+}
+
+/** The new ceiling is in force even when it can't be stored: then until the application ends. */
+export function setBudgetCeiling(filePath: string, value: unknown, env = process.env): number {
+  const ceiling = normalizeCeiling(value);
+  try {
+    mkdirSync(path.dirname(filePath), { recursive: true });
+    writeFileSync(filePath, `${JSON.stringify({ ceiling })}\n`);
+  } catch (error) {
+    console.warn("[budget] the start brake could not be stored:", error);
+  }
+  putIntoEnv(ceiling, env);
+  return ceiling;
+}
+
+function putIntoEnv(ceiling: number, env: NodeJS.ProcessEnv): void {
+  if (ceiling > 0) env[CEILING_VARIABLE] = String(ceiling);
+  else delete env[CEILING_VARIABLE];
+}

@@ -1,0 +1,86 @@
+import {
+  type BoardBurn,
+  START_BRAKE_SETTING_PATH,
+  type UsageHold,
+} from "../../common/startBrake.js";
+import { type LiveUsage, measureRunLogs, measureRunLogsAsync } from "./boardBurn.js";
+import { budgetCeilingFromEnv } from "./budgetCeiling.js";
+import { boardUsageKey } from "./runFolders.js";
+
+export interface BudgetVerdict {
+  ceiling: number;
+  measuredTokens: number;
+  breached: boolean;
+  overBy: number;
+  runsWithUnknownCost: number;
+  heldByRunningUsage: UsageHold | null;
+}
+
+/** By board. A hold ends with the application, or when the operator raises the ceiling above it. */
+const holds = new Map<string, UsageHold>();
+
+export function holdStartsForRunningUsage(boardFolderPath: string, hold: UsageHold): void {
+  holds.set(boardUsageKey(boardFolderPath), hold);
+}
+
+/** The hold in force under this ceiling. A higher ceiling lifts it; a lower one puts it back. */
+export function runningUsageHold(boardFolderPath: string, ceiling: number): UsageHold | null {
+  const hold = holds.get(boardUsageKey(boardFolderPath));
+  return hold && ceiling > 0 && ceiling <= hold.ceiling ? hold : null;
+}
+
+/** Null without a ceiling: then there is no brake. Reads synchronously, see `measureRunLogs`. */
+export function checkBudget(
+  boardFolderPath: string,
+  ceiling: number,
+  live: LiveUsage = new Map(),
+): BudgetVerdict | null {
+  if (ceiling <= 0) return null;
+  const { measuredTokens, runsWithUnknownCost } = measureRunLogs(boardFolderPath, live);
+  const heldByRunningUsage = runningUsageHold(boardFolderPath, ceiling);
+  return {
+    ceiling,
+    measuredTokens,
+    breached: measuredTokens >= ceiling || heldByRunningUsage !== null,
+    overBy: Math.max(0, measuredTokens - ceiling),
+    runsWithUnknownCost,
+    heldByRunningUsage,
+  };
+}
+
+/** The brake on a detached launch, which writes no log and reports no usage of its own. */
+export function assertSpawnWithinBudget(
+  boardFolderPath: string,
+  agent: string,
+  taskId: string,
+  env = process.env,
+): void {
+  const verdict = checkBudget(boardFolderPath, budgetCeilingFromEnv(env));
+  if (verdict?.breached) {
+    throw new Error(budgetBreachMessage(agent, taskId || "(no task)", verdict));
+  }
+}
+
+export async function measureBoardBurnAsync(
+  boardFolderPath: string,
+  env = process.env,
+): Promise<BoardBurn> {
+  return {
+    ...(await measureRunLogsAsync(boardFolderPath, new Map())),
+    startsHeldByRunningUsage: runningUsageHold(boardFolderPath, budgetCeilingFromEnv(env)),
+  };
+}
+
+export function budgetBreachMessage(agent: string, taskId: string, verdict: BudgetVerdict): string {
+  const { ceiling, measuredTokens, overBy, runsWithUnknownCost: unknown } = verdict;
+  const head = `Ostrand didn't start ${agent} on ${taskId}: this board has reached your start brake. `;
+  const floorNote =
+    unknown === 0
+      ? ""
+      : ` ${unknown} ${unknown === 1 ? "run" : "runs"} didn't report usage, so real usage is at least this.`;
+  const hold = verdict.heldByRunningUsage;
+  if (hold && measuredTokens < ceiling) {
+    return `${head}A running agent (${hold.agent} on ${hold.taskId}, run ${hold.runId}) reported usage that brought this board to ${hold.observedTokens} tokens, past your start brake of ${hold.ceiling} tokens. That agent was warned, not stopped. New runs stay paused until you raise the start brake above ${hold.ceiling} in ${START_BRAKE_SETTING_PATH}.${floorNote}`;
+  }
+  return `${head}Recorded usage is ${measuredTokens} tokens (a lower bound), which meets or passes your start brake of ${ceiling} tokens (over by ${overBy}).${floorNote} To start it, raise or turn off the start brake in ${START_BRAKE_SETTING_PATH}, then start the run again.`;
+}

@@ -1,0 +1,217 @@
+import os from "node:os";
+import type { CapacityPlan, GovernorDescription, HostSnapshot } from "../../common/capacity.js";
+import {
+  type AdmissionDecision,
+  deriveCapacityPlan,
+  evaluateAdmission,
+  freeMemorySemantics,
+} from "./capacityPlan.js";
+import { freeMemoryBytes } from "./freeMemory.js";
+
+export const DEFAULT_MAX_WAIT_MS = 120_000;
+/** Also notices memory that became free without a slot being given back. */
+export const REEVALUATE_INTERVAL_MS = 500;
+
+export type HostReader = () => Promise<HostSnapshot>;
+
+/** What a waiting caller is told, whenever it changes. */
+export interface GovernorWaitState {
+  /** Requests before this one. */
+  ahead: number;
+  reason: "memory" | "concurrency";
+  message: string;
+  detail: string;
+  cap: number;
+  activeCount: number;
+  freeMemBytes: number;
+  floorBytes: number;
+  waitedMs: number;
+}
+
+export interface RunSlotTicket {
+  waited: boolean;
+  waitedMs: number;
+  plan: CapacityPlan;
+  /** The only way back. Later calls do nothing. */
+  release(): void;
+}
+
+export interface SlotOptions {
+  signal?: AbortSignal;
+  readSnapshot?: HostReader;
+  maxWaitMs?: number;
+  onWait?: (state: GovernorWaitState) => void;
+}
+
+/** One queue and one count for the whole application, across boards and windows. */
+const queue: Waiter[] = [];
+let activeSlots = 0;
+
+/**
+ * Takes a slot for one run, first come, first served. Rejects when the signal aborts, and with the
+ * numbers that blocked it when the machine didn't free up in time.
+ */
+export async function acquireRunSlot(options: SlotOptions = {}): Promise<RunSlotTicket> {
+  const { signal, readSnapshot = readHostSnapshot, maxWaitMs = DEFAULT_MAX_WAIT_MS } = options;
+  const startedAt = performance.now();
+  const waitedMs = () => Math.round(performance.now() - startedAt);
+  refuseWhenCancelled(signal);
+
+  const first = evaluateAdmission(await readSnapshot(), activeSlots);
+  refuseWhenCancelled(signal);
+  if (first.admit && queue.length === 0) return grant(first.plan, false, 0);
+
+  const waiter = new Waiter();
+  queue.push(waiter);
+  const report = createReporter(waiter, waitedMs, options.onWait);
+  try {
+    report(first.admit ? behindEarlierRequests(first, queue.length - 1) : first);
+    for (;;) {
+      refuseWhenCancelled(signal);
+      await waiter.nextLook(signal);
+      refuseWhenCancelled(signal);
+      // The count is read after the host, so that nothing comes between decision and grant.
+      const decision = evaluateAdmission(await readSnapshot(), activeSlots);
+      refuseWhenCancelled(signal);
+      const ahead = queue.indexOf(waiter);
+      if (decision.admit && ahead === 0) return grant(decision.plan, true, waitedMs());
+      if (!decision.admit) report(decision);
+      if (waitedMs() >= maxWaitMs) {
+        const blocked = decision.admit
+          ? `still behind ${ahead} earlier request(s)`
+          : decision.detail;
+        throw new Error(
+          `resource governor refused the run after waiting ${Math.round(waitedMs() / 1000)}s — ${blocked}. The host did not free up; nothing was started. Stop a running lane or free memory, then retry.`,
+        );
+      }
+    }
+  } finally {
+    queue.splice(queue.indexOf(waiter), 1);
+    queue[0]?.wake();
+  }
+}
+
+export function activeSlotCount(): number {
+  return activeSlots;
+}
+
+export function queuedCount(): number {
+  return queue.length;
+}
+
+export async function describeGovernor(
+  readSnapshot: HostReader = readHostSnapshot,
+): Promise<GovernorDescription> {
+  const snapshot = await readSnapshot();
+  return {
+    snapshot,
+    plan: deriveCapacityPlan(snapshot),
+    activeCount: activeSlots,
+    queuedCount: queue.length,
+    freeMemorySemantics: freeMemorySemantics(snapshot.platform),
+  };
+}
+
+export async function readHostSnapshot(): Promise<HostSnapshot> {
+  const totalMemBytes = os.totalmem();
+  const freeMemBytes = await freeMemoryBytes();
+  return {
+    parallelism: Math.max(1, os.availableParallelism()),
+    totalMemBytes,
+    freeMemBytes,
+    freeMemRatio: totalMemBytes === 0 ? 0 : freeMemBytes / totalMemBytes,
+    platform: process.platform,
+    at: new Date().toISOString(),
+  };
+}
+
+/** One place in the queue. Only the head is ever woken, so nobody overtakes it. */
+class Waiter {
+  #woken = false;
+  #look: () => void = () => {};
+
+  wake(): void {
+    this.#woken = true;
+    this.#look();
+  }
+
+  /** Settles when this request is woken, half a second has passed, or the signal aborts. */
+  async nextLook(signal: AbortSignal | undefined): Promise<void> {
+    if (!this.#woken) {
+      await new Promise<void>((resolve) => {
+        const timer = setTimeout(look, REEVALUATE_INTERVAL_MS);
+        timer.unref();
+        signal?.addEventListener("abort", look);
+        this.#look = look;
+        function look() {
+          clearTimeout(timer);
+          signal?.removeEventListener("abort", look);
+          resolve();
+        }
+      });
+    }
+    this.#woken = false;
+  }
+}
+
+function grant(plan: CapacityPlan, waited: boolean, waitedMs: number): RunSlotTicket {
+  activeSlots += 1;
+  let held = true;
+  return {
+    waited,
+    waitedMs,
+    plan,
+    release() {
+      if (!held) return;
+      held = false;
+      activeSlots -= 1;
+      queue[0]?.wake();
+    },
+  };
+}
+
+function refuseWhenCancelled(signal: AbortSignal | undefined): void {
+  if (signal?.aborted) throw new Error("Run cancelled before start; nothing was spawned.");
+}
+
+type Blocked = Extract<AdmissionDecision, { admit: false }>;
+
+function behindEarlierRequests(decision: AdmissionDecision, ahead: number): Blocked {
+  return {
+    admit: false,
+    reason: "concurrency",
+    detail: `the host has room, but ${ahead} earlier request(s) are queued ahead`,
+    plan: decision.plan,
+    snapshot: decision.snapshot,
+  };
+}
+
+function createReporter(
+  waiter: Waiter,
+  waitedMs: () => number,
+  onWait: SlotOptions["onWait"],
+): (blocked: Blocked) => void {
+  let last = "";
+  return ({ reason, detail, plan, snapshot }) => {
+    const ahead = queue.indexOf(waiter);
+    const message = `waiting for ${reason === "memory" ? "memory" : "capacity"}, ${ahead} ahead`;
+    const text = `${message}\n${detail}`;
+    if (text === last) return;
+    last = text;
+    try {
+      onWait?.({
+        ahead,
+        reason,
+        message,
+        detail,
+        cap: plan.cap,
+        activeCount: activeSlots,
+        freeMemBytes: snapshot.freeMemBytes,
+        floorBytes: plan.floorBytes,
+        waitedMs: waitedMs(),
+      });
+    } catch {
+      // The listener's trouble is no reason to lose the place in the queue.
+    }
+  };
+}
