@@ -1,0 +1,223 @@
+import path from "node:path";
+import {
+  AGENT_KINDS,
+  type AgentDispatchRecord,
+  type AgentEntry,
+  type AgentKind,
+  type AgentProfile,
+  BRIDGE_CAPABILITIES,
+  type BridgeCapability,
+} from "../../common/agents.js";
+import { normalizeModelVendors } from "../../common/agentVendors.js";
+import { normalizeHeadlessExecDecl } from "../../common/headlessExec.js";
+import { isJsonObject, type JsonObject } from "../../common/json.js";
+import { handoffFilenameForAgent, safeAgentSlug } from "../../common/lanes.js";
+import { singleLine } from "../../common/signalText.js";
+import { withoutLegacyFounder } from "./legacyFounder.js";
+import {
+  oneLine,
+  type RegistryKind,
+  readRegistry,
+  trimmedText,
+  writeRegistry,
+} from "./registryFile.js";
+import { defaultWakeForAgent } from "./wakeCommands.js";
+
+const AGENT_REGISTRY: RegistryKind<AgentEntry> = {
+  name: "agent",
+  list: "agents",
+  normalize: normalizeAgentEntry,
+  defaults: (boardFolderPath) => defaultAgentRegistry(boardFolderPath).agents,
+  select: withoutLegacyFounder,
+};
+
+export function agentRegistryPathOf(boardFolderPath: string): string {
+  return path.join(boardFolderPath, ".tavrin", "agents.json");
+}
+
+/**
+ * The board's agents. A first read on a started board creates the file; a bad file is refused and
+ * keeps its bytes.
+ */
+export function readAgentRegistryFile(
+  agentRegistryPath: string,
+  boardFolderPath: string,
+): Promise<AgentEntry[]> {
+  return readRegistry(AGENT_REGISTRY, agentRegistryPath, boardFolderPath);
+}
+
+/** Pass entries that went through `normalizeAgentEntry`. */
+export function writeAgentRegistryFile(
+  agentRegistryPath: string,
+  agents: readonly AgentEntry[],
+): Promise<void> {
+  return writeRegistry(AGENT_REGISTRY, agentRegistryPath, agents);
+}
+
+/** Any failure gives null: callers then go by the agent's name alone. */
+export async function findAgentRegistryEntry(
+  boardFolderPath: string,
+  agentNameOrId: string,
+): Promise<AgentEntry | null> {
+  try {
+    const registryPath = agentRegistryPathOf(boardFolderPath);
+    const entries = await readAgentRegistryFile(registryPath, boardFolderPath);
+    const slug = safeAgentSlug(agentNameOrId);
+    return (
+      entries.find((entry) => entry.id === slug) ??
+      entries.find((entry) => safeAgentSlug(entry.name) === slug) ??
+      null
+    );
+  } catch {
+    return null;
+  }
+}
+
+/** An entry from whatever the file holds; `index` only names an entry without a name. */
+export function normalizeAgentEntry(value: unknown, index: number): AgentEntry {
+  const raw: JsonObject = isJsonObject(value) ? value : {};
+  const name = trimmedText(raw.name) ?? `Agent ${index + 1}`;
+  const id = safeAgentSlug(trimmedText(raw.id) ?? name);
+  const launchCommand = oneLine(raw.launchCommand);
+  const launchCwd = trimmedText(raw.launchCwd);
+  const headlessExec = normalizeHeadlessExecDecl(raw.headlessExec);
+  const bridgeCapability = BRIDGE_CAPABILITIES.find((known) => known === raw.bridgeCapability);
+  const modelVendors = normalizeModelVendors(raw.modelVendors);
+  return {
+    id,
+    name,
+    kind: AGENT_KINDS.find((known) => known === raw.kind) ?? "custom",
+    role: (typeof raw.role === "string" && cleanRoleText(raw.role)) || "Project contributor",
+    description: oneLine(raw.description) ?? "Attached to this Tavrin board.",
+    capabilities: Array.isArray(raw.capabilities)
+      ? raw.capabilities.flatMap((capability) => oneLine(capability) ?? [])
+      : [],
+    launchHint:
+      oneLine(raw.launchHint) ??
+      `Read ${handoffFilenameForAgent(id)} or the newest inbox packet before acting.`,
+    ...(launchCommand !== undefined && { launchCommand }),
+    ...(launchCwd !== undefined && { launchCwd }),
+    ...(headlessExec && { headlessExec }),
+    ...(bridgeCapability && { bridgeCapability }),
+    ...(modelVendors.length > 0 && { modelVendors }),
+  };
+}
+
+/** Direction marks and zero-width characters could make a role read as another one. */
+export function cleanRoleText(text: string): string {
+  return singleLine(text.replace(/[\p{Cc}\p{Cf}]/gu, " "));
+}
+
+const KIND_DEFAULTS: Record<AgentKind, { bridge: BridgeCapability; managedRun: boolean }> = {
+  codex: { bridge: "cli-return", managedRun: true },
+  claude: { bridge: "cli-or-clipboard", managedRun: true },
+  kimi: { bridge: "cli-return", managedRun: true },
+  cursor: { bridge: "open-only", managedRun: false },
+  human: { bridge: "manual", managedRun: false },
+  custom: { bridge: "manual", managedRun: false },
+};
+
+export function bridgeCapabilityForAgent(
+  entry: Pick<AgentEntry, "kind" | "bridgeCapability">,
+): BridgeCapability {
+  return entry.bridgeCapability ?? KIND_DEFAULTS[entry.kind].bridge;
+}
+
+export function hasManagedRunForAgent(entry: Pick<AgentEntry, "kind" | "headlessExec">): boolean {
+  return entry.headlessExec !== undefined || KIND_DEFAULTS[entry.kind].managedRun;
+}
+
+/** The agents as the page sees them. Pass the dispatch records newest first. */
+export function enrichAgentProfiles(
+  boardFolderPath: string,
+  entries: readonly AgentEntry[],
+  recentDispatches: readonly AgentDispatchRecord[],
+): AgentProfile[] {
+  return entries.map((entry) => {
+    const own = recentDispatches.filter(
+      ({ agentId, agent }) => (agentId || safeAgentSlug(agent ?? "")) === entry.id,
+    );
+    const lastDispatchAt = own[0]?.at;
+    return {
+      ...entry,
+      status: "configured",
+      inboxPath: path.join(boardFolderPath, "inbox", entry.id),
+      handoffPath: path.join(boardFolderPath, "handoffs", handoffFilenameForAgent(entry.id)),
+      bridgeCapability: bridgeCapabilityForAgent(entry),
+      hasManagedRun: hasManagedRunForAgent(entry),
+      pendingDispatches: own.length,
+      ...(lastDispatchAt !== undefined && { lastDispatchAt }),
+      modelVendors: entry.modelVendors ?? [],
+    };
+  });
+}
+
+/** What a new board starts with. Its people are the operator's to add. */
+export function defaultAgentRegistry(boardFolderPath: string): {
+  version: 1;
+  agents: AgentEntry[];
+} {
+  if (!path.isAbsolute(boardFolderPath)) {
+    throw new Error("defaultAgentRegistry: boardFolderPath must be absolute");
+  }
+  return {
+    version: 1,
+    agents: DEFAULT_AGENTS.map((agent) => ({
+      ...agent,
+      capabilities: [...agent.capabilities],
+      ...defaultWakeForAgent(agent.kind, boardFolderPath),
+    })),
+  };
+}
+
+const DEFAULT_AGENTS: readonly Omit<AgentEntry, "launchCommand" | "launchCwd">[] = [
+  {
+    id: "codex",
+    name: "Codex",
+    kind: "codex",
+    role: "Reviewer / audit executor",
+    description:
+      "Reads packets from disk, verifies code and runtime evidence, and returns TAVRIN_SIGNAL verdicts.",
+    capabilities: ["code review", "runtime audit", "test verification", "evidence reports"],
+    launchHint:
+      "Open Codex in the target repo, read FOR-CODEX-NOW.md or the newest inbox packet, then write the requested report.",
+  },
+  {
+    id: "claude",
+    name: "Claude Code",
+    kind: "claude",
+    role: "Implementation agent",
+    description:
+      "Runs Claude Code against scoped packets, prepares branches, updates board state, and hands work back for review.",
+    capabilities: ["implementation", "refactor", "documentation", "branch preparation"],
+    launchHint:
+      "Open Claude Code in the target repo, read FOR-CLAUDE-NOW.md or the newest inbox packet, then execute from disk.",
+  },
+  {
+    id: "cursor",
+    name: "Cursor",
+    kind: "cursor",
+    role: "IDE coding lane",
+    description:
+      "Interactive IDE lane for focused edits, visual checks, and local debugging against the same packet contract.",
+    capabilities: ["interactive editing", "local debugging", "UI iteration"],
+    launchHint:
+      "Open Cursor on the repo, read FOR-CURSOR-NOW.md or the newest inbox packet, and keep outputs tied to the task file.",
+  },
+  {
+    id: "kimi",
+    name: "Kimi",
+    kind: "kimi",
+    role: "Reviewer / adversarial auditor",
+    description:
+      "Runs kimi -p against scoped packets for adversarial review and second-opinion verification, returning TAVRIN_SIGNAL verdicts.",
+    capabilities: [
+      "adversarial review",
+      "code audit",
+      "second-opinion verification",
+      "evidence reports",
+    ],
+    launchHint:
+      "Open Kimi in the target repo, read FOR-KIMI-NOW.md or the newest inbox packet, then write the requested report.",
+  },
+];

@@ -1,0 +1,101 @@
+import path from "node:path";
+import {
+  type ApproveLaunchCommandResult,
+  isBuiltInAgentKind,
+  type LaunchApprovalState,
+  type RevokeLaunchCommandResult,
+} from "../../common/agents.js";
+import { isJsonObject } from "../../common/json.js";
+import { safeAgentSlug } from "../../common/lanes.js";
+import { requireString } from "../../common/signalText.js";
+import { assertBoardPathSafe } from "../board/boardPathSafety.js";
+import { agentRegistryPathOf, readAgentRegistryFile } from "./agentRegistry.js";
+import {
+  approveLaunchCommand,
+  commandPreviewOf,
+  isLaunchCommandApproved,
+  launchConsentKey,
+  revokeLaunchCommand,
+} from "./launchConsent.js";
+
+/** The launch command that the board configures for an agent right now. */
+export interface CustomLaunchTemplate {
+  boardFolderPath: string;
+  agentId: string;
+  /** null: none is configured, or the console's own is used. */
+  command: string | null;
+  /** The console writes this kind's command itself, so there is nothing to approve. */
+  builtIn: boolean;
+}
+
+/** The page names the agent, never the command: only what the board holds can be approved. */
+export async function resolveCustomLaunchTemplate(input: unknown): Promise<CustomLaunchTemplate> {
+  const request = isJsonObject(input) ? input : {};
+  const boardFolderPath = requireString(request.boardFolderPath, "boardFolderPath");
+  const agentId = safeAgentSlug(requireString(request.agentId, "agentId"));
+  if (!path.isAbsolute(boardFolderPath)) {
+    throw new Error("launchCommand consent: boardFolderPath must be absolute");
+  }
+  assertBoardPathSafe(boardFolderPath);
+  const entries = await readAgentRegistryFile(
+    agentRegistryPathOf(boardFolderPath),
+    boardFolderPath,
+  );
+  const entry = entries.find(({ id }) => id === agentId);
+  if (!entry) throw new Error(`launchCommand consent: unknown agent ${agentId}`);
+  const builtIn = isBuiltInAgentKind(entry.kind);
+  const command = (!builtIn && entry.launchCommand?.trim()) || null;
+  return { boardFolderPath, agentId, command, builtIn };
+}
+
+export async function readLaunchCommandApprovalState(
+  input: unknown,
+  storeFolder: string,
+): Promise<LaunchApprovalState> {
+  const { agentId, command } = await resolveCustomLaunchTemplate(input);
+  if (command === null) {
+    return {
+      needsApproval: false,
+      approved: true,
+      commandPreview: null,
+      command: null,
+      fingerprint: null,
+    };
+  }
+  return {
+    needsApproval: true,
+    approved: await isLaunchCommandApproved(storeFolder, agentId, command),
+    commandPreview: commandPreviewOf(command),
+    command,
+    fingerprint: launchConsentKey(agentId, command),
+  };
+}
+
+/** Approves the command that was shown, and no other that has taken its place since. */
+export async function approveConfiguredLaunchCommand(
+  input: unknown,
+  storeFolder: string,
+): Promise<ApproveLaunchCommandResult> {
+  const { agentId, command, builtIn } = await resolveCustomLaunchTemplate(input);
+  const refuse = (reason: string) => ({ approved: false, reason }) as const;
+  if (builtIn) {
+    return refuse("built-in agent kinds use Ostrand-authored commands and need no approval");
+  }
+  if (command === null) return refuse("no custom launch command is configured for this agent");
+  const shown = isJsonObject(input) ? input.fingerprint : undefined;
+  if (shown !== launchConsentKey(agentId, command)) {
+    return refuse("The launch command changed. Review the current command before approving it.");
+  }
+  const { commandPreview } = await approveLaunchCommand(storeFolder, agentId, command);
+  return { approved: true, commandPreview };
+}
+
+export async function revokeConfiguredLaunchCommand(
+  input: unknown,
+  storeFolder: string,
+): Promise<RevokeLaunchCommandResult> {
+  const { agentId, command } = await resolveCustomLaunchTemplate(input);
+  return {
+    revoked: command !== null && (await revokeLaunchCommand(storeFolder, agentId, command)),
+  };
+}

@@ -1,0 +1,96 @@
+import { createHash } from "node:crypto";
+import { mkdir, readFile } from "node:fs/promises";
+import path from "node:path";
+import { isJsonObject, type JsonObject, parseJson } from "../../common/json.js";
+import { createKeyedQueue } from "../../common/keyedQueue.js";
+import { writeFileAtomic } from "../board/durableWrites.js";
+
+/*
+ * The commands that the operator approved. The store lies in the per-user data folder, never on a
+ * board, and the main process alone says where: agents can write the board, and the page is not
+ * asked. Launch commands and run commands share it, each under a scope of its own.
+ */
+
+export interface LaunchConsentRecord {
+  /** The scope of the approval; for a launch command, the agent's id. */
+  agentId: string;
+  commandPreview: string;
+  approvedAt: string;
+}
+
+/** How much of a command its approval keeps, and a first look shows. */
+const PREVIEW_LENGTH = 200;
+
+export function commandPreviewOf(template: string): string {
+  return template.slice(0, PREVIEW_LENGTH);
+}
+
+/** Also the fingerprint that the operator's approval carries back. */
+export function launchConsentKey(scope: string, template: string): string {
+  return createHash("sha256").update(`${scope}\n${template}`).digest("hex");
+}
+
+/** Never fails: a store that can't be read, or none at all (""), approves nothing. */
+export async function isLaunchCommandApproved(
+  storeFolder: string,
+  scope: string,
+  template: string,
+): Promise<boolean> {
+  if (!storeFolder) return false;
+  const approvals = await readApprovals(storeFolder);
+  return approvals.has(launchConsentKey(scope, template));
+}
+
+export function approveLaunchCommand(
+  storeFolder: string,
+  scope: string,
+  template: string,
+): Promise<LaunchConsentRecord> {
+  return changes.run(path.resolve(storeFolder), async () => {
+    const approvals = await readApprovals(storeFolder);
+    const record = {
+      agentId: scope,
+      commandPreview: commandPreviewOf(template),
+      approvedAt: new Date().toISOString(),
+    };
+    approvals.set(launchConsentKey(scope, template), record);
+    await writeApprovals(storeFolder, approvals);
+    return record;
+  });
+}
+
+/** False: there was nothing to revoke. */
+export function revokeLaunchCommand(
+  storeFolder: string,
+  scope: string,
+  template: string,
+): Promise<boolean> {
+  return changes.run(path.resolve(storeFolder), async () => {
+    const approvals = await readApprovals(storeFolder);
+    if (!approvals.delete(launchConsentKey(scope, template))) return false;
+    await writeApprovals(storeFolder, approvals);
+    return true;
+  });
+}
+
+/** Two changes at once would lose one of them. */
+const changes = createKeyedQueue();
+
+type Approvals = Map<string, JsonObject[string]>;
+
+async function readApprovals(storeFolder: string): Promise<Approvals> {
+  const text = await readFile(storePath(storeFolder), "utf8").catch(() => "");
+  const store = parseJson(text);
+  const approvals = isJsonObject(store) ? store.approvals : undefined;
+  return new Map(isJsonObject(approvals) ? Object.entries(approvals) : []);
+}
+
+async function writeApprovals(storeFolder: string, approvals: Approvals): Promise<void> {
+  await mkdir(storeFolder, { recursive: true });
+  const store = { version: 1, approvals: Object.fromEntries(approvals) };
+  await writeFileAtomic(storePath(storeFolder), `${JSON.stringify(store, null, 2)}\n`);
+}
+
+function storePath(storeFolder: string): string {
+  return path.join(storeFolder, "launch-consent.json");
+}

@@ -1,0 +1,126 @@
+import { mkdir, readFile } from "node:fs/promises";
+import path from "node:path";
+import { isJsonObject, type JsonObject, type JsonValue } from "../../common/json.js";
+import { createKeyedQueue } from "../../common/keyedQueue.js";
+import { singleLine } from "../../common/signalText.js";
+import { assertBoardPathSafe, requireStartedBoard } from "../board/boardPathSafety.js";
+import { createWholeFile, writeFileAtomic } from "../board/durableWrites.js";
+import { isMissing } from "../platform/heldFiles.js";
+
+/*
+ * A board keeps two lists that the operator edits: its agents and its shared places. Both are one
+ * JSON file in a folder that agents can write, read and written the same way.
+ */
+
+export interface RegistryKind<Entry> {
+  /** As refusals name it. */
+  name: string;
+  /** The member of the file that holds the list. */
+  list: string;
+  normalize(raw: unknown, index: number): Entry;
+  defaults(boardFolderPath: string): Entry[];
+  /** May leave raw entries out before they are normalised. */
+  select?(file: RegistryFile): Promise<readonly JsonValue[]>;
+}
+
+/** A registry as it was read. */
+export interface RegistryFile {
+  path: string;
+  boardFolderPath: string;
+  text: string;
+  content: JsonObject;
+  entries: readonly JsonValue[];
+}
+
+/** The first read on a started board creates the file. A bad file is refused and keeps its bytes. */
+export async function readRegistry<Entry>(
+  kind: RegistryKind<Entry>,
+  registryPath: string,
+  boardFolderPath: string,
+): Promise<Entry[]> {
+  assertBoardPathSafe(boardFolderPath);
+  return (
+    (await readExisting(kind, registryPath, boardFolderPath)) ??
+    (await seed(kind, registryPath, boardFolderPath))
+  );
+}
+
+/** undefined: there is no file. */
+async function readExisting<Entry>(
+  kind: RegistryKind<Entry>,
+  registryPath: string,
+  boardFolderPath: string,
+): Promise<Entry[] | undefined> {
+  try {
+    const text = await readFile(registryPath, "utf8");
+    const content: JsonValue = JSON.parse(text);
+    const entries = isJsonObject(content) ? content[kind.list] : undefined;
+    if (!isJsonObject(content) || !Array.isArray(entries)) {
+      throw new Error(`${kind.list} must be an array`);
+    }
+    const file = { path: registryPath, boardFolderPath, text, content, entries };
+    const selected = kind.select ? await kind.select(file) : entries;
+    if (selected.length === 0) return kind.defaults(boardFolderPath);
+    return selected.map((raw, index) => kind.normalize(raw, index));
+  } catch (error) {
+    if (isMissing(error)) return undefined;
+    const reason = error instanceof Error ? error.message : String(error);
+    throw new Error(`Invalid Tavrin ${kind.name} registry at ${registryPath}: ${reason}`);
+  }
+}
+
+async function seed<Entry>(
+  kind: RegistryKind<Entry>,
+  registryPath: string,
+  boardFolderPath: string,
+): Promise<Entry[]> {
+  const defaults = kind.defaults(boardFolderPath);
+  await requireStartedBoard(boardFolderPath);
+  await mkdir(path.dirname(registryPath), { recursive: true });
+  if (await createWholeFile(registryPath, registryText(kind, defaults))) return defaults;
+  // Another writer was first, and its list counts.
+  return (await readExisting(kind, registryPath, boardFolderPath)) ?? defaults;
+}
+
+/** Replaces the list. Never starts a board. */
+export async function writeRegistry<Entry>(
+  kind: RegistryKind<Entry>,
+  registryPath: string,
+  entries: readonly Entry[],
+): Promise<void> {
+  await requireStartedBoard(path.dirname(path.dirname(registryPath)));
+  await mkdir(path.dirname(registryPath), { recursive: true });
+  await withRegistryWrite(registryPath, () =>
+    writeFileAtomic(registryPath, registryText(kind, entries)),
+  );
+}
+
+const writes = createKeyedQueue();
+
+/** One write of a registry at a time: the innermost of all locks, and not re-entrant. */
+export function withRegistryWrite<Result>(
+  registryPath: string,
+  action: () => Promise<Result>,
+): Promise<Result> {
+  return writes.run(path.resolve(registryPath), action);
+}
+
+function registryText<Entry>(kind: RegistryKind<Entry>, entries: readonly Entry[]): string {
+  return prettyJson({ version: 1, [kind.list]: entries });
+}
+
+export function prettyJson(value: object): string {
+  return `${JSON.stringify(value, null, 2)}\n`;
+}
+
+// The shapes that both registries read their fields in
+
+/** Text without the blanks around it; undefined when nothing is left, or when it isn't text. */
+export function trimmedText(value: unknown): string | undefined {
+  return (typeof value === "string" && value.trim()) || undefined;
+}
+
+/** The same, made one line. */
+export function oneLine(value: unknown): string | undefined {
+  return (typeof value === "string" && singleLine(value)) || undefined;
+}

@@ -1,0 +1,194 @@
+import path from "node:path";
+import { type AgentKind, type BuiltInAgentKind, isBuiltInAgentKind } from "../../common/agents.js";
+import { pathSyntaxOf } from "../platform/paths.js";
+
+/** What a launch is filled from. */
+export interface LaunchContext {
+  agentId?: string;
+  boardFolderPath?: string;
+  taskId?: string;
+  title?: string;
+  packetPath?: string;
+  inboxPath?: string;
+  handoffPath?: string;
+  mode?: string;
+  prompt?: string;
+  sourcePath?: string;
+  workingDirectory?: string;
+}
+
+/** The values of a built-in wake. They travel as environment variables: data, never code. */
+export type BuiltinLaunchEnv = Record<
+  | "CORVANE_LAUNCH_WD"
+  | "CORVANE_LAUNCH_BOARD"
+  | "CORVANE_LAUNCH_INBOX"
+  | "CORVANE_LAUNCH_HANDOFF"
+  | "CORVANE_LAUNCH_FALLBACK"
+  | "CORVANE_LAUNCH_PROMPT",
+  string
+>;
+
+/** `launchCommand` and `launchCwd` of an agent as the console itself writes them. */
+export interface DefaultWake {
+  launchCommand: string;
+  launchCwd: string;
+}
+
+export function defaultWakeForAgent(kind: AgentKind, boardFolderPath: string): DefaultWake {
+  if (!path.isAbsolute(boardFolderPath)) {
+    throw new Error("defaultWakeForAgent: boardFolderPath must be absolute");
+  }
+  const launchCommand =
+    kind === "human" || kind === "custom"
+      ? folderWakeCommand(boardFolderPath)
+      : BUILTIN_WAKE_COMMANDS[kind]();
+  return { launchCommand, launchCwd: boardFolderPath };
+}
+
+export const BUILTIN_WAKE_COMMANDS: Record<BuiltInAgentKind, () => string> = {
+  codex: codexWakeCommand,
+  claude: claudeWakeCommand,
+  cursor: cursorWakeCommand,
+  kimi: kimiWakeCommand,
+};
+
+export function builtinLaunchEnv(
+  kind: AgentKind,
+  context: LaunchContext,
+  platform: NodeJS.Platform = process.platform,
+): BuiltinLaunchEnv {
+  const { workingDirectory = "", boardFolderPath = "" } = context;
+  const { inboxPath = "", packetPath = "", handoffPath = "" } = context;
+  return {
+    CORVANE_LAUNCH_WD: workingDirectory,
+    CORVANE_LAUNCH_BOARD: boardFolderPath,
+    CORVANE_LAUNCH_INBOX: inboxPath,
+    CORVANE_LAUNCH_HANDOFF: handoffPath,
+    CORVANE_LAUNCH_FALLBACK: boardFolderPath
+      ? pathSyntaxOf(platform).join(boardFolderPath, "handoffs", "FOR-CLAUDE-NOW.md")
+      : workingDirectory,
+    CORVANE_LAUNCH_PROMPT: dispatchPromptTemplate(displayNameForKind(kind))
+      .replaceAll("{inboxPath}", () => inboxPath)
+      .replaceAll("{packetPath}", () => packetPath),
+  };
+}
+
+export function dispatchPromptTemplate(agentName: string): string {
+  return [
+    `Ostrand packet ready for ${agentName}.`,
+    "Read this handoff file from disk first, then execute exactly from the packet:",
+    "{inboxPath}",
+    "",
+    "Canonical packet:",
+    "{packetPath}",
+    "",
+    "Return a TAVRIN_SIGNAL with state, verdict, report path, and next action. If the packet append is blocked, include the exact fenced TAVRIN_SIGNAL block in your markdown report so Ostrand can ingest it.",
+  ].join(" ");
+}
+
+export function displayNameForKind(kind: AgentKind): string {
+  return isBuiltInAgentKind(kind) ? DISPLAY_NAMES[kind] : "Agent";
+}
+
+const DISPLAY_NAMES: Record<BuiltInAgentKind, string> = {
+  codex: "Codex",
+  claude: "Claude",
+  kimi: "Kimi",
+  cursor: "Cursor",
+};
+
+/*
+ * The command texts are stored in boards and compared there, so each stays as it is, to the byte.
+ * Each puts the prompt on the clipboard first: a missing agent program then never loses it.
+ */
+
+export function codexWakeCommand(): string {
+  // No further folder may be written: the board is never a folder that codex may change.
+  return psTerminalCommand(
+    [
+      ...PROMPT_TO_CLIPBOARD,
+      "Set-Location -LiteralPath $env:CORVANE_LAUNCH_WD",
+      "if (Get-Command codex -ErrorAction SilentlyContinue) {",
+      "  codex --skip-git-repo-check --sandbox workspace-write --ask-for-approval never --cd $env:CORVANE_LAUNCH_WD $prompt",
+      "} else {",
+      "  Start-Process -LiteralPath $env:CORVANE_LAUNCH_HANDOFF",
+      "}",
+    ].join("; "),
+  );
+}
+
+export function claudeWakeCommand(): string {
+  return psCommand(
+    [
+      ...PROMPT_TO_CLIPBOARD,
+      "$claudeExe = $null",
+      "$cli = Get-Command claude -ErrorAction SilentlyContinue",
+      "if ($cli) { $claudeExe = $cli.Source }",
+      "if (-not $claudeExe) { $localClaude = Join-Path $env:USERPROFILE '.local\\bin\\claude.exe'; if (Test-Path -LiteralPath $localClaude) { $claudeExe = $localClaude } }",
+      "if ($claudeExe) {",
+      "  $env:CORVANE_CLAUDE_EXE = $claudeExe",
+      "  Start-Process powershell -ArgumentList '-NoExit','-NoProfile','-ExecutionPolicy','Bypass','-Command','$prompt = $env:CORVANE_LAUNCH_PROMPT; Set-Location -LiteralPath $env:CORVANE_LAUNCH_WD; & $env:CORVANE_CLAUDE_EXE $prompt'",
+      "} else {",
+      "  $running = Get-Process claude -ErrorAction SilentlyContinue | Where-Object { $_.Path } | Select-Object -First 1",
+      "  if ($running -and $running.Path) { Start-Process -LiteralPath $running.Path } else { Start-Process 'shell:AppsFolder\\Claude_pzs8sxrjxfjjc!App' }",
+      "  Start-Process -LiteralPath $env:CORVANE_LAUNCH_FALLBACK",
+      "}",
+    ].join("; "),
+  );
+}
+
+export function cursorWakeCommand(): string {
+  return psCommand(
+    [
+      ...PROMPT_TO_CLIPBOARD,
+      "$cursor = Get-Command cursor -ErrorAction SilentlyContinue",
+      "if ($cursor) {",
+      "  cursor $env:CORVANE_LAUNCH_WD $env:CORVANE_LAUNCH_INBOX",
+      "} else {",
+      "  Start-Process -LiteralPath $env:CORVANE_LAUNCH_WD",
+      "  Start-Process -LiteralPath $env:CORVANE_LAUNCH_HANDOFF",
+      "}",
+    ].join("; "),
+  );
+}
+
+export function kimiWakeCommand(): string {
+  return psTerminalCommand(
+    [
+      ...PROMPT_TO_CLIPBOARD,
+      "Set-Location -LiteralPath $env:CORVANE_LAUNCH_WD",
+      "if (Get-Command kimi -ErrorAction SilentlyContinue) {",
+      "  kimi -p $prompt",
+      "} else {",
+      "  Start-Process -LiteralPath $env:CORVANE_LAUNCH_HANDOFF",
+      "}",
+    ].join("; "),
+  );
+}
+
+const PROMPT_TO_CLIPBOARD = [
+  "$prompt = $env:CORVANE_LAUNCH_PROMPT",
+  "Set-Clipboard -Value $prompt",
+] as const;
+
+/** Opens the folder with the desktop's own program: the wake of people and custom agents. */
+export function folderWakeCommand(folder: string): string {
+  return psCommand(`Start-Process -LiteralPath ${psLiteral(folder)}`);
+}
+
+/** The inner command runs in a second window, which stays open afterwards. */
+export function psTerminalCommand(innerCommand: string): string {
+  const options = ["-NoExit", ...POWERSHELL_OPTIONS].map(psLiteral).join(",");
+  return psCommand(`Start-Process powershell -ArgumentList ${options},${psLiteral(innerCommand)}`);
+}
+
+export const POWERSHELL_OPTIONS = ["-NoProfile", "-ExecutionPolicy", "Bypass", "-Command"] as const;
+
+/** None of the statements holds a double quote. */
+function psCommand(statements: string): string {
+  return `powershell ${POWERSHELL_OPTIONS.join(" ")} "${statements}"`;
+}
+
+export function psLiteral(text: string): string {
+  return `'${text.replaceAll("'", "''")}'`;
+}

@@ -1,0 +1,113 @@
+import { execFileSync } from "node:child_process";
+import { readFileSync, statSync } from "node:fs";
+import path from "node:path";
+
+/** A program and its arguments, as a run or a wake asks for them. */
+export interface ProgramCommand {
+  program: string;
+  args: readonly string[];
+}
+
+/** How a command is started on Windows. */
+export interface WindowsLaunch {
+  /** An absolute program path; for a shell launch the whole command line. */
+  file: string;
+  args: string[];
+  /** Through the command shell: only for a batch file that can't be unwrapped. */
+  shell: boolean;
+}
+
+export interface WindowsLaunchDeps {
+  /** Where the search path has the program, in its order. Throws when it has none. */
+  where?: (name: string) => string[];
+  readFile?: (path: string) => string;
+  exists?: (path: string) => boolean;
+}
+
+/**
+ * The script of a command shim as the package manager writes it: `"%dp0%\node_modules\….js" %*`.
+ * Started by its interpreter, it needs no command shell.
+ */
+export const NPM_SHIM_ENTRY_RE = /"%dp0%\\(node_modules\\[^"\r\n]+?\.(?:js|cjs|mjs))"/i;
+
+export function resolveWindowsLaunch(
+  command: ProgramCommand,
+  { where = defaultWhere, readFile = readText, exists = isThere }: WindowsLaunchDeps = {},
+): WindowsLaunch {
+  const args = [...command.args];
+  const find = (name: string, ending: RegExp) => {
+    try {
+      return where(name).find((hit) => ending.test(hit));
+    } catch {
+      return undefined;
+    }
+  };
+
+  const program = path.win32.isAbsolute(command.program)
+    ? command.program
+    : find(command.program, /\.(?:exe|com|cmd|bat)$/i);
+  if (program === undefined) {
+    throw new Error(`Agent executable not found on PATH: ${command.program}`);
+  }
+  if (/\.(?:exe|com)$/i.test(program)) return { file: program, args, shell: false };
+  if (!/\.(?:cmd|bat)$/i.test(program)) {
+    throw new Error(`Agent executable has an unsupported extension on Windows: ${program}`);
+  }
+
+  const entry = NPM_SHIM_ENTRY_RE.exec(textOrEmpty(program, readFile))?.[1];
+  if (entry !== undefined) {
+    const folder = path.win32.dirname(program);
+    const script = path.win32.join(folder, entry);
+    const ownNode = path.win32.join(folder, "node.exe");
+    const interpreter = exists(ownNode) ? ownNode : find("node", /\.exe$/i);
+    if (interpreter !== undefined && exists(script)) {
+      return { file: interpreter, args: [script, ...args], shell: false };
+    }
+  }
+  return { file: windowsShimCommand({ program, args }), args: [], shell: true };
+}
+
+/** The command shell expands variables even inside quotes, so a value it could change is refused. */
+export function windowsShimCommand({ program, args }: ProgramCommand): string {
+  const parts = [program, ...args];
+  if (parts.some((part) => /["%!\r\n\0]/.test(part))) {
+    throw new Error(
+      "This Windows command shim cannot safely accept quotes, percent signs, exclamation marks or control characters. Use a native executable or a simpler workspace path.",
+    );
+  }
+  return parts.map((part) => `"${part}"`).join(" ");
+}
+
+/** The system's own program: a bare name could be a file that an agent left in the work folder. */
+export function systemProgram(name: string, env: NodeJS.ProcessEnv = process.env): string {
+  return path.win32.join(env.SystemRoot || "C:\\Windows", "System32", name);
+}
+
+export function defaultWhere(name: string): string[] {
+  const output = execFileSync(systemProgram("where.exe"), [name], {
+    encoding: "utf8",
+    timeout: 3000,
+    windowsHide: true,
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  return output
+    .split(/\r?\n/)
+    .map((line) => line.trim())
+    .filter(Boolean);
+}
+
+function textOrEmpty(file: string, readFile: (path: string) => string): string {
+  try {
+    return readFile(file);
+  } catch {
+    return "";
+  }
+}
+
+function readText(file: string): string {
+  return readFileSync(file, "utf8");
+}
+
+function isThere(file: string): boolean {
+  return statSync(file, { throwIfNoEntry: false }) !== undefined;
+}
