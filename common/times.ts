@@ -22,33 +22,15 @@ export function isIsoDateTime(text: string): boolean {
 
 /** `YYYYMMDDTHHMMSS`, in local time unless UTC is asked for. */
 export function compactTimestamp(date = new Date(), options: { utc?: boolean } = {}): string {
-  const { year, month, day, hour, minute, second } = fieldsOf(date, options.utc ?? false);
-  return `${year}${month}${day}T${hour}${minute}${second}`;
+  const iso = options.utc ? date.toISOString() : localIso(date);
+  return iso.slice(0, 19).replace(/[-:]/g, "");
 }
 
 /** `YYYY-MM-DD HH:MM` in local time. */
 export function localTimestamp(date = new Date()): string {
-  const { year, month, day, hour, minute } = fieldsOf(date, false);
-  return `${year}-${month}-${day} ${hour}:${minute}`;
+  return localIso(date).slice(0, 16).replace("T", " ");
 }
 
-function fieldsOf(date: Date, utc: boolean) {
-  const two = (value: number) => String(value).padStart(2, "0");
-  return utc
-    ? {
-        year: String(date.getUTCFullYear()),
-        month: two(date.getUTCMonth() + 1),
-        day: two(date.getUTCDate()),
-        hour: two(date.getUTCHours()),
-        minute: two(date.getUTCMinutes()),
-        second: two(date.getUTCSeconds()),
-      }
-    : {
-        year: String(date.getFullYear()),
-        month: two(date.getMonth() + 1),
-        day: two(date.getDate()),
-        hour: two(date.getHours()),
-        minute: two(date.getMinutes()),
-        second: two(date.getSeconds()),
-      };
+function localIso(date: Date): string {
+  return new Date(date.getTime() - date.getTimezoneOffset() * 60_000).toISOString();
 }

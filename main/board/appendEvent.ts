@@ -1,4 +1,30 @@
-import type { BoardEffects } from "./effects.js";
+import path from "node:path";
+import { SAVED_PREFIX } from "../../common/boardTexts.js";
+import { isJsonObject, type JsonObject } from "../../common/json.js";
+import { readsAsDate } from "../../common/times.js";
+import { errorCodeOf, isMissing } from "../platform/heldFiles.js";
+import { withEventLogLock } from "./appendLock.js";
+import { pathPresent, requireBoardPath } from "./boardPathSafety.js";
+import { diagnoseCrashLeftoversAt } from "./crashDiagnosis.js";
+import {
+  appendDurableLine,
+  headBehindText,
+  joinWarnings,
+  rereadFailedText,
+  withLandedWarning,
+} from "./durableWrites.js";
+import { type BoardEffects, realEffects } from "./effects.js";
+import { EventLogCrashLeftoversError, EventLogMissingError } from "./errors.js";
+import { computeChainHash, type EventChainWalk, walkEventChain } from "./eventChain.js";
+import {
+  type AnchoredEventChainWalk,
+  eventChainEraMarkerPath,
+  eventChainHeadAnchorPath,
+  eventChainHeadGuardPath,
+  eventPathOf,
+  walkAnchoredEventChain,
+  writeEventChainHeadAnchor,
+} from "./headRecords.js";
 
 /** A record as its writer hands it over: plain JSON data, without the chain's own members. */
 export interface NewBoardEvent {
@@ -26,29 +52,157 @@ export interface AppendOptions {
 
 /** The one way onto a board's record, `<board>/.tavrin/events.jsonl`. */
 export async function appendEventLine<Event extends NewBoardEvent>(
-  _eventPath: string,
-  _record: Event,
-  _options: AppendOptions = {},
+  eventPath: string,
+  event: Event,
+  { assumeLocked = false, effects = realEffects }: AppendOptions = {},
 ): Promise<AppendedEvent> {
-  throw new Error("Not built yet.");
+  const record = recordOf(event);
+  if (assumeLocked) return appendLocked(eventPath, record, effects);
+  let releaseWarning: string | undefined;
+  const appended = await withEventLogLock(
+    eventPath,
+    () => appendLocked(eventPath, record, effects),
+    { effects, onReleaseBlocked: (warning) => (releaseWarning = warning) },
+  );
+  return withLandedWarning(appended, releaseWarning);
 }
 
 /** The same for writers outside the board's own modules: takes the board's folder and the lock. */
 export async function appendBoardEventLine<Event extends NewBoardEvent>(
-  _boardFolderPath: string,
-  _record: Event,
+  boardFolderPath: string,
+  event: Event,
+  effects?: BoardEffects,
 ): Promise<AppendedEvent> {
-  throw new Error("Not built yet.");
+  const board = requireBoardPath(boardFolderPath, "appendBoardEventLine");
+  return appendEventLine(eventPathOf(board), event, { effects });
+}
+
+type PlainRecord = JsonObject & { at: string };
+
+/**
+ * The record as every reader will parse it, and without chain members. What is hashed must be what
+ * the line says: one line that no reader accepts would close the board for good.
+ */
+function recordOf(event: NewBoardEvent): PlainRecord {
+  const parsed: unknown = JSON.parse(JSON.stringify(event));
+  if (!isJsonObject(parsed)) throw new Error("appendEventLine: a record must be an object");
+  const { chainPrev, chainPosition, chainHash, ...record } = parsed;
+  if (!isDated(record)) throw new Error("appendEventLine: at must read as a date");
+  return record;
+}
+
+function isDated(record: JsonObject): record is PlainRecord {
+  return typeof record.at === "string" && readsAsDate(record.at);
+}
+
+async function appendLocked(
+  eventPath: string,
+  plain: PlainRecord,
+  effects: BoardEffects,
+): Promise<AppendedEvent> {
+  const before = await walkAnchoredEventChain(eventPath, { effects });
+  await refuseUnverifiable(eventPath, before, effects);
+
+  const chainPrev = before.chained.at(-1)?.chainHash ?? null;
+  const chainPosition = before.chained.length + 1;
+  const record = { ...plain, chainPrev, chainPosition };
+  const chainHash = computeChainHash(record, chainPrev);
+  await effects.files.mkdir(path.dirname(eventPath), { recursive: true });
+  await appendDurableLine(eventPath, JSON.stringify({ ...record, chainHash }), effects);
+
+  // The record has landed: from here on a failing disk is a warning, never a failure.
+  const landed = { chainPrev, chainHash, chainPosition };
+  const rereadWarning = await confirmLanded(eventPath, landed, plain.id, effects);
+  try {
+    await writeEventChainHeadAnchor(
+      eventPath,
+      { chainHash, chainPosition, at: plain.at },
+      { effects },
+    );
+  } catch (error) {
+    const headBehind = errorCodeOf(error);
+    if (headBehind === "") throw error; // An invalid era marker: tampering, not a passing fault.
+    const warning = joinWarnings(
+      rereadWarning,
+      logged(SAVED_PREFIX + headBehindText(headBehind), eventPath),
+    );
+    return { ...landed, warning, headBehind };
+  }
+  return withLandedWarning(landed, rereadWarning);
+}
+
+async function refuseUnverifiable(
+  eventPath: string,
+  walk: AnchoredEventChainWalk,
+  effects: BoardEffects,
+): Promise<void> {
+  if (walk.valid && walk.anchorValid) return;
+  if (await eventLogMissingButAnchored(eventPath, effects)) throw new EventLogMissingError();
+  const diagnosis = await diagnoseCrashLeftoversAt(eventPath, effects);
+  if (diagnosis.state === "repairable") {
+    const details = diagnosis.findings.map((finding) => finding.detail).join("; ");
+    throw new EventLogCrashLeftoversError(eventPath, details);
+  }
+  throw new Error(`event chain integrity is unverifiable at ${eventPath}; refusing to append`);
+}
+
+/** Reads the log back. The answer is a warning when only the reading failed. */
+async function confirmLanded(
+  eventPath: string,
+  { chainHash }: AppendedEvent,
+  id: unknown,
+  effects: BoardEffects,
+): Promise<string | undefined> {
+  let walk: EventChainWalk;
+  try {
+    walk = await walkEventChain(eventPath, { effects });
+  } catch (error) {
+    const code = errorCodeOf(error);
+    if (code === "") throw error;
+    return logged(SAVED_PREFIX + rereadFailedText(code), eventPath);
+  }
+  const name = typeof id === "string" && id ? id : chainHash;
+  if (!walk.valid) {
+    throw new Error(`event record ${name} landed, but the chain no longer validates`);
+  }
+  if (walk.chained.findLast((record) => record.chainHash === chainHash) === undefined) {
+    throw new Error(`event record ${name} landed, but its chain position could not be resolved`);
+  }
+  return undefined;
+}
+
+function logged(warning: string, eventPath: string): string {
+  console.warn(`[board] ${warning} (${eventPath})`);
+  return warning;
 }
 
 /** The log is gone while its head records say that it had records. */
-export async function eventLogMissingButAnchored(_eventPath: string): Promise<boolean> {
-  throw new Error("Not built yet.");
+export async function eventLogMissingButAnchored(
+  eventPath: string,
+  effects = realEffects,
+): Promise<boolean> {
+  try {
+    await effects.files.lstat(eventPath);
+    return false;
+  } catch (error) {
+    if (!isMissing(error)) return false;
+  }
+  const traces = [eventChainHeadGuardPath, eventChainEraMarkerPath, eventChainHeadAnchorPath];
+  const found = await Promise.all(traces.map((of) => pathPresent(of(eventPath), effects)));
+  return found.includes(true);
 }
 
 /** The guard rules that the record names, or null when the record can't be verified. */
 export async function recordedGuardSettingsRules(
-  _boardFolderPath: string,
+  boardFolderPath: string,
 ): Promise<string[] | null> {
-  throw new Error("Not built yet.");
+  const walk = await walkAnchoredEventChain(eventPathOf(boardFolderPath)).catch(() => null);
+  if (!walk?.valid || !walk.anchorValid) return null;
+  const rules = walk.chained
+    .filter((record) => record.type === "guard_settings")
+    .flatMap((record) => (Array.isArray(record.changes) ? record.changes : []))
+    .flatMap((change) =>
+      isJsonObject(change) && typeof change.rule === "string" ? [change.rule] : [],
+    );
+  return [...new Set(rules)];
 }

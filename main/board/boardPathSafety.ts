@@ -46,6 +46,15 @@ export function assertBoardPathSafe(boardPath: string, options: SyncRootOptions 
   if (match) throw new SyncRootedBoardError(match);
 }
 
+/** The trimmed path of a board that may be touched. */
+export function requireBoardPath(boardFolderPath: string, operation: string): string {
+  const board = typeof boardFolderPath === "string" ? boardFolderPath.trim() : "";
+  if (board === "") throw new Error("boardFolderPath must be a non-empty string");
+  if (!path.isAbsolute(board)) throw new Error(`${operation}: boardFolderPath must be absolute`);
+  assertBoardPathSafe(board);
+  return board;
+}
+
 /** The sync root that holds the board. A path that is blank or relative gives none. */
 export function detectSyncRootedBoard(
   boardPath: string,

@@ -8,7 +8,8 @@ import { errorCodeOf, pause } from "../platform/heldFiles.js";
  */
 export interface BoardEffects {
   now(): number;
-  pause(ms: number): Promise<void>;
+  /** With `ref` false the wait doesn't keep the process alive. */
+  pause(ms: number, options?: { ref?: boolean }): Promise<void>;
   platform: NodeJS.Platform;
   hostName(): string;
   /** When this computer started, in milliseconds. */

@@ -1,7 +1,9 @@
 import { createHash } from "node:crypto";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type { BoardEventRecord } from "../../common/boardRecord.js";
 import { chainCanonicalRecord } from "../../common/chainCanonicalJson.js";
-import type { JsonObject } from "../../common/json.js";
+import { isJsonObject, type JsonObject, type JsonValue } from "../../common/json.js";
+import { errorCodeOf } from "../platform/heldFiles.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 
 /**
@@ -29,19 +31,232 @@ export interface WalkOptions {
   effects?: BoardEffects;
 }
 
+/** The hash of a record that holds its `chainPrev` and `chainPosition`. */
 export function computeChainHash(record: JsonObject, chainPrev: string | null): string {
   return createHash("sha256")
     .update(`${chainPrev ?? ""}\n${chainCanonicalRecord(record)}`)
     .digest("hex");
 }
 
-export function walkEventChainText(_text: string): EventChainWalk {
-  throw new Error("Not built yet.");
+/** Reads and walks the log. Damage is a verdict; only a log that can't be read is an error. */
+export async function walkEventChain(
+  eventPath: string,
+  { fresh = false, effects = realEffects }: WalkOptions = {},
+): Promise<EventChainWalk> {
+  let bytes: Buffer;
+  try {
+    bytes = await effects.files.readFile(eventPath);
+  } catch (error) {
+    if (errorCodeOf(error) !== "ENOENT") throw error;
+    remembered.delete(eventPath);
+    return EMPTY_WALK;
+  }
+  return walkLogBytes(eventPath, bytes, fresh);
 }
 
-export async function walkEventChain(
-  _eventPath: string,
-  { effects: _effects = realEffects }: WalkOptions = {},
+interface RememberedWalk {
+  size: number;
+  digest: string;
+  walk: EventChainWalk;
+}
+
+/** The last valid walk of each log. */
+const remembered = new Map<string, RememberedWalk>();
+/** Walks that still run: whoever comes with the same bytes waits for the same answer. */
+const running = new Map<string, Promise<EventChainWalk>>();
+
+/**
+ * Walks bytes read from the log, or its beginning. When they are the bytes last walked, the answer
+ * is the same; when the log has only grown, just its new lines are checked. Only the digest of
+ * every byte proves either; a file's size and times prove nothing.
+ */
+export async function walkLogBytes(
+  eventPath: string,
+  bytes: Buffer,
+  fresh = false,
 ): Promise<EventChainWalk> {
-  throw new Error("Not built yet.");
+  const known = fresh ? undefined : remembered.get(eventPath);
+  const { digest, beginning } = await digestsOf(bytes, known?.size);
+  if (known?.digest === digest) return known.walk;
+
+  const key = `${fresh ? "fresh" : "any"} ${digest} ${eventPath}`;
+  const shared = running.get(key);
+  if (shared) return shared;
+  const grown = known && known.digest === beginning && endsLine(bytes, known.size);
+  const walking = walkInSlices(bytes, grown ? known : undefined);
+  running.set(key, walking);
+  try {
+    const walk = await walking;
+    if (walk.valid) remembered.set(eventPath, { size: bytes.length, digest, walk });
+    else remembered.delete(eventPath);
+    return walk;
+  } finally {
+    running.delete(key);
+  }
+}
+
+/** How much is hashed, and how long records are checked, before other work gets a turn. */
+const DIGEST_SLICE_BYTES = 4 * 1024 * 1024;
+const WALK_SLICE_MS = 10;
+
+/** The SHA-256 of all bytes, and that of the first `beginningSize` ones on the way. */
+async function digestsOf(
+  bytes: Buffer,
+  beginningSize = -1,
+): Promise<{ digest: string; beginning: string | undefined }> {
+  const hash = createHash("sha256");
+  let beginning: string | undefined;
+  let at = 0;
+  while (at < bytes.length) {
+    const stop = at < beginningSize ? Math.min(beginningSize, bytes.length) : bytes.length;
+    const end = Math.min(at + DIGEST_SLICE_BYTES, stop);
+    hash.update(bytes.subarray(at, end));
+    at = end;
+    if (at === beginningSize) beginning = hash.copy().digest("hex");
+    if (at < bytes.length) await nextTurn();
+  }
+  return { digest: hash.digest("hex"), beginning };
+}
+
+async function walkInSlices(bytes: Buffer, from?: RememberedWalk): Promise<EventChainWalk> {
+  const progress = startOf(from?.walk);
+  let at = from?.size ?? 0;
+  for (;;) {
+    at = takeLines(progress, bytes, at, performance.now() + WALK_SLICE_MS);
+    if (at >= bytes.length) return finished(progress, endsLine(bytes, bytes.length));
+    await nextTurn();
+  }
+}
+
+/** Walks a text at once. A long log is better walked in slices, by `walkEventChain`. */
+export function walkEventChainText(text: string): EventChainWalk {
+  const bytes = Buffer.from(text);
+  const progress = startOf();
+  takeLines(progress, bytes, 0, Number.POSITIVE_INFINITY);
+  return finished(progress, endsLine(bytes, bytes.length));
+}
+
+interface WalkProgress {
+  length: number;
+  brokenAt: number | null;
+  /** The line that broke the walk isn't JSON at all. */
+  brokenText: boolean;
+  chained: BoardEventRecord[];
+  requiresMirroredAnchors: boolean;
+}
+
+function startOf(walk?: EventChainWalk): WalkProgress {
+  return {
+    length: walk?.length ?? 0,
+    brokenAt: null,
+    brokenText: false,
+    chained: walk ? [...walk.chained] : [],
+    requiresMirroredAnchors: walk?.requiresMirroredAnchors ?? false,
+  };
+}
+
+function finished(progress: WalkProgress, endsWithLineFeed: boolean): EventChainWalk {
+  const { length, brokenAt, brokenText, chained, requiresMirroredAnchors } = progress;
+  return Object.freeze({
+    valid: brokenAt === null,
+    length,
+    brokenAt,
+    chained: Object.freeze(chained),
+    requiresMirroredAnchors,
+    lastWriteUnfinished: brokenText && brokenAt === length - 1 && !endsWithLineFeed,
+  });
+}
+
+const EMPTY_WALK = finished(startOf(), true);
+
+const LINE_FEED = 0x0a;
+const CARRIAGE_RETURN = 0x0d;
+
+function endsLine(bytes: Buffer, end: number): boolean {
+  return end === 0 || bytes[end - 1] === LINE_FEED;
+}
+
+/** Takes lines from `at` on until the deadline, and says where it stopped. */
+function takeLines(progress: WalkProgress, bytes: Buffer, at: number, deadline: number): number {
+  let start = at;
+  while (start < bytes.length && performance.now() < deadline) {
+    const lineFeed = bytes.indexOf(LINE_FEED, start);
+    const stop = lineFeed === -1 ? bytes.length : lineFeed;
+    const end = lineFeed > start && bytes[stop - 1] === CARRIAGE_RETURN ? stop - 1 : stop;
+    if (end > start) takeLine(progress, bytes.subarray(start, end));
+    start = stop + 1;
+  }
+  return start;
+}
+
+function takeLine(progress: WalkProgress, line: Buffer): void {
+  const index = progress.length++;
+  if (progress.brokenAt !== null) return;
+  const record = parseLine(line);
+  if (isJsonObject(record)) {
+    if (showsMirroredAnchors(record)) progress.requiresMirroredAnchors = true;
+    // A line from before the chain: no link, and nothing in it is ever trusted.
+    if (typeof record.chainHash !== "string" || record.chainHash === "") return;
+    if (continuesChain(record, progress.chained)) {
+      freezeDeeply(record);
+      progress.chained.push(record);
+      return;
+    }
+  }
+  progress.brokenAt = index;
+  progress.brokenText = record === undefined;
+}
+
+/** undefined: not JSON, or longer than a text can be. */
+function parseLine(line: Buffer): JsonValue | undefined {
+  try {
+    return JSON.parse(line.toString());
+  } catch {
+    return undefined;
+  }
+}
+
+const MIRRORED_ANCHOR_TYPES = new Set<unknown>([
+  "operator_lane_control",
+  "operator_lane_control_repair",
+  "operator_lane_command",
+  "operator_reclaim",
+]);
+
+/** Lines without a hash count too: taking the hash away must not take the evidence away. */
+function showsMirroredAnchors(record: JsonObject): boolean {
+  return (
+    Object.hasOwn(record, "chainPosition") ||
+    Object.hasOwn(record, "mirrorVersion") ||
+    MIRRORED_ANCHOR_TYPES.has(record.type)
+  );
+}
+
+function continuesChain(
+  record: JsonObject,
+  chained: readonly BoardEventRecord[],
+): record is BoardEventRecord {
+  const chainPrev = chained.at(-1)?.chainHash ?? null;
+  if (record.chainPrev !== chainPrev) return false;
+  if (Object.hasOwn(record, "chainPosition") && record.chainPosition !== chained.length + 1) {
+    return false;
+  }
+  try {
+    return computeChainHash(record, chainPrev) === record.chainHash;
+  } catch {
+    return false; // Nested too deeply to be hashed.
+  }
+}
+
+/** With a list of what is open: a deeply nested record must not exhaust the call stack. */
+function freezeDeeply(record: JsonObject): void {
+  const open: JsonObject[keyof JsonObject][] = [record];
+  while (open.length > 0) {
+    const value = open.pop();
+    if (typeof value !== "object" || value === null || Object.isFrozen(value)) continue;
+    Object.freeze(value);
+    for (const member of Object.values(value)) {
+      if (typeof member === "object" && member !== null) open.push(member);
+    }
+  }
 }

@@ -1,11 +1,31 @@
 import path from "node:path";
-import type { EventChainCheck } from "../../common/boardRecord.js";
-import type { BoardEffects } from "./effects.js";
-import type { EventChainWalk, WalkOptions } from "./eventChain.js";
+import type { BoardEventRecord, EventChainCheck } from "../../common/boardRecord.js";
+import { isJsonObject, type JsonObject, parseJson } from "../../common/json.js";
+import { readsAsDate } from "../../common/times.js";
+import { errorCodeOf, isHeldHandleCode, retryWhileHeld } from "../platform/heldFiles.js";
+import { createWholeFile, writeFileAtomic } from "./durableWrites.js";
+import { type BoardEffects, realEffects } from "./effects.js";
+import { EventChainEraMarkerUnreadableError } from "./errors.js";
+import { type EventChainWalk, type WalkOptions, walkEventChain } from "./eventChain.js";
+
+/**
+ * The log alone doesn't prove where it ends. So the last record's hash, position and time are kept
+ * in two head records outside it, and a marker says for good that this board has both.
+ */
 
 /** A walk whose end was compared with the head records. Trust records only when both flags are true. */
 export interface AnchoredEventChainWalk extends EventChainWalk {
   readonly anchorValid: boolean;
+}
+
+export interface ChainHead {
+  chainHash: string;
+  chainPosition: number;
+  at: string;
+}
+
+export function eventPathOf(boardFolderPath: string): string {
+  return path.join(boardFolderPath, ".tavrin", "events.jsonl");
 }
 
 /** The folder above the log's folder, when that one is the record folder. */
@@ -14,15 +34,29 @@ export function eventChainBoardRoot(eventPath: string): string {
   return path.basename(folder).toLowerCase() === ".tavrin" ? path.dirname(folder) : folder;
 }
 
+export function eventChainHeadAnchorPath(eventPath: string): string {
+  return path.join(path.dirname(eventPath), "events.head.json");
+}
+
+export function eventChainHeadGuardPath(eventPath: string): string {
+  return path.join(eventChainBoardRoot(eventPath), ".corvane-events.head.json");
+}
+
+export function eventChainEraMarkerPath(eventPath: string): string {
+  return path.join(eventChainBoardRoot(eventPath), ".corvane-events.era.json");
+}
+
 /**
  * The walk that every reader of trusted records uses. It takes no lock: read while another writer
  * is between its line and its head records, it says `anchorValid` false.
  */
 export async function walkAnchoredEventChain(
-  _eventPath: string,
-  _options: WalkOptions = {},
+  eventPath: string,
+  options: WalkOptions = {},
 ): Promise<AnchoredEventChainWalk> {
-  throw new Error("Not built yet.");
+  const walk = await walkEventChain(eventPath, options);
+  const anchorValid = walk.valid && (await headsAgree(eventPath, walk, options.effects));
+  return Object.freeze({ ...walk, anchorValid });
 }
 
 export function eventChainCheckFromWalk(walk: AnchoredEventChainWalk): EventChainCheck {
@@ -42,4 +76,146 @@ export async function verifyEventChain(
   return eventChainCheckFromWalk(await walkAnchoredEventChain(eventPath, options));
 }
 
-export type { BoardEffects };
+async function headsAgree(
+  eventPath: string,
+  walk: EventChainWalk,
+  effects = realEffects,
+): Promise<boolean> {
+  const [local, guard, marker] = await Promise.all([
+    readEventChainHeadAnchor(eventChainHeadAnchorPath(eventPath), effects),
+    readEventChainHeadAnchor(eventChainHeadGuardPath(eventPath), effects),
+    readEventChainEraMarker(eventPath, effects),
+  ]);
+  if (local.state === "invalid" || guard.state === "invalid") return false;
+  if (marker === "invalid" || marker === "unreadable") return false;
+
+  const present = [local, guard].flatMap((head) => (head.state === "present" ? [head.anchor] : []));
+  const mirrored = present.filter((anchor) => anchor.mirrorVersion === 1).length;
+  const mirrorsRequired = walk.requiresMirroredAnchors || marker === "present" || mirrored > 0;
+  if (mirrorsRequired && mirrored < 2) return false;
+  if (!present.every((anchor) => namesRecord(anchor, walk.chained, walk.chained.length))) {
+    return false;
+  }
+  if (marker === "present" || mirrored < 2) return true;
+  // Head records from before the marker existed: the one file that a reader makes.
+  return ensureEventChainEraMarker(eventPath, effects).then(
+    () => true,
+    () => false,
+  );
+}
+
+/** Whether a head record names the record at that position, counted from one. */
+export function namesRecord(
+  anchor: JsonObject,
+  chained: readonly BoardEventRecord[],
+  position: number,
+): boolean {
+  const record = chained[position - 1];
+  return (
+    record !== undefined &&
+    anchor.version === 1 &&
+    (!Object.hasOwn(anchor, "mirrorVersion") || anchor.mirrorVersion === 1) &&
+    anchor.chainPosition === position &&
+    anchor.chainHash === record.chainHash &&
+    typeof anchor.at === "string" &&
+    anchor.at === record.at &&
+    readsAsDate(anchor.at)
+  );
+}
+
+export type HeadAnchorRead =
+  { state: "absent" } | { state: "invalid" } | { state: "present"; anchor: JsonObject };
+
+/** Read once: a head record that another program holds open counts as invalid. */
+export async function readEventChainHeadAnchor(
+  file: string,
+  effects = realEffects,
+): Promise<HeadAnchorRead> {
+  try {
+    const value = parseJson(await effects.files.readFile(file, "utf8"));
+    // An array is a head record that agrees with nothing.
+    const anchor = Array.isArray(value) ? {} : value;
+    return isJsonObject(anchor) ? { state: "present", anchor } : { state: "invalid" };
+  } catch (error) {
+    return { state: errorCodeOf(error) === "ENOENT" ? "absent" : "invalid" };
+  }
+}
+
+/** Replaces both head records, the local one first. The caller holds the append lock. */
+export async function writeEventChainHeadAnchor(
+  eventPath: string,
+  { chainHash, chainPosition, at }: ChainHead,
+  { onLocalWritten, effects }: { onLocalWritten?: () => void; effects?: BoardEffects } = {},
+): Promise<void> {
+  await ensureEventChainEraMarker(eventPath, effects);
+  const text = jsonFileText({ version: 1, chainHash, chainPosition, at, mirrorVersion: 1 });
+  await writeFileAtomic(eventChainHeadAnchorPath(eventPath), text, { effects });
+  onLocalWritten?.();
+  await writeFileAtomic(eventChainHeadGuardPath(eventPath), text, { effects });
+}
+
+export type EraMarkerState = "absent" | "present" | "invalid" | "unreadable";
+
+/** How long a marker that another program holds open is asked for again. */
+const ERA_MARKER_HELD_RETRY_MS = 500;
+
+export async function readEventChainEraMarker(
+  eventPath: string,
+  effects?: BoardEffects,
+): Promise<EraMarkerState> {
+  return (await readEventChainEraMarkerWithCode(eventPath, effects)).state;
+}
+
+export async function readEventChainEraMarkerWithCode(
+  eventPath: string,
+  effects = realEffects,
+): Promise<{ state: EraMarkerState; code: string }> {
+  try {
+    const text = await retryWhileHeld(
+      () => effects.files.readFile(eventChainEraMarkerPath(eventPath), "utf8"),
+      { pauseMs: 25, budgetMs: ERA_MARKER_HELD_RETRY_MS, clock: effects },
+    );
+    const marker = parseJson(text);
+    const valid =
+      isJsonObject(marker) && marker.version === 1 && marker.requiresMirroredAnchors === true;
+    return { state: valid ? "present" : "invalid", code: "" };
+  } catch (error) {
+    const code = errorCodeOf(error);
+    if (code === "ENOENT") return { state: "absent", code };
+    return { state: isHeldHandleCode(code) ? "unreadable" : "invalid", code };
+  }
+}
+
+/** Makes the marker where nothing stands. A marker that is wrong is evidence and stays. */
+export async function ensureEventChainEraMarker(
+  eventPath: string,
+  effects?: BoardEffects,
+): Promise<void> {
+  const markerPath = eventChainEraMarkerPath(eventPath);
+  const found = await readEventChainEraMarkerWithCode(eventPath, effects);
+  if (found.state === "present") return;
+  if (found.state === "unreadable") {
+    throw new EventChainEraMarkerUnreadableError(found.code, markerPath);
+  }
+  if (found.state === "invalid") {
+    throw new Error(
+      `event chain era marker is invalid at ${markerPath}; refusing to replace tamper evidence`,
+    );
+  }
+  const text = jsonFileText({ version: 1, requiresMirroredAnchors: true });
+  if (await createWholeFile(markerPath, text, { effects })) return;
+
+  const made = await readEventChainEraMarkerWithCode(eventPath, effects);
+  if (made.state === "present") return;
+  if (made.state === "unreadable") {
+    throw new EventChainEraMarkerUnreadableError(made.code, markerPath);
+  }
+  throw new Error(
+    `event chain era marker appeared but is invalid at ${markerPath}; refusing to return a verified chain`,
+  );
+}
+
+/** The layout that every program gives these files. */
+function jsonFileText(value: JsonObject): string {
+  return `${JSON.stringify(value, null, 2)}\n`;
+}

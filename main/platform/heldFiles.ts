@@ -1,3 +1,5 @@
+import { setTimeout } from "node:timers/promises";
+
 /** The error's `code`, or the empty text when it has none. */
 export function errorCodeOf(error: unknown): string {
   if (typeof error !== "object" || error === null || !("code" in error)) return "";
@@ -15,8 +17,9 @@ export function isHeldHandleCode(code: string): boolean {
   return code === "EPERM" || code === "EBUSY" || code === "EACCES";
 }
 
-export function pause(ms: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, ms));
+/** With `ref` false the wait doesn't keep the process alive. */
+export function pause(ms: number, options: { ref?: boolean } = {}): Promise<void> {
+  return setTimeout(ms, undefined, options);
 }
 
 export interface HeldFileRetry {

@@ -1,0 +1,92 @@
+import { createHash } from "node:crypto";
+import path from "node:path";
+import type { BoardEventRecord } from "../../common/boardRecord.js";
+import { isJsonObject } from "../../common/json.js";
+import type { BoardEffects } from "./effects.js";
+
+/**
+ * Files in which a repair keeps a partial record that it cut from the log. They are never changed
+ * or deleted, and their contents never enter the chain.
+ */
+export const TORN_LOG_PREFIX = "events.jsonl.torn-";
+const TORN_FILE = /^events\.jsonl\.torn-[A-Za-z0-9]+-[0-9a-f]{6}$/;
+
+/** Larger files aren't read while the lock is held. */
+const TORN_HASH_MAX_BYTES = 64 * 1024 * 1024;
+const TORN_COMPARE_MAX_BYTES = 1024 * 1024;
+
+export interface KeptFile {
+  file: string;
+  bytes: number;
+  /** null: too large to be read. */
+  sha256: string | null;
+}
+
+/** The kept files that no repair record names. Why they are unrecorded can't be known. */
+export async function unrecordedQuarantines(
+  eventPath: string,
+  chained: readonly BoardEventRecord[],
+  effects: BoardEffects,
+): Promise<KeptFile[]> {
+  const folder = path.dirname(eventPath);
+  const recorded = recordedQuarantineNames(chained);
+  const names = await effects.files.readdir(folder).catch(() => []);
+  const kept: KeptFile[] = [];
+  for (const name of names.sort()) {
+    if (!TORN_FILE.test(name) || recorded.has(name)) continue;
+    const hashed = await hashKeptFile(path.join(folder, name), effects).catch(() => null);
+    if (hashed) kept.push({ file: name, ...hashed });
+  }
+  return kept;
+}
+
+function recordedQuarantineNames(chained: readonly BoardEventRecord[]): Set<unknown> {
+  return new Set(
+    chained
+      .filter(
+        ({ type, action }) =>
+          type === "operator_maintenance" && action === "repair_crash_leftovers",
+      )
+      .flatMap(({ quarantineFile, recordedQuarantines }) => [
+        quarantineFile,
+        ...(Array.isArray(recordedQuarantines) ? recordedQuarantines : []).map((kept) =>
+          isJsonObject(kept) ? kept.file : undefined,
+        ),
+      ]),
+  );
+}
+
+async function hashKeptFile(
+  file: string,
+  effects: BoardEffects,
+): Promise<Pick<KeptFile, "bytes" | "sha256">> {
+  const { size } = await effects.files.stat(file);
+  if (size > TORN_HASH_MAX_BYTES) return { bytes: size, sha256: null };
+  const handle = await effects.files.open(file, "r");
+  try {
+    const hash = createHash("sha256");
+    const chunk = Buffer.alloc(1024 * 1024);
+    for (;;) {
+      const { bytesRead } = await handle.read(chunk, 0, chunk.length);
+      if (bytesRead === 0) return { bytes: size, sha256: hash.digest("hex") };
+      hash.update(chunk.subarray(0, bytesRead));
+    }
+  } finally {
+    await handle.close();
+  }
+}
+
+/** The same partial record, set aside by a repair that was stopped. */
+export async function keptFileMatchesTail(
+  file: string,
+  tail: Buffer,
+  effects: BoardEffects,
+): Promise<boolean> {
+  if (tail.length > TORN_COMPARE_MAX_BYTES) return false;
+  try {
+    const { size } = await effects.files.stat(file);
+    return size === tail.length && (await effects.files.readFile(file)).equals(tail);
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,266 @@
+import { isJsonObject, type JsonObject, parseJson } from "../../common/json.js";
+import { errorCodeOf, isHeldHandleCode, isMissing, retryWhileHeld } from "../platform/heldFiles.js";
+import { pathPresent } from "./boardPathSafety.js";
+import { createWholeFile, removeQuietly, temporarySibling } from "./durableWrites.js";
+import { type BoardEffects, realEffects } from "./effects.js";
+import { EventLockReleaseBlockedError, LeaseNotPutBackError } from "./errors.js";
+import { eventChainHeadAnchorPath } from "./headRecords.js";
+
+/**
+ * A release never deletes the path that it read: in between, a Clear may have taken the lease away
+ * and another writer may have taken the lock. It moves whatever is there to a name only it knows,
+ * reads what it moved, and puts back what isn't its own.
+ */
+
+const RELEASE_BUDGET_MS = 2000;
+const RETRY_PAUSE_MS = 10;
+
+/** Removes the lease while it is still the one with this token. */
+export async function releaseLease(
+  lockPath: string,
+  purpose: string,
+  token: string,
+  effects: BoardEffects = realEffects,
+): Promise<void> {
+  const isOwn = (raw: Buffer) => {
+    const lease = parsedLease(raw);
+    return (
+      lease?.version === 1 &&
+      lease.leaseVersion === 1 &&
+      lease.leasePurpose === purpose &&
+      lease.leaseToken === token
+    );
+  };
+  const releaseWithin = async (budgetMs: number) => {
+    const deadline = effects.now() + budgetMs;
+    try {
+      await retryWhileHeld(() => releaseOnce(lockPath, isOwn, deadline, effects), {
+        pauseMs: RETRY_PAUSE_MS,
+        budgetMs,
+        clock: effects,
+      });
+    } catch (error) {
+      const code = errorCodeOf(error);
+      throw isHeldHandleCode(code) ? new EventLockReleaseBlockedError(lockPath, code) : error;
+    }
+  };
+  try {
+    await releaseWithin(RELEASE_BUDGET_MS);
+  } catch (error) {
+    if (error instanceof EventLockReleaseBlockedError) {
+      void keepReleasingInBackground(releaseWithin, effects);
+    }
+    throw error;
+  }
+}
+
+/** One try. It fails with a held file's own code when another program has the lease open. */
+async function releaseOnce(
+  lockPath: string,
+  isOwn: (raw: Buffer) => boolean,
+  deadline: number,
+  effects: BoardEffects,
+): Promise<void> {
+  let raw: Buffer;
+  try {
+    raw = await effects.files.readFile(lockPath);
+    JSON.parse(raw.toString());
+  } catch (error) {
+    const code = errorCodeOf(error);
+    if (code === "ENOENT") return;
+    if (isHeldHandleCode(code)) throw error;
+    throw new Error(
+      `event append lock ownership cannot be verified at ${lockPath}; refusing to unlink: ${error instanceof Error ? error.message : error}`,
+    );
+  }
+  const ownershipChanged = `event append lock ownership changed at ${lockPath}; refusing to unlink a replacement lease`;
+  if (!isOwn(raw)) throw new Error(ownershipChanged);
+
+  const taken = await takeLeaseAside(lockPath, isOwn, deadline, effects);
+  switch (taken.outcome) {
+    case "gone":
+    case "removed":
+      return;
+    case "put-back":
+      throw new Error(ownershipChanged);
+    case "unread-put-back":
+      if (isHeldHandleCode(taken.code))
+        throw new EventLockReleaseBlockedError(lockPath, taken.code);
+      throw new Error(
+        `event append lock at ${lockPath} couldn't be read back after it was moved (${taken.code}), so it was put back and not removed`,
+      );
+    case "stuck":
+      throw new EventLockReleaseBlockedError(lockPath, taken.code);
+    case "put-back-changed":
+    case "not-put-back":
+      throw notPutBack(lockPath, taken);
+  }
+}
+
+const BACKGROUND_BUDGET_MS = 200;
+const FIRST_BACKGROUND_PAUSE_MS = 250;
+const LONGEST_BACKGROUND_PAUSE_MS = 5000;
+const BLOCKED_RELEASE_RETRY_MS = 10 * 60_000;
+
+async function keepReleasingInBackground(
+  releaseWithin: (budgetMs: number) => Promise<void>,
+  effects: BoardEffects,
+): Promise<void> {
+  const start = effects.now();
+  let pauseMs = FIRST_BACKGROUND_PAUSE_MS;
+  do {
+    await effects.pause(pauseMs, { ref: false });
+    try {
+      return await releaseWithin(BACKGROUND_BUDGET_MS);
+    } catch (error) {
+      // Nobody waits for this answer any more.
+      if (error instanceof LeaseNotPutBackError) console.error(`[board] ${error.message}`);
+      if (!(error instanceof EventLockReleaseBlockedError)) return;
+    }
+    pauseMs = Math.min(pauseMs * 2, LONGEST_BACKGROUND_PAUSE_MS);
+  } while (effects.now() - start < BLOCKED_RELEASE_RETRY_MS);
+}
+
+/** Removes the Clear's own lock file in the same way. A file that is anybody else's stays. */
+export async function releaseOwnedFile(
+  filePath: string,
+  token: string,
+  effects: BoardEffects = realEffects,
+): Promise<void> {
+  const deadline = effects.now() + RELEASE_BUDGET_MS;
+  const isOwn = (raw: Buffer) => {
+    const lease = parsedLease(raw);
+    return lease?.pid === process.pid && lease.leaseToken === token;
+  };
+  for (;;) {
+    let mayTryAgain = (code: string) => code !== "ENOENT";
+    try {
+      if (!isOwn(await effects.files.readFile(filePath))) return;
+      mayTryAgain = isHeldHandleCode;
+      const taken = await takeLeaseAside(filePath, isOwn, deadline, effects);
+      if (taken.outcome === "not-put-back" || taken.outcome === "put-back-changed") {
+        throw notPutBack(filePath, taken);
+      }
+      return;
+    } catch (error) {
+      if (error instanceof LeaseNotPutBackError) throw error;
+      if (!mayTryAgain(errorCodeOf(error)) || effects.now() >= deadline) return;
+    }
+    await effects.pause(RETRY_PAUSE_MS);
+  }
+}
+
+type TakenAside =
+  | { outcome: "gone" | "removed" }
+  /** Another writer's, back in its place. */
+  | { outcome: "put-back"; aside: string }
+  /** The same, but somebody wrote to the record while it was out. */
+  | { outcome: "put-back-changed"; aside: string }
+  /** It couldn't be read, and is back in its place. */
+  | { outcome: "unread-put-back"; aside: string; code: string }
+  /** It could be neither read nor put back; the lock is free. */
+  | { outcome: "stuck"; aside: string; code: string }
+  /** Another writer's, kept aside. `freeCode` is absent when somebody else took the lock. */
+  | { outcome: "not-put-back"; aside: string; freeCode?: string };
+
+/** Call it only when a read said that the lease is one's own. Passes a failed rename on. */
+export async function takeLeaseAside(
+  filePath: string,
+  isOwn: (raw: Buffer) => boolean,
+  deadline: number,
+  effects: BoardEffects,
+): Promise<TakenAside> {
+  const aside = temporarySibling(filePath);
+  const untilDeadline = () => ({
+    pauseMs: RETRY_PAUSE_MS,
+    budgetMs: deadline - effects.now(),
+    clock: effects,
+  });
+  const before = await recordState(filePath, effects);
+  try {
+    await effects.files.rename(filePath, aside);
+  } catch (error) {
+    if (errorCodeOf(error) === "ENOENT") return { outcome: "gone" };
+    throw error;
+  }
+
+  let raw: Buffer | undefined;
+  let readCode = "";
+  try {
+    raw = await retryWhileHeld(() => effects.files.readFile(aside), untilDeadline());
+  } catch (error) {
+    readCode = errorCodeOf(error) || "EIO";
+  }
+  if (raw && isOwn(raw)) {
+    // When it can't go, the lock is free all the same; a later sweep takes the file.
+    await retryWhileHeld(() => effects.files.unlink(aside), untilDeadline()).catch(() => {});
+    return { outcome: "removed" };
+  }
+
+  const back = await putLeaseBack(aside, filePath, raw, effects);
+  if (back.state === "back") {
+    if (!raw) return { outcome: "unread-put-back", aside, code: readCode };
+    const changed = (await recordState(filePath, effects)) !== before;
+    return { outcome: changed ? "put-back-changed" : "put-back", aside };
+  }
+  if (back.state === "stuck" && !raw) return { outcome: "stuck", aside, code: readCode };
+  // The move kept the old times, and the next sweep would delete the file that the error names.
+  const now = new Date(effects.now());
+  await effects.files.utimes(aside, now, now).catch(() => {});
+  return {
+    outcome: "not-put-back",
+    aside,
+    freeCode: back.state === "stuck" ? back.code : undefined,
+  };
+}
+
+/** Never by a rename, which would replace whatever took the path meanwhile. */
+async function putLeaseBack(
+  aside: string,
+  filePath: string,
+  raw: Buffer | undefined,
+  effects: BoardEffects,
+): Promise<{ state: "back" | "taken" } | { state: "stuck"; code: string }> {
+  try {
+    await effects.files.link(aside, filePath);
+  } catch (error) {
+    if (await pathPresent(filePath, effects)) return { state: "taken" };
+    if (!raw) return { state: "stuck", code: errorCodeOf(error) || "EIO" };
+    try {
+      if (!(await createWholeFile(filePath, raw, { effects }))) return { state: "taken" };
+    } catch (failure) {
+      if (await pathPresent(filePath, effects)) return { state: "taken" };
+      return { state: "stuck", code: errorCodeOf(failure) || "EIO" };
+    }
+  }
+  await removeQuietly(aside, effects);
+  return { state: "back" };
+}
+
+function notPutBack(
+  lockPath: string,
+  taken: { outcome: "put-back-changed" | "not-put-back"; aside: string; freeCode?: string },
+): LeaseNotPutBackError {
+  const recordChanged = taken.outcome === "put-back-changed";
+  return new LeaseNotPutBackError(lockPath, taken.aside, taken.freeCode, recordChanged);
+}
+
+function parsedLease(raw: Buffer): JsonObject | undefined {
+  const lease = parseJson(raw.toString());
+  return isJsonObject(lease) ? lease : undefined;
+}
+
+/** Changes with every append, so that two of them show whether anybody wrote in between. */
+async function recordState(lockPath: string, effects: BoardEffects): Promise<string> {
+  const eventPath = lockPath.replace(/\.(append|clear)\.lock$/, "");
+  if (eventPath === lockPath) return "";
+  const states = [eventPath, eventChainHeadAnchorPath(eventPath)].map(async (file) => {
+    try {
+      const { size, mtimeNs, ino } = await effects.files.stat(file, { bigint: true });
+      return `${size}:${mtimeNs}:${ino}`;
+    } catch (error) {
+      return isMissing(error) ? "missing" : `unreadable ${errorCodeOf(error)}`;
+    }
+  });
+  return (await Promise.all(states)).join("|");
+}

@@ -1,0 +1,32 @@
+import path from "node:path";
+import { realEffects } from "./effects.js";
+import { eventChainBoardRoot } from "./headRecords.js";
+
+/** Files that a killed writer left half-way. The number is its process id. */
+const BOARD_TEMP_FILE =
+  /^(?:events\.jsonl\.(?:append\.lock|clear\.lock|torn-[A-Za-z0-9]+-[0-9a-f]{6})|events\.head\.json|\.corvane-events\.(?:head|era)\.json)\.tmp-(\d+)-[0-9a-f]{8}$/;
+const BOARD_TEMP_FILE_MIN_AGE_MS = 10 * 60_000;
+
+/** Deletes abandoned temporary files of the record and says how many. Never touches a lease. */
+export async function sweepStaleTempFiles(
+  eventPath: string,
+  effects = realEffects,
+): Promise<number> {
+  let deleted = 0;
+  for (const folder of new Set([path.dirname(eventPath), eventChainBoardRoot(eventPath)])) {
+    for (const name of await effects.files.readdir(folder).catch(() => [])) {
+      const pid = BOARD_TEMP_FILE.exec(name)?.[1];
+      if (pid === undefined || effects.isProcessAlive(Number(pid))) continue;
+      const file = path.join(folder, name);
+      try {
+        const { mtimeMs } = await effects.files.lstat(file);
+        if (effects.now() - mtimeMs < BOARD_TEMP_FILE_MIN_AGE_MS) continue;
+        await effects.files.unlink(file);
+        deleted++;
+      } catch {
+        // Left for the next sweep.
+      }
+    }
+  }
+  return deleted;
+}
