@@ -1,0 +1,114 @@
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { RunRecord } from "../../common/runs.js";
+import { readCompletedRuns, saveCompletedRun } from "./runHistory.js";
+
+let board: string;
+
+beforeEach(() => {
+  board = mkdtempSync(join(tmpdir(), "ostrand-history-"));
+  mkdirSync(join(board, ".tavrin"));
+});
+
+afterEach(() => rmSync(board, { recursive: true, force: true }));
+
+function finishedRun(runId: string, changes: Partial<RunRecord> = {}): RunRecord {
+  return {
+    runId,
+    taskId: "TASK-0001",
+    agent: "codex",
+    mode: "execute",
+    boardFolderPath: board,
+    workspace: "/copy",
+    logPath: "/somewhere/else.log",
+    logBytes: null,
+    lastWriteAgeSec: null,
+    observedAtMs: 1,
+    childBytes: 12,
+    pid: 4711,
+    status: "exited",
+    exitCode: 0,
+    startedAt: "2026-12-21T10:00:00.000Z",
+    endedAt: "2026-12-21T10:05:00.000Z",
+    returnLane: "log-fallback",
+    tail: "done",
+    waitMessage: "Preparing agent process",
+    failureReason: null,
+    tempDir: "/tmp/x",
+    ...changes,
+  };
+}
+
+const historyFile = (name: string) => join(board, ".tavrin", "run-history", `${name}.run.json`);
+const listed = async () => (await readCompletedRuns(board)).map((run) => run.runId);
+
+test("a saved run is read back as a memory that claims no process", async () => {
+  mkdirSync(join(board, ".tavrin", "runs"));
+  writeFileSync(join(board, ".tavrin", "runs", "run-1.log"), "12345");
+  await saveCompletedRun(finishedRun("run-1"));
+  const [run] = await readCompletedRuns(board);
+  expect(run).toMatchObject({
+    historical: true,
+    pid: null,
+    waitMessage: null,
+    tempDir: null,
+    logPath: join(board, ".tavrin", "runs", "run-1.log"),
+    logBytes: 5,
+    returnLane: "log-fallback",
+  });
+  expect(run?.lastWriteAgeSec).toBeGreaterThanOrEqual(0);
+});
+
+test("a later save replaces the first, also for a list that was already read", async () => {
+  await saveCompletedRun(finishedRun("run-1", { status: "killed" }));
+  expect((await readCompletedRuns(board))[0]?.status).toBe("killed");
+  await saveCompletedRun(finishedRun("run-1"));
+  expect((await readCompletedRuns(board))[0]?.status).toBe("exited");
+});
+
+test("what is live, unfinished or badly named is never saved, and a deleted board stays deleted", async () => {
+  await saveCompletedRun(finishedRun("run-1", { status: "running" }));
+  await saveCompletedRun(finishedRun("run-2", { endedAt: null }));
+  await saveCompletedRun(finishedRun("../run-3"));
+  expect(readdirSync(join(board, ".tavrin"))).toEqual([]);
+  rmSync(board, { recursive: true });
+  await expect(saveCompletedRun(finishedRun("run-4"))).rejects.toThrow("doesn't exist");
+  await expect(readCompletedRuns("boards/mine")).rejects.toThrow(
+    "Run history requires an absolute board path.",
+  );
+});
+
+test("forged, foreign and broken files are passed over, and the rest is still listed", async () => {
+  await saveCompletedRun(finishedRun("run-1"));
+  const write = (name: string, changes: Partial<RunRecord>, version = 1) =>
+    writeFileSync(
+      historyFile(name),
+      JSON.stringify({ version, run: { ...finishedRun(name), ...changes } }),
+    );
+  cpSync(historyFile("run-1"), historyFile("renamed"));
+  write("other-board", { boardFolderPath: "/boards/other" });
+  write("claims-running", { status: "running" });
+  write("exited-with-1", { exitCode: 1 });
+  write("quit-with-0", { status: "unknown-after-quit" });
+  write("bad-task", { taskId: "TASK-1; rm" });
+  write("bad-time", { endedAt: "soon" });
+  write("new-version", {}, 2);
+  write("too-long", { tail: "x".repeat(40_000) });
+  writeFileSync(historyFile("torn"), '{"version":1,"run":{');
+  expect(await listed()).toEqual(["run-1"]);
+});
+
+test("200 runs are kept and the 50 latest starts are shown", async () => {
+  mkdirSync(join(board, ".tavrin", "run-history"));
+  for (let n = 100; n < 300; n += 1) {
+    const run = finishedRun(`run-${n}`, { startedAt: new Date(n * 1000).toISOString() });
+    writeFileSync(historyFile(run.runId), JSON.stringify({ version: 1, run }));
+  }
+  await saveCompletedRun(finishedRun("run-300"));
+  const names = readdirSync(join(board, ".tavrin", "run-history")).sort();
+  expect([names.length, names[0]]).toEqual([200, "run-101.run.json"]);
+  const runs = await listed();
+  expect([runs.length, runs[0], runs[49]]).toEqual([50, "run-300", "run-251"]);
+});

@@ -1,0 +1,204 @@
+import { mkdir, readdir, readFile, rm, stat } from "node:fs/promises";
+import path from "node:path";
+import { isJsonObject, type JsonObject, parseJson } from "../../common/json.js";
+import type { RunEventPayload, RunRecord, RunStatus } from "../../common/runs.js";
+import { readsAsDate } from "../../common/times.js";
+import { assertBoardPathSafe, requireStartedBoard } from "../board/boardPathSafety.js";
+import { writeFileAtomic } from "../board/durableWrites.js";
+import { isMissing } from "../platform/heldFiles.js";
+import { boardUsageKey, runHistoryFolder, runLogPath } from "./runFolders.js";
+
+/**
+ * Finished runs, one small file each, so that they are still listed after a restart. Any program
+ * with access to the board can edit these files: they are a memory and prove nothing.
+ */
+
+const FILE_ENDING = ".run.json";
+/** What a save keeps is exactly what a read looks at. */
+const RUN_HISTORY_RETENTION = 200;
+const RECORDS_SHOWN = 50;
+const FILE_BYTES_MAX = 40_000;
+const TAIL_CHARS_MAX = 4000;
+const REASON_CHARS_MAX = 2000;
+
+const SAFE_RUN_ID = /^[A-Za-z0-9._-]{1,180}$/;
+const TERMINAL_STATUSES: readonly RunStatus[] = [
+  "exited",
+  "failed",
+  "killed",
+  "unknown-after-quit",
+];
+
+interface KeptRun {
+  record: RunEventPayload;
+  /** Null without a log. */
+  logModifiedMs: number | null;
+}
+
+interface CachedBoard {
+  folderModifiedMs: number;
+  version: number;
+  kept: KeptRun[];
+}
+
+const cache = new Map<string, CachedBoard>();
+let version = 0;
+
+/** Every remembered reading is out of date: a run was saved, or old logs were deleted. */
+export function invalidateRunHistory(): void {
+  version += 1;
+}
+
+/** Saves a run that has ended; any other record is passed over. */
+export async function saveCompletedRun(record: RunRecord): Promise<void> {
+  const { runId, status, endedAt, boardFolderPath } = record;
+  if (!TERMINAL_STATUSES.includes(status) || !endedAt || !SAFE_RUN_ID.test(runId)) return;
+  try {
+    assertBoardPathSafe(boardFolderPath);
+    // A board that was deleted meanwhile must not come back as a folder of run history.
+    await requireStartedBoard(boardFolderPath);
+    const folder = runHistoryFolder(boardFolderPath);
+    await mkdir(folder, { recursive: true });
+    const run = { ...record, tail: record.tail.slice(-TAIL_CHARS_MAX) };
+    await writeFileAtomic(
+      path.join(folder, runId + FILE_ENDING),
+      `${JSON.stringify({ version: 1, run })}\n`,
+      { mode: 0o600 },
+    );
+    await pruneRunHistory(folder);
+  } finally {
+    invalidateRunHistory();
+  }
+}
+
+/** The newest remembered runs of a board, latest start first. */
+export async function readCompletedRuns(boardFolderPath: string): Promise<RunEventPayload[]> {
+  if (!path.isAbsolute(boardFolderPath)) {
+    throw new Error("Run history requires an absolute board path.");
+  }
+  assertBoardPathSafe(boardFolderPath);
+  const now = Date.now();
+  return (await readKeptRuns(boardFolderPath)).map(({ record, logModifiedMs }) => ({
+    ...record,
+    boardFolderPath,
+    logPath: runLogPath(boardFolderPath, record.runId),
+    lastWriteAgeSec: logModifiedMs === null ? null : Math.max(0, now - logModifiedMs) / 1000,
+    observedAtMs: now,
+  }));
+}
+
+async function readKeptRuns(boardFolderPath: string): Promise<KeptRun[]> {
+  const key = boardUsageKey(boardFolderPath);
+  const folder = runHistoryFolder(boardFolderPath);
+  try {
+    const folderModifiedMs = (await stat(folder)).mtimeMs;
+    const cached = cache.get(key);
+    if (cached?.folderModifiedMs === folderModifiedMs && cached.version === version) {
+      return cached.kept;
+    }
+    // Noted before the reading: a save that lands meanwhile makes this entry stale.
+    const versionRead = version;
+    const names = (await historyFileNames(folder)).reverse().slice(0, RUN_HISTORY_RETENTION);
+    const runs = await Promise.all(
+      names.map((name) => readHistoryFile(path.join(folder, name), boardFolderPath)),
+    );
+    const kept = runs
+      .filter((run) => run !== undefined)
+      .sort((a, b) => Date.parse(b.record.startedAt) - Date.parse(a.record.startedAt))
+      .slice(0, RECORDS_SHOWN);
+    cache.set(key, { folderModifiedMs, version: versionRead, kept });
+    return kept;
+  } catch (error) {
+    if (!isMissing(error)) throw error;
+    cache.delete(key);
+    return [];
+  }
+}
+
+/** Run ids begin with their start time, so the order of the names is the order of the starts. */
+async function historyFileNames(folder: string): Promise<string[]> {
+  return (await readdir(folder)).filter((name) => name.endsWith(FILE_ENDING)).sort();
+}
+
+async function pruneRunHistory(folder: string): Promise<void> {
+  const names = await historyFileNames(folder).catch(() => []);
+  const old = names.slice(0, -RUN_HISTORY_RETENTION);
+  await Promise.all(old.map((name) => rm(path.join(folder, name)).catch(() => {})));
+}
+
+async function readHistoryFile(
+  file: string,
+  boardFolderPath: string,
+): Promise<KeptRun | undefined> {
+  try {
+    const entry = await stat(file);
+    if (!entry.isFile() || entry.size > FILE_BYTES_MAX) return undefined;
+    const stored = parseJson(await readFile(file, "utf8"));
+    if (!isJsonObject(stored) || stored.version !== 1 || !isJsonObject(stored.run))
+      return undefined;
+    const record = parseRun(stored.run, boardFolderPath);
+    if (!record || path.basename(file) !== record.runId + FILE_ENDING) return undefined;
+    const log = await stat(record.logPath).catch(() => null);
+    return {
+      record: { ...record, logBytes: log?.size ?? null },
+      logModifiedMs: log?.mtimeMs ?? null,
+    };
+  } catch {
+    return undefined;
+  }
+}
+
+/** The record as it may be shown: it never claims a live process, whatever the file says. */
+function parseRun(run: JsonObject, boardFolderPath: string): RunEventPayload | undefined {
+  const { runId, taskId, agent, mode, tail, startedAt, endedAt, exitCode } = run;
+  const status = TERMINAL_STATUSES.find((terminal) => terminal === run.status);
+  if (typeof runId !== "string" || !SAFE_RUN_ID.test(runId)) return undefined;
+  if (typeof taskId !== "string" || !/^TASK-\d+$/.test(taskId)) return undefined;
+  if (typeof agent !== "string" || typeof mode !== "string" || typeof tail !== "string") {
+    return undefined;
+  }
+  if (typeof startedAt !== "string" || !readsAsDate(startedAt)) return undefined;
+  if (typeof endedAt !== "string" || !readsAsDate(endedAt)) return undefined;
+  if (exitCode !== null && !isWhole(exitCode)) return undefined;
+  if (status === undefined) return undefined;
+  if (status === "exited" && exitCode !== 0) return undefined;
+  if (status === "unknown-after-quit" && exitCode !== null) return undefined;
+  if (
+    typeof run.boardFolderPath !== "string" ||
+    boardUsageKey(run.boardFolderPath) !== boardUsageKey(boardFolderPath)
+  ) {
+    return undefined;
+  }
+  const { workspace, childBytes, returnLane, failureReason } = run;
+  return {
+    runId,
+    taskId,
+    agent,
+    mode,
+    boardFolderPath,
+    workspace: typeof workspace === "string" ? workspace : null,
+    logPath: runLogPath(boardFolderPath, runId),
+    logBytes: null,
+    lastWriteAgeSec: null,
+    observedAtMs: 0,
+    childBytes: isWhole(childBytes) && childBytes >= 0 ? childBytes : null,
+    pid: null,
+    status,
+    exitCode,
+    startedAt,
+    endedAt,
+    returnLane: returnLane === "agent-direct" || returnLane === "log-fallback" ? returnLane : null,
+    tail: tail.slice(-TAIL_CHARS_MAX),
+    waitMessage: null,
+    failureReason:
+      typeof failureReason === "string" && failureReason.trim()
+        ? failureReason.slice(0, REASON_CHARS_MAX)
+        : null,
+    tempDir: null,
+    historical: true,
+  };
+}
+
+function isWhole(value: unknown): value is number {
+  return Number.isInteger(value);
+}

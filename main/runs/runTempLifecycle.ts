@@ -1,0 +1,271 @@
+import type { Dirent } from "node:fs";
+import { lstat, mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { isJsonObject, parseJson } from "../../common/json.js";
+import type { RunTempFolder, RunTempSweepResult } from "../../common/leftovers.js";
+import { isProcessAlive, ownBootedAtMs, sameBootInstant } from "../platform/processFacts.js";
+
+/**
+ * Every run has a scratch folder with a marker that names its owner and, once it runs, its
+ * process. A later start of the application proves with it which leftovers are its own.
+ */
+
+/** What the system was given for a run's process. */
+export interface RecordedLaunch {
+  file: string;
+  args: string[];
+  /** On Windows exactly as the process table shows it; elsewhere null. */
+  commandLine: string | null;
+}
+
+export interface RunTempMarker {
+  v: 1;
+  runId: string;
+  /** This application's process, and when it started: process ids are used again. */
+  ownerPid: number;
+  ownerBootedAtMs: number;
+  createdAt: string;
+  childPid?: number;
+  childRecordedAt?: string;
+  launch?: RecordedLaunch;
+}
+
+export const RUN_TEMP_MARKER = ".cv-run.json";
+
+/** How long a live process with the recorded id is taken for the owner, and not for a stranger. */
+export const OWNER_ALIVE_GRACE_MS = 24 * 60 * 60 * 1000;
+
+export interface SweepOptions {
+  now?: number;
+  graceMs?: number;
+  /** Measure the folders. Default: yes. */
+  measure?: boolean;
+}
+
+export interface RunTempSweepPlan {
+  root: string;
+  entries: (RunTempFolder & { wouldRemove: boolean })[];
+}
+
+export function tempRoot(base = tmpdir()): string {
+  return path.join(base, "corvane-runs");
+}
+
+export async function createRunTempDir(runId: string, base?: string): Promise<string> {
+  const segment = safeSegment(runId);
+  const folder = path.join(tempRoot(base), segment);
+  await mkdir(folder, { recursive: true });
+  await writeMarker(folder, {
+    v: 1,
+    runId: segment,
+    ownerPid: process.pid,
+    ownerBootedAtMs: ownBootedAtMs(),
+    createdAt: new Date().toISOString(),
+  });
+  return folder;
+}
+
+/** False when it couldn't be recorded: then the process is never taken for one of ours later. */
+export async function registerRunChild(
+  runId: string,
+  childPid: number,
+  launch: RecordedLaunch | null,
+  base?: string,
+): Promise<boolean> {
+  try {
+    if (!isPid(childPid)) return false;
+    const folder = path.join(tempRoot(base), safeSegment(runId));
+    const marker = await readMarker(folder);
+    if (!marker) return false;
+    await writeMarker(folder, {
+      ...marker,
+      childPid,
+      childRecordedAt: new Date().toISOString(),
+      ...(isRecordedLaunch(launch) && { launch }),
+    });
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** True when the folder is gone. What can't be removed now is removed by the next sweep. */
+export async function removeRunTempDir(runId: string, base?: string): Promise<boolean> {
+  try {
+    await rm(path.join(tempRoot(base), safeSegment(runId)), { recursive: true, force: true });
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** What a sweep would do now. The survey shows this plan, so the two can never differ. */
+export async function planRunTempSweep(
+  base?: string,
+  { now = Date.now(), graceMs = OWNER_ALIVE_GRACE_MS, measure = true }: SweepOptions = {},
+): Promise<RunTempSweepPlan> {
+  const root = tempRoot(base);
+  const folders = (await readFolder(root)).filter((entry) => entry.isDirectory());
+  const entries: RunTempSweepPlan["entries"] = [];
+  for (const { name } of folders) {
+    const folder = path.join(root, name);
+    const marker = await readMarker(folder);
+    const modified = await stat(folder).catch(() => undefined);
+    const ageMs = modified ? now - modified.mtimeMs : 0;
+    entries.push({
+      path: folder,
+      runId: marker?.runId ?? null,
+      ownerPid: marker?.ownerPid ?? null,
+      ...judgeFolder(marker, ageMs, graceMs),
+      removed: false,
+      sizeBytes: measure ? await dirSizeBytes(folder) : null,
+    });
+  }
+  return { root, entries };
+}
+
+/** Removes exactly what the plan marks. */
+export async function sweepRunTempDirs(
+  base?: string,
+  options?: SweepOptions,
+): Promise<RunTempSweepResult> {
+  const { root, entries } = await planRunTempSweep(base, options);
+  const result: RunTempSweepResult = { root, removed: [], skipped: [], reclaimedBytes: 0 };
+  for (const { wouldRemove, ...entry } of entries) {
+    if (!wouldRemove) {
+      result.skipped.push(entry);
+      continue;
+    }
+    try {
+      await rm(entry.path, { recursive: true, force: true });
+      result.removed.push({ ...entry, removed: true });
+      result.reclaimedBytes += entry.sizeBytes ?? 0;
+    } catch (error) {
+      result.skipped.push({ ...entry, reason: `${entry.reason}; removal failed: ${error}` });
+    }
+  }
+  return result;
+}
+
+/** The first rule that applies decides. */
+function judgeFolder(
+  marker: RunTempMarker | undefined,
+  ageMs: number,
+  graceMs: number,
+): { wouldRemove: boolean; reason: string } {
+  const remove = (reason: string) => ({ wouldRemove: true, reason });
+  const spare = (reason: string) => ({ wouldRemove: false, reason });
+  const hours = Math.round(ageMs / 3_600_000);
+  const minutes = Math.round(ageMs / 60_000);
+  const graceHours = Math.round(graceMs / 3_600_000);
+
+  if (!marker) {
+    return ageMs >= graceMs
+      ? remove(`no readable marker, ${hours}h old (grace ${graceHours}h)`)
+      : spare(`no readable marker but only ${minutes}m old — a run may be creating it right now`);
+  }
+  const { ownerPid, ownerBootedAtMs, childPid } = marker;
+  const bootedAtMs = ownBootedAtMs();
+  if (ownerPid === process.pid && sameBootInstant(ownerBootedAtMs, bootedAtMs)) {
+    return spare("owned by this running Ostrand instance");
+  }
+  // The operator chose to keep this agent at the last quit, and it still reads its files here.
+  if (childPid !== undefined && ageMs < graceMs && isProcessAlive(childPid)) {
+    return spare(`agent pid ${childPid} is still running (${minutes}m old)`);
+  }
+  if (ownerPid === process.pid) {
+    return remove(
+      `owner pid ${ownerPid} is this process from a previous boot (recorded boot ${ownerBootedAtMs}, current ${bootedAtMs})`,
+    );
+  }
+  if (!isProcessAlive(ownerPid)) return remove(`owner pid ${ownerPid} is gone`);
+  return ageMs >= graceMs
+    ? remove(
+        `owner pid ${ownerPid} is alive but the directory is ${hours}h old — past the ${graceHours}h reuse grace`,
+      )
+    : spare(
+        `owner pid ${ownerPid} is still alive (${minutes}m old) — may be another Ostrand instance`,
+      );
+}
+
+/** The run id as the name of one folder: nothing may lead out of the root. */
+export function safeSegment(runId: string): string {
+  const segment = runId.trim();
+  if (segment === "" || segment.length > 200) {
+    throw new Error("run temp dir: runId must be a short non-empty string");
+  }
+  if (!/^[A-Za-z0-9._-]+$/.test(segment) || segment === "." || segment === "..") {
+    throw new Error(`run temp dir: runId ${JSON.stringify(segment)} is not a safe path segment`);
+  }
+  return segment;
+}
+
+export function isRecordedLaunch(value: unknown): value is RecordedLaunch {
+  return (
+    isJsonObject(value) &&
+    typeof value.file === "string" &&
+    Array.isArray(value.args) &&
+    value.args.every((arg) => typeof arg === "string") &&
+    (value.commandLine === null || typeof value.commandLine === "string")
+  );
+}
+
+async function writeMarker(folder: string, marker: RunTempMarker): Promise<void> {
+  await writeFile(path.join(folder, RUN_TEMP_MARKER), JSON.stringify(marker));
+}
+
+async function readMarker(folder: string): Promise<RunTempMarker | undefined> {
+  const text = await readFile(path.join(folder, RUN_TEMP_MARKER), "utf8").catch(() => "");
+  return parseMarker(parseJson(text));
+}
+
+function parseMarker(value: unknown): RunTempMarker | undefined {
+  if (!isJsonObject(value)) return undefined;
+  const { v, runId, ownerPid, ownerBootedAtMs, createdAt } = value;
+  const { childPid, childRecordedAt, launch } = value;
+  if (v !== 1 || typeof runId !== "string" || runId === "" || !isPid(ownerPid)) return undefined;
+  if (typeof ownerBootedAtMs !== "number" || typeof createdAt !== "string") return undefined;
+  return {
+    v,
+    runId,
+    ownerPid,
+    ownerBootedAtMs,
+    createdAt,
+    ...(isPid(childPid) && { childPid }),
+    ...(typeof childRecordedAt === "string" && { childRecordedAt }),
+    ...(isRecordedLaunch(launch) && { launch }),
+  };
+}
+
+export function isPid(value: unknown): value is number {
+  return typeof value === "number" && Number.isInteger(value) && value > 0;
+}
+
+async function readFolder(folder: string): Promise<Dirent[]> {
+  return await readdir(folder, { withFileTypes: true }).catch(() => []);
+}
+
+/** Beyond this many entries the size is a lower bound: a sweep must not take for ever. */
+const SIZE_ENTRIES_MAX = 5000;
+
+export async function dirSizeBytes(folder: string, budget = SIZE_ENTRIES_MAX): Promise<number> {
+  let counted = 0;
+  const measure = async (current: string): Promise<number> => {
+    if (counted > budget) return 0;
+    let bytes = 0;
+    for (const entry of await readFolder(current)) {
+      if (counted > budget) break;
+      counted += 1;
+      const child = path.join(current, entry.name);
+      if (entry.isDirectory()) bytes += await measure(child);
+      else
+        bytes += await lstat(child).then(
+          ({ size }) => size,
+          () => 0,
+        );
+    }
+    return bytes;
+  };
+  return await measure(folder);
+}
