@@ -1,0 +1,87 @@
+import { singleLine } from "../signalText.js";
+
+/** What the operator says about a new task, and how its lists are cleaned on both sides. */
+export interface CreateTaskRequest {
+  folderPath: string;
+  title: string;
+  objective: string;
+  owner: string;
+  reviewer: string;
+  governor: string;
+  /** Default: `READY`. */
+  state?: string;
+  acceptance?: string[];
+  dontDo?: string[];
+}
+
+export interface CreateTaskResult {
+  filePath: string;
+  /** `<TASK-id>-<slug>.md` */
+  filename: string;
+  /** SHA-256 of the packet's text. */
+  hash: string;
+}
+
+export const ACCEPTANCE_MAX_LINES = 20;
+/** In UTF-16 code units. */
+export const ACCEPTANCE_LINE_MAX = 300;
+export const ACCEPTANCE_NONE_RECORDED = "None recorded — the objective above is the whole ask.";
+
+export const DONT_DO_MAX_LINES = 20;
+/** In Unicode code points, which is how the other writer of packets counts. */
+export const DONT_DO_LINE_MAX = 300;
+export const DONT_DO_LABEL = "Don't do:";
+
+export function acceptanceCriteriaForWrite(value: unknown): string[] {
+  const lines = textList(value, "createTask: acceptance must be an array of strings");
+  if (lines.length > ACCEPTANCE_MAX_LINES) {
+    throw new Error(`createTask: at most ${ACCEPTANCE_MAX_LINES} acceptance criteria`);
+  }
+  const criteria = lines.map(singleLine).filter((line) => line !== "");
+  if (criteria.some((line) => line.length > ACCEPTANCE_LINE_MAX)) {
+    throw new Error(
+      `createTask: each acceptance criterion must be under ${ACCEPTANCE_LINE_MAX} characters`,
+    );
+  }
+  return criteria;
+}
+
+/** Each line comes back without the list marks and labels that were typed or pasted with it. */
+export function dontDoForWrite(value: unknown): string[] {
+  const lines = textList(value, "createTask: dontDo must be an array of strings");
+  if (lines.length > DONT_DO_MAX_LINES) {
+    throw new Error(`createTask: at most ${DONT_DO_MAX_LINES} "don't do" lines`);
+  }
+  const kept = new Map<string, string>();
+  for (const line of lines.map(cleanDontDoLine)) {
+    if (line === "") continue;
+    if ([...line].length > DONT_DO_LINE_MAX) {
+      throw new Error(
+        `createTask: each "don't do" line must be under ${DONT_DO_LINE_MAX} characters`,
+      );
+    }
+    const key = line.toLowerCase();
+    if (!kept.has(key)) kept.set(key, line);
+  }
+  return [...kept.values()];
+}
+
+const LIST_MARK_RE = /^(?:[-*]|\d+\.)\s+(?:\[[ xX]\]\s+)?/;
+const LABELS_RE = /^(?:don['’]?t\s+do\s*:\s*)+/i;
+
+export function cleanDontDoLine(line: string): string {
+  // Wider than the usual white space: the other writer of packets counts these as well.
+  return line
+    .replace(/[\s\x1c-\x1f\x85]+/g, " ")
+    .trim()
+    .replace(LIST_MARK_RE, "")
+    .replace(LABELS_RE, "")
+    .trim();
+}
+
+function textList(value: unknown, refusal: string): string[] {
+  if (value === undefined || value === null) return [];
+  const texts = Array.isArray(value) ? value.filter((line) => typeof line === "string") : [];
+  if (!Array.isArray(value) || texts.length !== value.length) throw new Error(refusal);
+  return texts;
+}

@@ -1,0 +1,20 @@
+/** A task packet as it was read from the queue. */
+export interface ScannedPacket {
+  path: string;
+  filename: string;
+  content: string;
+  /** SHA-256 of the text: what a later write names as the text that it expects. */
+  sha256: string;
+  mtimeMs: number;
+  /** In bytes. */
+  size: number;
+}
+
+/** The packets of a board, sorted by file name. */
+export interface QueueScanResult {
+  folderPath: string;
+  queuePath: string;
+  packets: ScannedPacket[];
+  /** One for each file that wasn't read, and one when a limit left packets out. */
+  errors: { filename: string; message: string }[];
+}

@@ -1,0 +1,119 @@
+import { readFile, realpath, stat } from "node:fs/promises";
+import path from "node:path";
+import { createKeyedQueue } from "../../../common/keyedQueue.js";
+import {
+  currentStateFromMarkdown,
+  packetTaskIdFromMarkdown,
+  replaceOrInsertState,
+  TASK_FILE_RE,
+} from "../../../common/packet/packet.js";
+import {
+  type ArrivalOptions,
+  arrivalPacketState,
+  type PacketState,
+} from "../../../common/packet/states.js";
+import { singleLine } from "../../../common/signalText.js";
+import { isPathInside } from "../../platform/paths.js";
+import { sha256 } from "../../platform/sha256.js";
+import { writeFileAtomic } from "../durableWrites.js";
+
+/** How every refusal begins that a change of the packet by somebody else caused. */
+export const PACKET_CHANGED = "Packet changed on disk. Refresh before writing.";
+
+export interface PacketWrite {
+  /** The packet's text as it now stands. */
+  text: string;
+  hash: string;
+  /** False: there was nothing to write. */
+  written: boolean;
+}
+
+const changes = createKeyedQueue();
+const ROUNDS = 5;
+
+/**
+ * The one way to change a packet. `change` gets the text as it is on the disk and answers with the
+ * new one, with undefined when there is nothing to write, or throws to refuse. It may be asked
+ * several times: whatever somebody else saves meanwhile is kept, and the change is made on top.
+ *
+ * This is the innermost of all locks: `change` takes no other, and changes no packet itself.
+ */
+export async function changePacketFile(
+  packetPath: string,
+  change: (text: string) => string | undefined,
+): Promise<PacketWrite> {
+  // A linked packet is replaced at its target.
+  const target = await realpath(packetPath);
+  return changes.run(target, async () => {
+    const { mode } = await stat(target);
+    for (let round = 0; round < ROUNDS; round += 1) {
+      const before = await readPacketText(target);
+      const after = change(before);
+      if (after === undefined || after === before) {
+        return { text: before, hash: sha256(before), written: false };
+      }
+      try {
+        await writeFileAtomic(target, after, {
+          mode: mode & 0o7777,
+          beforeRename: async () => {
+            if ((await readPacketText(target)) !== before) throw new PacketMovedOn();
+          },
+        });
+        return { text: after, hash: sha256(after), written: true };
+      } catch (error) {
+        if (!(error instanceof PacketMovedOn)) throw error;
+      }
+    }
+    throw new Error(PACKET_CHANGED);
+  });
+}
+
+class PacketMovedOn extends Error {}
+
+/** A leading byte order mark stays in the text. */
+export function readPacketText(packetPath: string): Promise<string> {
+  return readFile(packetPath, "utf8");
+}
+
+/** The packet with a block at its end, as every act appends one. */
+export function appendToPacket(text: string, block: string): string {
+  return `${text.trimEnd()}\n\n${block}\n`;
+}
+
+/**
+ * Writes the State that an agent's return gives its packet, and answers with it; undefined when the
+ * return moves nothing. Never rejects: the return's record stands, whatever becomes of the packet.
+ */
+export async function advancePacketStateForArrival(
+  packetPath: string,
+  claimedState: string | null | undefined,
+  taskId: string,
+  options: ArrivalOptions = {},
+): Promise<PacketState | undefined> {
+  try {
+    if (!TASK_FILE_RE.test(path.basename(packetPath))) return undefined;
+    let written: PacketState | undefined;
+    await changePacketFile(packetPath, (text) => {
+      written = undefined;
+      if (packetTaskIdFromMarkdown(text) !== singleLine(taskId).toUpperCase()) return undefined;
+      written = arrivalPacketState(currentStateFromMarkdown(text), claimedState, options);
+      return written && replaceOrInsertState(text, written);
+    });
+    return written;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Whether a file lies in the board's queue or a folder of it, by the paths' texts alone. */
+export function isQueueChildPath(boardFolderPath: string, filePath: string): boolean {
+  return isPathInside(path.resolve(filePath), path.resolve(boardFolderPath, "queue"), {
+    dottedNames: false,
+  });
+}
+
+export function assertQueueChild(boardFolderPath: string, filePath: string): void {
+  if (!isQueueChildPath(boardFolderPath, filePath)) {
+    throw new Error("Packet file must be inside the connected board queue");
+  }
+}
