@@ -1,0 +1,366 @@
+import type { AgentKind, AgentProfile } from "./agents.js";
+import type { EventChainCheck } from "./boardRecord.js";
+import type { DispatchMode } from "./dispatch.js";
+import type { DispatchPin } from "./examPin.js";
+import type { GauntletRecord } from "./laneReviews.js";
+import type {
+  Delivery,
+  FormerAssignee,
+  HeldLane,
+  LaneAssignment,
+  LaneCommand,
+  LaneRelease,
+  ProjectionIntegrity,
+  RefereeOutcome,
+  SteerCommand,
+} from "./lanes.js";
+import type {
+  AgentAttribution,
+  AssignmentStatus,
+  FormerAssigneeReturn,
+  SignalIngestReport,
+  SignalSourceKind,
+} from "./packet/returns.js";
+
+/**
+ * A board as the page sees it: one answer, read from the board's folder and its record. What judges
+ * work comes from validated records alone and covers the whole record; the recent lists cover its
+ * last 200 lines, and there only an entry with a chain position is proven.
+ */
+export interface OpsSnapshot extends LaneFacts, ReviewFacts, AllTimeFacts {
+  inboxRoot: string;
+  eventPath: string;
+  agentRegistryPath: string;
+  accessRegistryPath: string;
+  artifactsRoot: string;
+  screenshotsPath: string;
+  eventChain: EventChainStatus;
+  /** How many records are validated. Both only on a verified, non-empty chain. */
+  chainHeadPosition?: number;
+  chainHeadHash?: string;
+  /** Every recent list has its newest entry first. */
+  recentDispatches: RecentDispatch[];
+  recentVerifies: RecentVerify[];
+  recentWakes: RecentWake[];
+  recentSignals: RecentSignal[];
+  recentReportEvidence: RecentReportEvidence[];
+  recentAuthorityEvents: RecentAuthorityEvent[];
+  recentGuards: GuardActivityRow[];
+  runGuards: RunGuardSummary[];
+  recentAcp: AcpActivity;
+  agents: AgentProfile[];
+  access: AccessEntry[];
+  signalIngest: SignalIngestReport;
+}
+
+export type EventChainStatus =
+  | { status: "verified" }
+  | {
+      status: "broken";
+      check: EventChainCheck;
+      /** The last line was cut off, as by a crash: offer the repair. */
+      lastWriteUnfinished: boolean;
+    }
+  | { status: "unreadable"; reason: string };
+
+/** Who holds each lane and what was said to it. All empty while the integrity isn't "verified". */
+export interface LaneFacts {
+  /** Whether lane verbs can be applied safely. An empty board's can. */
+  laneControlIntegrity: ProjectionIntegrity;
+  recentLaneControls: (HeldLane | LaneRelease)[];
+  heldLanes: HeldLane[];
+  recentLaneCommands: LaneCommand[];
+  laneAssignments: LaneAssignment[];
+  pendingSteering: (SteerCommand & Delivery)[];
+  formerAssignees: FormerAssignee[];
+  /** By task id: how often the task was ever handed out. */
+  taskDispatchCounts: Record<string, number>;
+}
+
+/** The adversarial reviews. Each pair is empty while its own integrity isn't "verified". */
+export interface ReviewFacts {
+  gauntletIntegrity: ProjectionIntegrity;
+  recentGauntletRecords: GauntletRecord[];
+  gauntletLanes: GauntletLaneStanding[];
+  gauntletArmingIntegrity: ProjectionIntegrity;
+  gauntletArmedLanes: GauntletArmedStanding[];
+}
+
+/** From the whole validated record; empty when it doesn't verify. */
+export interface AllTimeFacts {
+  /** Returns that wait for the operator's decision, newest first. */
+  formerAssigneeReturns: FormerAssigneeReturn[];
+  /** The latest return of each lane in `recentDispatches`, newest first. */
+  latestLaneReturns: LatestLaneReturn[];
+  /** Oldest first, like the lists below. */
+  autoRegrounds: { agent: string; regroundedDecisionId: string }[];
+  autoReferees: AutoRefereeVerdict[];
+  acceptOverrides: { taskId: string; chainPosition: number; at: string }[];
+  changeRequests: { taskId: string; chainPosition: number }[];
+}
+
+/** Both only when the entry is a validated record. */
+interface TrustedPlace {
+  chainPosition?: number;
+  chainHash?: string;
+}
+
+export interface RecentDispatch extends TrustedPlace {
+  id: string;
+  type: "dispatch";
+  taskId: string;
+  title: string;
+  state: string;
+  agentId?: string;
+  agent: string;
+  mode: DispatchMode;
+  inboxPath: string;
+  handoffPath: string;
+  packetPath: string;
+  note?: string;
+  steeringRecordIds?: string[];
+  regroundRecordIds?: string[];
+  at: string;
+  /** Only of a validated record, as it was recorded. */
+  pin?: Partial<DispatchPin>;
+}
+
+export const PIN_STATUSES = ["intact", "drift", "workspace_mismatch", "unpinned"] as const;
+export type PinStatus = (typeof PIN_STATUSES)[number] | "pin_unverifiable";
+
+export interface RecentVerify extends TrustedPlace {
+  id: string;
+  type: "verify";
+  taskId: string;
+  workspace: string;
+  allPassed: boolean;
+  summary: string;
+  policyPresent: boolean;
+  policyAllowed: boolean;
+  policyError?: string;
+  pinStatus: PinStatus;
+  pinDetails: string[];
+  /** A missing count means that the record predates counting, never zero. */
+  checkCount?: number;
+  failCount?: number;
+  infraCount?: number;
+  checkInputs?: { status: string; caveats: string[] };
+  at: string;
+}
+
+export interface RecentWake {
+  id: string;
+  type: "agent_wake";
+  agentId: string;
+  agent: string;
+  kind: AgentKind;
+  cwd: string;
+  taskId?: string;
+  inboxPath?: string;
+  handoffPath?: string;
+  at: string;
+}
+
+export interface RecentSignal extends TrustedPlace {
+  id: string;
+  type: "agent_signal";
+  taskId: string;
+  state: string;
+  agent: string;
+  sourceKind: SignalSourceKind;
+  sourcePath: string;
+  action?: string;
+  verdict?: string;
+  report?: string;
+  next?: string;
+  at: string;
+  ingestedAt: string;
+  /** From here on: only of a return that was recorded and not accepted. */
+  assignmentStatus?: AssignmentStatus;
+  originalState?: string;
+  returningAgent?: string;
+  assignedAgent?: string;
+  assignmentRecordId?: string;
+  mismatchReason?: string;
+  dispatchId?: string;
+  agentAttribution?: AgentAttribution;
+  declaredAgent?: string;
+}
+
+export interface RecentReportEvidence {
+  id: string;
+  type: "report_evidence";
+  taskId: string;
+  claimedState: string;
+  claimedAgent: string;
+  claimedDispatchId?: string;
+  sourcePath: string;
+  action?: string;
+  verdict?: string;
+  report?: string;
+  next?: string;
+  at: string;
+  ingestedAt: string;
+  chainPosition?: number;
+}
+
+/** Shown as recorded. */
+export type RecentAuthorityEvent =
+  | {
+      type: "dispute_filed";
+      id: string;
+      disputeId: string;
+      taskId: string;
+      question: string;
+      filedBy: string;
+      at: string;
+    }
+  | {
+      type: "resolution_recorded";
+      id: string;
+      disputeId: string;
+      resolutionId: string;
+      taskId: string;
+      cascadeStop: string;
+      verdictKind: string;
+      hash: string;
+      prevHash: string | null;
+      at: string;
+    }
+  | {
+      type: "operator_override_filed";
+      id: string;
+      overrideId: string;
+      questionHash: string;
+      filedBy: string;
+      at: string;
+    };
+
+export interface GauntletLaneStanding {
+  taskId: string;
+  laneId: string;
+  agent: string;
+  packetPath: string;
+  roundCount: number;
+  /** The last round, while it has no verdict. */
+  openRound?: { round: number; adversary: string; reviewedHead: string; recordId: string };
+  lastVerdict?: {
+    round: number;
+    verdict: "SAFE" | "UNSAFE";
+    findingsCount: number;
+    adversary: string;
+    reviewedHead: string;
+    operatorVerified: boolean;
+    recordId: string;
+    chainPosition: number;
+  };
+}
+
+export interface GauntletArmedStanding {
+  taskId: string;
+  laneId: string;
+  agent: string;
+  adversary: string;
+  armedDispatchId: string;
+}
+
+export interface LatestLaneReturn {
+  taskId: string;
+  /** As a slug. */
+  agent: string;
+  eventId: string;
+  chainPosition: number;
+  chainHash: string;
+  at?: string;
+}
+
+export interface AutoRefereeVerdict {
+  agent: string;
+  taskId: string;
+  signalId: string;
+  outcome: RefereeOutcome;
+  contradictionCount: number;
+  decisionIds: string[];
+  refereeVendor: string | null;
+  at: string;
+}
+
+/** The command guard refused an agent's operation, or stopped to ask the operator. */
+export interface GuardActivityRow {
+  chainHash: string;
+  chainPosition: number;
+  at: string;
+  rule: string;
+  title: string;
+  decision: "ask" | "deny";
+  toolName: string;
+  /** The board's own rule behind the decision. */
+  canonRuleId?: string;
+  /** Further rules that the operation met. */
+  also: string[];
+}
+
+interface GuardCounts {
+  asks: number;
+  denies: number;
+}
+
+/** The guard's decisions inside one run's copy while it ran. */
+export interface RunGuardSummary extends GuardCounts {
+  dispatchId: string;
+  dispatchPosition: number;
+  returnPosition?: number;
+  afterReturn: GuardCounts;
+  /** Decisions meanwhile that name no usable folder. */
+  unplaced: number;
+  /** Decisions meanwhile from a folder that belongs to no run. */
+  outside: number;
+  /** At most three, newest first. */
+  latest: GuardActivityRow[];
+}
+
+/** What editors did with agents that the relay governs, newest first. */
+export interface AcpActivity {
+  sessions: {
+    chainHash: string;
+    chainPosition: number;
+    at: string;
+    downstreamName: string;
+    mcpServers: string[];
+  }[];
+  turns: {
+    chainHash: string;
+    chainPosition: number;
+    at: string;
+    stopReason: string | null;
+    failed: boolean;
+    canonAdded: boolean;
+    permissionRequests: number;
+    refusedByGuard: number;
+    forwardedToEditor: number;
+  }[];
+}
+
+/** A shared place, tool or rule that the board's agents work with. Nothing acts on it. */
+export interface AccessEntry {
+  id: string;
+  name: string;
+  kind: AccessKind;
+  status: string;
+  description: string;
+  path?: string;
+  command?: string;
+  notes?: string;
+  owner?: string;
+}
+
+export const ACCESS_KINDS = [
+  "board",
+  "repo",
+  "cloud",
+  "browser",
+  "evidence",
+  "auth",
+  "custom",
+] as const;
+export type AccessKind = (typeof ACCESS_KINDS)[number];
