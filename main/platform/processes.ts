@@ -90,12 +90,16 @@ const DEFAULT_OUTPUT: OutputRule = { atMost: 8 * 1024 * 1024 };
 /** How long the outputs may stay open behind a program that has ended or was stopped. */
 const CLOSE_GRACE_MS = 5000;
 
-/** Runs a program to its end. Never rejects: the result says how it ended. */
+/**
+ * Runs a program to its end. Never rejects: the result says how it ended. `null` stands for a program
+ * that was looked for and isn't there.
+ */
 export async function runProgram(
-  program: string,
+  program: string | null,
   programArguments: readonly string[],
   options: RunOptions = {},
 ): Promise<ProgramResult> {
+  if (program === null) return notFound();
   const stdout = createOutputSink(options.stdout ?? DEFAULT_OUTPUT);
   const stderr = createOutputSink(options.stderr ?? DEFAULT_OUTPUT);
   let end: ProgramEnd;
@@ -176,10 +180,11 @@ export interface SyncRunOptions extends ProgramOptions {
 
 /** Runs a program while this whole process waits. Only for questions that must be answered in one go. */
 export function runProgramSync(
-  program: string,
+  program: string | null,
   programArguments: readonly string[],
   options: SyncRunOptions,
 ): ProgramResult {
+  if (program === null) return notFound();
   const done = spawnSync(program, [...programArguments], {
     ...spawnOptions(options),
     input: options.input ?? "",
@@ -250,6 +255,12 @@ function spawnOptions(options: ProgramOptions) {
 function exitOf(code: number | null, signal: NodeJS.Signals | null): ProgramEnd {
   if (code !== null) return { kind: "exited", code };
   return { kind: "signal", signal: signal ?? "SIGKILL" };
+}
+
+function notFound(): ProgramResult {
+  const error = Object.assign(new Error("the program was not found"), { code: "ENOENT" });
+  const nothing = programOutput(Buffer.alloc(0), false);
+  return { end: notStarted(error), stdout: nothing, stderr: nothing };
 }
 
 function notStarted(error: unknown): ProgramEnd {
