@@ -2,7 +2,38 @@ import { defineConfig } from "vitest/config";
 
 export default defineConfig({
   test: {
-    include: ["{common,main,src,tools}/**/*.test.{ts,tsx}"],
-    testTimeout: 20_000,
+    projects: [
+      {
+        test: {
+          name: "units",
+          include: ["{common,main,tools}/**/*.test.ts"],
+          benchmark: { include: ["{common,main}/**/*.bench.ts"] },
+          testTimeout: 20_000,
+          sequence: { groupOrder: 1 },
+        },
+      },
+      {
+        test: {
+          name: "page",
+          include: ["src/**/*.test.{ts,tsx}"],
+          benchmark: { include: [] },
+          environment: "jsdom",
+          sequence: { groupOrder: 1 },
+        },
+      },
+      {
+        test: {
+          name: "journeys",
+          include: ["e2e/**/*.test.ts"],
+          benchmark: { include: ["e2e/**/*.bench.ts"] },
+          globalSetup: "e2e/buildOnce.ts",
+          testTimeout: 120_000,
+          hookTimeout: 60_000,
+          // Real windows: not beside hundreds of other tests, and not too many at once.
+          sequence: { groupOrder: 2 },
+          maxWorkers: 4,
+        },
+      },
+    ],
   },
 });

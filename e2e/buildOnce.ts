@@ -1,0 +1,18 @@
+import { rm } from "node:fs/promises";
+import type { TestProject } from "vitest/node";
+import { buildApplication } from "../tools/build.js";
+
+declare module "vitest" {
+  interface ProvidedContext {
+    /** The folder that holds the application under test. */
+    applicationFolder: string;
+  }
+}
+
+/** Builds what the journeys run, apart from the build that `npm start` uses. */
+export default async function buildOnce(project: TestProject): Promise<() => Promise<void>> {
+  const folder = `build/journeys-${process.pid}`;
+  await buildApplication(folder);
+  project.provide("applicationFolder", folder);
+  return () => rm(folder, { recursive: true, force: true });
+}

@@ -1,0 +1,204 @@
+/**
+ * A machine of its own for one journey: a home folder, a screen with a window manager, and the
+ * real application on it.
+ *
+ *     const machine = await openMachine();
+ *     const app = await machine.start();
+ *     await app.ask("launchFacts");
+ *     await app.page.screenshot({ path: "/tmp/first.png" });
+ *     await app.quit();
+ *     expect(await machine.processes()).toEqual([]);
+ *     await machine.close();
+ */
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { type Browser, chromium, type Page } from "playwright-core";
+import { inject } from "vitest";
+import type { TavrinBridge } from "../common/bridge.js";
+
+export interface Machine {
+  home: string;
+  /** What every program on this machine runs with. Add to it before a start. */
+  environment: NodeJS.ProcessEnv;
+  /** Starts the application and waits for its page. */
+  start(args?: readonly string[]): Promise<RunningApp>;
+  /** Starts it without waiting for a page: a second start, or one that is to fail. */
+  launch(args?: readonly string[]): StartedProgram;
+  /** The command lines of the application's processes that are alive, its browser's too. */
+  processes(): Promise<string[]>;
+  close(): Promise<void>;
+}
+
+export interface StartedProgram {
+  pid: number;
+  /** Everything it printed so far. */
+  output(): string;
+  exited: Promise<number | null>;
+}
+
+export interface RunningApp extends StartedProgram {
+  page: Page;
+  /** Finds a page that opened later, such as a dialog's, by a text in its address or title. */
+  otherPage(title: string): Promise<Page>;
+  /** Calls an operation of the page's bridge, as the page itself would. */
+  ask<Operation extends keyof TavrinBridge>(
+    operation: Operation,
+    ...args: Parameters<TavrinBridge[Operation]>
+  ): Promise<Awaited<ReturnType<TavrinBridge[Operation]>>>;
+  /** Quits by the shortcut and waits for the end. */
+  quit(): Promise<void>;
+}
+
+const START_TIME_MS = 30_000;
+
+export async function openMachine(): Promise<Machine> {
+  const home = await mkdtemp(join(tmpdir(), "ostrand-journey-"));
+  const screen = await openScreen();
+  const environment: NodeJS.ProcessEnv = {
+    PATH: process.env.PATH,
+    LANG: "C.UTF-8",
+    HOME: home,
+    DISPLAY: screen.display,
+    NODE_ENV: "production",
+  };
+  const windowManager = spawn("openbox", [], { env: environment, stdio: "ignore" });
+  const main = resolve(inject("applicationFolder"), "main", "main.js");
+
+  function launch(args: readonly string[] = [], extra: NodeJS.ProcessEnv = {}): StartedProgram {
+    const program = spawn(process.execPath, [main, ...args], {
+      env: { ...environment, ...extra },
+      cwd: home,
+      stdio: ["ignore", "pipe", "pipe"],
+    });
+    let output = "";
+    for (const stream of [program.stdout, program.stderr]) {
+      stream.setEncoding("utf8").on("data", (text: string) => {
+        output += text;
+      });
+    }
+    return {
+      pid: program.pid ?? 0,
+      output: () => output,
+      exited: once(program, "exit").then(([code]) => code),
+    };
+  }
+
+  async function processes(): Promise<string[]> {
+    const own = [process.pid, windowManager.pid].map(String);
+    const all = await readdir("/proc");
+    const commands = all
+      .filter((pid) => /^\d+$/.test(pid) && !own.includes(pid))
+      .map(async (pid) => {
+        const variables = await readFile(`/proc/${pid}/environ`, "utf8").catch(() => "");
+        if (!variables.split("\0").includes(`HOME=${home}`)) return "";
+        const command = await readFile(`/proc/${pid}/cmdline`, "utf8").catch(() => "");
+        return command && `${pid} ${command.split("\0").join(" ").slice(0, 200)}`;
+      });
+    return (await Promise.all(commands)).filter(Boolean);
+  }
+
+  return {
+    home,
+    environment,
+    launch,
+    processes,
+    async start(args) {
+      const port = await freePort();
+      const program = launch(args, { CORVANE_E2E_PORT: String(port) });
+      return attach(program, port);
+    },
+    async close() {
+      for (const line of await processes()) endProcess(Number.parseInt(line, 10));
+      windowManager.kill();
+      screen.process.kill();
+      await rm(home, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+async function attach(program: StartedProgram, port: number): Promise<RunningApp> {
+  const browser = await connect(program, port);
+  const pages = () => browser.contexts().flatMap((context) => context.pages());
+  const page = await waitFor("the application's page", () =>
+    pages().find((candidate) => candidate.url().includes("/dist/index.html")),
+  );
+  // With a listener the driver leaves the close question to the application.
+  page.on("dialog", () => {});
+  await page.waitForFunction(() => document.getElementById("root")?.hasChildNodes());
+  return {
+    ...program,
+    page,
+    otherPage: (title) =>
+      waitFor(`a window called "${title}"`, async () => {
+        for (const candidate of pages()) {
+          if ((await candidate.title().catch(() => "")).includes(title)) return candidate;
+        }
+        return undefined;
+      }),
+    ask: (operation, ...args) =>
+      page.evaluate(
+        ([name, payloads]) => Reflect.apply(Reflect.get(window, "tavrin")[name], null, payloads),
+        [operation, args] as const,
+      ),
+    async quit() {
+      await page.keyboard.press("Control+q").catch(() => {});
+      await program.exited;
+    },
+  };
+}
+
+async function connect(program: StartedProgram, port: number): Promise<Browser> {
+  let ended = false;
+  void program.exited.then(() => {
+    ended = true;
+  });
+  return waitFor(`the application's browser`, () => {
+    if (ended) throw new Error(`The application ended at once:\n${program.output()}`);
+    return chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined);
+  });
+}
+
+/** Asks again and again until there is an answer. */
+export async function waitFor<T>(
+  what: string,
+  look: () => T | undefined | Promise<T | undefined>,
+  limitMs = START_TIME_MS,
+): Promise<T> {
+  const deadline = Date.now() + limitMs;
+  for (;;) {
+    const found = await look();
+    if (found) return found;
+    if (Date.now() > deadline) throw new Error(`Waited ${limitMs / 1000} s for ${what}.`);
+    await delay(50);
+  }
+}
+
+async function openScreen(): Promise<{ display: string; process: ChildProcess }> {
+  const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1600x1000x24"], {
+    stdio: ["ignore", "ignore", "ignore", "pipe"],
+  });
+  const [number] = await once(server.stdio[3] ?? server, "data");
+  return { display: `:${String(number).trim()}`, process: server };
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const address = server.address();
+  server.close();
+  await once(server, "close");
+  return typeof address === "object" && address ? address.port : 0;
+}
+
+function endProcess(pid: number): void {
+  try {
+    process.kill(pid, "SIGKILL");
+  } catch {
+    // It ended by itself.
+  }
+}

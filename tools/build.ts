@@ -1,0 +1,48 @@
+import { cp } from "node:fs/promises";
+import { build, type InlineConfig } from "vite";
+
+/** Builds the whole application: the page, its bridge and the main process. */
+export async function buildApplication(folder = "build"): Promise<void> {
+  await Promise.all([
+    build({ logLevel: "warn", build: { outDir: `${folder}/dist`, emptyOutDir: true } }),
+    build(pageBridge(folder)),
+    build(mainProcess(folder)),
+    cp("build-resources", `${folder}/build-resources`, { recursive: true }),
+  ]);
+}
+
+/** Runs in the page before any script of its own, so it is one classic script. */
+function pageBridge(folder: string): InlineConfig {
+  return {
+    ...forNode(folder),
+    build: {
+      ...forNode(folder).build,
+      rollupOptions: {
+        input: "main/shell/pageBridgeEntry.ts",
+        output: { format: "iife", entryFileNames: "pageBridge.js" },
+      },
+    },
+  };
+}
+
+/** Packages stay outside: Node.js loads them from `node_modules`. */
+function mainProcess(folder: string): InlineConfig {
+  return {
+    ...forNode(folder),
+    build: {
+      ...forNode(folder).build,
+      sourcemap: true,
+      ssr: "main/shell/main.ts",
+      rollupOptions: { output: { entryFileNames: "main.js" } },
+    },
+  };
+}
+
+function forNode(folder: string): InlineConfig {
+  return {
+    logLevel: "warn",
+    configFile: false,
+    publicDir: false,
+    build: { outDir: `${folder}/main`, emptyOutDir: false, target: "node20" },
+  };
+}

@@ -1,0 +1,11 @@
+import { createServer } from "vite";
+import { buildApplication } from "./build.js";
+import { BROWSER, installSystemPackages } from "./systemPackages.js";
+
+installSystemPackages([BROWSER]);
+await buildApplication();
+const server = await createServer();
+await server.listen();
+process.env.NODE_ENV = "development";
+// Its own end ends this process, and the server with it.
+await import(new URL("../build/main/main.js", import.meta.url).href);

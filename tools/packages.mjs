@@ -1,0 +1,66 @@
+// What a fresh clone lacks, made with Node.js alone. Does nothing when nothing is missing.
+import { spawnSync } from "node:child_process";
+import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { fileURLToPath } from "node:url";
+
+process.chdir(fileURLToPath(new URL("..", import.meta.url)));
+
+const SOURCES = [
+  "build-resources",
+  "common",
+  "index.html",
+  "main",
+  "package-lock.json",
+  "public",
+  "src",
+  "tools/build.ts",
+  "vite.config.ts",
+];
+
+export function setUpPackages() {
+  if (packagesAreInstalled()) return;
+  console.log("Installing the packages…");
+  run("npm", ["ci"], { shell: process.platform === "win32" });
+}
+
+/** Runs one of the TypeScript tools beside this file. */
+export function runTool(name, args = []) {
+  run(process.execPath, ["--import", "tsx", `tools/${name}.ts`, ...args]);
+}
+
+export function buildIsFresh() {
+  const built = changedAt("build/main/main.js");
+  return SOURCES.flatMap((path) =>
+    statSync(path).isDirectory() ? filesBelow(path) : [path],
+  ).every((path) => changedAt(path) <= built);
+}
+
+function packagesAreInstalled() {
+  if (!existsSync("node_modules/.package-lock.json")) return false;
+  const wanted = packagesOf("package-lock.json");
+  const installed = packagesOf("node_modules/.package-lock.json");
+  return Object.entries(wanted).every(
+    ([path, { version, optional }]) =>
+      path === "" || optional || installed[path]?.version === version,
+  );
+}
+
+function packagesOf(lockFile) {
+  return JSON.parse(readFileSync(lockFile, "utf8")).packages;
+}
+
+function filesBelow(folder) {
+  return readdirSync(folder, { withFileTypes: true, recursive: true })
+    .filter((entry) => entry.isFile() && !/\.(test|bench)\.tsx?$/.test(entry.name))
+    .map((entry) => `${entry.parentPath ?? entry.path}/${entry.name}`);
+}
+
+function changedAt(path) {
+  return statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+}
+
+function run(program, args, options = {}) {
+  const { status, error } = spawnSync(program, args, { stdio: "inherit", ...options });
+  if (error) console.error(`${program} could not be started: ${error.message}`);
+  if (status !== 0) process.exit(status ?? 1);
+}

@@ -1,0 +1,52 @@
+import { spawnSync } from "node:child_process";
+import { accessSync, constants, existsSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { findBrowser } from "../main/platform/browser/findBrowser.js";
+
+/** A Debian package, and whether what it brings is there already. */
+interface SystemPackage {
+  name: string;
+  isInstalled(): boolean;
+}
+
+export const BROWSER: SystemPackage = {
+  name: "chromium",
+  isInstalled: () => findBrowser() !== undefined,
+};
+
+/** The screen and the window manager of the journeys, and the key store they try. */
+export const TEST_PACKAGES: SystemPackage[] = [
+  { name: "xvfb", isInstalled: () => isOnPath("Xvfb") },
+  { name: "openbox", isInstalled: () => isOnPath("openbox") },
+  { name: "dbus", isInstalled: () => isOnPath("dbus-run-session") },
+  { name: "gnome-keyring", isInstalled: () => isOnPath("gnome-keyring-daemon") },
+];
+
+/** Installs on Debian what is missing; elsewhere one sentence says what to install. */
+export function installSystemPackages(wanted: SystemPackage[]): void {
+  const missing = wanted.filter((each) => !each.isInstalled()).map(({ name }) => name);
+  if (missing.length === 0) return;
+  if (!existsSync("/usr/bin/apt-get") || process.getuid?.() !== 0) {
+    console.error(
+      `Install ${missing.join(", ")} with your system's package manager, then try again.`,
+    );
+    process.exit(1);
+  }
+  console.log(`Installing ${missing.join(", ")}…`);
+  const environment = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+  for (const args of [["update"], ["install", "--yes", "--no-install-recommends", ...missing]]) {
+    const { status } = spawnSync("apt-get", args, { stdio: "inherit", env: environment });
+    if (status !== 0) process.exit(status ?? 1);
+  }
+}
+
+function isOnPath(program: string): boolean {
+  return (process.env.PATH ?? "").split(delimiter).some((folder) => {
+    try {
+      accessSync(join(folder, program), constants.X_OK);
+      return true;
+    } catch {
+      return false;
+    }
+  });
+}

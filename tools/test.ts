@@ -1,0 +1,23 @@
+/** Lint, types, unit tests and the journeys through the real application, in this order. */
+import { spawnSync } from "node:child_process";
+import { BROWSER, installSystemPackages, TEST_PACKAGES } from "./systemPackages.js";
+
+installSystemPackages([BROWSER, ...TEST_PACKAGES]);
+
+// All of them run, whatever fails: the last lines then always tell how many tests passed.
+const failed = [
+  ["biome", "check", "--error-on-warnings", "."],
+  ["tsc", "--noEmit"],
+  ["vitest", "run"],
+].filter((command) => {
+  console.log(`\n> ${command.join(" ")}`);
+  return (
+    spawnSync("npx", command, { stdio: "inherit", shell: process.platform === "win32" }).status !==
+    0
+  );
+});
+
+if (failed.length > 0) {
+  console.log(`\nFailed: ${failed.map(([program]) => program).join(", ")}`);
+  process.exit(1);
+}
