@@ -1,13 +1,24 @@
-import type { Desktop } from "../platform/desktop.js";
+import { join } from "node:path";
+import type { MenuCommand } from "../../common/navigation.js";
+import type { AppWindow, Desktop } from "../platform/desktop.js";
+import { type AppendRuntimeCrashLog, createCrashLog } from "./crashLog.js";
+import { launchCommandFromArgv } from "./jumpList.js";
+import type { Launch } from "./launch.js";
+import { askAboutLiveRuns } from "./quitQuestion.js";
+import { type LiveRuns, QuitSequence } from "./quitSequence.js";
+import { openWindowStateStore, type WindowStateStore } from "./windowState.js";
 
 /**
- * What the request handlers share: the desktop, and the state that lives as long as the process.
- * A subject that needs another field adds it here with the comment that says who writes it.
+ * What start-up, quit and the request handlers share: the desktop, and the state that lives as
+ * long as the process. A subject that needs another field adds it here, with a comment that says
+ * who writes it.
  */
 export interface Shell {
   desktop: Desktop;
+  launch: Launch;
   /** The folder of this user's settings. It is never taken from a request. */
   dataFolder: string;
+  appendRuntimeCrashLog: AppendRuntimeCrashLog;
 
   /**
    * The board that the operator last connected, scanned or watched. Written only by the handlers
@@ -24,19 +35,43 @@ export interface Shell {
   /** When agents were first provisioned in this process, in milliseconds. */
   firstConnectAt: number | null;
 
+  windowState: WindowStateStore;
   /** Whether the main window opened where it was left. Written when the window is placed. */
   windowWasRestored: boolean;
+  /** While the main window is being opened. */
+  mainWindowOpening: Promise<AppWindow> | undefined;
+  /** What the jump list asked of this start. The first main window takes it. */
+  launchCommand: MenuCommand | undefined;
+
+  liveRuns: LiveRuns;
+  quitSequence: QuitSequence;
+  /** The one quit that follows a settled quit sequence has been issued. */
+  quitIssuedAfterSettle: boolean;
 }
 
-export function createShell(desktop: Desktop): Shell {
+export function createShell(desktop: Desktop, launch: Launch, liveRuns: LiveRuns): Shell {
+  const dataFolder = desktop.facts.folder("data");
   return {
     desktop,
-    dataFolder: desktop.facts.folder("data"),
+    launch,
+    dataFolder,
+    appendRuntimeCrashLog: createCrashLog(dataFolder),
     lastConnectedBoardFolder: null,
     lastAttachedSourceTarget: null,
     provisionNeedingReplace: new Set(),
     mainLaunchedAt: Date.now() - Math.round(process.uptime() * 1000),
     firstConnectAt: null,
+    windowState: openWindowStateStore(join(dataFolder, "window-state.json")),
     windowWasRestored: false,
+    mainWindowOpening: undefined,
+    launchCommand: launchCommandFromArgv(desktop.facts.arguments),
+    liveRuns,
+    quitSequence: new QuitSequence({
+      ...liveRuns,
+      ask: (runs, parent) => askAboutLiveRuns(desktop, runs, parent),
+      log: (line) => console.log(line),
+      warn: (line, detail = "") => console.warn(line, detail),
+    }),
+    quitIssuedAfterSettle: false,
   };
 }

@@ -1,0 +1,41 @@
+import { appendFile } from "node:fs";
+import { join } from "node:path";
+
+export type CrashType =
+  | "cache.clear.failed"
+  | "render-process-gone"
+  | "window.unresponsive"
+  | "child-process-gone"
+  | "main.uncaughtException"
+  | "main.unhandledRejection";
+
+export type AppendRuntimeCrashLog = (type: CrashType, detail: Record<string, unknown>) => void;
+
+/**
+ * One JSON line for each crash. Whatever goes wrong with the log itself is dropped: it must never
+ * be the reason for another failure.
+ */
+export function createCrashLog(dataFolder: string): AppendRuntimeCrashLog {
+  const file = join(dataFolder, "corvane-main-crash.jsonl");
+  return (type, detail) => {
+    try {
+      const line = JSON.stringify({ at: new Date().toISOString(), type, detail });
+      appendFile(file, `${line}\n`, () => {});
+    } catch {}
+  };
+}
+
+/** The process goes on after both: a task must not be lost to a fault elsewhere. */
+export function logProcessFailures(appendRuntimeCrashLog: AppendRuntimeCrashLog): void {
+  process.on("uncaughtException", ({ message, stack }) => {
+    appendRuntimeCrashLog("main.uncaughtException", { message, stack });
+  });
+  process.on("unhandledRejection", (reason) => {
+    appendRuntimeCrashLog(
+      "main.unhandledRejection",
+      reason instanceof Error
+        ? { message: reason.message, stack: reason.stack }
+        : { message: String(reason) },
+    );
+  });
+}

@@ -1,0 +1,37 @@
+/**
+ * Environment variables that could send a credential or run a script in the page. They are a
+ * developer's convenience: an installed build that inherits one must behave as if it were unset.
+ */
+export function getDevAuthToken(isPackaged: boolean, environment = process.env): string | null {
+  return isPackaged ? null : environment.CORVANE_DEV_JWT?.trim() || null;
+}
+
+export function isDevAuthConfigured(isPackaged: boolean, environment = process.env): boolean {
+  return getDevAuthToken(isPackaged, environment) !== null;
+}
+
+/** What the screen-capture harness is to show, and where its pictures go. */
+export interface CaptureConfig {
+  board: string;
+  outDir: string;
+  route: string;
+  /** Runs in the page once it is ready, for example to expand a row. */
+  clickJs: string | null;
+  /** Its value is written beside the picture. */
+  domJs: string | null;
+}
+
+export function resolveCaptureConfig(
+  isPackaged: boolean,
+  environment: NodeJS.ProcessEnv,
+): CaptureConfig | null {
+  const { CV_CAPTURE_BOARD: board, CV_CAPTURE_OUT: outDir } = environment;
+  if (isPackaged || !board || !outDir) return null;
+  return {
+    board,
+    outDir,
+    route: environment.CV_CAPTURE_ROUTE || "#/ledger",
+    clickJs: environment.CV_CAPTURE_CLICK || null,
+    domJs: environment.CV_CAPTURE_DOM || null,
+  };
+}

@@ -1,0 +1,81 @@
+/**
+ * Only the application's own page may reach the main process. An agent can write a page into the
+ * board folder and have it opened; that one, and every foreign document, is refused here.
+ */
+import { resolve } from "node:path";
+import { fileURLToPath } from "node:url";
+import type { AppWindow, ChannelRequest, Channels } from "../platform/desktop.js";
+
+export interface TrustOptions {
+  /** The page comes from the local development server. */
+  isDev: boolean;
+  /** The built page's entry document, the one file that is trusted outside development. */
+  appIndexPath?: string;
+}
+
+const DEVELOPMENT_HOSTS = ["localhost", "127.0.0.1"];
+const DEVELOPMENT_PORTS = ["", "5173"];
+
+export function isTrustedSenderUrl(url: unknown, options: TrustOptions): boolean {
+  if (typeof url !== "string" || !URL.canParse(url)) return false;
+  const { protocol, hostname, port, pathname } = new URL(url);
+  if (options.isDev) {
+    return (
+      (protocol === "http:" || protocol === "ws:") &&
+      DEVELOPMENT_HOSTS.includes(hostname) &&
+      DEVELOPMENT_PORTS.includes(port)
+    );
+  }
+  if (protocol !== "file:" || !options.appIndexPath) return false;
+  try {
+    return samePath(fileURLToPath(`file://${pathname}`), options.appIndexPath);
+  } catch {
+    return false;
+  }
+}
+
+export function samePath(a: string, b: string, platform = process.platform): boolean {
+  const [first, second] = [resolve(a), resolve(b)];
+  return platform === "win32" ? first.toLowerCase() === second.toLowerCase() : first === second;
+}
+
+/** The frame that sent the request; a frame that is gone already is judged by its page. */
+export function senderUrl(request: ChannelRequest): string | undefined {
+  return request.frameAddress || request.pageAddress || undefined;
+}
+
+/**
+ * Puts the rule before every handler and listener that is registered from now on. Each request is
+ * judged by itself, because a page can change its address between two.
+ */
+export function installIpcSenderGuard(channels: Channels, options: TrustOptions): void {
+  if (!options.isDev && !options.appIndexPath) {
+    throw new Error(
+      "installIpcSenderGuard: appIndexPath is required in packaged mode — without it every privileged IPC channel fails closed. Pass APP_INDEX_PATH (the same value given to guardWebContentsNavigation).",
+    );
+  }
+  const { handle, listen } = channels;
+  const isTrusted = (request: ChannelRequest) => isTrustedSenderUrl(senderUrl(request), options);
+
+  channels.handle = (channel, handler) =>
+    handle(channel, (request, ...payloads) => {
+      if (!isTrusted(request)) {
+        throw new Error(`ipc: refused '${channel}' from an untrusted sender frame`);
+      }
+      return handler(request, ...payloads);
+    });
+  channels.listen = (channel, listener) =>
+    listen(channel, (request, ...payloads) => {
+      if (isTrusted(request)) listener(request, ...payloads);
+      else console.warn(`ipc: dropped '${channel}' from an untrusted sender frame`);
+    });
+}
+
+/** Keeps every frame of the window on the application's own page. */
+export function guardWebContentsNavigation(window: AppWindow, options: TrustOptions): void {
+  window.judgeNavigation((address) => {
+    const trusted = isTrustedSenderUrl(address, options);
+    if (!trusted) console.warn(`nav: blocked navigation to a non-app origin (${address})`);
+    return trusted;
+  });
+}

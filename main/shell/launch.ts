@@ -1,0 +1,48 @@
+import { existsSync, readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
+import type { AppFacts } from "../platform/desktop.js";
+import { type CaptureConfig, resolveCaptureConfig } from "./devSwitches.js";
+import type { TrustOptions } from "./ipcSecurity.js";
+
+/** How this process was started; fixed for its whole life. */
+export interface Launch {
+  /** The page comes from the development server, with reload and developer tools. */
+  isDev: boolean;
+  capture: CaptureConfig | null;
+  /** A capture shows the built page, so it is judged like an installed build. */
+  trust: TrustOptions;
+  pageAddress: string;
+  /** The script that gives the page its bridge. */
+  pageBridge: string;
+  iconPath: string;
+}
+
+const DEVELOPMENT_SERVER = "http://localhost:5173/";
+const WINDOW_ICON_CANDIDATES = ["icon-256.png", "icon.ico", "icon.png"];
+
+/** `mainFolder` holds the built main process; the page and the icons lie beside it. */
+export function readLaunch(
+  facts: Pick<AppFacts, "packaged" | "resourcesFolder">,
+  environment = process.env,
+  mainFolder = dirname(fileURLToPath(import.meta.url)),
+): Launch {
+  const applicationFolder = dirname(mainFolder);
+  const appIndexPath = join(applicationFolder, "dist", "index.html");
+  const capture = resolveCaptureConfig(facts.packaged, environment);
+  const isDev = !facts.packaged && environment.NODE_ENV !== "production";
+  const fromServer = isDev && !capture;
+  return {
+    isDev,
+    capture,
+    trust: { isDev: fromServer, appIndexPath },
+    pageAddress: fromServer ? DEVELOPMENT_SERVER : pathToFileURL(appIndexPath).href,
+    pageBridge: readFileSync(join(mainFolder, "pageBridge.js"), "utf8"),
+    iconPath: resolveWindowIconPath(facts.packaged ? facts.resourcesFolder : applicationFolder),
+  };
+}
+
+function resolveWindowIconPath(folder: string): string {
+  const candidates = WINDOW_ICON_CANDIDATES.map((name) => join(folder, "build-resources", name));
+  return candidates.find(existsSync) ?? join(folder, "build-resources", "icon.ico");
+}

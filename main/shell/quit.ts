@@ -1,0 +1,62 @@
+import { setTimeout as delay } from "node:timers/promises";
+import type { Holdable } from "../platform/desktop.js";
+import type { Shell } from "./shell.js";
+
+const FLUSH_WAIT_MS = 5000;
+
+/**
+ * What must be finished before the process ends; all start side by side, and none may delay the
+ * exit for longer than `FLUSH_WAIT_MS`. A subject with something to finish adds its line.
+ */
+const FINAL_FLUSH: readonly ((shell: Shell) => Promise<unknown>)[] = [
+  ({ windowState }) => windowState.saved(),
+];
+
+/**
+ * A quit passes two stages, and each holds it back and issues another: first the question about
+ * live runs, then the final flush.
+ */
+export function watchQuit(shell: Shell): void {
+  const { life, facts } = shell.desktop;
+  let flush: "not started" | "running" | "done" = "not started";
+
+  life.on("quitAsked", (quit) => {
+    if (!shell.quitSequence.isSettled()) {
+      void settleBeforeQuit(shell, quit);
+    } else if (flush !== "done") {
+      quit.hold();
+      if (flush === "running") return;
+      flush = "running";
+      void finishEverything(shell).then(() => {
+        flush = "done";
+        life.quit();
+      });
+    }
+  });
+  life.on("allWindowsClosed", () => {
+    if (facts.platform !== "darwin") life.quit();
+  });
+}
+
+/** A window's close and a quit can both see the same settled sequence: only one quits. */
+export function quitAfterSettle(shell: Shell): void {
+  if (shell.quitIssuedAfterSettle) return;
+  shell.quitIssuedAfterSettle = true;
+  shell.desktop.life.quit();
+}
+
+async function settleBeforeQuit(shell: Shell, quit: Holdable): Promise<void> {
+  quit.hold();
+  const { windows } = shell.desktop;
+  const parent = windows.focused() ?? windows.all()[0];
+  if (await shell.quitSequence.settle(parent)) quitAfterSettle(shell);
+}
+
+async function finishEverything(shell: Shell): Promise<void> {
+  const limit = new AbortController();
+  await Promise.race([
+    Promise.allSettled(FINAL_FLUSH.map((finish) => finish(shell))),
+    delay(FLUSH_WAIT_MS, undefined, { signal: limit.signal }),
+  ]);
+  limit.abort();
+}

@@ -1,0 +1,27 @@
+import { describeQuitChoices } from "../../common/runs.js";
+import type { AppWindow, Desktop } from "../platform/desktop.js";
+import type { LiveRun, QuitAnswer } from "./quitSequence.js";
+
+const ANSWERS: readonly QuitAnswer[] = ["stop", "quit", "cancel"];
+
+/** Asks the operator what becomes of the runs that a quit would leave behind. */
+export async function askAboutLiveRuns(
+  desktop: Desktop,
+  runs: readonly LiveRun[],
+  parent: AppWindow | undefined,
+): Promise<QuitAnswer> {
+  const { message, detail, buttons } = describeQuitChoices(runs, desktop.facts.platform);
+  const answer = await desktop.dialogs.showMessage(
+    {
+      kind: "warning",
+      title: "Agent runs still running",
+      message,
+      detail,
+      buttons,
+      defaultButton: ANSWERS.indexOf("stop"),
+      cancelButton: ANSWERS.indexOf("cancel"),
+    },
+    parent,
+  );
+  return ANSWERS[answer] ?? "quit";
+}

@@ -1,0 +1,117 @@
+import type { RunRecord } from "../../common/runs.js";
+import type { AppWindow } from "../platform/desktop.js";
+
+export const QUIT_STOP_WAIT_MS = 5000;
+
+export type QuitAnswer = "stop" | "quit" | "cancel";
+export type LiveRun = Pick<RunRecord, "runId" | "agent" | "taskId" | "status">;
+
+/** What quitting needs of the run supervisor. */
+export interface LiveRuns {
+  /** The runs that a quit right now would abandon. */
+  listLiveRuns(): readonly LiveRun[];
+  stopLiveRuns(waitMs: number): Promise<{
+    stopped: string[];
+    unconfirmed: string[];
+    failed: { runId: string; error: string }[];
+  }>;
+  /** Never rejects. */
+  recordLiveRunsAtQuit(): Promise<{
+    exitObserved: string[];
+    cancelledQueued: string[];
+    unknownAfterQuit: string[];
+  }>;
+  flushRunHistory(): Promise<void>;
+}
+
+export interface QuitDependencies extends LiveRuns {
+  ask(runs: readonly LiveRun[], parent: AppWindow | undefined): Promise<QuitAnswer>;
+  log?(line: string): void;
+  warn?(line: string, detail?: unknown): void;
+}
+
+/**
+ * Asks once what becomes of live runs, accounts for them, and then lets every later quit pass. A
+ * window's close, a quit and an update install that come together share one question.
+ */
+export class QuitSequence {
+  private settled = false;
+  private inFlight: Promise<boolean> | undefined;
+
+  constructor(private readonly dependencies: QuitDependencies) {}
+
+  isSettled(): boolean {
+    return this.settled;
+  }
+
+  isInFlight(): boolean {
+    return this.inFlight !== undefined;
+  }
+
+  wouldAbandonRuns(): boolean {
+    return !this.settled && this.dependencies.listLiveRuns().length > 0;
+  }
+
+  /** True when the quit may proceed, false when the operator cancelled it. */
+  settle(parent?: AppWindow): Promise<boolean> {
+    if (this.settled) return Promise.resolve(true);
+    this.inFlight ??= this.run(parent).finally(() => {
+      this.inFlight = undefined;
+    });
+    return this.inFlight;
+  }
+
+  private async run(parent: AppWindow | undefined): Promise<boolean> {
+    const { listLiveRuns, recordLiveRunsAtQuit, flushRunHistory } = this.dependencies;
+    const runs = listLiveRuns();
+    if (runs.length > 0) {
+      const answer = await this.ask(runs, parent);
+      if (answer === "cancel") return false;
+      if (answer === "stop") await this.stop();
+    }
+    const { exitObserved, cancelledQueued, unknownAfterQuit } = await recordLiveRunsAtQuit();
+    if (exitObserved.length + cancelledQueued.length + unknownAfterQuit.length > 0) {
+      this.dependencies.log?.(
+        `[run] quit accounting: ${exitObserved.length} exit(s) observed, ${cancelledQueued.length} queued run(s) cancelled, ${unknownAfterQuit.length} recorded as unknown-after-quit`,
+      );
+    }
+    await flushRunHistory();
+    this.settled = true;
+    return true;
+  }
+
+  /** A question that can't be shown must not trap the operator in a program that can't exit. */
+  private async ask(runs: readonly LiveRun[], parent: AppWindow | undefined): Promise<QuitAnswer> {
+    try {
+      return await this.dependencies.ask(runs, parent);
+    } catch (error) {
+      this.dependencies.warn?.(
+        "[run] quit prompt could not be shown; quitting without stopping runs",
+        error,
+      );
+      return "quit";
+    }
+  }
+
+  private async stop(): Promise<void> {
+    const { stopped, unconfirmed, failed } =
+      await this.dependencies.stopLiveRuns(QUIT_STOP_WAIT_MS);
+    if (unconfirmed.length + failed.length === 0) return;
+    this.dependencies.warn?.(
+      `[run] stop before quit: ${stopped.length} stopped, ${unconfirmed.length} unconfirmed, ${failed.length} failed`,
+      failed,
+    );
+  }
+}
+
+/** Whether a window may close at once, or the operator must be asked while it still exists. */
+export function lastWindowCloseAction(state: {
+  platform: NodeJS.Platform;
+  windowCount: number;
+  settled: boolean;
+  liveRunCount: number;
+}): "close" | "ask" {
+  // On macOS the application lives on without windows; its Quit asks later.
+  if (state.platform === "darwin" || state.windowCount > 1) return "close";
+  return state.settled || state.liveRunCount === 0 ? "close" : "ask";
+}

@@ -1,0 +1,65 @@
+import { APPLICATION_ID } from "../../common/product.js";
+import { allHandlers } from "./allHandlers.js";
+import { logProcessFailures } from "./crashLog.js";
+import { installAppMenu } from "./installAppMenu.js";
+import { installIpcSenderGuard } from "./ipcSecurity.js";
+import { jumpListTasks, launchCommandFromArgv } from "./jumpList.js";
+import { createMainWindow, focusMainWindow, sendMenuCommand } from "./mainWindow.js";
+import { watchQuit } from "./quit.js";
+import { registerRequestChannels } from "./requestHandlers.js";
+import type { Shell } from "./shell.js";
+import { clearVolatileChromiumCaches } from "./volatileCaches.js";
+
+/** Runs the application, or hands its arguments to the one that runs already. */
+export async function startUp(shell: Shell): Promise<void> {
+  const { life, system } = shell.desktop;
+  system.setApplicationId(APPLICATION_ID);
+  if (!(await life.claimSingleInstance())) return life.exit(0);
+
+  logProcessFailures(shell.appendRuntimeCrashLog);
+  life.on("processGone", (detail) =>
+    shell.appendRuntimeCrashLog("child-process-gone", { ...detail }),
+  );
+  life.on("secondStart", (start) => void answerSecondStart(shell, start.arguments));
+  watchQuit(shell);
+  await getReady(shell);
+}
+
+/**
+ * Everything that must be in place before the page can send its first request, in this order.
+ * Only the caches are waited for: whatever takes time goes on beside the opening window.
+ */
+async function getReady(shell: Shell): Promise<void> {
+  const { desktop, launch } = shell;
+  await clearVolatileChromiumCaches(desktop.facts.pageCacheFolder, shell.appendRuntimeCrashLog);
+  const browserIsReady = desktop.life.ready();
+
+  // The guard wraps every later registration, so it comes before the first one.
+  installIpcSenderGuard(desktop.channels, launch.trust);
+  installAppMenu(shell);
+  setJumpList(shell);
+  registerRequestChannels(desktop.channels, allHandlers(shell));
+
+  await browserIsReady;
+  await createMainWindow(shell);
+  desktop.life.on("activated", () => {
+    if (desktop.windows.all().length === 0) void createMainWindow(shell);
+  });
+}
+
+async function answerSecondStart(shell: Shell, args: readonly string[]): Promise<void> {
+  await focusMainWindow(shell);
+  const command = launchCommandFromArgv(args);
+  if (command) sendMenuCommand(shell, command, "jump_list");
+}
+
+function setJumpList({ desktop }: Shell): void {
+  const { facts, system } = desktop;
+  // The executable of an unpackaged run is not the application.
+  if (!facts.packaged || facts.platform !== "win32") return;
+  try {
+    system.setJumpList(jumpListTasks(facts.executable));
+  } catch (error) {
+    console.warn("[window] jump list not set:", error);
+  }
+}

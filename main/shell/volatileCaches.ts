@@ -1,0 +1,25 @@
+import { readdir, rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { AppendRuntimeCrashLog } from "./crashLog.js";
+
+const VOLATILE_CACHE = /^(Cache|Code Cache|GPUCache|Dawn.*)$/;
+
+/**
+ * Deletes what the browser can always make anew; a damaged cache has kept windows from opening.
+ * The operator's local storage lies in the same folder and stays.
+ */
+export async function clearVolatileChromiumCaches(
+  folder: string,
+  appendRuntimeCrashLog: AppendRuntimeCrashLog,
+): Promise<void> {
+  const names = await readdir(folder).catch(() => []);
+  await Promise.all(
+    names
+      .filter((name) => VOLATILE_CACHE.test(name))
+      .map((dir) =>
+        rm(join(folder, dir), { recursive: true, force: true }).catch((error: Error) =>
+          appendRuntimeCrashLog("cache.clear.failed", { dir, message: error.message }),
+        ),
+      ),
+  );
+}

@@ -1,0 +1,136 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { isJsonObject, type JsonValue, parseJson } from "../../common/json.js";
+import {
+  DAY_OPS_GROUND,
+  NIGHT_OPS_GROUND,
+  THEME_PREFERENCES,
+  type ThemePreference,
+} from "../../common/theme.js";
+import type { Rectangle } from "../platform/desktop.js";
+
+/** Where the operator left the main window, and the theme its page last reported. */
+export interface WindowState {
+  /** The bounds when not maximized. */
+  bounds: Rectangle | null;
+  maximized: boolean;
+  theme: ThemePreference;
+}
+
+export const DEFAULT_WINDOW_STATE: WindowState = {
+  bounds: null,
+  maximized: false,
+  theme: "system",
+};
+
+/** So much of a remembered window must lie on some display, or nobody could find it. */
+export const MIN_VISIBLE_PX = 100;
+const MIN_REMEMBERED_PX = 200;
+
+/** One bad field never discards the others. */
+export function parseWindowState(text: string | undefined): WindowState {
+  const parsed = parseJson(text ?? "");
+  const file = isJsonObject(parsed) ? parsed : {};
+  return {
+    bounds: parseBounds(file.bounds),
+    maximized: file.maximized === true,
+    theme: THEME_PREFERENCES.find((theme) => theme === file.theme) ?? DEFAULT_WINDOW_STATE.theme,
+  };
+}
+
+export function serializeWindowState({ bounds, maximized, theme }: WindowState): string {
+  return JSON.stringify({ version: 1, bounds, maximized, theme }, null, 2);
+}
+
+export function isVisibleOn(bounds: Rectangle, workAreas: readonly Rectangle[]): boolean {
+  const shared = (start: number, size: number, areaStart: number, areaSize: number) =>
+    Math.min(start + size, areaStart + areaSize) - Math.max(start, areaStart);
+  return workAreas.some(
+    (area) =>
+      shared(bounds.x, bounds.width, area.x, area.width) >= MIN_VISIBLE_PX &&
+      shared(bounds.y, bounds.height, area.y, area.height) >= MIN_VISIBLE_PX,
+  );
+}
+
+export interface WindowPlacement {
+  /** Absent when the window is to open centred. */
+  place?: { x: number; y: number };
+  width: number;
+  height: number;
+  maximized: boolean;
+  restored: boolean;
+}
+
+export function windowPlacement(
+  { bounds, maximized }: WindowState,
+  workAreas: readonly Rectangle[],
+  width: number,
+  height: number,
+): WindowPlacement {
+  if (!bounds || !isVisibleOn(bounds, workAreas)) {
+    return { width, height, maximized, restored: false };
+  }
+  return {
+    place: { x: bounds.x, y: bounds.y },
+    width: bounds.width,
+    height: bounds.height,
+    maximized,
+    restored: true,
+  };
+}
+
+export function backgroundForTheme(theme: ThemePreference, systemIsDark: boolean): string {
+  const dark = theme === "dark" || (theme === "system" && systemIsDark);
+  return dark ? NIGHT_OPS_GROUND : DAY_OPS_GROUND;
+}
+
+/** The state of this process and its file. */
+export interface WindowStateStore {
+  /** Reads the file on the first call. What can't be read costs the remembered place only. */
+  load(): Promise<WindowState>;
+  /** Merges at once and writes in the background. A failed write costs one remembered place. */
+  save(change: Partial<WindowState>): void;
+  /** Settles when everything saved so far is on disk. */
+  saved(): Promise<void>;
+}
+
+export function openWindowStateStore(file: string): WindowStateStore {
+  let loading: Promise<void> | undefined;
+  let state = DEFAULT_WINDOW_STATE;
+  let writing = Promise.resolve();
+  return {
+    async load() {
+      loading ??= readFile(file, "utf8").then(
+        (text) => {
+          state = parseWindowState(text);
+        },
+        () => {},
+      );
+      await loading;
+      return state;
+    },
+    save(change) {
+      state = { ...state, ...change };
+      // One after the other: two writes at once could leave a mixture of both.
+      writing = writing.then(() => writeFile(file, serializeWindowState(state))).catch(() => {});
+    },
+    saved: () => writing,
+  };
+}
+
+function parseBounds(value: JsonValue | undefined): Rectangle | null {
+  if (!isJsonObject(value)) return null;
+  const { x, y, width, height } = value;
+  if (!isFiniteNumber(x) || !isFiniteNumber(y)) return null;
+  if (!isFiniteNumber(width) || !isFiniteNumber(height)) return null;
+  if (Math.min(width, height) < MIN_REMEMBERED_PX) return null;
+  return {
+    x: Math.round(x),
+    y: Math.round(y),
+    width: Math.round(width),
+    height: Math.round(height),
+  };
+}
+
+function isFiniteNumber(value: unknown): value is number {
+  return Number.isFinite(value);
+}
