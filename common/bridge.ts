@@ -7,6 +7,15 @@
  * and checks them itself.
  */
 import type { MenuCommand, MenuCommandSource } from "./navigation.js";
+import type { OpsSnapshot } from "./opsSnapshot.js";
+import type { CreateTaskRequest, CreateTaskResult } from "./packet/newTask.js";
+import type { QueueScanResult } from "./packet/queueScan.js";
+import type {
+  ManualReturnRequest,
+  ManualReturnResult,
+  ReturnReportRequest,
+  ReturnReportResult,
+} from "./packet/returns.js";
 import type { ThemePreference } from "./theme.js";
 
 interface Request<Args extends unknown[] = [], Answer = unknown> {
@@ -18,15 +27,15 @@ export interface RequestChannels {
   // Board folder, packets and record
   "board:pickFolder": Request<[], string | null>;
   "board:connectDefaultBoard": Request;
-  "board:scanFolder": Request<[folderPath: string, options?: { connect: true }]>;
-  "board:createTask": Request<[input: unknown]>;
+  "board:scanFolder": Request<[folderPath: string, options?: { connect: true }], QueueScanResult>;
+  "board:createTask": Request<[input: CreateTaskRequest], CreateTaskResult>;
   "board:appendPacketEvent": Request<[input: unknown]>;
   "board:appendEvidenceRef": Request<[input: unknown]>;
   "board:appendAutoReground": Request<[input: unknown]>;
   "board:appendAutoReferee": Request<[input: unknown]>;
-  "board:ingestManualAgentReturn": Request<[input: unknown]>;
+  "board:ingestManualAgentReturn": Request<[input: ManualReturnRequest], ManualReturnResult>;
   "board:dispatchPacket": Request<[input: unknown]>;
-  "board:readOpsSnapshot": Request<[folderPath: string]>;
+  "board:readOpsSnapshot": Request<[folderPath: string], OpsSnapshot>;
   "board:readProjectTruth": Request<[folderPath: string]>;
   "board:verifyEventChain": Request<[folderPath: string]>;
   "board:lockDiagnosis": Request<[boardFolderPath: string]>;
@@ -49,7 +58,7 @@ export interface RequestChannels {
   "board:promoteLane": Request<[input: unknown]>;
   "board:signAcceptance": Request<[input: unknown]>;
   "board:readDependencyRelease": Request<[input: unknown]>;
-  "board:readReturnReport": Request<[input: unknown]>;
+  "board:readReturnReport": Request<[input: ReturnReportRequest], ReturnReportResult>;
   "board:repoIdentities": Request<[input: unknown]>;
   "board:generateVerifyConfig": Request<[input: unknown]>;
   "board:writeVerifyConfig": Request<[input: unknown]>;
