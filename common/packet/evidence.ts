@@ -4,7 +4,8 @@ import { cleanEvidenceRef } from "../signalText.js";
 const QUOTED_RE =
   /`((?:(?:docs|packages|apps|tools)[\\/]|[A-Za-z]:[\\/])[^`\n\r]+|https?:\/\/[^\s`]+)`/g;
 const PROJECT_PATH_RE = /(?:docs|packages|apps|tools)[\\/][\w./\\-]+/g;
-const DRIVE_PATH_RE = /[A-Za-z]:[\\/].+?\.[A-Za-z0-9]+/gs;
+/** A drive's letter stands alone: the end of "https:" is none. */
+const DRIVE_PATH_RE = /\b[A-Za-z]:[\\/].+?\.[A-Za-z0-9]+/gs;
 const REPORT_LINE_RE = /(?<![^\n])report[^\S\n]*=([^\n]*)/gi;
 const WEB_ADDRESS_RE = /https?:\/\/[^\s)`]+/g;
 

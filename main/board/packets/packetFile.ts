@@ -91,18 +91,31 @@ export async function advancePacketStateForArrival(
   options: ArrivalOptions = {},
 ): Promise<PacketState | undefined> {
   try {
-    if (!TASK_FILE_RE.test(path.basename(packetPath))) return undefined;
     let written: PacketState | undefined;
     await changePacketFile(packetPath, (text) => {
-      written = undefined;
-      if (packetTaskIdFromMarkdown(text) !== singleLine(taskId).toUpperCase()) return undefined;
-      written = arrivalPacketState(currentStateFromMarkdown(text), claimedState, options);
+      written = arrivalStateOf(packetPath, text, claimedState, taskId, options);
       return written && replaceOrInsertState(text, written);
     });
     return written;
   } catch {
     return undefined;
   }
+}
+
+/**
+ * The rule behind it, for a change that writes the return and its State at once. Undefined also
+ * for a file that isn't this task's packet.
+ */
+export function arrivalStateOf(
+  packetPath: string,
+  text: string,
+  claimedState: string | null | undefined,
+  taskId: string,
+  options: ArrivalOptions = {},
+): PacketState | undefined {
+  if (!TASK_FILE_RE.test(path.basename(packetPath))) return undefined;
+  if (packetTaskIdFromMarkdown(text) !== singleLine(taskId).toUpperCase()) return undefined;
+  return arrivalPacketState(currentStateFromMarkdown(text), claimedState, options);
 }
 
 /** Whether a file lies in the board's queue or a folder of it, by the paths' texts alone. */

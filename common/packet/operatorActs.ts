@@ -1,0 +1,20 @@
+/**
+ * Acts that only the operator, or the console on their behalf, may claim. The lists differ on
+ * purpose: each reader refuses what it would otherwise take for such an act.
+ */
+
+/** In what a supervised run returns. */
+const ACTS_CLOSED_TO_RUNS: ReadonlySet<string> = new Set([
+  ...["accept", "accept_override", "promote", "promotion", "merge", "dispatch", "create_packet"],
+  ...["release", "hold", "verify", "close", "request_changes", "operator_hold"],
+  ...["operator_release", "operator_repair_lane_control", "operator_steer", "operator_reassign"],
+  ...["gauntlet_round_opened", "gauntlet_verdict", "gauntlet_operator_verified"],
+  ...["gauntlet_stand_down", "operator_reclaim", "operator_reclaim_result"],
+  // The companion program reads this one as a lane's launch record.
+  "ignition",
+]);
+
+export function isActClosedToRuns(action: string): boolean {
+  const act = action.toLowerCase();
+  return ACTS_CLOSED_TO_RUNS.has(act) || /^(?:operator|gauntlet)_/.test(act);
+}

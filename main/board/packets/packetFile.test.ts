@@ -1,0 +1,94 @@
+import {
+  appendFileSync,
+  chmodSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { mkdtemp, readdir, readlink, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import {
+  advancePacketStateForArrival,
+  appendToPacket,
+  assertQueueChild,
+  changePacketFile,
+  isQueueChildPath,
+  PACKET_CHANGED,
+} from "./packetFile.js";
+
+const text = "# TASK-0042 - Mend the map\nState: IN_PROGRESS\n\nText\n";
+
+let folder: string;
+let packet: string;
+
+beforeEach(async () => {
+  folder = await mkdtemp(path.join(tmpdir(), "packet-"));
+  packet = path.join(folder, "TASK-0042-mend.md");
+  writeFileSync(packet, text);
+});
+
+afterEach(() => rm(folder, { recursive: true }));
+
+it("keeps what another program saves while a change is being written", async () => {
+  let saved = false;
+  const { written } = await changePacketFile(packet, (current) => {
+    if (!saved) appendFileSync(packet, "A note.\n");
+    saved = true;
+    return appendToPacket(current, "The change.");
+  });
+  expect(written).toBe(true);
+  expect(readFileSync(packet, "utf8")).toBe(`${text}A note.\n\nThe change.\n`);
+});
+
+it("gives up on a packet that never stands still, and leaves it as it is", async () => {
+  let round = 0;
+  const change = changePacketFile(packet, (current) => {
+    appendFileSync(packet, `${++round}\n`);
+    return `${current}mine\n`;
+  });
+  await expect(change).rejects.toThrow(PACKET_CHANGED);
+  expect(readFileSync(packet, "utf8")).toBe(`${text}1\n2\n3\n4\n5\n`);
+  expect(await readdir(folder)).toEqual(["TASK-0042-mend.md"]);
+});
+
+it("makes changes of one packet one after another, through links too", async () => {
+  chmodSync(packet, 0o640);
+  const link = path.join(folder, "link.md");
+  symlinkSync(packet, link);
+  const words = Array.from({ length: 20 }, (_, index) => `${index}`);
+  await Promise.all(
+    words.map((word, index) =>
+      changePacketFile(index % 2 ? packet : link, (current) => `${current}${word}\n`),
+    ),
+  );
+  expect(readFileSync(packet, "utf8")).toBe(`${text}${words.join("\n")}\n`);
+  expect(statSync(packet).mode & 0o777).toBe(0o640);
+  expect(await readlink(link)).toBe(packet);
+});
+
+it("moves a packet's State for a return of its own task only", async () => {
+  expect(await advancePacketStateForArrival(packet, "AUDITED", "TASK-0007")).toBeUndefined();
+  expect(await advancePacketStateForArrival(`${packet}x`, "AUDITED", "TASK-0042")).toBeUndefined();
+  expect(await advancePacketStateForArrival(packet, "AUDITED", " task-0042")).toBe(
+    "RETURNED_UNREVIEWED",
+  );
+  expect(readFileSync(packet, "utf8")).toBe(text.replace("IN_PROGRESS", "RETURNED_UNREVIEWED"));
+  expect(await advancePacketStateForArrival(packet, "IN_PROGRESS", "TASK-0042")).toBeUndefined();
+});
+
+it("knows what lies in a board's queue", () => {
+  const inside = (name: string) => isQueueChildPath("/b", path.join("/b/queue", name));
+  expect(["a.md", "done/a.md", "", "..a.md", "../a.md"].map(inside)).toEqual([
+    true,
+    true,
+    true,
+    false,
+    false,
+  ]);
+  expect(() => assertQueueChild("/b", "/b/inbox/a.md")).toThrow(
+    "Packet file must be inside the connected board queue",
+  );
+});
