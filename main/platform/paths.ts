@@ -7,6 +7,18 @@ export function pathSyntaxOf(platform: NodeJS.Platform): PathSyntax {
   return platform === "win32" ? path.win32 : path.posix;
 }
 
+/**
+ * The text by which two spellings of one path are compared: absolute, without a separator at its
+ * end, and in lower case on Windows. No link is resolved.
+ */
+export function normalizedPath(
+  target: string,
+  platform: NodeJS.Platform = process.platform,
+): string {
+  const absolute = pathSyntaxOf(platform).resolve(target);
+  return platform === "win32" ? absolute.toLowerCase() : absolute;
+}
+
 export interface InsideOptions {
   /** Whose syntax and letter-case rule apply; Windows alone ignores letter case. */
   platform?: NodeJS.Platform;

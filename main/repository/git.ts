@@ -43,12 +43,17 @@ export function cleanGitEnvironment(
   return { ...Object.fromEntries(entries), LC_ALL: "C" };
 }
 
+export interface GitCallOptions extends Omit<RunOptions, "ownGroup" | "stop"> {
+  /** Laid over the environment. */
+  variables?: Record<string, string>;
+}
+
 /** Runs git to its end. Above a limit it is stopped with everything it started. */
 export async function callGit(
   gitArguments: readonly string[],
-  options: Omit<RunOptions, "ownGroup" | "stop"> = {},
+  options: GitCallOptions = {},
 ): Promise<ProgramResult> {
-  const environment = options.environment ?? gitRunEnvironment();
+  const environment = { ...(options.environment ?? gitRunEnvironment()), ...options.variables };
   return await runProgram(findProgramOnPath("git", environment), gitArguments, {
     ...options,
     environment,

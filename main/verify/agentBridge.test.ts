@@ -1,0 +1,146 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import {
+  makeTestFolder,
+  makeTestRepository,
+  repositoryAt,
+  type TestFolder,
+  type TestRepository,
+} from "../repository/testing/testRepository.js";
+import { prepareWorkspace } from "./agentBridge.js";
+import { parseWorktreePorcelain } from "./worktreeLifecycle.js";
+
+let folder: TestFolder;
+let shop: TestRepository;
+let copy: string;
+beforeEach(() => {
+  folder = makeTestFolder();
+  shop = makeTestRepository(path.join(folder.path, "shop"), { "src/a.ts": "1\n" });
+  copy = path.join(folder.path, "shop-worktrees", "codex-TASK-0007");
+});
+afterEach(() => folder.remove());
+
+const prepare = () => prepareWorkspace(shop.top, "codex", "TASK-0007");
+
+describe("the isolated copy", () => {
+  it("lies beside the repository on a branch of its own, wherever this program was started", async () => {
+    const other = makeTestRepository(path.join(folder.path, "other"));
+    process.env.GIT_DIR = path.join(other.top, ".git");
+    try {
+      const made = await prepareWorkspace(path.join(shop.top, "src"), " Codex ", "task-0007");
+      expect(made).toEqual({
+        workspace: copy,
+        branch: "cv/codex/TASK-0007",
+        repo: shop.top,
+        baseRef: "HEAD",
+        created: true,
+      });
+    } finally {
+      delete process.env.GIT_DIR;
+    }
+    expect(shop.git("status", "--porcelain")).toBe("");
+    expect(repositoryAt(copy).git("branch", "--show-current")).toBe("cv/codex/TASK-0007");
+    expect(other.git("worktree", "list").split("\n")).toHaveLength(1);
+    const marker = path.join(shop.top, ".git/worktrees/codex-TASK-0007/cv-worktree.json");
+    expect(JSON.parse(readFileSync(marker, "utf8"))).toMatchObject({
+      v: 1,
+      workspace: copy,
+      branch: "cv/codex/TASK-0007",
+      repo: shop.top,
+      ownerPid: process.pid,
+    });
+  });
+
+  it("is used again with the work in it, also through a linked folder", async () => {
+    const drive = path.join(folder.path, "drive");
+    mkdirSync(drive);
+    symlinkSync(drive, path.join(folder.path, "shop-worktrees"));
+    await prepare();
+    writeFileSync(path.join(copy, "draft"), "work");
+    expect(await prepare()).toMatchObject({ workspace: copy, created: false });
+    expect(readFileSync(path.join(copy, "draft"), "utf8")).toBe("work");
+  });
+
+  it("comes back on its branch when it was deleted", async () => {
+    await prepare();
+    repositoryAt(copy).commit({ new: "work" });
+    rmSync(copy, { recursive: true });
+    expect(await prepare()).toMatchObject({ created: true });
+    expect(existsSync(path.join(copy, "new"))).toBe(true);
+  });
+
+  it("never takes the place of a foreign folder", async () => {
+    mkdirSync(copy, { recursive: true });
+    writeFileSync(path.join(copy, "mine"), "kept");
+    await expect(prepare()).rejects.toThrow(
+      `path exists but is not a registered worktree: ${copy}. Remove it manually`,
+    );
+    expect(readFileSync(path.join(copy, "mine"), "utf8")).toBe("kept");
+  });
+
+  it.each(["-x", ".hidden", "a/b", "a b", ""])("refuses the agent id %j", async (agent) => {
+    await expect(prepareWorkspace(shop.top, agent, "also bad")).rejects.toThrow(
+      `agent must match [A-Za-z0-9._-] and start alphanumeric; got: ${JSON.stringify(agent)}`,
+    );
+  });
+
+  it("says in git's words that there is no commit to start from", async () => {
+    const empty = path.join(folder.path, "empty");
+    mkdirSync(empty);
+    repositoryAt(empty).git("init");
+    await expect(prepareWorkspace(empty, "codex", "T1")).rejects.toThrow(
+      /^git worktree add .* failed: /,
+    );
+  });
+});
+
+describe("a registration that is locked", () => {
+  const lock = (reason: string) => {
+    writeFileSync(path.join(shop.top, ".git/worktrees/codex-TASK-0007/locked"), reason);
+  };
+
+  it.each([
+    ["initializing", true, "is not finished: git was stopped while making it"],
+    ["on a drive", false, "is locked (on a drive) and its folder is gone. Connect the drive"],
+    ["", false, "is locked and its folder is gone."],
+  ])("with %j, folder there: %s", async (reason, there, words) => {
+    await prepare();
+    lock(reason);
+    if (!there) rmSync(copy, { recursive: true });
+    await expect(prepare()).rejects.toThrow(`the isolated copy at ${copy} ${words}`);
+  });
+
+  it("is made anew when git was stopped while making it and the folder is gone", async () => {
+    await prepare();
+    lock("initializing");
+    rmSync(copy, { recursive: true });
+    expect(await prepare()).toMatchObject({ created: true });
+    expect(repositoryAt(copy).git("status", "--porcelain")).toBe("");
+  });
+
+  it("is used when the operator locked it", async () => {
+    await prepare();
+    lock("mine");
+    expect(await prepare()).toMatchObject({ created: false });
+  });
+});
+
+it("reads git's list of worktrees", () => {
+  const text = [
+    "worktree /src/shop",
+    "HEAD 1234",
+    "branch refs/heads/main",
+    "",
+    "worktree /src/gone",
+    "HEAD 5678",
+    "detached",
+    "locked my reason",
+    "prunable gitdir file points to non-existent location",
+    "",
+  ].join("\r\n");
+  expect(parseWorktreePorcelain(`noise\n${text}`)).toMatchObject([
+    { path: "/src/shop", head: "1234", branch: "main", locked: false, prunable: false },
+    { path: "/src/gone", branch: null, detached: true, lockedReason: "my reason", prunable: true },
+  ]);
+});

@@ -1,0 +1,158 @@
+import { lstat, mkdir, stat } from "node:fs/promises";
+import path from "node:path";
+import { isMissing } from "../platform/heldFiles.js";
+import { normalizedPath, realPathOfExistingPart } from "../platform/paths.js";
+import { AgentBridgeError, runGit, tryGit } from "./bridgeGit.js";
+import {
+  copyFolder,
+  markWorktreeOwned,
+  parseWorktreePorcelain,
+  WORKTREE_LIST,
+  type WorktreeRegistration,
+} from "./worktreeLifecycle.js";
+
+export interface PreparedWorkspace {
+  /** The copy's folder, links not resolved. */
+  workspace: string;
+  /** The branch the copy is on. */
+  branch: string;
+  /** The repository's top folder. */
+  repo: string;
+  baseRef: string;
+  /** False: the copy was there already. */
+  created: boolean;
+}
+
+/**
+ * Makes or reuses the isolated copy of a repository for one agent and task. A copy that is there is
+ * left exactly as it is, uncommitted work included.
+ */
+export async function prepareWorkspace(
+  repositoryPath: string,
+  agentId: string,
+  taskId: string,
+  baseRef = "HEAD",
+): Promise<PreparedWorkspace> {
+  const agent = safeComponent("agent", agentId).toLowerCase();
+  const task = safeComponent("task_id", taskId).toUpperCase();
+  const repo = await resolveRepo(repositoryPath);
+  const laneBranch = `cv/${agent}/${task}`;
+  const workspace = copyFolder(repo, agent, task);
+
+  let registration = await findRegistration(repo, workspace);
+  if (registration && !registration.prunable) {
+    if (await canBeUsed(registration, workspace)) {
+      const branch = registration.branch ?? laneBranch;
+      return { workspace, branch, repo, baseRef, created: false };
+    }
+    await runGit(repo, ["worktree", "unlock", workspace]);
+    registration = { ...registration, prunable: true };
+  }
+  if (registration) {
+    // Only this entry: a prune would drop those of copies on a drive that is merely away.
+    await runGit(repo, ["worktree", "remove", workspace]);
+  }
+  if (await isThere(workspace)) {
+    throw new AgentBridgeError(
+      `path exists but is not a registered worktree: ${workspace}. Remove it manually or pick a different task id.`,
+    );
+  }
+  await mkdir(path.dirname(workspace), { recursive: true });
+  const known = await tryGit(repo, ["show-ref", "--verify", "--quiet", `refs/heads/${laneBranch}`]);
+  await runGit(
+    repo,
+    known === null
+      ? ["worktree", "add", "-b", laneBranch, workspace, baseRef]
+      : ["worktree", "add", workspace, laneBranch],
+  );
+  await markWorktreeOwned(workspace, laneBranch, repo);
+  return { workspace, branch: laneBranch, repo, baseRef, created: true };
+}
+
+/** The top folder of the repository that a path lies in. */
+export async function resolveRepo(repositoryPath: string): Promise<string> {
+  if (!path.isAbsolute(repositoryPath)) {
+    throw new AgentBridgeError(`repo path must be absolute: ${repositoryPath}`);
+  }
+  if (!(await isThere(repositoryPath))) {
+    throw new AgentBridgeError(`repo path does not exist: ${repositoryPath}`);
+  }
+  const inside = await runGit(repositoryPath, ["rev-parse", "--is-inside-work-tree"]);
+  if (inside.trim() !== "true") {
+    throw new AgentBridgeError(`not inside a git work tree: ${repositoryPath}`);
+  }
+  return (await runGit(repositoryPath, ["rev-parse", "--show-toplevel"])).trim();
+}
+
+const SAFE_COMPONENT_RE = /^[A-Za-z0-9][A-Za-z0-9._-]*$/;
+
+/** Whether an id can be a part of a branch's and a folder's name. */
+export function isSafeComponent(value: string): boolean {
+  return SAFE_COMPONENT_RE.test(value.trim());
+}
+
+function safeComponent(field: "agent" | "task_id", value: string): string {
+  if (isSafeComponent(value)) return value.trim();
+  throw new AgentBridgeError(
+    `${field} must match [A-Za-z0-9._-] and start alphanumeric; got: ${JSON.stringify(value)}`,
+  );
+}
+
+/**
+ * What git has registered at the copy's place. Git lists real paths, and a folder on the way may be a
+ * link or written in other letter case.
+ */
+async function findRegistration(
+  repo: string,
+  workspace: string,
+): Promise<WorktreeRegistration | undefined> {
+  const registrations = parseWorktreePorcelain(await runGit(repo, WORKTREE_LIST));
+  const realPath = (folder: string) => normalizedPath(realPathOfExistingPart(folder));
+  const wanted = realPath(workspace);
+  const name = path.basename(workspace).toLowerCase();
+  return registrations.find(
+    ({ path: listed }) =>
+      normalizedPath(listed) === wanted ||
+      // Only what bears the name is looked up: other copies may lie on a drive that doesn't answer.
+      (path.basename(listed).toLowerCase() === name && realPath(listed) === wanted),
+  );
+}
+
+/**
+ * True for a copy to be reused; false for one that git began and whose folder is gone. Git locks a
+ * worktree while it makes it, so a copy with that lock may hold a part of the files only.
+ */
+async function canBeUsed(entry: WorktreeRegistration, workspace: string): Promise<boolean> {
+  if (!entry.locked) return true;
+  const unfinished = entry.lockedReason === "initializing";
+  if (await isThere(workspace)) {
+    if (!unfinished) return true;
+    throw new AgentBridgeError(
+      `the isolated copy at ${workspace} is not finished: git was stopped while making it, or another start is making it now. Wait a minute and start again. If it stays so, delete that folder and start again.`,
+    );
+  }
+  if (unfinished) return false;
+  const reason = entry.lockedReason === "" ? "" : ` (${entry.lockedReason})`;
+  throw new AgentBridgeError(
+    `the isolated copy at ${workspace} is locked${reason} and its folder is gone. Connect the drive it is on, or unlock it in a git tool, then start again.`,
+  );
+}
+
+async function isThere(target: string): Promise<boolean> {
+  try {
+    await lstat(target);
+    return true;
+  } catch (error) {
+    if (isMissing(error)) return false;
+    throw error;
+  }
+}
+
+/** Refuses what is no absolute path of an existing folder. */
+export async function requireWorkspace(workspace: string): Promise<void> {
+  if (!path.isAbsolute(workspace)) {
+    throw new AgentBridgeError(`workspace path must be absolute: ${workspace}`);
+  }
+  const status = await stat(workspace).catch(() => null);
+  if (!status?.isDirectory()) throw new AgentBridgeError(`workspace does not exist: ${workspace}`);
+}

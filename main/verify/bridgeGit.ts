@@ -1,0 +1,98 @@
+import type { ProgramResult } from "../platform/processes.js";
+import { callGit } from "../repository/git.js";
+
+/** A refusal of the workspace bridge: a whole sentence for the operator, and nothing else. */
+export class AgentBridgeError extends Error {
+  override readonly name: string = "AgentBridgeError";
+}
+
+const MIB = 1024 * 1024;
+export const GIT_MAX_BUFFER = 4 * MIB;
+/** For the lists that name every untracked file: about a million names. */
+export const OBSERVE_MAX_BUFFER = 64 * MIB;
+const ASK_MAX_BUFFER = 8 * MIB;
+
+export interface BridgeGitOptions {
+  /** More output on either stream fails the call: nothing is judged by a part of a list. */
+  atMost?: number;
+  timeLimitMs?: number;
+  /** Laid over git's environment. */
+  variables?: Record<string, string>;
+}
+
+/** Git's standard output. Fails with an `AgentBridgeError` in git's own words. */
+export async function runGit(
+  folder: string,
+  gitArguments: readonly string[],
+  options: BridgeGitOptions = {},
+): Promise<string> {
+  const atMost = options.atMost ?? GIT_MAX_BUFFER;
+  const { end, stdout, stderr } = await startGit(folder, gitArguments, { ...options, atMost });
+  if (end.kind === "exited" && end.code === 0) return stdout.text;
+  const command = `git ${gitArguments.join(" ")}`;
+  if (end.kind === "too-long") {
+    throw new AgentBridgeError(
+      `${command} wrote more than ${Math.round(atMost / MIB)} MB, more than Ostrand reads at once; nothing from it was used`,
+    );
+  }
+  const words = stderr.text.trim() || stdout.text.trim() || endInWords(end);
+  throw new AgentBridgeError(`${command} failed: ${words}`);
+}
+
+export interface GitAnswer {
+  ok: boolean;
+  stdout: string;
+  stderr: string;
+}
+
+/** For questions whose failure is an answer too. Never fails. */
+export async function askGit(
+  folder: string,
+  gitArguments: readonly string[],
+  options: BridgeGitOptions = {},
+): Promise<GitAnswer> {
+  const { end, stdout, stderr } = await startGit(folder, gitArguments, {
+    atMost: ASK_MAX_BUFFER,
+    ...options,
+  });
+  const ok = end.kind === "exited" && end.code === 0;
+  return { ok, stdout: stdout.text, stderr: stderr.text };
+}
+
+/** The standard output, or null when git gave no answer. */
+export async function tryGit(
+  folder: string,
+  gitArguments: readonly string[],
+  options?: BridgeGitOptions,
+): Promise<string | null> {
+  const { ok, stdout } = await askGit(folder, gitArguments, options);
+  return ok ? stdout : null;
+}
+
+function startGit(
+  folder: string,
+  gitArguments: readonly string[],
+  { atMost = GIT_MAX_BUFFER, timeLimitMs, variables }: BridgeGitOptions,
+): Promise<ProgramResult> {
+  // `status` would take the index lock to store what it learnt, and an agent's own git would fail.
+  const locks = gitArguments[0] === "status" ? ["--no-optional-locks"] : [];
+  return callGit([...locks, "-C", folder, ...gitArguments], {
+    variables,
+    timeLimitMs,
+    stdout: { atMost },
+    stderr: { atMost },
+  });
+}
+
+function endInWords(end: ProgramResult["end"]): string {
+  switch (end.kind) {
+    case "not-started":
+      return end.code === "ENOENT" ? "git could not be started" : end.error.message;
+    case "exited":
+      return `git exited ${end.code}`;
+    case "signal":
+      return `git was ended by ${end.signal}`;
+    default:
+      return "git gave no answer in time";
+  }
+}
