@@ -1,0 +1,110 @@
+import { isActClosedToRuns } from "../../common/packet/operatorActs.js";
+import { cleanSignalAction } from "../../common/signalText.js";
+import { windows1252Byte } from "../../common/windows1252.js";
+
+/**
+ * Nothing that an agent printed is copied into a packet: its return is rebuilt from fields that
+ * passed every rule here, so that this console, its page and the companion program all read one
+ * block with the same fields.
+ */
+
+const FIRST_LINE = "TAVRIN_SIGNAL:";
+
+/** Every control character but tab and line feed: some readers split lines at them. */
+const FORBIDDEN = /[\u0000-\u0008\u000b-\u001f\u007f-\u009f\u2028\u2029]/;
+
+const RETURN_STATES: ReadonlySet<string> = new Set([
+  "RETURNED",
+  "RETURNED_UNREVIEWED",
+  "REVIEW_READY",
+  "AWAITING_REVIEW",
+  "BLOCKED",
+  "DEFERRED",
+]);
+
+/** Names under which the record reads a task or a dispatch. `dispatch_id` proves nothing and may stay. */
+const ID_FIELDS = ["dispatchid", "id", "taskid"];
+
+/**
+ * What the companion program observed itself. Agents echo these from earlier blocks, and a copy
+ * would pose as an observation, so they are left out.
+ */
+const OBSERVED_FIELDS: ReadonlySet<string> = new Set([
+  "scope",
+  "adjudication",
+  "gated_claims",
+  "canon_digest",
+  "ignition_pid",
+  "ignition_log",
+]);
+
+/** The block as it may be written for this run's task and agent, or null when it must not be taken. */
+export function canonicalRunReturn(body: string, taskId: string, agent: string): string | null {
+  const text = body.trim().replaceAll("\r\n", "\n");
+  if (FORBIDDEN.test(text) || repairsToSpaceOrControl(text)) return null;
+  const fields = readFields(text);
+  if (!fields) return null;
+
+  const value = (key: string) => fields.get(key) ?? "";
+  if (value("task") !== taskId) return null;
+  if (value("agent") && value("agent") !== agent) return null;
+  if (ID_FIELDS.some((key) => fields.has(key))) return null;
+  if (!RETURN_STATES.has(value("state"))) return null;
+  if (!value("verdict") && !value("report")) return null;
+  if (isActClosedToRuns(cleanSignalAction(value("action")))) return null;
+
+  const rest = [...fields].filter(
+    ([key]) => key !== "task" && key !== "agent" && !OBSERVED_FIELDS.has(key),
+  );
+  // The record credits `agent=` before any other name, so it always stands there.
+  const lines = [["task", taskId], ["agent", agent], ...rest].map((field) => field.join("="));
+  return [FIRST_LINE, ...lines].join("\n");
+}
+
+/** The value of the first `state=` line. */
+export function signalStateOf(body: string): string | null {
+  return /^state=(.*)$/m.exec(body)?.[1]?.trim() ?? null;
+}
+
+function readFields(text: string): Map<string, string> | undefined {
+  const [first, ...lines] = text.split("\n");
+  if (first !== FIRST_LINE) return undefined;
+  const fields = new Map<string, string>();
+  for (const line of lines) {
+    if (line.trim() === "") continue;
+    const [, key, value] = /^([a-z_]+)=(.*)$/.exec(line) ?? [];
+    if (key === undefined || value === undefined || fields.has(key)) return undefined;
+    // Agents quote code in their verdicts; three backticks would open a fence.
+    fields.set(key, value.trim().replaceAll("`", "'"));
+  }
+  return fields;
+}
+
+/** White space and control characters above ASCII: the only repairs that change how a block reads. */
+const CHANGES_READING = /[\u0080-\u00a0\u1680\u2000-\u200a\u2028\u2029\u202f\u205f\u3000\ufeff]/;
+
+/**
+ * Readers repair text that was UTF-8 and got read as Windows-1252. True when that repair would
+ * produce a line break or a blank, and with it another field.
+ */
+export function repairsToSpaceOrControl(text: string): boolean {
+  for (let at = 0; at < text.length; at += 1) {
+    const lead = text.charCodeAt(at);
+    // Characters of four bytes are never blanks.
+    if (lead < 0xc2 || lead >= 0xf0) continue;
+    const second = continuationBits(text, at + 1);
+    const third = lead < 0xe0 ? 0 : continuationBits(text, at + 2);
+    if (second === undefined || third === undefined) continue;
+    const repaired =
+      lead < 0xe0 ? ((lead & 0x1f) << 6) | second : ((lead & 0x0f) << 12) | (second << 6) | third;
+    const isShortest = lead < 0xe0 || repaired >= 0x800;
+    if (isShortest && CHANGES_READING.test(String.fromCharCode(repaired))) return true;
+  }
+  return false;
+}
+
+/** What the character at this place adds to the one that is being repaired. */
+function continuationBits(text: string, at: number): number | undefined {
+  const byte = windows1252Byte(text.charAt(at)) ?? 0;
+  return byte >= 0x80 && byte <= 0xbf ? byte & 0x3f : undefined;
+}

@@ -1,0 +1,153 @@
+import { appendFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { canonicalRunReturn } from "./canonicalReturn.js";
+import { ingestSignalFromLog } from "./runReturn.js";
+import { SignalBlockScanner, signalBlocks } from "./signalBlocks.js";
+
+const GOOD = ["TAVRIN_SIGNAL:", "task=TASK-0007", "state=RETURNED", "verdict=Done"];
+const PACKET = "# TASK-0007 — Sort the list\nState: IN_PROGRESS\n\nText.\n";
+
+let folder: string;
+let packet: string;
+let log: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "ostrand-return-"));
+  packet = join(folder, "TASK-0007-sort-the-list.md");
+  log = join(folder, "run.log");
+  writeFileSync(packet, PACKET);
+  writeFileSync(log, "# Ostrand run x\n\n");
+});
+
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const fenced = (...lines: string[]) => `\n\`\`\`text\n${lines.join("\n")}\n\`\`\`\n`;
+const run = () => ({ taskId: "TASK-0007", agent: "codex", logPath: log });
+const ingest = (staged: string | null = null, atStart = PACKET) =>
+  ingestSignalFromLog(run(), packet, atStart, staged);
+
+/** Each of these, printed by an agent, must leave the packet as it is. */
+const REFUSED: [string, string[]][] = [
+  ["a State in small letters", ["TAVRIN_SIGNAL:", "task=TASK-0007", "state=returned", "verdict=x"]],
+  ["a doubled key", [...GOOD, "verdict=Again"]],
+  ["a line without a key", [...GOOD, "Summary: done"]],
+  ["an act of the operator", [...GOOD, "action=Operator_Hold"]],
+  ["an act hidden behind an invisible character", [...GOOD, "action=accept\u200b"]],
+  ["another agent's name", [...GOOD, "agent=claude"]],
+  ["another task", [...GOOD.slice(0, 1), "task=task-0007", "state=RETURNED", "verdict=x"]],
+  ["a second task id", [...GOOD, "taskid=TASK-0007"]],
+  ["nothing to say", GOOD.slice(0, 3)],
+  ["a lone carriage return", [...GOOD, "next=a\rstate=DONE"]],
+  ["a line end that another program knows", [...GOOD, "next=a\u0085state=DONE"]],
+  ["one that a repair would make", [...GOOD, "next=a\u00c2\u2026state=DONE"]],
+  ["a blank that a repair would make", [...GOOD, "next=a\u00c2\u00a0b"]],
+];
+
+test.each(REFUSED)("a return with %s leaves the packet untouched", async (_, lines) => {
+  appendFileSync(log, fenced(...lines));
+  expect(await ingest()).toBeNull();
+  expect(readFileSync(packet, "utf8")).toBe(PACKET);
+});
+
+test("a printed return is rebuilt, and the State goes with it", async () => {
+  const lines = [...GOOD, "scope=src/", "action=Deliver independent review", "next=use ```x```"];
+  appendFileSync(log, `working\n${fenced(...lines, "report=an em dash \u00e2\u20ac\u201d")}`);
+  expect(await ingest()).toBe("log-fallback");
+  expect(readFileSync(packet, "utf8")).toBe(`# TASK-0007 — Sort the list
+State: RETURNED
+
+Text.
+
+
+## TAVRIN_SIGNAL
+
+\`\`\`text
+TAVRIN_SIGNAL:
+task=TASK-0007
+agent=codex
+state=RETURNED
+verdict=Done
+action=Deliver independent review
+next=use '''x'''
+report=an em dash \u00e2\u20ac\u201d
+\`\`\`
+`);
+  expect(await ingest(null, PACKET)).toBe("agent-direct");
+});
+
+test("the agent's own block in the packet stays as written, and isn't repeated", async () => {
+  appendFileSync(packet, fenced(...GOOD, "scope=src/"));
+  appendFileSync(log, fenced(...GOOD));
+  expect(await ingest()).toBe("agent-direct");
+  const text = readFileSync(packet, "utf8");
+  expect(text).toContain("State: RETURNED\n");
+  expect(text).toContain("scope=src/");
+  expect(signalBlocks(text)).toHaveLength(1);
+});
+
+test("a note of the operator is no return and doesn't hide the printed one", async () => {
+  appendFileSync(packet, "\nPlease hurry.\n");
+  appendFileSync(log, fenced(...GOOD));
+  expect(await ingest()).toBe("log-fallback");
+  expect(readFileSync(packet, "utf8")).toContain("Please hurry.\n");
+});
+
+test("a return that the packet had before the run is never taken again", async () => {
+  const before = PACKET + fenced(...GOOD);
+  const staged = join(folder, "staged.md");
+  writeFileSync(packet, before);
+  writeFileSync(staged, before + fenced(...GOOD.slice(0, 3), "verdict=New"));
+  appendFileSync(log, fenced(...GOOD));
+  expect(await ingest(staged, before)).toBeNull();
+  expect(readFileSync(packet, "utf8")).toBe(before);
+  // Without one in the log, the agent's copy of the packet counts.
+  writeFileSync(log, "nothing");
+  expect(await ingest(staged, before)).toBe("log-fallback");
+  expect(readFileSync(packet, "utf8")).toContain("verdict=New");
+});
+
+test("two returns and a foreign note at the same moment are all kept", async () => {
+  const otherLog = join(folder, "other.log");
+  writeFileSync(otherLog, fenced(...GOOD.slice(0, 3), "verdict=Reviewed"));
+  appendFileSync(log, fenced(...GOOD));
+  setTimeout(() => appendFileSync(packet, "note\n"), 2);
+  const lanes = await Promise.all([
+    ingest(),
+    ingestSignalFromLog({ ...run(), agent: "kimi", logPath: otherLog }, packet, PACKET, null),
+  ]);
+  expect(lanes).toEqual(["log-fallback", "log-fallback"]);
+  const text = readFileSync(packet, "utf8");
+  expect(signalBlocks(text)).toHaveLength(2);
+  expect(text).toContain("note\n");
+  expect(text.startsWith("# TASK-0007 — Sort the list\nState: RETURNED\n")).toBe(true);
+});
+
+test("blocks are found wherever they are cut, and an open fence doesn't hide the next one", () => {
+  const text = [
+    "x ```text\r\nTAVRIN_SIGNAL:\r\ntask=a\r\n```",
+    "```text5\nTAVRIN_SIGNAL:\ntask=no\n```",
+    "````\nTAVRIN_SIGNAL:\ntask=no\n```",
+    "```\nTAVRIN_SIGNAL:\ntask=b",
+    "```text\nTAVRIN_SIGNAL:\ntask=c\n```",
+    "```text\nTAVRIN_SIGNAL:\ntask=open",
+  ].join("\n");
+  const bodies = ["a", "b", "c"].map((task) => `TAVRIN_SIGNAL:\ntask=${task}`);
+  expect(signalBlocks(text).map((body) => body.replaceAll("\r", ""))).toEqual(bodies);
+  const scanner = new SignalBlockScanner();
+  const found = [...text].flatMap((character) => scanner.push(character));
+  expect(found).toEqual(signalBlocks(text));
+});
+
+test.each([
+  ["open fences", "```text\nTAVRIN_SIGNAL:\n"],
+  ["markers", "TAVRIN_SIGNAL:"],
+  ["backticks", "`"],
+  ["half-repaired text", "\u00e0\u20ac\u20ac"],
+])("a megabyte of %s is read in no time", (_, piece) => {
+  const text = `\`\`\`\nTAVRIN_SIGNAL:\nverdict=${piece.repeat(1_000_000 / piece.length)}\n\`\`\``;
+  const begin = performance.now();
+  for (const body of signalBlocks(text)) canonicalRunReturn(body, "TASK-0007", "codex");
+  expect(performance.now() - begin).toBeLessThan(1500);
+});
