@@ -1,0 +1,64 @@
+import type { AgentEntry } from "../../../common/agents.js";
+import { safeAgentSlug } from "../../../common/lanes.js";
+import { singleLine } from "../../../common/signalText.js";
+import { agentRegistryPathOf, readAgentRegistryFile } from "../../agents/agentRegistry.js";
+
+/**
+ * The registry id of the agent that is named by its id or, without one, by its display label.
+ * Two labels of one configured agent give one id, so they never make two lanes.
+ */
+export async function resolveStableAgentId(
+  boardFolderPath: string,
+  displayAgent: string,
+  explicitAgentId?: string,
+): Promise<string> {
+  const id = explicitAgentId === undefined ? undefined : singleLine(explicitAgentId);
+  if (id !== undefined && (id === "" || id !== safeAgentSlug(id))) {
+    throw new Error(`agentId must be the stable lowercase configured id; got ${id}.`);
+  }
+  const agents = await readAgentRegistryFile(agentRegistryPathOf(boardFolderPath), boardFolderPath);
+  return stableAgentIdIn(agents, displayAgent, id);
+}
+
+type Identity = Pick<AgentEntry, "id" | "name">;
+
+export function stableAgentIdIn(
+  agents: readonly Identity[],
+  displayAgent: string,
+  explicitAgentId?: string,
+): string {
+  refuseAmbiguity(agents);
+  if (explicitAgentId !== undefined) {
+    if (agents.some(({ id }) => id === explicitAgentId)) return explicitAgentId;
+    throw new Error(`agentId ${explicitAgentId} is not present in the configured board registry.`);
+  }
+  if (singleLine(displayAgent) === "") throw new Error("Agent display label must not be empty.");
+  const slug = safeAgentSlug(singleLine(displayAgent));
+  const [named, another] = agents.filter(
+    ({ id, name }) => id === slug || safeAgentSlug(name) === slug,
+  );
+  if (named && !another) return named.id;
+  throw new Error(
+    `Agent ${displayAgent} does not resolve to exactly one configured board identity.`,
+  );
+}
+
+function refuseAmbiguity(agents: readonly Identity[]): void {
+  const firstWith = (clash: (agent: Identity, other: Identity) => boolean) =>
+    agents.find((agent) => agents.some((other) => other !== agent && clash(agent, other)));
+
+  const sameId = firstWith((agent, other) => agent.id === other.id);
+  if (sameId) throw ambiguous(`duplicate id ${sameId.id}`);
+  const sameName = firstWith(
+    (agent, other) => safeAgentSlug(agent.name) === safeAgentSlug(other.name),
+  );
+  if (sameName) throw ambiguous(`duplicate display-name slug ${safeAgentSlug(sameName.name)}`);
+  const crossed = firstWith((agent, other) => agent.id === safeAgentSlug(other.name));
+  if (crossed) {
+    throw ambiguous(`id ${crossed.id} collides with another agent's display-name slug`);
+  }
+}
+
+function ambiguous(what: string): Error {
+  return new Error(`Configured agent registry is ambiguous: ${what}.`);
+}

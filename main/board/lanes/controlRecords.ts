@@ -1,0 +1,214 @@
+import { createHash } from "node:crypto";
+import path from "node:path";
+import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import {
+  FULL_HUMAN_HOLD_LEVEL,
+  type HeldLane,
+  type LaneRelease,
+  type LaneTarget,
+  laneControlId,
+} from "../../../common/lanes.js";
+import { singleLine } from "../../../common/signalText.js";
+import { readsAsDate } from "../../../common/times.js";
+import {
+  canonicalTaskId,
+  chainPlaceOf,
+  isBlank,
+  isLaneTarget,
+  newRecordId,
+  textFields,
+  type Unchained,
+} from "./fields.js";
+
+/**
+ * Holds, releases and repairs: how they are written, and what makes a written one count. Every
+ * member stands in its written order, and one that doesn't fit makes every lane of the board refuse.
+ */
+
+export function holdRecord(
+  { laneId, taskId, agent, packetPath }: LaneTarget,
+  reason: string,
+  at = new Date(),
+): Unchained<HeldLane> {
+  return {
+    id: newRecordId("hold", taskId, at),
+    type: "operator_lane_control",
+    taskId,
+    laneId,
+    packetPath,
+    agent,
+    action: "operator_hold",
+    state: "HELD",
+    reason,
+    level: FULL_HUMAN_HOLD_LEVEL,
+    at: at.toISOString(),
+  };
+}
+
+export function releaseRecord(
+  { laneId, taskId, agent, packetPath }: LaneTarget,
+  hold: HeldLane,
+  reason: string,
+  at = new Date(),
+): Unchained<LaneRelease> {
+  return {
+    id: newRecordId("release", taskId, at),
+    type: "operator_lane_control",
+    taskId,
+    laneId,
+    packetPath,
+    agent,
+    action: "operator_release",
+    state: "RELEASED",
+    reason,
+    level: hold.level,
+    holdRecordId: hold.id,
+    at: at.toISOString(),
+  };
+}
+
+/** A lane that a repair holds, in the order in which its members are written. */
+export interface RecoveredHold extends LaneTarget {
+  holdRecordId: string;
+}
+
+export interface LaneControlRepair extends LaneTarget {
+  id: string;
+  type: "operator_lane_control_repair";
+  action: "operator_repair_lane_control";
+  state: "REPAIRED_FAIL_CLOSED";
+  strategy: "hold_all_implicated_lanes";
+  reason: string;
+  level: typeof FULL_HUMAN_HOLD_LEVEL;
+  /** The last record before this one: a repair covers exactly the stretch that it saw. */
+  repairedThroughChainHash: string;
+  repairedThroughChainPosition: number;
+  invalidRecordCount: number;
+  unidentifiedRecordCount: number;
+  recoveredHolds: RecoveredHold[];
+  at: string;
+}
+
+/** Written for the whole validated chain as it is now, under the lock that appends it. */
+export function repairRecord(
+  target: LaneTarget,
+  reason: string,
+  records: readonly BoardEventRecord[],
+  evaluation: RepairGround,
+  at = new Date(),
+): LaneControlRepair {
+  const id = newRecordId("lane-repair", target.taskId, at);
+  return {
+    id,
+    type: "operator_lane_control_repair",
+    action: "operator_repair_lane_control",
+    state: "REPAIRED_FAIL_CLOSED",
+    strategy: "hold_all_implicated_lanes",
+    taskId: target.taskId,
+    laneId: target.laneId,
+    agent: target.agent,
+    packetPath: target.packetPath,
+    reason,
+    level: FULL_HUMAN_HOLD_LEVEL,
+    repairedThroughChainHash: records.at(-1)?.chainHash ?? "",
+    repairedThroughChainPosition: records.length,
+    invalidRecordCount: evaluation.invalidRecordCount,
+    unidentifiedRecordCount: evaluation.unidentifiedRecordCount,
+    recoveredHolds: expectedRepairHolds(id, evaluation, target),
+    at: at.toISOString(),
+  };
+}
+
+/** What a repair goes by. The lanes are listed by lane id. */
+export interface RepairGround {
+  /** The hold in force on each lane. */
+  active: ReadonlyMap<string, HeldLane>;
+  /** The lanes that invalid records name, since lane control was last valid. */
+  implicated: ReadonlyMap<string, LaneTarget>;
+  invalidRecordCount: number;
+  /** How many of those name no exact lane. */
+  unidentifiedRecordCount: number;
+}
+
+/**
+ * Every lane that may have been held, with the one the operator names. Whoever writes a repair and
+ * whoever reads it must get the same list.
+ */
+export function expectedRepairHolds(
+  repairId: string,
+  { active, implicated }: Pick<RepairGround, "active" | "implicated">,
+  target: LaneTarget,
+): RecoveredHold[] {
+  const lanes = new Map<string, LaneTarget>();
+  for (const lane of [...active.values(), ...implicated.values(), target]) {
+    lanes.set(lane.laneId, lane);
+  }
+  return [...lanes.values()]
+    .sort((a, b) => (a.laneId < b.laneId ? -1 : 1))
+    .map(({ laneId, taskId, agent, packetPath }) => ({
+      holdRecordId: repairedHoldId(repairId, laneId),
+      laneId,
+      taskId,
+      agent,
+      packetPath,
+    }));
+}
+
+export function repairedHoldId(repairId: string, laneId: string): string {
+  const digest = createHash("sha256").update(laneId).digest("hex");
+  return `${repairId}::${digest.slice(0, 16)}`;
+}
+
+export function laneControlFromTrustedRecord(
+  record: BoardEventRecord,
+  chainPosition: number,
+): HeldLane | LaneRelease | undefined {
+  const { action, state, holdRecordId } = record;
+  if (record.type !== "operator_lane_control" || record.level !== FULL_HUMAN_HOLD_LEVEL) {
+    return undefined;
+  }
+  const fields = textFields(
+    record,
+    "id",
+    "taskId",
+    "laneId",
+    "packetPath",
+    "agent",
+    "reason",
+    "at",
+  );
+  if (
+    !fields ||
+    fields.laneId !== laneControlId(fields.taskId, fields.agent) ||
+    isBlank(fields.id) ||
+    fields.taskId !== canonicalTaskId(fields.taskId) ||
+    fields.agent !== singleLine(fields.agent) ||
+    isBlank(fields.reason) ||
+    !path.isAbsolute(fields.packetPath) ||
+    !readsAsDate(fields.at)
+  ) {
+    return undefined;
+  }
+  const control = {
+    ...fields,
+    type: record.type,
+    level: FULL_HUMAN_HOLD_LEVEL,
+    ...chainPlaceOf(record, chainPosition),
+  } as const;
+  if (action === "operator_hold" && state === "HELD") return { ...control, action, state };
+  if (
+    action === "operator_release" &&
+    state === "RELEASED" &&
+    typeof holdRecordId === "string" &&
+    !isBlank(holdRecordId)
+  ) {
+    return { ...control, action, state, holdRecordId };
+  }
+  return undefined;
+}
+
+/** The exact lane that a record names, whatever else is wrong with it. */
+export function laneControlCandidateFromRaw(record: BoardEventRecord): LaneTarget | undefined {
+  const fields = textFields(record, "laneId", "taskId", "agent", "packetPath");
+  return fields && isLaneTarget(fields) ? fields : undefined;
+}

@@ -1,0 +1,193 @@
+import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import { chainCanonicalJson } from "../../../common/chainCanonicalJson.js";
+import {
+  FULL_HUMAN_HOLD_LEVEL,
+  type HeldLane,
+  type LaneTarget,
+  safeAgentSlug,
+} from "../../../common/lanes.js";
+import { readsAsDate } from "../../../common/times.js";
+import { laneCommandFromTrustedRecord } from "./commandRecords.js";
+import {
+  expectedRepairHolds,
+  laneControlCandidateFromRaw,
+  laneControlFromTrustedRecord,
+  type RepairGround,
+} from "./controlRecords.js";
+import { chainPlaceOf, isBlank, isOperatorText, textFields } from "./fields.js";
+import { evaluateLaneCommands } from "./laneAuthority.js";
+import { rememberedWithWalk } from "./walkMemory.js";
+
+/** Which lanes are held, as far as the record can say it. */
+export interface LaneControlEvaluation extends RepairGround {
+  /** False: nobody can know what is held, and every lane refuses. */
+  valid: boolean;
+  active: Map<string, HeldLane>;
+  implicated: Map<string, LaneTarget>;
+}
+
+/** `records` are the validated ones of an anchored walk, oldest first. Don't change the answer. */
+export const evaluateLaneControls = rememberedWithWalk(
+  (records: readonly BoardEventRecord[]): LaneControlEvaluation => {
+    const evaluation: LaneControlEvaluation = {
+      valid: true,
+      active: new Map(),
+      implicated: new Map(),
+      invalidRecordCount: 0,
+      unidentifiedRecordCount: 0,
+    };
+    records.forEach((record, index) => {
+      const fits = applyRecord(record, index + 1, records[index - 1], evaluation);
+      if (!fits) markLaneControlInvalid(evaluation, record);
+    });
+    evaluation.valid &&= evaluateLaneCommands(records).valid;
+    return evaluation;
+  },
+);
+
+function applyRecord(
+  record: BoardEventRecord,
+  chainPosition: number,
+  previous: BoardEventRecord | undefined,
+  evaluation: LaneControlEvaluation,
+): boolean {
+  switch (record.type) {
+    case "operator_lane_control":
+      return applyLaneControl(record, chainPosition, evaluation);
+    case "operator_lane_control_repair":
+      return applyLaneControlRepair(record, chainPosition, previous, evaluation);
+    case "operator_lane_command":
+      return carryHoldAlong(record, chainPosition, evaluation);
+    default:
+      return true;
+  }
+}
+
+/** A release ends exactly the hold that it cites, so an old one can't clear a newer hold. */
+function applyLaneControl(
+  record: BoardEventRecord,
+  chainPosition: number,
+  { valid, active }: LaneControlEvaluation,
+): boolean {
+  const control = valid && laneControlFromTrustedRecord(record, chainPosition);
+  if (!control) return false;
+  const hold = active.get(control.laneId);
+  if (control.action === "operator_hold") {
+    if (hold) return false;
+    active.set(control.laneId, control);
+    return true;
+  }
+  return hold?.id === control.holdRecordId && active.delete(control.laneId);
+}
+
+/** A reassignment takes the hold to the new lane, so it is no way around one. */
+function carryHoldAlong(
+  record: BoardEventRecord,
+  chainPosition: number,
+  { active }: LaneControlEvaluation,
+): boolean {
+  const command = laneCommandFromTrustedRecord(record, chainPosition);
+  if (command?.action !== "operator_reassign") return true;
+  const { fromLaneId, toLaneId, toAgent, packetPath } = command;
+  if (active.has(toLaneId)) return false;
+  const hold = active.get(fromLaneId);
+  if (hold) {
+    active.delete(fromLaneId);
+    active.set(toLaneId, { ...hold, laneId: toLaneId, agent: toAgent, packetPath });
+  }
+  return true;
+}
+
+function markLaneControlInvalid(evaluation: LaneControlEvaluation, record: BoardEventRecord): void {
+  evaluation.valid = false;
+  evaluation.invalidRecordCount += 1;
+  const candidate = laneControlCandidateFromRaw(record);
+  if (candidate) evaluation.implicated.set(candidate.laneId, candidate);
+  else evaluation.unidentifiedRecordCount += 1;
+}
+
+/**
+ * Takes a repair that fits what is known at this point, and holds every lane that it names. It must
+ * directly follow the record that it binds: anything between would go unseen.
+ */
+function applyLaneControlRepair(
+  record: BoardEventRecord,
+  chainPosition: number,
+  previous: BoardEventRecord | undefined,
+  evaluation: LaneControlEvaluation,
+): boolean {
+  const target = laneControlCandidateFromRaw(record);
+  const fields = textFields(record, "id", "reason", "at");
+  if (
+    evaluation.valid ||
+    evaluation.unidentifiedRecordCount > 0 ||
+    record.action !== "operator_repair_lane_control" ||
+    record.state !== "REPAIRED_FAIL_CLOSED" ||
+    record.strategy !== "hold_all_implicated_lanes" ||
+    record.level !== FULL_HUMAN_HOLD_LEVEL ||
+    !fields ||
+    isBlank(fields.id) ||
+    !isOperatorText(fields.reason) ||
+    !readsAsDate(fields.at) ||
+    !previous ||
+    record.repairedThroughChainHash !== previous.chainHash ||
+    record.repairedThroughChainPosition !== chainPosition - 1 ||
+    record.invalidRecordCount !== evaluation.invalidRecordCount ||
+    record.unidentifiedRecordCount !== evaluation.unidentifiedRecordCount ||
+    !target
+  ) {
+    return false;
+  }
+  const holds = expectedRepairHolds(fields.id, evaluation, target);
+  const expected = holds.map((hold) => ({ ...hold }));
+  if (chainCanonicalJson(record.recoveredHolds) !== chainCanonicalJson(expected)) return false;
+  evaluation.active = new Map(
+    holds.map(({ holdRecordId, ...lane }) => [
+      lane.laneId,
+      {
+        ...lane,
+        id: holdRecordId,
+        type: "operator_lane_control",
+        action: "operator_hold",
+        state: "HELD",
+        reason: fields.reason,
+        level: FULL_HUMAN_HOLD_LEVEL,
+        at: fields.at,
+        ...chainPlaceOf(record, chainPosition),
+      },
+    ]),
+  );
+  evaluation.valid = true;
+  evaluation.implicated = new Map();
+  evaluation.invalidRecordCount = 0;
+  evaluation.unidentifiedRecordCount = 0;
+  return true;
+}
+
+export function laneControlSchemaValid(records: readonly BoardEventRecord[]): boolean {
+  return evaluateLaneControls(records).valid;
+}
+
+/** Newest first; none when the evaluation is not valid. */
+export function deriveHeldLanes(records: readonly BoardEventRecord[]): HeldLane[] {
+  const { valid, active } = evaluateLaneControls(records);
+  if (!valid) return [];
+  return [...active.values()].sort(
+    (a, b) => b.chainPosition - a.chainPosition || a.laneId.localeCompare(b.laneId),
+  );
+}
+
+/** Without an agent: a hold on any lane of the task. */
+export function findHeldLane(
+  heldLanes: readonly HeldLane[],
+  taskId: string,
+  agent?: string,
+): HeldLane | undefined {
+  const task = taskId.toUpperCase();
+  const slug = agent ? safeAgentSlug(agent) : undefined;
+  return heldLanes.find(
+    (held) =>
+      held.taskId.toUpperCase() === task &&
+      (slug === undefined || safeAgentSlug(held.agent) === slug),
+  );
+}

@@ -1,0 +1,43 @@
+import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import type { LaneProjection } from "../../../common/lanes.js";
+import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../headRecords.js";
+import { deriveLaneAuthority } from "./laneAuthority.js";
+import { deriveHeldLanes, laneControlSchemaValid } from "./laneControls.js";
+import { rememberedWithWalk } from "./walkMemory.js";
+
+/** What every lane gate reads. Takes no lock and never fails: a problem reads as unverifiable. */
+export async function heldLanesFromEventPath(eventPath: string): Promise<LaneProjection> {
+  return (await lanesWithRecords(eventPath)).lanes;
+}
+
+/** The same with the records it was made from, for a writer that has to try its own on them. */
+export async function lanesWithRecords(
+  eventPath: string,
+): Promise<{ lanes: LaneProjection; records: readonly BoardEventRecord[] }> {
+  try {
+    const walk = await walkAnchoredEventChain(eventPath);
+    return { lanes: laneProjectionFromWalk(walk), records: walk.chained };
+  } catch {
+    return { lanes: UNVERIFIABLE, records: [] };
+  }
+}
+
+export function laneProjectionFromWalk(walk: AnchoredEventChainWalk): LaneProjection {
+  return walk.valid && walk.anchorValid ? projectLanes(walk.chained) : UNVERIFIABLE;
+}
+
+const UNVERIFIABLE: LaneProjection = {
+  integrity: "unverifiable",
+  heldLanes: [],
+  commands: [],
+  assignments: [],
+  pendingSteering: [],
+  pendingRegrounds: [],
+  formerAssignees: [],
+};
+
+const projectLanes = rememberedWithWalk((records: readonly BoardEventRecord[]): LaneProjection => {
+  const { valid, ...lists } = deriveLaneAuthority(records);
+  if (!valid || !laneControlSchemaValid(records)) return UNVERIFIABLE;
+  return { integrity: "verified", heldLanes: deriveHeldLanes(records), ...lists };
+});

@@ -1,0 +1,49 @@
+import { createKeyedQueue } from "../../../common/keyedQueue.js";
+import {
+  canonicalLockPath,
+  type EventLockLease,
+  type EventLogLockOptions,
+  withEventLogLock,
+} from "../appendLock.js";
+import { joinWarnings, withLandedWarning } from "../durableWrites.js";
+import { eventPathOf } from "../headRecords.js";
+import { canonicalTaskId } from "./fields.js";
+
+const laneVerbs = createKeyedQueue();
+
+/**
+ * Runs a lane verb whole while no other verb of this task, and no other writer of this board,
+ * runs. Not re-entrant: inside, append with `assumeLocked`. Default purpose: `lane-verb`.
+ */
+export function withLaneVerbLock<Result>(
+  boardFolderPath: string,
+  taskId: string,
+  action: (lease: EventLockLease) => Promise<Result>,
+  options: EventLogLockOptions = {},
+): Promise<Result> {
+  const key = `${canonicalLockPath(boardFolderPath)}::${canonicalTaskId(taskId)}`;
+  return laneVerbs.run(key, () =>
+    withEventLogLock(eventPathOf(boardFolderPath), action, {
+      purpose: "lane-verb",
+      ...options,
+    }),
+  );
+}
+
+/** The same, with the warning of the lock's release joined to the result's own. */
+export async function withLaneVerbWrite<Result extends object>(
+  boardFolderPath: string,
+  taskId: string,
+  action: (lease: EventLockLease) => Promise<Result>,
+  options: Omit<EventLogLockOptions, "onReleaseBlocked"> = {},
+): Promise<Result & { warning?: string }> {
+  let releaseWarning: string | undefined;
+  const onReleaseBlocked = (warning: string) => {
+    releaseWarning = joinWarnings(releaseWarning, warning);
+  };
+  const result = await withLaneVerbLock(boardFolderPath, taskId, action, {
+    ...options,
+    onReleaseBlocked,
+  });
+  return withLandedWarning(result, releaseWarning);
+}

@@ -1,0 +1,156 @@
+import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import {
+  GAUNTLET_REVIEW_POLICY,
+  GAUNTLET_REVIEW_POLICY_NONE,
+  GAUNTLET_STAND_DOWN_TYPE,
+  type GauntletArmedLane,
+  type GauntletArmingProjection,
+  type GauntletStandDown,
+} from "../../../common/laneReviews.js";
+import { laneControlId, safeAgentSlug } from "../../../common/lanes.js";
+import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../headRecords.js";
+import { laneCommandFromTrustedRecord } from "./commandRecords.js";
+import { dispatchLaneAgentId } from "./dispatchRecord.js";
+import { isAgentId, isBlank, isCanonicalTaskId, textFields } from "./fields.js";
+import { gauntletStandDownFromTrustedRecord } from "./reviewRecords.js";
+import { rememberedWithWalk } from "./walkMemory.js";
+
+export interface GauntletArmingEvaluation {
+  /** False: one record doesn't fit, and every lane of the board may need a review. */
+  valid: boolean;
+  /** By lane id: the lanes that ever stated a policy, or were given one by a reassignment. */
+  lanes: Map<string, GauntletArmedLane>;
+  standDowns: GauntletStandDown[];
+}
+
+/**
+ * Which lanes require an adversarial review. What a packet says binds nothing until a dispatch has
+ * stated it, and then only a recorded stand-down ends it. Don't change the answer.
+ */
+export const evaluateGauntletArming = rememberedWithWalk(
+  (records: readonly BoardEventRecord[]): GauntletArmingEvaluation => {
+    const evaluation: GauntletArmingEvaluation = { valid: true, lanes: new Map(), standDowns: [] };
+    records.forEach((record, index) => {
+      if (!applyRecord(record, index + 1, evaluation)) evaluation.valid = false;
+    });
+    return evaluation;
+  },
+);
+
+function applyRecord(
+  record: BoardEventRecord,
+  chainPosition: number,
+  evaluation: GauntletArmingEvaluation,
+): boolean {
+  switch (record.type) {
+    case "dispatch":
+      return applyDispatch(record, evaluation.lanes);
+    case "operator_lane_command":
+      return carryArmingAlong(record, chainPosition, evaluation.lanes);
+    case GAUNTLET_STAND_DOWN_TYPE:
+      return standDown(record, chainPosition, evaluation);
+    default:
+      return true;
+  }
+}
+
+function applyDispatch(record: BoardEventRecord, lanes: Map<string, GauntletArmedLane>): boolean {
+  const { reviewPolicy, adversary } = record;
+  const states = "reviewPolicy" in record;
+  const agent = dispatchLaneAgentId(record);
+  const fields = textFields(record, "id", "taskId");
+  if (agent === undefined || !fields || isBlank(fields.id) || !isCanonicalTaskId(fields.taskId)) {
+    return !states;
+  }
+  const { id, taskId } = fields;
+  const laneId = laneControlId(taskId, agent);
+  const slug = safeAgentSlug(agent);
+  const lane = lanes.get(laneId);
+
+  // Older dispatches state nothing. On a lane that once did, silence would be a way to disarm it.
+  if (!states) return !lane?.armed && !lane?.declaredEver;
+  if (reviewPolicy === GAUNTLET_REVIEW_POLICY) {
+    if (typeof adversary !== "string" || !isAgentId(adversary) || adversary === slug) return false;
+    lanes.set(laneId, {
+      taskId,
+      laneId,
+      agent: slug,
+      armed: true,
+      armedDispatchId: id,
+      adversary,
+      declaredEver: true,
+    });
+    return true;
+  }
+  if (reviewPolicy !== GAUNTLET_REVIEW_POLICY_NONE || lane?.armed) return false;
+  lanes.set(laneId, { ...lane, taskId, laneId, agent: slug, armed: false, declaredEver: true });
+  return true;
+}
+
+/** A reassignment takes the arming to the new lane, so it is no way around a review. */
+function carryArmingAlong(
+  record: BoardEventRecord,
+  chainPosition: number,
+  lanes: Map<string, GauntletArmedLane>,
+): boolean {
+  const command = laneCommandFromTrustedRecord(record, chainPosition);
+  if (command?.action !== "operator_reassign") return true;
+  const { taskId, fromLaneId, toLaneId, toAgent } = command;
+  const moved = lanes.get(fromLaneId);
+  if (!moved) return true;
+  if (lanes.get(toLaneId)?.armed) return false;
+  lanes.delete(fromLaneId);
+  lanes.set(toLaneId, { ...moved, taskId, laneId: toLaneId, agent: safeAgentSlug(toAgent) });
+  return true;
+}
+
+/** Ends exactly the arming that it cites, as a release ends exactly its hold. */
+function standDown(
+  record: BoardEventRecord,
+  chainPosition: number,
+  { lanes, standDowns }: GauntletArmingEvaluation,
+): boolean {
+  const accepted = gauntletStandDownFromTrustedRecord(record, chainPosition);
+  const lane = accepted && lanes.get(accepted.laneId);
+  if (
+    !accepted ||
+    !lane?.armed ||
+    lane.armedDispatchId !== accepted.armedDispatchId ||
+    lane.adversary !== accepted.adversary ||
+    standDowns.some(({ id }) => id === accepted.id)
+  ) {
+    return false;
+  }
+  standDowns.push(accepted);
+  const { taskId, laneId, agent } = lane;
+  lanes.set(laneId, {
+    taskId,
+    laneId,
+    agent,
+    armed: false,
+    declaredEver: true,
+    standDownRecordId: accepted.id,
+  });
+  return true;
+}
+
+/** Takes no lock and never fails. */
+export async function gauntletArmingFromEventPath(
+  eventPath: string,
+): Promise<GauntletArmingProjection> {
+  try {
+    return gauntletArmingFromWalk(await walkAnchoredEventChain(eventPath));
+  } catch {
+    return unverifiable();
+  }
+}
+
+export function gauntletArmingFromWalk(walk: AnchoredEventChainWalk): GauntletArmingProjection {
+  if (!walk.valid || !walk.anchorValid) return unverifiable();
+  const { valid, lanes } = evaluateGauntletArming(walk.chained);
+  return valid ? { integrity: "verified", lanes } : unverifiable();
+}
+
+function unverifiable(): GauntletArmingProjection {
+  return { integrity: "unverifiable", lanes: new Map() };
+}

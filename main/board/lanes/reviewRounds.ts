@@ -1,0 +1,113 @@
+import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import type {
+  GauntletLane,
+  GauntletOperatorVerified,
+  GauntletProjection,
+  GauntletRecord,
+  GauntletRoundOpened,
+  GauntletVerdict,
+} from "../../../common/laneReviews.js";
+import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../headRecords.js";
+import { gauntletFromTrustedRecord } from "./reviewRecords.js";
+import { rememberedWithWalk } from "./walkMemory.js";
+
+export interface GauntletEvaluation {
+  /** False: one record doesn't fit, and no review of the board counts. */
+  valid: boolean;
+  /** By lane id, in order of first appearance. */
+  lanes: Map<string, GauntletLane>;
+  records: GauntletRecord[];
+}
+
+/**
+ * The review rounds of every lane. Computed from the whole chain, so a verdict never ages out of
+ * view. Don't change the answer.
+ */
+export const evaluateGauntletRounds = rememberedWithWalk(
+  (chained: readonly BoardEventRecord[]): GauntletEvaluation => {
+    const lanes = new Map<string, GauntletLane>();
+    const records: GauntletRecord[] = [];
+    const ids = new Set<string>();
+    let valid = true;
+    chained.forEach((raw, index) => {
+      if (raw.type !== "operator_gauntlet") return;
+      const record = valid && gauntletFromTrustedRecord(raw, index + 1);
+      if (!record || ids.has(record.id)) {
+        valid = false;
+        return;
+      }
+      ids.add(record.id);
+      records.push(record);
+      valid = applyRound(record, lanes);
+    });
+    return { valid, lanes, records };
+  },
+);
+
+function applyRound(record: GauntletRecord, lanes: Map<string, GauntletLane>): boolean {
+  switch (record.action) {
+    case "gauntlet_round_opened":
+      return openRound(record, lanes);
+    case "gauntlet_verdict":
+      return answerRound(record, lanes.get(record.laneId));
+    case "gauntlet_operator_verified":
+      return confirmVerdict(record, lanes.get(record.laneId));
+  }
+}
+
+/** Only after the last round's verdict: a bad verdict can't be retired by a quiet new round. */
+function openRound(record: GauntletRoundOpened, lanes: Map<string, GauntletLane>): boolean {
+  const { taskId, laneId, agent, packetPath, round } = record;
+  const lane = lanes.get(laneId) ?? { taskId, laneId, agent, packetPath, rounds: [] };
+  lanes.set(laneId, lane);
+  const last = lane.rounds.at(-1);
+  if (
+    taskId !== lane.taskId ||
+    agent !== lane.agent ||
+    packetPath !== lane.packetPath ||
+    round !== lane.rounds.length + 1 ||
+    (last && !last.verdict)
+  ) {
+    return false;
+  }
+  lane.rounds.push({ round, opened: record });
+  return true;
+}
+
+function answerRound(record: GauntletVerdict, lane: GauntletLane | undefined): boolean {
+  const last = lane?.rounds.at(-1);
+  if (!last || last.verdict || last.opened.id !== record.roundRecordId) return false;
+  last.verdict = record;
+  return isSameReview(record, last.opened);
+}
+
+function confirmVerdict(record: GauntletOperatorVerified, lane: GauntletLane | undefined): boolean {
+  const round = lane?.rounds.find(({ verdict }) => verdict?.id === record.verdictRecordId);
+  if (!round?.verdict || round.operatorVerified) return false;
+  round.operatorVerified = record;
+  return isSameReview(record, round.verdict);
+}
+
+/** A verdict counts for the commit and the adversary that it names, and for no other. */
+function isSameReview(a: GauntletRecord, b: GauntletRecord): boolean {
+  return a.round === b.round && a.adversary === b.adversary && a.reviewedHead === b.reviewedHead;
+}
+
+/** Takes no lock and never fails. */
+export async function gauntletFromEventPath(eventPath: string): Promise<GauntletProjection> {
+  try {
+    return gauntletFromWalk(await walkAnchoredEventChain(eventPath));
+  } catch {
+    return unverifiable();
+  }
+}
+
+export function gauntletFromWalk(walk: AnchoredEventChainWalk): GauntletProjection {
+  if (!walk.valid || !walk.anchorValid) return unverifiable();
+  const { valid, lanes, records } = evaluateGauntletRounds(walk.chained);
+  return valid ? { integrity: "verified", lanes, records } : unverifiable();
+}
+
+function unverifiable(): GauntletProjection {
+  return { integrity: "unverifiable", lanes: new Map(), records: [] };
+}

@@ -1,0 +1,24 @@
+import { withEventLogLock } from "../appendLock.js";
+import type { BoardEffects } from "../effects.js";
+import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../headRecords.js";
+
+/**
+ * The anchored walk for readers without the append lock. Between another writer's line and its
+ * head records the two disagree for a moment; so a walk that fails or does not verify is done once
+ * more under the lock, and that answer is believed. When the lock can't be had, the first stands.
+ * Never call it while holding the lock: take `walkAnchoredEventChain` there.
+ */
+export async function walkWithSecondLook(
+  eventPath: string,
+  options: { effects?: BoardEffects } = {},
+): Promise<AnchoredEventChainWalk> {
+  const walk = () => walkAnchoredEventChain(eventPath, options);
+  const underLock = () => withEventLogLock(eventPath, walk, { ...options, wrote: () => false });
+  let first: AnchoredEventChainWalk;
+  try {
+    first = await walk();
+  } catch (error) {
+    return await underLock().catch(() => Promise.reject(error));
+  }
+  return first.valid && first.anchorValid ? first : await underLock().catch(() => first);
+}

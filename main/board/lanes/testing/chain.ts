@@ -1,0 +1,55 @@
+import type { BoardEventRecord } from "../../../../common/boardRecord.js";
+import type { JsonObject } from "../../../../common/json.js";
+import { laneControlId } from "../../../../common/lanes.js";
+import { computeChainHash } from "../../eventChain.js";
+import { type DispatchRecord, dispatchRecord } from "../dispatchRecord.js";
+
+/** Records as a walk of a log that holds them would give them. */
+export function chainOf(...records: object[]): BoardEventRecord[] {
+  const chained: BoardEventRecord[] = [];
+  for (const record of records) {
+    const members: JsonObject = JSON.parse(JSON.stringify(record));
+    const chainPrev = chained.at(-1)?.chainHash ?? null;
+    const linked = { ...members, chainPrev, chainPosition: chained.length + 1 };
+    chained.push({ ...linked, chainHash: computeChainHash(linked, chainPrev) });
+  }
+  return chained;
+}
+
+export const packetOf = (taskId: string) => `/board/queue/${taskId}-work.md`;
+
+/** The dispatch of a task to an agent, as the console records it. */
+export function dispatchOf(
+  taskId: string,
+  agentId: string,
+  changes: Partial<DispatchRecord> = {},
+): DispatchRecord {
+  const id = changes.id ?? `20260302T090503000-${taskId}-${agentId}`;
+  return dispatchRecord({
+    id,
+    taskId,
+    title: "Mend the check",
+    state: "IN_PROGRESS",
+    agentId,
+    agent: agentId,
+    mode: "execute",
+    inboxPath: `/board/inbox/${agentId}/${id}-execute.md`,
+    handoffPath: `/board/handoffs/FOR-${agentId.toUpperCase()}-NOW.md`,
+    packetPath: packetOf(taskId),
+    reviewPolicy: "none",
+    at: "2026-03-02T09:05:03.000Z",
+    ...changes,
+  });
+}
+
+/** The assignment that a record opened. */
+export function assignmentOf(taskId: string, agent: string, assignmentId: string) {
+  return {
+    taskId,
+    agent,
+    laneId: laneControlId(taskId, agent),
+    packetPath: packetOf(taskId),
+    assignmentId,
+    assignedAt: "2026-03-02T09:05:03.000Z",
+  };
+}
