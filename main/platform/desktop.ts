@@ -2,7 +2,7 @@
  * The desktop as the main process sees it: application facts and life, windows, request
  * channels, dialogs, the system's own services and its key store. Nothing else in the main
  * process knows the browser that draws the windows. The one real implementation is
- * `startDesktop` in `./browser/`; tests use `./testing/fakeDesktop.ts`.
+ * `createDesktop` in `./browser/`; tests use `./testing/fakeDesktop.ts`.
  */
 export interface Desktop {
   facts: AppFacts;

@@ -1,0 +1,159 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import type { Readable, Writable } from "node:stream";
+import { pause } from "../heldFiles.js";
+import { connectProtocol, type ProtocolConnection, type ProtocolSession } from "./protocol.js";
+
+export interface BrowserOptions {
+  program: string;
+  /** The browser's own folder: its settings, and what pages store. */
+  profileFolder: string;
+  /** Hosts that pages may reach; every other name is unknown to the browser. */
+  reachableHosts: readonly string[];
+  /** Opens a second way to the pages, for the test driver. */
+  debuggingPort?: string;
+}
+
+/** The running browser. It has no window of its own and lives on without any. */
+export interface Browser {
+  connection: ProtocolConnection;
+  /** Opens a bare window that shows `html`, and attaches to its page. */
+  openPage(html: string): Promise<BrowserPage>;
+  /** Asks nobody, but lets the browser finish its writing. */
+  close(): Promise<void>;
+  ended: Promise<BrowserEnd>;
+}
+
+export interface BrowserEnd {
+  /** False when it ended by itself. */
+  asked: boolean;
+  exitCode: number | null;
+  signal: NodeJS.Signals | null;
+}
+
+export interface BrowserPage {
+  targetId: string;
+  session: ProtocolSession;
+}
+
+const START_TIME_MS = 30_000;
+const CLOSE_TIME_MS = 5000;
+const TAKEOVER_TIME_MS = 10_000;
+const RETRY_MS = 100;
+
+/**
+ * Starts the browser. After a hard end of the application the old browser may still be ending: it
+ * takes the new start over and ends with it, so that is tried again.
+ */
+export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+  const deadline = Date.now() + TAKEOVER_TIME_MS;
+  for (;;) {
+    const launched = launch(options);
+    const answer = launched.connection.send("Browser.getVersion");
+    const alive = await Promise.race([answer.then(() => true), launched.ended.then(() => false)]);
+    if (alive) return { ...launched, openPage: await createPageOpener(launched, options) };
+    if (Date.now() > deadline) {
+      throw new Error(`The browser that draws the windows (${options.program}) doesn't start.`);
+    }
+    await pause(RETRY_MS);
+  }
+}
+
+function launch(options: BrowserOptions): Omit<Browser, "openPage"> {
+  const child = spawn(options.program, browserArguments(options), {
+    // A group of its own: Ctrl+C in the terminal must not take the windows before the quit question.
+    detached: process.platform !== "win32",
+    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+  });
+  let asked = false;
+  const ended = new Promise<BrowserEnd>((resolve) => {
+    child.on("exit", (exitCode, signal) => resolve({ asked, exitCode, signal }));
+    child.on("error", () => resolve({ asked, exitCode: null, signal: null }));
+  });
+  const connection = connectProtocol(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  return {
+    connection,
+    ended,
+    async close() {
+      asked = true;
+      connection.send("Browser.close").catch(() => {});
+      const overdue = setTimeout(() => child.kill("SIGKILL"), CLOSE_TIME_MS);
+      await ended;
+      clearTimeout(overdue);
+    },
+  };
+}
+
+function browserArguments(options: BrowserOptions): string[] {
+  const reachable = ["~NOTFOUND", ...options.reachableHosts.map((host) => `EXCLUDE ${host}`)];
+  return [
+    ...profileArguments(options),
+    "--remote-debugging-pipe",
+    ...(options.debuggingPort ? [`--remote-debugging-port=${options.debuggingPort}`] : []),
+    "--no-startup-window",
+    "--disable-gpu",
+    "--disable-gpu-compositing",
+    // A fresh profile would call servers of the browser's maker within seconds.
+    `--host-resolver-rules=MAP * ${reachable.join(" , ")}`,
+    "--disable-background-networking",
+    "--disable-component-update",
+    "--disable-default-apps",
+    "--disable-extensions",
+    "--disable-sync",
+    "--disable-features=Translate,AutofillServerCommunication,MediaRouter,GlobalMediaControls",
+    "--hide-crash-restore-bubble",
+  ];
+}
+
+/** What a second start needs, to reach the running browser. */
+function profileArguments({ profileFolder }: BrowserOptions): string[] {
+  return [
+    `--user-data-dir=${profileFolder}`,
+    "--no-first-run",
+    "--no-default-browser-check",
+    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+  ];
+}
+
+/**
+ * A bare window comes only from a second start of the browser, which hands its address over to the
+ * running one. A page that nobody here asked for is closed at once.
+ */
+async function createPageOpener(
+  { connection }: { connection: ProtocolConnection },
+  options: BrowserOptions,
+): Promise<Browser["openPage"]> {
+  const expected = new Map<string, (targetId: string) => void>();
+  connection.on("Target.targetCreated", ({ targetInfo: { type, url, targetId } }) => {
+    if (type !== "page" || url.startsWith("devtools://")) return;
+    const token = [...expected.keys()].find((known) => url.includes(known));
+    if (token) expected.get(token)?.(targetId);
+    else connection.send("Target.closeTarget", { targetId }).catch(() => {});
+  });
+  await connection.send("Target.setDiscoverTargets", { discover: true });
+
+  return async (html) => {
+    const token = randomUUID();
+    const address = `data:text/html;charset=utf-8,${encodeURIComponent(`<!--${token}-->${html}`)}`;
+    const targetId = await new Promise<string>((resolve, reject) => {
+      expected.set(token, resolve);
+      const starter = spawn(options.program, [...profileArguments(options), `--app=${address}`], {
+        stdio: "ignore",
+      });
+      starter.on("error", reject);
+      setTimeout(() => {
+        endStarter(starter);
+        reject(new Error("The browser opened no window within 30 seconds."));
+      }, START_TIME_MS).unref();
+    }).finally(() => expected.delete(token));
+    const { sessionId } = await connection.send("Target.attachToTarget", {
+      targetId,
+      flatten: true,
+    });
+    return { targetId, session: connection.session(sessionId) };
+  };
+}
+
+function endStarter(starter: ChildProcess): void {
+  if (starter.exitCode === null && starter.signalCode === null) starter.kill();
+}

@@ -1,0 +1,142 @@
+import { join } from "node:path";
+import type { Desktop, LifeEvents } from "../desktop.js";
+import { createEvents, wasHeld } from "../events.js";
+import { claimInstance } from "../singleInstance.js";
+import { systemVersion } from "../systemVersion.js";
+import { userFolder } from "../userFolders.js";
+import { createChannelRegistry } from "./channels.js";
+import { keepBrowser } from "./startedBrowser.js";
+import { createWindowList } from "./windowList.js";
+
+export interface DesktopOptions {
+  /** Names the data folder. */
+  productName: string;
+  version: string;
+  packaged: boolean;
+  resourcesFolder: string;
+  /** Hosts that pages may reach by name. Every other name is unknown to the browser. */
+  reachableHosts?: readonly string[];
+  /** A second way to the pages, for the driver of end-to-end tests. Never in an installed build. */
+  debuggingPort?: string;
+}
+
+/** The real desktop. It does nothing before it is asked to. */
+export function createDesktop(options: DesktopOptions): Desktop {
+  const folder = (name: Parameters<typeof userFolder>[0]) => userFolder(name, options.productName);
+  const profileFolder = join(folder("data"), "Browser");
+  const ownArguments = process.argv.slice(2);
+
+  const life = createEvents<LifeEvents>();
+  const registry = createChannelRegistry();
+  const browser = keepBrowser(
+    {
+      profileFolder,
+      reachableHosts: options.reachableHosts ?? [],
+      ...(options.debuggingPort && { debuggingPort: options.debuggingPort }),
+    },
+    {
+      started: (running) => list.follow(running),
+      ended({ asked, signal, exitCode }) {
+        list.forgetAll();
+        if (asked) return;
+        const reason = signal === "SIGKILL" ? "killed" : "crashed";
+        life.emit("processGone", { type: "browser", reason, exitCode: exitCode ?? 0 });
+      },
+    },
+  );
+  const list = createWindowList(browser, registry, life, () => void quit());
+
+  let quitting = false;
+  async function quit(): Promise<void> {
+    if (quitting || wasHeld((detail) => life.emit("quitAsked", detail))) return;
+    quitting = true;
+    if (!(await list.askAllToClose())) {
+      quitting = false;
+      return;
+    }
+    // The browser needs a moment to write down what the pages stored last.
+    await browser.close();
+    process.exit(0);
+  }
+
+  function hearSecondStart(theirArguments: readonly string[]): void {
+    // On macOS this is also how the user turns to an application that has no window.
+    const turnedTo = process.platform === "darwin" && theirArguments.length === 0;
+    if (turnedTo && list.windows.all().length === 0) life.emit("activated", undefined);
+    else life.emit("secondStart", { arguments: theirArguments });
+  }
+
+  return {
+    facts: {
+      packaged: options.packaged,
+      version: options.version,
+      platform: process.platform,
+      systemVersion: systemVersion(),
+      arguments: ownArguments,
+      executable: process.execPath,
+      resourcesFolder: options.resourcesFolder,
+      pageCacheFolder: join(profileFolder, "Default"),
+      folder,
+      prefersDark: list.prefersDark,
+      workAreas: browser.workAreas,
+    },
+    life: {
+      async claimSingleInstance() {
+        const claimed = await claimInstance(folder("data"), ownArguments, hearSecondStart);
+        if (claimed) {
+          // Ctrl+C in the terminal, or the end of the session.
+          for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
+            process.on(signal, () => void quit());
+          }
+        }
+        return claimed;
+      },
+      async ready() {
+        await browser.get();
+      },
+      isReady: browser.isRunning,
+      quit: () => void quit(),
+      exit: (code) => process.exit(code),
+      on: life.on,
+    },
+    windows: list.windows,
+    channels: registry.channels,
+    dialogs: {
+      showMessage() {
+        throw new Error("Not built yet.");
+      },
+      pickPath() {
+        throw new Error("Not built yet.");
+      },
+      openPrompt() {
+        throw new Error("Not built yet.");
+      },
+    },
+    system: {
+      openAddress() {
+        throw new Error("Not built yet.");
+      },
+      openPath() {
+        throw new Error("Not built yet.");
+      },
+      showInFolder() {
+        throw new Error("Not built yet.");
+      },
+      noticesSupported: () => false,
+      showNotice() {
+        throw new Error("Not built yet.");
+      },
+      setApplicationId() {},
+      setJumpList() {},
+    },
+    secrets: {
+      available: async () => false,
+      seal() {
+        throw new Error("Not built yet.");
+      },
+      unseal() {
+        throw new Error("Not built yet.");
+      },
+    },
+  };
+}

@@ -1,0 +1,63 @@
+export interface MessageCodec {
+  encode(value: unknown): string;
+  decode(text: string): unknown;
+}
+
+/**
+ * Turns values into text and back, on both sides of the channels. Unlike plain JSON it tells
+ * "absent" and odd numbers from null: they are listed beside the value with their places. The
+ * function also runs inside the page, as text, so it uses nothing from outside.
+ */
+export function createMessageCodec(): MessageCodec {
+  // The page's own scripts may change the globals later.
+  const { parse, stringify } = JSON;
+  const { isArray } = Array;
+  const keysOf = Object.keys;
+
+  type Place = (string | number)[];
+  type Gap = [place: Place, name: string];
+
+  function findGaps(value: unknown, place: Place, gaps: Gap[]): void {
+    if (value === undefined || (typeof value === "number" && !Number.isFinite(value))) {
+      gaps.push([[...place], String(value)]);
+    } else if (isArray(value)) {
+      for (let index = 0; index < value.length; index++) {
+        findBelow(value[index], index, place, gaps);
+      }
+    } else if (typeof value === "object" && value !== null) {
+      const record = value as Record<string, unknown>;
+      // An absent field needs no mark: JSON leaves it out.
+      for (const key of keysOf(record)) {
+        if (record[key] !== undefined) findBelow(record[key], key, place, gaps);
+      }
+    }
+  }
+
+  function findBelow(value: unknown, key: string | number, place: Place, gaps: Gap[]): void {
+    if (typeof value === "string") return;
+    place.push(key);
+    findGaps(value, place, gaps);
+    place.pop();
+  }
+
+  return {
+    encode(value) {
+      const gaps: Gap[] = [];
+      findGaps(value, [], gaps);
+      return stringify(gaps.length > 0 ? [value, gaps] : [value]);
+    },
+    decode(text) {
+      const message = parse(text) as [unknown, Gap[]?];
+      for (const [place, name] of message[1] ?? []) {
+        let holder = message as unknown as Record<string | number, unknown>;
+        let key: string | number = 0;
+        for (const step of place) {
+          holder = holder[key] as Record<string | number, unknown>;
+          key = step;
+        }
+        holder[key] = name === "undefined" ? undefined : Number(name);
+      }
+      return message[0];
+    },
+  };
+}

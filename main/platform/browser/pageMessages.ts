@@ -1,0 +1,98 @@
+import { createMessageCodec } from "./messageCodec.js";
+import type { LayerMessage, PageMessage } from "./pageScript.js";
+import type { ProtocolSession } from "./protocol.js";
+
+/** A document that sent something: a request is answered to it, or to nobody. */
+export interface Sender {
+  contextId: number;
+  answer(message: LayerMessage): void;
+}
+
+export interface PageMessages {
+  /** Sends to the document that the window shows now. Pushes arrive in order. */
+  push(channel: string, payload: unknown): void;
+}
+
+/** Long messages go in pieces of this many characters, so that others find room between them. */
+const PIECE_LENGTH = 1024 * 1024;
+
+const codec = createMessageCodec();
+
+/** The layer's end of the messages between it and the script that `pageScript` puts into a page. */
+export function createPageMessages(
+  session: ProtocolSession,
+  { binding, mark }: { binding: string; mark: string },
+  receive: (message: PageMessage, sender: Sender) => void,
+): PageMessages {
+  /** By context: the page's `deliver`, as the browser names it. */
+  const deliverers = new Map<number, string>();
+  let topDeliverer: string | undefined;
+  let lastMessageId = 0;
+
+  session.on("Runtime.executionContextsCleared", () => {
+    deliverers.clear();
+    topDeliverer = undefined;
+  });
+  session.on("Runtime.consoleAPICalled", ({ args, executionContextId }) => {
+    if (args[0]?.value !== mark || args[1]?.objectId === undefined) return;
+    deliverers.set(executionContextId, args[1].objectId);
+    // The top document's script runs before that of any frame in it.
+    topDeliverer ??= args[1].objectId;
+  });
+  session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+    if (name !== binding) return;
+    const deliverer = deliverers.get(executionContextId);
+    receive(codec.decode(payload) as PageMessage, {
+      contextId: executionContextId,
+      answer: (message) => void deliver(deliverer, codec.encode(message)),
+    });
+  });
+
+  /** Each piece leaves when the one before has arrived. A document that is gone ends it quietly. */
+  async function deliver(deliverer: string | undefined, text: string): Promise<void> {
+    if (deliverer === undefined) return;
+    lastMessageId += 1;
+    const messageId = lastMessageId;
+    for (let start = 0; start < text.length; ) {
+      const end = pieceEnd(text, start);
+      const piece = [messageId, text.slice(start, end), end === text.length];
+      try {
+        await session.send("Runtime.callFunctionOn", {
+          objectId: deliverer,
+          functionDeclaration: "function (...piece) { this(...piece); }",
+          arguments: piece.map((value) => ({ value })),
+        });
+      } catch {
+        return;
+      }
+      start = end;
+    }
+  }
+
+  let longPushes = 0;
+  let lastPush = Promise.resolve();
+  return {
+    push(channel, payload) {
+      const text = codec.encode(["push", channel, payload] satisfies LayerMessage);
+      const deliverer = topDeliverer;
+      if (longPushes === 0 && text.length <= PIECE_LENGTH) {
+        void deliver(deliverer, text);
+        return;
+      }
+      longPushes += 1;
+      lastPush = lastPush
+        .then(() => deliver(deliverer, text))
+        .finally(() => {
+          longPushes -= 1;
+        });
+    },
+  };
+}
+
+/** Never between the two halves of one character: the browser would replace both. */
+function pieceEnd(text: string, start: number): number {
+  const end = start + PIECE_LENGTH;
+  if (end >= text.length) return text.length;
+  const last = text.charCodeAt(end - 1);
+  return last >= 0xd800 && last <= 0xdbff ? end - 1 : end;
+}

@@ -1,0 +1,223 @@
+import type { PageTransport } from "../desktop.js";
+import type { PageKey } from "./menuKeys.js";
+import { createMessageCodec, type MessageCodec } from "./messageCodec.js";
+
+/** What a page tells the layer through its binding. */
+export type PageMessage =
+  | [kind: "request", id: number, channel: string, payloads: unknown[]]
+  | [kind: "send", channel: string, payloads: unknown[]]
+  | [kind: "key", index: number]
+  | [kind: "newWindow", address: string]
+  | [kind: "state", state: PageState];
+
+export interface PageState {
+  focused: boolean;
+  dark: boolean;
+}
+
+/** What the layer hands to a page's `deliver`. */
+export type LayerMessage =
+  | [kind: "answer", id: number, answer: unknown]
+  | [kind: "failure", id: number, message: string]
+  | [kind: "push", channel: string, payload: unknown];
+
+/** Takes one piece of a message; the message is complete with its last piece. */
+export type Deliver = (messageId: number, piece: string, last: boolean) => void;
+
+export interface PageScriptOptions {
+  /** The name under which the browser offers the way to the layer. It is gone before the page runs. */
+  binding: string;
+  /** Marks the one console line that hands over `deliver`; no page can guess it. */
+  mark: string;
+  keys: readonly PageKey[];
+  macOS: boolean;
+  /** Text of the bridge script. */
+  bridge: string;
+}
+
+/**
+ * The text that runs first in every document of a window. Its functions are taken as text from this
+ * file, so none of them may use anything but its arguments and the page's globals.
+ */
+export function pageScript({ binding, mark, keys, macOS, bridge }: PageScriptOptions): string {
+  return `(() => {
+    // Some compilers wrap named functions in a call of this helper.
+    const __name = (named) => named;
+    const codec = (${createMessageCodec})();
+    const send = globalThis[${JSON.stringify(binding)}];
+    delete globalThis[${JSON.stringify(binding)}];
+    const tell = (message) => send(codec.encode(message));
+    const { transport, deliver } = (${createPageTransport})(codec, tell);
+    console.debug(${JSON.stringify(mark)}, deliver);
+    (${tameBrowser})(tell, ${JSON.stringify(keys)}, ${macOS});
+    (${reportState})(tell);
+    ((transport) => {${bridge}
+    })(transport);
+  })()`;
+}
+
+function createPageTransport(
+  codec: MessageCodec,
+  tell: (message: PageMessage) => void,
+): { transport: PageTransport; deliver: Deliver } {
+  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  const listeners = new Map<string, Set<(payload: unknown) => void>>();
+  const unfinished = new Map<number, string>();
+  let lastId = 0;
+
+  function receive(message: LayerMessage): void {
+    if (message[0] === "push") {
+      for (const listener of [...(listeners.get(message[1]) ?? [])]) {
+        try {
+          listener(message[2]);
+        } catch (error) {
+          reportError(error);
+        }
+      }
+      return;
+    }
+    const [kind, id, value] = message;
+    const request = waiting.get(id);
+    waiting.delete(id);
+    if (kind === "answer") request?.resolve(value);
+    else request?.reject(new Error(String(value)));
+  }
+
+  return {
+    transport: {
+      request: (channel, ...payloads) =>
+        new Promise((resolve, reject) => {
+          lastId += 1;
+          tell(["request", lastId, channel, payloads]);
+          waiting.set(lastId, { resolve, reject });
+        }),
+      send: (channel, ...payloads) => tell(["send", channel, payloads]),
+      on(channel, listener) {
+        const added = listeners.get(channel) ?? new Set();
+        const entry: typeof listener = (payload) => listener(payload);
+        listeners.set(channel, added.add(entry));
+        return () => {
+          added.delete(entry);
+        };
+      },
+    },
+    deliver(messageId, piece, last) {
+      const text = (unfinished.get(messageId) ?? "") + piece;
+      if (last) {
+        unfinished.delete(messageId);
+        receive(codec.decode(text) as LayerMessage);
+      } else {
+        unfinished.set(messageId, text);
+      }
+    },
+  };
+}
+
+/** Takes from the page what makes a browser of it: shortcuts, menu, new windows, dropped files. */
+function tameBrowser(
+  tell: (message: PageMessage) => void,
+  keys: readonly PageKey[],
+  macOS: boolean,
+): void {
+  const isTextField = (event: Event) =>
+    event
+      .composedPath()
+      .some(
+        (node) =>
+          node instanceof HTMLTextAreaElement ||
+          node instanceof HTMLInputElement ||
+          (node instanceof HTMLElement && node.isContentEditable),
+      );
+  const editingKeys =
+    /^([acvxyz]|arrow.*|home|end|backspace|delete|insert|enter|tab|pageup|pagedown)$/;
+
+  addEventListener(
+    "keydown",
+    (event) => {
+      if (!event.isTrusted) return;
+      const name = event.key.toLowerCase();
+      const index = keys.findIndex(
+        (key) =>
+          (key.key === name || key.code === event.code) &&
+          key.ctrl === event.ctrlKey &&
+          key.meta === event.metaKey &&
+          key.shift === event.shiftKey &&
+          key.alt === event.altKey,
+      );
+      const key = keys[index];
+      if (key) {
+        if (key.browser) return;
+        event.preventDefault();
+        if (!event.repeat) tell(["key", index]);
+        return;
+      }
+      const command = macOS ? event.metaKey : event.ctrlKey;
+      // With both held, a key writes a character on many keyboards.
+      const writes = event.getModifierState("AltGraph") || (event.ctrlKey && event.altKey);
+      const browserCommand = command && !writes && !editingKeys.test(name);
+      const browserMenu = !macOS && event.altKey && !command && /^[a-z]$/.test(name);
+      const functionKey = /^f\d+$/.test(name) && !event.altKey;
+      if (browserCommand || browserMenu || functionKey) event.preventDefault();
+    },
+    true,
+  );
+
+  addEventListener("contextmenu", (event) => {
+    if (!isTextField(event)) event.preventDefault();
+  });
+
+  // A file or link that is dropped beside a drop target would replace the page.
+  for (const type of ["dragover", "drop"] as const) {
+    addEventListener(type, (event) => {
+      const files = event.dataTransfer?.types.includes("Files");
+      if (event.defaultPrevented || (isTextField(event) && !files)) return;
+      event.preventDefault();
+      if (event.dataTransfer) event.dataTransfer.dropEffect = "none";
+    });
+  }
+
+  const askForWindow = (address: string) => tell(["newWindow", address]);
+  window.open = (address) => {
+    askForWindow(new URL(address ?? "", document.baseURI).href);
+    return null;
+  };
+  for (const type of ["click", "auxclick"] as const) {
+    addEventListener(
+      type,
+      (event) => {
+        const link = event
+          .composedPath()
+          .find((node) => node instanceof HTMLAnchorElement || node instanceof HTMLAreaElement);
+        if (!link?.href || event.button === 2) return;
+        const here = ["", "_self", "_top", "_parent"].includes(link.target.toLowerCase());
+        const plain = event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey;
+        if (here && plain) return;
+        event.preventDefault();
+        askForWindow(link.href);
+      },
+      true,
+    );
+  }
+}
+
+function reportState(tell: (message: PageMessage) => void): void {
+  if (window !== window.top) return;
+  const darkQuery = matchMedia("(prefers-color-scheme: dark)");
+  // After a change of focus inside the page the answer is only right a moment later.
+  const report = () =>
+    setTimeout(() => tell(["state", { focused: document.hasFocus(), dark: darkQuery.matches }]));
+  for (const type of ["focus", "blur", "resize", "visibilitychange"]) {
+    addEventListener(type, report, true);
+  }
+  // Nothing tells the page that its window was moved. Whoever moved it comes back with the mouse.
+  addEventListener("mouseover", (event) => {
+    if (!event.relatedTarget) report();
+  });
+  darkQuery.addEventListener("change", report);
+  report();
+  // Without this the browser closes the window before anybody was asked.
+  addEventListener("beforeunload", (event) => {
+    event.preventDefault();
+    event.returnValue = true;
+  });
+}

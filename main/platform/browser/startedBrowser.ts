@@ -1,0 +1,82 @@
+import type { Rectangle } from "../desktop.js";
+import {
+  type Browser,
+  type BrowserEnd,
+  type BrowserOptions,
+  startBrowser,
+} from "./browserProcess.js";
+import { findBrowser } from "./findBrowser.js";
+
+export interface StartedBrowser {
+  /** The running browser; starts it when there is none. */
+  get(): Promise<Browser>;
+  isRunning(): boolean;
+  /** The usable areas of all displays, as they were when the browser started. */
+  workAreas(): readonly Rectangle[];
+  close(): Promise<void>;
+}
+
+/** Keeps one browser for the whole application, and starts it again after it died. */
+export function keepBrowser(
+  options: Omit<BrowserOptions, "program">,
+  hear: { started(browser: Browser): void; ended(end: BrowserEnd): void },
+): StartedBrowser {
+  let running: Browser | undefined;
+  let starting: Promise<Browser> | undefined;
+  let areas: Rectangle[] = [];
+
+  async function start(): Promise<Browser> {
+    const browser = await startBrowser({ ...options, program: browserProgram() });
+    areas = await readWorkAreas(browser);
+    running = browser;
+    hear.started(browser);
+    void browser.ended.then((end) => {
+      running = undefined;
+      starting = undefined;
+      hear.ended(end);
+    });
+    return browser;
+  }
+
+  return {
+    get() {
+      starting ??= start().catch((error) => {
+        starting = undefined;
+        throw error;
+      });
+      return starting;
+    },
+    isRunning: () => running !== undefined,
+    workAreas: () => areas,
+    async close() {
+      await running?.close();
+    },
+  };
+}
+
+function browserProgram(): string {
+  const { platform, env } = process;
+  if (platform === "linux" && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
+    throw new Error("Ostrand needs a display. Start it from a desktop session.");
+  }
+  const program = findBrowser();
+  if (program) return program;
+  throw new Error(
+    "Ostrand draws its windows with Chromium, Chrome or Edge. Install one of them, then start again.",
+  );
+}
+
+async function readWorkAreas({ connection }: Browser): Promise<Rectangle[]> {
+  // Older browsers don't know the question. Windows then open at their default size.
+  const { screenInfos } = await connection
+    .send("Emulation.getScreenInfos")
+    .catch(() => ({ screenInfos: [] }));
+  return screenInfos
+    .sort((one, other) => Number(other.isPrimary) - Number(one.isPrimary))
+    .map((screen) => ({
+      x: screen.availLeft,
+      y: screen.availTop,
+      width: screen.availWidth,
+      height: screen.availHeight,
+    }));
+}

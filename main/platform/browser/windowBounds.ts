@@ -1,0 +1,91 @@
+import type { Rectangle, WindowEvents } from "../desktop.js";
+import type { EventSource } from "../events.js";
+import type { ProtocolConnection } from "./protocol.js";
+
+export interface WindowBounds {
+  /** Reads the bounds anew and tells what changed. */
+  refresh(): Promise<void>;
+  place(bounds: Rectangle): Promise<void>;
+  setState(state: "normal" | "maximized"): Promise<void>;
+  isMinimized(): boolean;
+  isMaximized(): boolean;
+  normal(): Rectangle;
+}
+
+type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
+
+const TOO_SMALL_PAUSE_MS = 200;
+
+/** The place and size of one window. The browser reports no changes: whoever sees a sign asks. */
+export async function trackBounds(
+  connection: ProtocolConnection,
+  targetId: string,
+  minimum: { width: number; height: number },
+  events: Pick<EventSource<WindowEvents>, "emit">,
+): Promise<WindowBounds> {
+  const { windowId } = await connection.send("Browser.getWindowForTarget", { targetId });
+  let state: WindowState = "normal";
+  let normal: Rectangle = { x: 0, y: 0, ...minimum };
+  let tooSmall: NodeJS.Timeout | undefined;
+
+  async function read(): Promise<{ state: WindowState; bounds: Rectangle }> {
+    const { bounds } = await connection.send("Browser.getWindowBounds", { windowId });
+    return {
+      state: bounds.windowState ?? "normal",
+      bounds: {
+        x: bounds.left ?? 0,
+        y: bounds.top ?? 0,
+        width: bounds.width ?? minimum.width,
+        height: bounds.height ?? minimum.height,
+      },
+    };
+  }
+
+  async function place({ x, y, width, height }: Rectangle): Promise<void> {
+    const bounds = { left: x, top: y, width, height };
+    await connection.send("Browser.setWindowBounds", { windowId, bounds });
+    await refresh();
+  }
+
+  async function refresh(): Promise<void> {
+    const now = await read();
+    const before = { state, normal };
+    state = now.state;
+    if (state === "normal") normal = now.bounds;
+
+    if (state === "maximized" && before.state !== "maximized") events.emit("maximized", undefined);
+    if (state === "normal" && before.state !== "normal") events.emit("restored", undefined);
+    if (normal.x !== before.normal.x || normal.y !== before.normal.y) {
+      events.emit("moved", undefined);
+    }
+    if (normal.width !== before.normal.width || normal.height !== before.normal.height) {
+      events.emit("resized", undefined);
+    }
+    keepMinimum();
+  }
+
+  /** No window manager is told a least size: a window that was made smaller grows back. */
+  function keepMinimum(): void {
+    clearTimeout(tooSmall);
+    const width = Math.max(normal.width, minimum.width);
+    const height = Math.max(normal.height, minimum.height);
+    if (state !== "normal" || (width === normal.width && height === normal.height)) return;
+    tooSmall = setTimeout(() => {
+      place({ ...normal, width, height }).catch(() => {});
+    }, TOO_SMALL_PAUSE_MS);
+    tooSmall.unref();
+  }
+
+  normal = (await read()).bounds;
+  return {
+    refresh,
+    place,
+    async setState(windowState) {
+      await connection.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
+      await refresh();
+    },
+    isMinimized: () => state === "minimized",
+    isMaximized: () => state === "maximized",
+    normal: () => normal,
+  };
+}

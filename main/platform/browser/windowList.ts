@@ -1,0 +1,107 @@
+import type { LifeEvents, MenuItem, Rectangle, WindowOptions, Windows } from "../desktop.js";
+import type { EventSource } from "../events.js";
+import { pause } from "../heldFiles.js";
+import { type OpenWindow, openAppWindow } from "./appWindow.js";
+import type { Browser } from "./browserProcess.js";
+import type { ChannelRegistry } from "./channels.js";
+import { menuKeys } from "./menuKeys.js";
+import type { StartedBrowser } from "./startedBrowser.js";
+
+export interface WindowList {
+  windows: Windows;
+  prefersDark(): boolean;
+  /** Follows what becomes of the windows of a browser that has just started. */
+  follow(browser: Browser): void;
+  /** The browser is gone, and every window with it. */
+  forgetAll(): void;
+  /** False when one of the windows was held open. */
+  askAllToClose(): Promise<boolean>;
+}
+
+/** How soon after its windows a browser that dies is gone itself. */
+const DEATH_FOLLOWS_MS = 500;
+
+export function createWindowList(
+  browser: StartedBrowser,
+  registry: ChannelRegistry,
+  life: EventSource<LifeEvents>,
+  quit: () => void,
+): WindowList {
+  let windows: OpenWindow[] = [];
+  let menu: readonly MenuItem[] = [];
+  let lastPageId = 0;
+  let dark = false;
+
+  function forget(window: OpenWindow): void {
+    windows = windows.filter((open) => open !== window);
+    window.end();
+  }
+
+  /** Only a user closes the last window. A browser that dies takes its windows along unasked. */
+  async function windowGone(window: OpenWindow, { ended }: Browser): Promise<void> {
+    const wasOpen = windows.includes(window);
+    forget(window);
+    if (!wasOpen || windows.length > 0) return;
+    const died = ended.then(() => true);
+    const lived = pause(DEATH_FOLLOWS_MS, { ref: false }).then(() => false);
+    if (window.wasAskedToClose() || !(await Promise.race([died, lived]))) {
+      life.emit("allWindowsClosed", undefined);
+    }
+  }
+
+  return {
+    windows: {
+      async open(options) {
+        const running = await browser.get();
+        lastPageId += 1;
+        const window = await openAppWindow(options, {
+          browser: running,
+          pageId: lastPageId,
+          registry,
+          keys: menuKeys(menu, process.platform, quit),
+          place: placeOf(options, browser.workAreas()[0]),
+          hearDarkPreference(preference) {
+            dark = preference;
+          },
+        });
+        windows.push(window);
+        return window;
+      },
+      all: () => windows,
+      focused: () => windows.find((window) => window.isFocused()),
+      setMenu(items) {
+        menu = items;
+      },
+    },
+    prefersDark: () => dark,
+    follow(running) {
+      running.connection.on("Target.targetDestroyed", ({ targetId }) => {
+        const window = windows.find((open) => open.targetId === targetId);
+        if (window) void windowGone(window, running);
+      });
+    },
+    forgetAll() {
+      for (const window of windows) forget(window);
+    },
+    async askAllToClose() {
+      for (const window of windows) {
+        if (!(await window.askToClose())) return false;
+      }
+      return true;
+    },
+  };
+}
+
+/** In the middle of the main display unless the options name a place. */
+function placeOf(
+  { place, width, height }: WindowOptions,
+  area: Rectangle = { x: 0, y: 0, width, height },
+): Rectangle {
+  if (place) return { ...place, width, height };
+  const fitting = { width: Math.min(width, area.width), height: Math.min(height, area.height) };
+  return {
+    x: area.x + Math.round((area.width - fitting.width) / 2),
+    y: area.y + Math.round((area.height - fitting.height) / 2),
+    ...fitting,
+  };
+}

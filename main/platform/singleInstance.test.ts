@@ -1,0 +1,58 @@
+import { spawn } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { claimInstance } from "./singleInstance.js";
+
+let folder = "";
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "ostrand-instance-"));
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+/** Claims the folder in a process of its own, prints the answer and stays. */
+function startHolder(): Promise<{ claimed: boolean; kill(): Promise<void> }> {
+  const module = JSON.stringify(new URL("./singleInstance.ts", import.meta.url).href);
+  const script = `import(${module}).then(async ({ claimInstance }) => {
+    console.log(await claimInstance(${JSON.stringify(folder)}, [], () => {}));
+    setInterval(() => {}, 1000);
+  })`;
+  const child = spawn(process.execPath, ["--import", "tsx", "-e", script], {
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  const exited = new Promise<void>((resolve) => child.on("exit", () => resolve()));
+  return new Promise((resolve) =>
+    child.stdout.once("data", (text) =>
+      resolve({
+        claimed: String(text).trim() === "true",
+        async kill() {
+          child.kill("SIGKILL");
+          await exited;
+        },
+      }),
+    ),
+  );
+}
+
+test("one of several starts in the same instant holds the folder, the others reach it", async () => {
+  const heard: string[][] = [];
+  const starts = ["a", "b", "c", "d"].map((name) =>
+    claimInstance(folder, [name], (theirArguments) => heard.push([name, ...theirArguments])),
+  );
+  const answers = await Promise.all(starts);
+
+  expect(answers.filter(Boolean)).toHaveLength(1);
+  const holder = ["a", "b", "c", "d"][answers.indexOf(true)];
+  const others = ["a", "b", "c", "d"].filter((name) => name !== holder);
+  expect(heard.sort()).toEqual(others.map((name) => [holder, name]));
+});
+
+test("a holder that was killed leaves nothing in the way", async () => {
+  const holder = await startHolder();
+  expect(holder.claimed).toBe(true);
+  expect(await claimInstance(folder, [], () => {})).toBe(false);
+
+  await holder.kill();
+  expect(await claimInstance(folder, [], () => {})).toBe(true);
+});

@@ -1,0 +1,90 @@
+import { readFileSync, statSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import path from "node:path";
+import type { FolderName } from "./desktop.js";
+import { runProgramSync } from "./processes.js";
+import { windowsSystemProgram } from "./processFacts.js";
+
+type DocumentFolder = Extract<FolderName, "desktop" | "documents" | "downloads">;
+
+/** The name under the home folder, and how the system's own list calls the folder. */
+const DOCUMENT_FOLDERS: Record<DocumentFolder, { name: string; linux: string; windows: string }> = {
+  desktop: { name: "Desktop", linux: "XDG_DESKTOP_DIR", windows: "Desktop" },
+  documents: { name: "Documents", linux: "XDG_DOCUMENTS_DIR", windows: "Personal" },
+  downloads: {
+    name: "Downloads",
+    linux: "XDG_DOWNLOAD_DIR",
+    windows: "{374DE290-123F-4565-9164-39C4925E467B}",
+  },
+};
+
+/** The absolute path of one of the user's folders. Throws when this system doesn't have it. */
+export function userFolder(name: FolderName, productName: string): string {
+  if (name === "home") return homedir();
+  if (name === "temp") return tmpdir();
+  if (name === "data") {
+    return path.join(settingsFolder(process.platform, process.env, homedir()), productName);
+  }
+  const folder =
+    namedFolder(name) ?? existingFolder(path.join(homedir(), DOCUMENT_FOLDERS[name].name));
+  if (folder === undefined) throw new Error(`This system has no ${name} folder.`);
+  return folder;
+}
+
+/** Where programs keep their settings. */
+export function settingsFolder(
+  platform: NodeJS.Platform,
+  environment: NodeJS.ProcessEnv,
+  home: string,
+): string {
+  if (platform === "win32") {
+    return environment.APPDATA || path.win32.join(home, "AppData", "Roaming");
+  }
+  if (platform === "darwin") return path.posix.join(home, "Library", "Application Support");
+  const configured = environment.XDG_CONFIG_HOME ?? "";
+  // The standard says to ignore a relative path.
+  return path.posix.isAbsolute(configured) ? configured : path.posix.join(home, ".config");
+}
+
+/** The folder that the user's own settings name, wherever it was moved. */
+function namedFolder(name: DocumentFolder): string | undefined {
+  if (process.platform === "win32") return windowsFolder(DOCUMENT_FOLDERS[name].windows);
+  if (process.platform !== "linux") return undefined;
+  try {
+    const file = path.join(settingsFolder("linux", process.env, homedir()), "user-dirs.dirs");
+    return parseUserDirs(readFileSync(file, "utf8"), DOCUMENT_FOLDERS[name].linux, homedir());
+  } catch {
+    return undefined;
+  }
+}
+
+/** A folder set to the home folder itself means that the user has none of that kind. */
+export function parseUserDirs(text: string, key: string, home: string): string | undefined {
+  const value = new RegExp(`^\\s*${key}="(.*)"\\s*$`, "m").exec(text)?.[1];
+  if (value === undefined) return undefined;
+  const folder = value
+    .replace(/^\$HOME(?=\/|$)/, home)
+    .replace(/\\(.)/g, "$1")
+    .replace(/\/+$/, "");
+  return path.posix.isAbsolute(folder) && folder !== home ? folder : undefined;
+}
+
+function windowsFolder(value: string): string | undefined {
+  const key = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders";
+  const reg = windowsSystemProgram("reg.exe");
+  const { stdout } = runProgramSync(reg, ["query", key, "/v", value], { timeLimitMs: 5000 });
+  return parseRegistryPath(stdout.text, process.env);
+}
+
+/** Reads the path from the answer of `reg query`, its %variables% filled in. */
+export function parseRegistryPath(
+  text: string,
+  environment: NodeJS.ProcessEnv,
+): string | undefined {
+  const value = /REG_(?:EXPAND_)?SZ\s+(.+?)\s*$/m.exec(text)?.[1];
+  return value?.replace(/%([^%]+)%/g, (whole, name) => environment[name] ?? whole);
+}
+
+function existingFolder(folder: string): string | undefined {
+  return statSync(folder, { throwIfNoEntry: false })?.isDirectory() ? folder : undefined;
+}
