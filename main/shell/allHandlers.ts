@@ -1,7 +1,8 @@
 import type { RequestHandlers } from "./requestHandlers.js";
 import type { Shell } from "./shell.js";
+import { windowHandlers } from "./windowHandlers.js";
 
 /** The handler modules of all subjects; a new one adds its line. */
-export function allHandlers(_shell: Shell): RequestHandlers[] {
-  return [];
+export function allHandlers(shell: Shell): RequestHandlers[] {
+  return [windowHandlers(shell)];
 }

@@ -1,6 +1,4 @@
-import { APPLICATION_ID } from "../../common/product.js";
 import { allHandlers } from "./allHandlers.js";
-import { logProcessFailures } from "./crashLog.js";
 import { installAppMenu } from "./installAppMenu.js";
 import { installIpcSenderGuard } from "./ipcSecurity.js";
 import { jumpListTasks, launchCommandFromArgv } from "./jumpList.js";
@@ -10,16 +8,10 @@ import { registerRequestChannels } from "./requestHandlers.js";
 import type { Shell } from "./shell.js";
 import { clearVolatileChromiumCaches } from "./volatileCaches.js";
 
-/** Runs the application, or hands its arguments to the one that runs already. */
+/** Runs the application. Only the process that holds the data folder may call this. */
 export async function startUp(shell: Shell): Promise<void> {
-  const { life, system } = shell.desktop;
-  system.setApplicationId(APPLICATION_ID);
-  if (!(await life.claimSingleInstance())) return life.exit(0);
-
-  logProcessFailures(shell.appendRuntimeCrashLog);
-  life.on("processGone", (detail) =>
-    shell.appendRuntimeCrashLog("child-process-gone", { ...detail }),
-  );
+  const { life } = shell.desktop;
+  life.on("processGone", (gone) => shell.appendRuntimeCrashLog("child-process-gone", { ...gone }));
   life.on("secondStart", (start) => void answerSecondStart(shell, start.arguments));
   watchQuit(shell);
   await getReady(shell);

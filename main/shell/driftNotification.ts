@@ -1,0 +1,80 @@
+import type { DriftNotificationAnswer } from "../../common/bridge.js";
+import { isJsonObject } from "../../common/json.js";
+import { PRODUCT_NAME } from "../../common/product.js";
+import type { AppWindow } from "../platform/desktop.js";
+import { createMainWindow } from "./mainWindow.js";
+import {
+  decideNotification,
+  notificationKind,
+  notificationTaskId,
+  notificationThrottleKey,
+} from "./notificationGate.js";
+import type { Shell } from "./shell.js";
+
+const MAX_TITLE = 120;
+const MAX_BODY = 400;
+
+/**
+ * Shows a system notice about drift. Its text comes from an agent's return, so it is only ever
+ * data. Never throws: the drift check that asks goes on whatever the answer.
+ */
+export function createDriftNotifier(
+  shell: Shell,
+): (request: unknown, payload: unknown) => DriftNotificationAnswer {
+  const lastShown = new Map<string, number>();
+  const { system } = shell.desktop;
+
+  return (_request, payload) => {
+    try {
+      if (!isJsonObject(payload)) return { ok: false };
+      const title = oneLine(payload.title, MAX_TITLE);
+      const body = oneLine(payload.body, MAX_BODY);
+      if (!title && !body) return { ok: false };
+      if (!system.noticesSupported()) return { ok: false, reason: "unsupported" };
+
+      const taskId = notificationTaskId(payload.taskId);
+      const key = notificationThrottleKey(taskId, notificationKind(payload.kind));
+      if (!decideNotification(lastShown, key, Date.now()).show) {
+        return { ok: false, reason: "throttled" };
+      }
+      system.showNotice({
+        title: title || PRODUCT_NAME,
+        body,
+        onClick: () => void openFromNotice(shell, taskId),
+      });
+      return { ok: true };
+    } catch (error) {
+      return { ok: false, reason: error instanceof Error ? error.message : String(error) };
+    }
+  };
+}
+
+async function openFromNotice(shell: Shell, taskId: string | undefined): Promise<void> {
+  const window = shell.desktop.windows.all()[0] ?? (await reopenOnMacos(shell));
+  if (!window) return;
+  if (window.isMinimized()) window.restore();
+  window.show();
+  window.focus();
+  if (!taskId) return;
+  const openTask = () => window.push("notification:open", { taskId });
+  if (window.isLoaded()) return openTask();
+  const stop = window.on("loaded", () => {
+    stop();
+    openTask();
+  });
+}
+
+/** Elsewhere a process without a window is one that is quitting. */
+async function reopenOnMacos(shell: Shell): Promise<AppWindow | undefined> {
+  const { facts, life } = shell.desktop;
+  const mayOpen = facts.platform === "darwin" && life.isReady() && !shell.quitIssuedAfterSettle;
+  return mayOpen ? createMainWindow(shell) : undefined;
+}
+
+function oneLine(value: unknown, max: number): string {
+  if (typeof value !== "string") return "";
+  return value
+    .replace(/[\r\n]+/g, " ")
+    .trim()
+    .slice(0, max);
+}

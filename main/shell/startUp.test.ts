@@ -1,0 +1,206 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { createFakeDesktop, type FakeDesktop } from "../platform/testing/fakeDesktop.js";
+import type { Launch } from "./launch.js";
+import type { LiveRun } from "./quitSequence.js";
+import { createShell, type Shell } from "./shell.js";
+import { startUp } from "./startUp.js";
+
+const PAGE = "file:///opt/ostrand/dist/index.html";
+const RUN: LiveRun = { runId: "r1", agent: "codex", taskId: "TASK-0007", status: "running" };
+
+let folder: string;
+let desktop: FakeDesktop;
+let live: LiveRun[];
+let accounted: number;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "start-up-"));
+  desktop = createFakeDesktop({ folders: { data: folder }, pageCacheFolder: folder });
+  live = [];
+  accounted = 0;
+});
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+async function start(): Promise<Shell> {
+  const launch: Launch = {
+    isDev: false,
+    capture: null,
+    trust: { isDev: false, appIndexPath: "/opt/ostrand/dist/index.html" },
+    pageAddress: PAGE,
+    pageBridge: "",
+    iconPath: "",
+  };
+  const shell = createShell(desktop, launch, {
+    listLiveRuns: () => live,
+    async stopLiveRuns() {
+      const stopped = live.map((run) => run.runId);
+      live = [];
+      return { stopped, unconfirmed: [], failed: [] };
+    },
+    async recordLiveRunsAtQuit() {
+      accounted += 1;
+      return { exitObserved: [], cancelledQueued: [], unknownAfterQuit: [] };
+    },
+    flushRunHistory: async () => {},
+  });
+  await startUp(shell);
+  return shell;
+}
+
+function mainWindow() {
+  const window = desktop.windows.all()[0];
+  const opened = desktop.opened.find((each) => each === window);
+  if (!opened) throw new Error("No window is open.");
+  return opened;
+}
+
+test("the page can ask every channel from its first moment; one without a subject refuses", async () => {
+  await start();
+  expect(mainWindow().address()).toBe(PAGE);
+  expect(desktop.handledChannels()).toHaveLength(131);
+  await expect(desktop.request("window:setTitle", [{ title: "TASK-1\r\nnow" }])).resolves.toEqual({
+    ok: true,
+  });
+  expect(mainWindow().state.title).toBe("TASK-1 now");
+  await expect(desktop.request("slack:prepare", [{}])).rejects.toThrow(
+    "This isn't part of Ostrand yet. Nothing was changed.",
+  );
+  await expect(desktop.request("ui:setTheme", [{ theme: "Dark" }])).rejects.toThrow(
+    "[ipc-validation] ui:setTheme: payload.theme: expected one of",
+  );
+});
+
+test("the window opens where it was left, and a theme saved meanwhile keeps the place", async () => {
+  const bounds = { x: 30, y: 40, width: 1000, height: 800 };
+  const file = join(folder, "window-state.json");
+  await writeFile(file, JSON.stringify({ bounds, maximized: true, theme: "dark" }));
+  const shell = await start();
+  expect(mainWindow().options).toMatchObject({
+    place: { x: 30, y: 40 },
+    width: 1000,
+    background: "#0b0e13",
+  });
+  expect(mainWindow().isMaximized()).toBe(true);
+  await desktop.request("ui:setTheme", [{ theme: "light" }]);
+  await shell.windowState.saved();
+  expect(JSON.parse(await readFile(file, "utf8"))).toMatchObject({ bounds, theme: "light" });
+});
+
+test("only what the browser can make anew is cleared, before the window opens", async () => {
+  const kept = ["Local Storage", "Preferences"];
+  for (const name of ["Cache", "GPUCache", "DawnGraphiteCache", ...kept]) {
+    await mkdir(join(folder, name, "deep"), { recursive: true });
+  }
+  await start();
+  expect((await readdir(folder)).sort()).toEqual(kept);
+});
+
+test("a second start raises the one window and hands over its command", async () => {
+  await start();
+  mainWindow().state.minimized = true;
+  desktop.emit("secondStart", { arguments: ["--new-task"] });
+  await vi.waitFor(() => expect(mainWindow().pushes).toHaveLength(1));
+  expect(mainWindow().isMinimized()).toBe(false);
+  expect(desktop.opened).toHaveLength(1);
+  expect(mainWindow().pushes).toEqual([
+    { channel: "menu:command", payload: { command: "new-task", source: "jump_list" } },
+  ]);
+});
+
+describe("closing the last window", () => {
+  test("without a live run quits, accounts for the runs and asks nothing", async () => {
+    await start();
+    expect(mainWindow().close()).toBe(true);
+    await vi.waitFor(() => expect(desktop.quits).toBe(1));
+    expect([accounted, desktop.messageBoxes.length]).toEqual([1, 0]);
+  });
+
+  test("with a live run asks over it; Cancel keeps window and run", async () => {
+    live = [RUN];
+    await start();
+    expect(mainWindow().close()).toBe(false);
+    await vi.waitFor(() => expect(desktop.messageBoxes).toHaveLength(1));
+    expect(desktop.messageBoxes[0]).toMatchObject({
+      over: mainWindow(),
+      box: { title: "Agent runs still running", message: "1 agent run is still running." },
+    });
+    expect([live.length, accounted, desktop.quits]).toEqual([1, 0, 0]);
+  });
+
+  test("on macOS leaves the application running; turning to it opens a window again", async () => {
+    desktop.facts.platform = "darwin";
+    live = [RUN];
+    await start();
+    expect(mainWindow().close()).toBe(true);
+    expect(desktop.quits).toBe(0);
+    desktop.emit("activated", undefined);
+    await vi.waitFor(() => expect(desktop.windows.all()).toHaveLength(1));
+  });
+});
+
+test("two quick quits share one question, and its answer quits once", async () => {
+  live = [RUN];
+  await start();
+  let answer = (_button: number) => {};
+  desktop.dialogs.showMessage = vi.fn(
+    () =>
+      new Promise<number>((resolve) => {
+        answer = resolve;
+      }),
+  );
+  desktop.life.quit();
+  desktop.life.quit();
+  answer(0);
+  await vi.waitFor(() => expect(desktop.quits).toBe(1));
+  expect(desktop.dialogs.showMessage).toHaveBeenCalledTimes(1);
+  expect([live.length, accounted]).toEqual([0, 1]);
+});
+
+test("a question that can't be shown doesn't trap the operator", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  live = [RUN];
+  await start();
+  desktop.dialogs.showMessage = () => Promise.reject(new Error("no screen"));
+  desktop.life.quit();
+  await vi.waitFor(() => expect(desktop.quits).toBe(1));
+  expect(live).toHaveLength(1);
+  warn.mockRestore();
+});
+
+describe("drift notices", () => {
+  const notify = (payload: unknown) => desktop.request("desktop:notifyDrift", [payload]);
+
+  test("a click brings the window forward and names the task", async () => {
+    await start();
+    await expect(
+      notify({
+        title: `Drift\n${"x".repeat(200)}`,
+        body: " \n ",
+        taskId: "TASK-7",
+        kind: "conflict",
+      }),
+    ).resolves.toEqual({ ok: true });
+    expect(desktop.notices[0]?.title).toHaveLength(120);
+    desktop.notices[0]?.onClick();
+    await vi.waitFor(() => expect(mainWindow().pushes).toHaveLength(1));
+    expect(mainWindow().pushes[0]).toEqual({
+      channel: "notification:open",
+      payload: { taskId: "TASK-7" },
+    });
+    await expect(notify({ title: "Again", taskId: "TASK-7", kind: "conflict" })).resolves.toEqual({
+      ok: false,
+      reason: "throttled",
+    });
+  });
+
+  test("nothing the page sends is an error", async () => {
+    await start();
+    await expect(notify(null)).resolves.toEqual({ ok: false });
+    await expect(notify({ title: "\n", body: 7 })).resolves.toEqual({ ok: false });
+    desktop.system.noticesSupported = () => false;
+    await expect(notify({ title: "Drift" })).resolves.toEqual({ ok: false, reason: "unsupported" });
+  });
+});
