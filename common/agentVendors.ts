@@ -7,7 +7,23 @@
  * Mixing the two up lets a company check itself.
  */
 import type { AgentEntry } from "./agents.js";
-import { editDistance } from "./editDistance.js";
+import { singleLine } from "./signalText.js";
+import {
+  exactCompany,
+  foldAccents,
+  GLUED_HOSTS,
+  HOST_FILLERS,
+  HOST_WORDS,
+  MODEL_VENDOR_LABELS,
+  namedCompaniesIn,
+  nearCompaniesOf,
+  poolCompaniesIn,
+  slugOf,
+  squeeze,
+  wordsOf,
+} from "./vendorNames.js";
+
+export { MODEL_VENDOR_LABELS, slugOf };
 
 /** Companies one agent may be declared to use. A limit of writing, never of reading. */
 export const MAX_MODEL_VENDORS = 4;
@@ -17,20 +33,6 @@ const MAX_ITEMS_READ = 256;
 
 /** The companies that the hosted referee can be. */
 export const REFEREE_POOL = ["anthropic", "openai", "google", "perplexity"] as const;
-
-/** Proper names. Any other well-formed id is a company too, and shown as written. */
-export const MODEL_VENDOR_LABELS: ReadonlyMap<string, string> = new Map([
-  ["anthropic", "Anthropic (Claude)"],
-  ["openai", "OpenAI (GPT)"],
-  ["google", "Google (Gemini)"],
-  ["perplexity", "Perplexity"],
-  ["moonshot", "Moonshot AI (Kimi)"],
-  ["mistral", "Mistral"],
-  ["xai", "xAI (Grok)"],
-  ["deepseek", "DeepSeek"],
-  ["meta", "Meta (Llama)"],
-  ["alibaba", "Alibaba (Qwen)"],
-]);
 
 /** A referee ran, but was from the wrong company: never to be read as a check that didn't run. */
 export const REFEREE_NOT_INDEPENDENT_MESSAGE =
@@ -100,6 +102,64 @@ export function normalizeModelVendors(value: unknown, bound = MAX_AVOID_VENDORS)
 
 function isRefereeCompany(id: string): boolean {
   return REFEREE_POOL.some((company) => company === id);
+}
+
+// What an operator declares. Each refusal is a sentence; the caller says what became of the change
+
+export type Judged<Value> = { ok: true; value: Value } | { ok: false; message: string };
+
+const MAX_COMPANY_NAME_CHARS = 64;
+
+/** The companies that one typed name stands for. Slips and hosts are refused, so that they show. */
+export function judgeTypedCompany(typed: string): Judged<string[]> {
+  const name = typed.trim();
+  if (name.length > MAX_COMPANY_NAME_CHARS) {
+    return refuse(
+      `“${name.slice(0, 40)}…” is too long to be one company’s name. Give each company on its own.`,
+    );
+  }
+  const companies = hasUnstorableLetters(name) ? [] : modelVendorIdsIn(name);
+  if (companies.length === 0) {
+    return refuse(
+      `“${name}” isn’t a company name Ostrand can store. Use the letters a to z and numbers.`,
+    );
+  }
+  const meant = nearRefereeVendor(name);
+  if (meant !== undefined) {
+    return refuse(
+      `“${name}” looks like a misspelling of ${modelVendorLabel(meant)}. Choose it from the list, or check the spelling.`,
+    );
+  }
+  if (hostNamedAsCompany(name) !== undefined) {
+    return refuse(
+      `“${name}” is where a model is hosted, not the company that makes it. Name the company that makes the model.`,
+    );
+  }
+  return { ok: true, value: companies };
+}
+
+export function judgeCompanyCount(companies: string[]): Judged<string[]> {
+  if (companies.length <= MAX_MODEL_VENDORS) return { ok: true, value: companies };
+  return refuse(
+    `That comes to ${companies.length} companies (${modelVendorList(companies)}). An agent can list up to ${MAX_MODEL_VENDORS}.`,
+  );
+}
+
+export const MAX_AGENT_ROLE_CHARS = 80;
+
+export function judgeAgentRole(typed: unknown): Judged<string> {
+  const role = typeof typed === "string" ? cleanRoleText(typed) : "";
+  if (role !== "" && role.length <= MAX_AGENT_ROLE_CHARS) return { ok: true, value: role };
+  return refuse(`Give the role a few words (up to ${MAX_AGENT_ROLE_CHARS} characters).`);
+}
+
+/** Direction marks and zero-width characters could make a role read as another one. */
+export function cleanRoleText(text: string): string {
+  return singleLine(text.replace(/[\p{Cc}\p{Cf}]/gu, " "));
+}
+
+function refuse(message: string): { ok: false; message: string } {
+  return { ok: false, message };
 }
 
 // Labels
@@ -180,174 +240,3 @@ const AGENT_NAME_WORDS: readonly (readonly [word: string, company: string])[] = 
   ["kimi", "moonshot"],
   ["moonshot", "moonshot"],
 ];
-
-// Reading a name
-
-const VENDOR_ID = /^[a-z0-9][a-z0-9._-]{0,63}$/;
-
-/**
- * The text in the shape of a company id. What an id can't keep becomes a break and is never
- * deleted, so that two names never run together.
- */
-export function slugOf(value: unknown): string | undefined {
-  if (typeof value !== "string") return undefined;
-  const slug = Array.from(foldAccents(value).trim().toLowerCase())
-    .map((letter) => LOOKALIKES.get(letter) ?? letter)
-    .join("")
-    .replace(/['’`]/g, "")
-    .replace(/[^a-z0-9.]+/g, "-")
-    .replace(/^[._-]+|[._-]+$/g, "");
-  return VENDOR_ID.test(slug) ? slug : undefined;
-}
-
-function foldAccents(text: string): string {
-  return text.normalize("NFKD").replace(/\p{M}/gu, "");
-}
-
-function wordsOf(slug: string): string[] {
-  return slug.match(/[a-z]+|[0-9]+/g) ?? [];
-}
-
-function squeeze(slug: string): string {
-  return slug.replace(/[._-]/g, "");
-}
-
-/** The company of a slug that is exactly a company's id, or a usual name for one. */
-function exactCompany(slug: string): string | undefined {
-  return ALIASES.get(slug) ?? (MODEL_VENDOR_LABELS.has(slug) ? slug : undefined);
-}
-
-/** Companies that the referee can be, by their names, products and model families. */
-function poolCompaniesIn(slug: string): string[] {
-  const squeezed = squeeze(slug);
-  const words = wordsOf(slug);
-  // What is left of a run-together name without its long words: "geminigpt" leaves "gpt".
-  const rest = LONG_POOL_WORDS.reduce((text, word) => text.replaceAll(word, "-"), squeezed);
-  const leftovers = rest === squeezed ? [] : rest.split("-");
-
-  const companies = POOL_WORDS.filter(({ word, anywhere }) => {
-    if (anywhere) return squeezed.includes(word);
-    return leftovers.includes(word) || (word === "gpt" ? saysGpt(words) : words.includes(word));
-  }).map(({ company }) => company);
-  if (O_SERIES.test(slug)) companies.push("openai");
-  return [...new Set(companies)];
-}
-
-/** Any makers that a single word names: "Llama 3.1 on Groq" is Meta's. */
-function namedCompaniesIn(slug: string): string[] {
-  return wordsOf(slug).flatMap((word, index, words) =>
-    isOpenGptAt(words, index) ? [] : (exactCompany(word) ?? []),
-  );
-}
-
-function saysGpt(words: readonly string[]): boolean {
-  return words.some((word, index) => word === "gpt" && !isOpenGptAt(words, index));
-}
-
-/** GPT-J, GPT-Neo, GPT-NeoX and GPT4All are nobody's GPT. */
-function isOpenGptAt(words: readonly string[], index: number): boolean {
-  if (words[index] !== "gpt") return false;
-  const [next, afterNext] = words.slice(index + 1);
-  return next === "j" || next === "neo" || next === "neox" || (next === "4" && afterNext === "all");
-}
-
-/** Referee companies that some part of the name misses by a slip of the keyboard. */
-function nearCompaniesOf(slug: string): string[] {
-  const words = wordsOf(slug);
-  const joined = words.slice(1).map((word, index) => `${words[index]}${word}`);
-  const candidates = [
-    squeeze(slug),
-    ...words.filter((word) => word.length >= 4),
-    ...joined.filter((pair) => pair.length >= 6),
-  ].filter((text) => exactCompany(text) === undefined && poolCompaniesIn(text).length === 0);
-  return [
-    ...new Set(
-      candidates.flatMap((candidate) =>
-        NEAR_NAMES.filter(({ name, slips }) => editDistance(candidate, name) <= slips).map(
-          ({ company }) => company,
-        ),
-      ),
-    ),
-  ];
-}
-
-// Tables
-
-const ALIASES: ReadonlyMap<string, string> = new Map([
-  ["claude", "anthropic"],
-  ["gpt", "openai"],
-  ["chatgpt", "openai"],
-  ["open-ai", "openai"],
-  ["gemini", "google"],
-  ["deepmind", "google"],
-  ["kimi", "moonshot"],
-  ["moonshot-ai", "moonshot"],
-  ["grok", "xai"],
-  ["x-ai", "xai"],
-  ["x.ai", "xai"],
-  ["llama", "meta"],
-  ["qwen", "alibaba"],
-  ["mistral-ai", "mistral"],
-]);
-
-interface PoolWord {
-  word: string;
-  company: string;
-  /** Long enough to be found inside a run-together name; the others stand alone. */
-  anywhere: boolean;
-}
-
-const POOL_WORDS: readonly PoolWord[] = [
-  ...poolWords("anthropic", "anthropic claude sonnet", "opus haiku fable mythos"),
-  ...poolWords("openai", "openai chatgpt codex davinci", "gpt gpts oai"),
-  ...poolWords(
-    "google",
-    "google gemini deepmind vertex codegemma alphabet",
-    "gemma bard palm jules gcp",
-  ),
-  ...poolWords("perplexity", "perplexity", "perplex pplx sonar"),
-];
-
-function poolWords(company: string, anywhere: string, alone: string): PoolWord[] {
-  return [
-    ...anywhere.split(" ").map((word) => ({ word, company, anywhere: true })),
-    ...alone.split(" ").map((word) => ({ word, company, anywhere: false })),
-  ];
-}
-
-const LONG_POOL_WORDS = POOL_WORDS.filter(({ anywhere }) => anywhere).map(({ word }) => word);
-
-/** o3, o4-mini, 4o and their like are no words. */
-const O_SERIES = /(?:^|[._-])(?:o[1-9](?:mini|pro|preview)?|4o(?:mini)?)(?:[._-]|$)/;
-
-const NEAR_NAMES = [
-  { name: "anthropic", company: "anthropic", slips: 2 },
-  { name: "claude", company: "anthropic", slips: 1 },
-  { name: "openai", company: "openai", slips: 1 },
-  { name: "chatgpt", company: "openai", slips: 1 },
-  { name: "google", company: "google", slips: 1 },
-  { name: "gemini", company: "google", slips: 1 },
-  { name: "perplexity", company: "perplexity", slips: 2 },
-] as const;
-
-/** Where a model is hosted or routed, not who makes it. */
-const HOST_WORDS: readonly string[] = [
-  ...["copilot", "bedrock", "azure", "aws", "vertex", "gcp", "openrouter", "ollama", "lmstudio"],
-  ...["replicate", "groq", "fireworks", "localhost", "selfhosted"],
-];
-const GLUED_HOSTS = ["openrouter", "lmstudio", "localhost", "selfhosted"] as const;
-const HOST_FILLERS: ReadonlySet<string> = new Set([
-  ...["ai", "api", "cloud", "platform", "studio", "service", "services", "web", "hosted", "self"],
-  ...["model", "models", "on", "in", "via", "the", "by", "from", "with"],
-  ...["github", "microsoft", "amazon"],
-]);
-
-/** Cyrillic and Greek letters that look like a Latin one: a stored name is read by its look. */
-const LOOKALIKES: ReadonlyMap<string, string> = new Map([
-  ...pairs("\u0430\u0435\u043e\u0440\u0441\u0445\u0443\u0456\u0455\u0458", "aeopcxyisj"),
-  ...pairs("\u03bf\u03b1\u03b5\u03b9\u03ba\u03bd\u03c1\u03c4\u03c5\u03c7", "oaeikvptux"),
-]);
-
-function pairs(letters: string, latin: string): [string, string][] {
-  return [...letters].map((letter, index) => [letter, latin.charAt(index)]);
-}

@@ -64,7 +64,7 @@ it.each([
 
 it("reads an emptied list as the defaults and leaves the file empty", async () => {
   await store('{"agents":[]}');
-  expect(await read()).toEqual(defaultAgentRegistry(board).agents);
+  expect(await read()).toEqual(defaultAgentRegistry(board).agents.map(normalizeAgentEntry));
   expect(await readFile(registryPath, "utf8")).toBe('{"agents":[]}');
 });
 

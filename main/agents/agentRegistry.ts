@@ -8,23 +8,24 @@ import {
   BRIDGE_CAPABILITIES,
   type BridgeCapability,
 } from "../../common/agents.js";
-import { normalizeModelVendors } from "../../common/agentVendors.js";
+import { cleanRoleText, normalizeModelVendors } from "../../common/agentVendors.js";
 import { normalizeHeadlessExecDecl } from "../../common/headlessExec.js";
 import { isJsonObject, type JsonObject } from "../../common/json.js";
 import { handoffFilenameForAgent, safeAgentSlug } from "../../common/lanes.js";
-import { singleLine } from "../../common/signalText.js";
 import { withoutLegacyFounder } from "./legacyFounder.js";
 import {
   oneLine,
   type RegistryKind,
   readRegistry,
+  registryPathOf,
   trimmedText,
   writeRegistry,
 } from "./registryFile.js";
 import { defaultWakeForAgent } from "./wakeCommands.js";
 
-const AGENT_REGISTRY: RegistryKind<AgentEntry> = {
+export const AGENT_REGISTRY: RegistryKind<AgentEntry> = {
   name: "agent",
+  file: "agents.json",
   list: "agents",
   normalize: normalizeAgentEntry,
   defaults: (boardFolderPath) => defaultAgentRegistry(boardFolderPath).agents,
@@ -32,7 +33,7 @@ const AGENT_REGISTRY: RegistryKind<AgentEntry> = {
 };
 
 export function agentRegistryPathOf(boardFolderPath: string): string {
-  return path.join(boardFolderPath, ".tavrin", "agents.json");
+  return registryPathOf(AGENT_REGISTRY, boardFolderPath);
 }
 
 /**
@@ -103,11 +104,6 @@ export function normalizeAgentEntry(value: unknown, index: number): AgentEntry {
   };
 }
 
-/** Direction marks and zero-width characters could make a role read as another one. */
-export function cleanRoleText(text: string): string {
-  return singleLine(text.replace(/[\p{Cc}\p{Cf}]/gu, " "));
-}
-
 const KIND_DEFAULTS: Record<AgentKind, { bridge: BridgeCapability; managedRun: boolean }> = {
   codex: { bridge: "cli-return", managedRun: true },
   claude: { bridge: "cli-or-clipboard", managedRun: true },
@@ -133,23 +129,29 @@ export function enrichAgentProfiles(
   entries: readonly AgentEntry[],
   recentDispatches: readonly AgentDispatchRecord[],
 ): AgentProfile[] {
-  return entries.map((entry) => {
-    const own = recentDispatches.filter(
-      ({ agentId, agent }) => (agentId || safeAgentSlug(agent ?? "")) === entry.id,
-    );
-    const lastDispatchAt = own[0]?.at;
-    return {
-      ...entry,
-      status: "configured",
-      inboxPath: path.join(boardFolderPath, "inbox", entry.id),
-      handoffPath: path.join(boardFolderPath, "handoffs", handoffFilenameForAgent(entry.id)),
-      bridgeCapability: bridgeCapabilityForAgent(entry),
-      hasManagedRun: hasManagedRunForAgent(entry),
-      pendingDispatches: own.length,
-      ...(lastDispatchAt !== undefined && { lastDispatchAt }),
-      modelVendors: entry.modelVendors ?? [],
-    };
-  });
+  return entries.map((entry) => agentProfileOf(boardFolderPath, entry, recentDispatches));
+}
+
+export function agentProfileOf(
+  boardFolderPath: string,
+  entry: AgentEntry,
+  recentDispatches: readonly AgentDispatchRecord[] = [],
+): AgentProfile {
+  const own = recentDispatches.filter(
+    ({ agentId, agent }) => (agentId || safeAgentSlug(agent ?? "")) === entry.id,
+  );
+  const lastDispatchAt = own[0]?.at;
+  return {
+    ...entry,
+    status: "configured",
+    inboxPath: path.join(boardFolderPath, "inbox", entry.id),
+    handoffPath: path.join(boardFolderPath, "handoffs", handoffFilenameForAgent(entry.id)),
+    bridgeCapability: bridgeCapabilityForAgent(entry),
+    hasManagedRun: hasManagedRunForAgent(entry),
+    pendingDispatches: own.length,
+    ...(lastDispatchAt !== undefined && { lastDispatchAt }),
+    modelVendors: entry.modelVendors ?? [],
+  };
 }
 
 /** What a new board starts with. Its people are the operator's to add. */

@@ -1,4 +1,3 @@
-import path from "node:path";
 import {
   type ApproveLaunchCommandResult,
   isBuiltInAgentKind,
@@ -8,7 +7,7 @@ import {
 import { isJsonObject } from "../../common/json.js";
 import { safeAgentSlug } from "../../common/lanes.js";
 import { requireString } from "../../common/signalText.js";
-import { assertBoardPathSafe } from "../board/boardPathSafety.js";
+import { requireBoardPath } from "../board/boardPathSafety.js";
 import { agentRegistryPathOf, readAgentRegistryFile } from "./agentRegistry.js";
 import {
   approveLaunchCommand,
@@ -31,12 +30,8 @@ export interface CustomLaunchTemplate {
 /** The page names the agent, never the command: only what the board holds can be approved. */
 export async function resolveCustomLaunchTemplate(input: unknown): Promise<CustomLaunchTemplate> {
   const request = isJsonObject(input) ? input : {};
-  const boardFolderPath = requireString(request.boardFolderPath, "boardFolderPath");
+  const boardFolderPath = requireBoardPath(request.boardFolderPath, "launchCommand consent");
   const agentId = safeAgentSlug(requireString(request.agentId, "agentId"));
-  if (!path.isAbsolute(boardFolderPath)) {
-    throw new Error("launchCommand consent: boardFolderPath must be absolute");
-  }
-  assertBoardPathSafe(boardFolderPath);
   const entries = await readAgentRegistryFile(
     agentRegistryPathOf(boardFolderPath),
     boardFolderPath,

@@ -15,6 +15,8 @@ import { isMissing } from "../platform/heldFiles.js";
 export interface RegistryKind<Entry> {
   /** As refusals name it. */
   name: string;
+  /** In the board's record folder. */
+  file: string;
   /** The member of the file that holds the list. */
   list: string;
   normalize(raw: unknown, index: number): Entry;
@@ -30,6 +32,10 @@ export interface RegistryFile {
   text: string;
   content: JsonObject;
   entries: readonly JsonValue[];
+}
+
+export function registryPathOf(kind: RegistryKind<unknown>, boardFolderPath: string): string {
+  return path.join(boardFolderPath, ".tavrin", kind.file);
 }
 
 /** The first read on a started board creates the file. A bad file is refused and keeps its bytes. */
@@ -60,8 +66,7 @@ async function readExisting<Entry>(
     }
     const file = { path: registryPath, boardFolderPath, text, content, entries };
     const selected = kind.select ? await kind.select(file) : entries;
-    if (selected.length === 0) return kind.defaults(boardFolderPath);
-    return selected.map((raw, index) => kind.normalize(raw, index));
+    return normalized(kind, selected.length > 0 ? selected : kind.defaults(boardFolderPath));
   } catch (error) {
     if (isMissing(error)) return undefined;
     const reason = error instanceof Error ? error.message : String(error);
@@ -77,9 +82,13 @@ async function seed<Entry>(
   const defaults = kind.defaults(boardFolderPath);
   await requireStartedBoard(boardFolderPath);
   await mkdir(path.dirname(registryPath), { recursive: true });
-  if (await createWholeFile(registryPath, registryText(kind, defaults))) return defaults;
-  // Another writer was first, and its list counts.
-  return (await readExisting(kind, registryPath, boardFolderPath)) ?? defaults;
+  await createWholeFile(registryPath, registryText(kind, defaults));
+  // When another writer was first, its list counts.
+  return (await readExisting(kind, registryPath, boardFolderPath)) ?? normalized(kind, defaults);
+}
+
+function normalized<Entry>(kind: RegistryKind<Entry>, raw: readonly unknown[]): Entry[] {
+  return raw.map((entry, index) => kind.normalize(entry, index));
 }
 
 /** Replaces the list. Never starts a board. */
@@ -111,6 +120,18 @@ function registryText<Entry>(kind: RegistryKind<Entry>, entries: readonly Entry[
 
 export function prettyJson(value: object): string {
   return `${JSON.stringify(value, null, 2)}\n`;
+}
+
+/** Entries with these ids first, in this order; then all others by name. */
+export function sortedEntries<Entry extends { id: string; name: string }>(
+  entries: readonly Entry[],
+  firstIds: readonly string[],
+): Entry[] {
+  const place = ({ id }: Entry) => (firstIds.includes(id) ? firstIds.indexOf(id) : firstIds.length);
+  return entries.toSorted(
+    (a, b) =>
+      place(a) - place(b) || (place(a) < firstIds.length ? 0 : a.name.localeCompare(b.name)),
+  );
 }
 
 // The shapes that both registries read their fields in

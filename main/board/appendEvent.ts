@@ -131,6 +131,21 @@ async function appendLocked(
   return withLandedWarning(landed, rereadWarning);
 }
 
+/**
+ * Refuses, in the append's own words, a record that can't take an entry. For callers that act
+ * between this check and their record; they hold the lock.
+ */
+export async function requireVerifiableRecord(
+  eventPath: string,
+  effects = realEffects,
+): Promise<void> {
+  await refuseUnverifiable(
+    eventPath,
+    await walkAnchoredEventChain(eventPath, { effects }),
+    effects,
+  );
+}
+
 async function refuseUnverifiable(
   eventPath: string,
   walk: AnchoredEventChainWalk,

@@ -47,7 +47,7 @@ export function assertBoardPathSafe(boardPath: string, options: SyncRootOptions 
 }
 
 /** The trimmed path of a board that may be touched. */
-export function requireBoardPath(boardFolderPath: string, operation: string): string {
+export function requireBoardPath(boardFolderPath: unknown, operation: string): string {
   const board = typeof boardFolderPath === "string" ? boardFolderPath.trim() : "";
   if (board === "") throw new Error("boardFolderPath must be a non-empty string");
   if (!path.isAbsolute(board)) throw new Error(`${operation}: boardFolderPath must be absolute`);

@@ -1,0 +1,83 @@
+import path from "node:path";
+import { LOCK_BUSY_PREFIX, LOCK_NOT_CREATED } from "../../common/boardTexts.js";
+import { createKeyedQueue } from "../../common/keyedQueue.js";
+import {
+  appendEventLine,
+  type NewBoardEvent,
+  requireVerifiableRecord,
+} from "../board/appendEvent.js";
+import { withEventLogLock } from "../board/appendLock.js";
+import { EventLogCrashLeftoversError } from "../board/errors.js";
+import { eventPathOf } from "../board/headRecords.js";
+import { type RegistryKind, readRegistry, registryPathOf, writeRegistry } from "./registryFile.js";
+
+export interface RegistryChange<Entry, Result> {
+  entries: Entry[];
+  /** What the board's record says about the change. */
+  record: NewBoardEvent;
+  result: Result;
+}
+
+export interface RegistryPaths {
+  registryPath: string;
+  eventPath: string;
+}
+
+/** Changes a registry, together with the record of the change. What `change` throws refuses it. */
+export function editRegistry<Entry, Result>(
+  kind: RegistryKind<Entry>,
+  boardFolderPath: string,
+  change: (entries: Entry[]) => RegistryChange<Entry, Result>,
+): Promise<Result & RegistryPaths> {
+  const registryPath = registryPathOf(kind, boardFolderPath);
+  const eventPath = eventPathOf(boardFolderPath);
+  return withRegistryRecordedEdit(registryPath, eventPath, async () => {
+    const { entries, record, result } = change(
+      await readRegistry(kind, registryPath, boardFolderPath),
+    );
+    await writeRegistry(kind, registryPath, entries);
+    await appendEventLine(eventPath, record, { assumeLocked: true });
+    return { ...result, registryPath, eventPath };
+  });
+}
+
+const edits = createKeyedQueue();
+
+/**
+ * The board's record is locked and checked before the registry is even read, so a record that can't
+ * take the entry refuses the change while nothing has happened.
+ */
+async function withRegistryRecordedEdit<Result>(
+  registryPath: string,
+  eventPath: string,
+  change: () => Promise<Result>,
+): Promise<Result> {
+  try {
+    return await edits.run(path.resolve(registryPath), () =>
+      withEventLogLock(eventPath, async () => {
+        await requireVerifiableRecord(eventPath).catch(refuseUnverified);
+        return change();
+      }),
+    );
+  } catch (error) {
+    throw isLockBusy(error)
+      ? new Error(
+          "This folder’s record is locked by another writer, so the change was not saved. Nothing was changed. Try again in a moment.",
+        )
+      : error;
+  }
+}
+
+function refuseUnverified(error: unknown): never {
+  // This one names the repair.
+  if (error instanceof EventLogCrashLeftoversError) throw error;
+  throw new Error(
+    "This folder’s record can’t be checked, so it can’t take a new entry and the change was not saved. Nothing was changed.",
+  );
+}
+
+/** A lock that the disk refuses to make, or that a dead process left, says more in its own words. */
+function isLockBusy(error: unknown): boolean {
+  const message = error instanceof Error ? error.message.toLowerCase() : "";
+  return message.includes(LOCK_BUSY_PREFIX.trim()) && !message.includes(LOCK_NOT_CREATED);
+}

@@ -1,0 +1,161 @@
+import { randomBytes } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
+import type {
+  AgentEditResult,
+  AgentEntry,
+  AgentRegistryRepairResult,
+} from "../../common/agents.js";
+import {
+  type Judged,
+  judgeAgentRole,
+  judgeCompanyCount,
+  judgeTypedCompany,
+} from "../../common/agentVendors.js";
+import { isJsonObject } from "../../common/json.js";
+import { requireString } from "../../common/signalText.js";
+import { compactTimestamp } from "../../common/times.js";
+import { requireBoardPath } from "../board/boardPathSafety.js";
+import {
+  AGENT_REGISTRY,
+  agentProfileOf,
+  bridgeCapabilityForAgent,
+  defaultAgentRegistry,
+  enrichAgentProfiles,
+  normalizeAgentEntry,
+} from "./agentRegistry.js";
+import { editRegistry } from "./recordedEdit.js";
+import { sortedEntries } from "./registryFile.js";
+
+/*
+ * The operator's three ways to change a board's agents. Each change is one record of the board,
+ * which never repeats a launch command or a headless declaration.
+ */
+
+/** Adds an agent or replaces its whole entry. */
+export async function saveAgentProfile(input: unknown): Promise<AgentEditResult> {
+  const request = isJsonObject(input) ? input : {};
+  const board = requireBoardPath(request.boardFolderPath, "saveAgentProfile");
+  const payload = isJsonObject(request.agent) ? request.agent : {};
+  if (payload.modelVendors !== undefined) assertDeclaredModelVendors(payload.modelVendors);
+  const entry = normalizeAgentEntry(payload, 0);
+
+  return editRegistry(AGENT_REGISTRY, board, (agents) => ({
+    entries: sortAgents([...agents.filter(({ id }) => id !== entry.id), entry]),
+    record: {
+      id: `agent-config-${compactTimestamp()}-${entry.id}`,
+      type: "agent_config",
+      agentId: entry.id,
+      agent: entry.name,
+      kind: entry.kind,
+      hasLaunchCommand: entry.launchCommand !== undefined,
+      hasHeadlessExec: entry.headlessExec !== undefined,
+      bridgeCapability: bridgeCapabilityForAgent(entry),
+      launchCwd: entry.launchCwd,
+      role: entry.role,
+      modelVendors: entry.modelVendors ?? [],
+      at: new Date().toISOString(),
+    },
+    result: { agent: agentProfileOf(board, entry) },
+  }));
+}
+
+/** Changes what the operator says about an agent, and nothing of what is started for it. */
+export async function setAgentDeclaration(input: unknown): Promise<AgentEditResult> {
+  const request = isJsonObject(input) ? input : {};
+  const board = requireBoardPath(request.boardFolderPath, "setAgentDeclaration");
+  const agentId = requireString(request.agentId, "agentId");
+  const { role, modelVendors } = request;
+  const change = {
+    ...(role !== undefined && { role: accepted(judgeAgentRole(role)) }),
+    ...(modelVendors !== undefined && { modelVendors: assertDeclaredModelVendors(modelVendors) }),
+  };
+  if (Object.keys(change).length === 0) refuse("Nothing to change was given.");
+
+  return editRegistry(AGENT_REGISTRY, board, (agents) => {
+    const place = agents.findIndex(({ id }) => id === agentId);
+    const found = agents[place];
+    if (!found) refuse("That agent isn’t in this folder’s agent list.");
+    if (agents.findLastIndex(({ id }) => id === agentId) !== place) {
+      refuse(
+        "This folder’s agent list has that agent more than once, so Ostrand can’t tell which one to change.",
+      );
+    }
+    const entry = normalizeAgentEntry({ ...found, ...change }, place);
+    return {
+      entries: agents.with(place, entry),
+      record: {
+        id: `agent-config-${compactTimestamp()}-${entry.id}-${randomBytes(3).toString("hex")}`,
+        type: "agent_config",
+        change: "declaration",
+        agentId: entry.id,
+        agent: entry.name,
+        kind: entry.kind,
+        role: entry.role,
+        modelVendors: entry.modelVendors ?? [],
+        at: new Date().toISOString(),
+      },
+      result: { agent: agentProfileOf(board, entry) },
+    };
+  });
+}
+
+/** Restores the launch fields of the built-in agents and brings back those that are missing. */
+export async function repairAgentRegistryDefaults(
+  boardFolderPath: unknown,
+): Promise<AgentRegistryRepairResult> {
+  const board = requireBoardPath(boardFolderPath, "repairAgentRegistryDefaults");
+  const defaults = defaultAgentRegistry(board).agents;
+
+  return editRegistry(AGENT_REGISTRY, board, (agents) => {
+    const restored = agents.map((entry) => {
+      const own = defaults.find(({ id }) => id === entry.id);
+      return own ? withDefaultLaunch(entry, own) : entry;
+    });
+    const missing = defaults.filter(({ id }) => !agents.some((entry) => entry.id === id));
+    const changed = restored.filter((entry, index) => entry !== agents[index]);
+    const repaired = changed.length + missing.length;
+    const entries = sortAgents([...restored, ...missing]);
+    return {
+      entries,
+      record: {
+        id: `agent-registry-repair-${compactTimestamp()}`,
+        type: "agent_registry_repair",
+        repaired,
+        at: new Date().toISOString(),
+      },
+      result: { agents: enrichAgentProfiles(board, entries, []), repaired },
+    };
+  });
+}
+
+/** The very same entry when it needs no repair. */
+function withDefaultLaunch(entry: AgentEntry, own: AgentEntry): AgentEntry {
+  const { launchHint, launchCommand, launchCwd } = own;
+  const name = entry.id === "claude" && entry.name === "Claude" ? own.name : entry.name;
+  const restored = { ...entry, name, launchHint, launchCommand, launchCwd };
+  // Every read makes a stored command one line, so the two are compared in that form.
+  return isDeepStrictEqual(normalizeAgentEntry(restored, 0), entry) ? entry : restored;
+}
+
+/** The company ids of a typed list. A name that can't be stored is refused, never dropped. */
+export function assertDeclaredModelVendors(list: unknown): string[] {
+  if (!Array.isArray(list)) return refuse("The list of companies could not be read.");
+  const companies = list.flatMap((name: unknown) =>
+    typeof name === "string"
+      ? accepted(judgeTypedCompany(name))
+      : refuse("One of the company names could not be read."),
+  );
+  return accepted(judgeCompanyCount([...new Set(companies)]));
+}
+
+function accepted<Value>(judged: Judged<Value>): Value {
+  return judged.ok ? judged.value : refuse(judged.message);
+}
+
+function refuse(reason: string): never {
+  throw new Error(`${reason} Nothing was changed.`);
+}
+
+function sortAgents(agents: readonly AgentEntry[]): AgentEntry[] {
+  return sortedEntries(agents, ["codex", "claude", "cursor"]);
+}
