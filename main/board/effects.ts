@@ -1,6 +1,7 @@
 import * as files from "node:fs/promises";
 import os from "node:os";
-import { errorCodeOf, pause } from "../platform/heldFiles.js";
+import { pause } from "../platform/heldFiles.js";
+import { isProcessAlive } from "../platform/processFacts.js";
 
 /**
  * What the record needs of the computer. Tests replace single members, so that Windows' refusals,
@@ -42,12 +43,3 @@ export const realEffects: BoardEffects = {
   isProcessAlive,
   files,
 };
-
-function isProcessAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return errorCodeOf(error) === "EPERM";
-  }
-}

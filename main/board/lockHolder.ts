@@ -112,6 +112,11 @@ export function fastPathEligible({ leaseVersion, host, platform }: LockHolder): 
   return leaseVersion === 1 || (host !== undefined && platform !== undefined);
 }
 
+/** Dead by a clock or by a file that can't be read: a Clear asks the operator to confirm. */
+export function restsOnClock(reason: LockReason): boolean {
+  return reason === "unreadable_predates_boot" || reason === "predates_boot_pid_running";
+}
+
 /** A drive letter that is mapped to a share isn't recognised. */
 export function isNetworkPath(target: string): boolean {
   const path = target.replaceAll("/", "\\");

@@ -5,17 +5,27 @@ import { eventChainBoardRoot } from "./headRecords.js";
 /** Files that a killed writer left half-way. The number is its process id. */
 const BOARD_TEMP_FILE =
   /^(?:events\.jsonl\.(?:append\.lock|clear\.lock|torn-[A-Za-z0-9]+-[0-9a-f]{6})|events\.head\.json|\.corvane-events\.(?:head|era)\.json)\.tmp-(\d+)-[0-9a-f]{8}$/;
+const PACKET_TEMP_FILE = /\.md\.tmp-(\d+)-[0-9a-f]{8}$/i;
 const BOARD_TEMP_FILE_MIN_AGE_MS = 10 * 60_000;
 
-/** Deletes abandoned temporary files of the record and says how many. Never touches a lease. */
+/**
+ * Deletes abandoned temporary files of the record and of task packets, and says how many. Never
+ * touches a lease.
+ */
 export async function sweepStaleTempFiles(
   eventPath: string,
   effects = realEffects,
 ): Promise<number> {
   let deleted = 0;
-  for (const folder of new Set([path.dirname(eventPath), eventChainBoardRoot(eventPath)])) {
+  const board = eventChainBoardRoot(eventPath);
+  const patterns = new Map([
+    [path.dirname(eventPath), BOARD_TEMP_FILE],
+    [board, BOARD_TEMP_FILE],
+    [path.join(board, "queue"), PACKET_TEMP_FILE],
+  ]);
+  for (const [folder, pattern] of patterns) {
     for (const name of await effects.files.readdir(folder).catch(() => [])) {
-      const pid = BOARD_TEMP_FILE.exec(name)?.[1];
+      const pid = pattern.exec(name)?.[1];
       if (pid === undefined || effects.isProcessAlive(Number(pid))) continue;
       const file = path.join(folder, name);
       try {

@@ -1,0 +1,51 @@
+import { type ChildProcessByStdio, spawn } from "node:child_process";
+import { once } from "node:events";
+import type { Readable, Writable } from "node:stream";
+import { fileURLToPath } from "node:url";
+import type { WriterCommand, WriterOptions } from "./boardWriter.js";
+
+const PROGRAM = fileURLToPath(new URL("boardWriter.ts", import.meta.url));
+
+export interface WriterEnd {
+  answer?: unknown;
+  error?: string;
+  /** How many of its file operations changed something. */
+  changes?: number;
+  signal: NodeJS.Signals | null;
+}
+
+/** Starts a second program on a board. End its input to let go of a lock that it holds. */
+export function startWriter(
+  command: WriterCommand,
+  board: string,
+  options: WriterOptions = {},
+): ChildProcessByStdio<Writable, Readable, null> {
+  return spawn(
+    process.execPath,
+    ["--import", "tsx", PROGRAM, command, board, JSON.stringify(options)],
+    { stdio: ["pipe", "pipe", "inherit"] },
+  );
+}
+
+/** Runs a second program on a board and reads its answer. */
+export async function runWriter(
+  command: WriterCommand,
+  board: string,
+  options: WriterOptions = {},
+): Promise<WriterEnd> {
+  const writer = startWriter(command, board, options);
+  writer.stdin.end();
+  let output = "";
+  writer.stdout.setEncoding("utf8").on("data", (chunk) => {
+    output += chunk;
+  });
+  const [, signal] = await once(writer, "close");
+  return { ...JSON.parse(output.trimEnd().split("\n").at(-1) || "{}"), signal };
+}
+
+/** A second program that holds the board's lock by now. */
+export async function startHolder(board: string) {
+  const writer = startWriter("hold", board);
+  await once(writer.stdout, "data");
+  return writer;
+}
