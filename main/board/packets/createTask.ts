@@ -1,6 +1,126 @@
-import type { CreateTaskResult } from "../../../common/packet/newTask.js";
+import { mkdir } from "node:fs/promises";
+import path from "node:path";
+import { isJsonObject } from "../../../common/json.js";
+import { createKeyedQueue } from "../../../common/keyedQueue.js";
+import {
+  ACCEPTANCE_NONE_RECORDED,
+  acceptanceCriteriaForWrite,
+  type CreateTaskResult,
+  DONT_DO_LABEL,
+  dontDoForWrite,
+} from "../../../common/packet/newTask.js";
+import { normalizeStateForWrite, sanitizeSlug } from "../../../common/packet/packet.js";
+import { signalBlock } from "../../../common/packet/signalBlock.js";
+import type { PacketState } from "../../../common/packet/states.js";
+import { requireString, singleLine } from "../../../common/signalText.js";
+import { localTimestamp } from "../../../common/times.js";
+import { sha256 } from "../../platform/sha256.js";
+import { eventLogMissingButAnchored } from "../appendEvent.js";
+import { canonicalLockPath } from "../appendLock.js";
+import { assertBoardPathSafe, requireStartedBoard } from "../boardPathSafety.js";
+import { createWholeFile } from "../durableWrites.js";
+import { EventLogMissingError } from "../errors.js";
+import { eventPathOf } from "../headRecords.js";
+import { readTaskIdSources } from "./taskIdSources.js";
+import { allocateTaskId, sameNameTaskFileText } from "./taskNumbers.js";
 
 /** Adds one packet to the board's queue, under a number that the board has never used. */
-export async function createTaskPacket(_request: unknown): Promise<CreateTaskResult> {
-  throw new Error("Not built yet.");
+export async function createTaskPacket(request: unknown): Promise<CreateTaskResult> {
+  const { boardFolderPath, task } = taskOf(request);
+  await requireStartedBoard(boardFolderPath);
+  if (await eventLogMissingButAnchored(eventPathOf(boardFolderPath))) {
+    throw new EventLogMissingError();
+  }
+  return oneTaskCreateAtATime(boardFolderPath, async () => {
+    const queuePath = path.join(boardFolderPath, "queue");
+    const allocation = allocateTaskId(await readTaskIdSources(boardFolderPath, queuePath));
+    if (!allocation.ok) throw new Error(allocation.reason);
+
+    await mkdir(queuePath, { recursive: true });
+    const filename = `${allocation.taskId}-${sanitizeSlug(task.title)}.md`;
+    const filePath = path.join(queuePath, filename);
+    const text = packetText(allocation.taskId, task, new Date());
+    if (!(await createWholeFile(filePath, text))) throw new Error(sameNameTaskFileText(filename));
+    return { filePath, filename, hash: sha256(text) };
+  });
+}
+
+const creates = createKeyedQueue();
+
+/** Two creates of one board would read the same highest number. Not re-entrant. */
+export function oneTaskCreateAtATime<Result>(
+  boardFolderPath: string,
+  action: () => Promise<Result>,
+): Promise<Result> {
+  return creates.run(canonicalLockPath(boardFolderPath), action);
+}
+
+interface NewTask {
+  title: string;
+  objective: string;
+  owner: string;
+  reviewer: string;
+  governor: string;
+  state: PacketState;
+  acceptance: string[];
+  dontDo: string[];
+}
+
+function taskOf(request: unknown): { boardFolderPath: string; task: NewTask } {
+  if (!isJsonObject(request)) throw new Error("createTask: input object required");
+  const boardFolderPath = requireString(request.folderPath, "folderPath");
+  if (!path.isAbsolute(boardFolderPath)) {
+    throw new Error("createTask: folderPath must be absolute");
+  }
+  assertBoardPathSafe(boardFolderPath);
+  const line = (field: string) => singleLine(requireString(request[field], field));
+  return {
+    boardFolderPath,
+    task: {
+      title: line("title"),
+      objective: requireString(request.objective, "objective"),
+      owner: line("owner"),
+      reviewer: line("reviewer"),
+      governor: line("governor"),
+      state: normalizeStateForWrite(request.state || "READY"),
+      acceptance: acceptanceCriteriaForWrite(request.acceptance),
+      dontDo: dontDoForWrite(request.dontDo),
+    },
+  };
+}
+
+function packetText(taskId: string, task: NewTask, now: Date): string {
+  const { state, owner, reviewer } = task;
+  const scope = task.dontDo.map((line) => `- ${DONT_DO_LABEL} ${line}`);
+  const criteria = task.acceptance.map((criterion) => `- [ ] ${criterion}`);
+  return [
+    `# ${taskId} - ${task.title}`,
+    "",
+    `State: ${state}`,
+    `Owner: ${owner}`,
+    `Reviewer: ${reviewer}`,
+    `Governor: ${task.governor}`,
+    `Created: ${localTimestamp(now)}`,
+    "",
+    "## Objective",
+    "",
+    task.objective,
+    "",
+    ...(scope.length > 0 ? ["## Scope", "", ...scope, ""] : []),
+    "## Acceptance Criteria",
+    "",
+    ...(criteria.length > 0 ? criteria : [ACCEPTANCE_NONE_RECORDED]),
+    "",
+    signalBlock({
+      taskId,
+      state,
+      owner,
+      reviewer,
+      action: "create_packet",
+      verdict: "Packet created from Ostrand Desktop.",
+      next: "Assign the work, execute it, then submit for review.",
+      at: now.toISOString(),
+    }),
+    "",
+  ].join("\n");
 }
