@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { fileURLToPath, pathToFileURL } from "node:url";
+import { pathToFileURL } from "node:url";
 import type { AppFacts } from "../platform/desktop.js";
 import { type CaptureConfig, resolveCaptureConfig } from "./devSwitches.js";
 import type { TrustOptions } from "./ipcSecurity.js";
@@ -24,8 +24,8 @@ const WINDOW_ICON_CANDIDATES = ["icon-256.png", "icon.ico", "icon.png"];
 /** `mainFolder` holds the built main process; the page and the icons lie beside it. */
 export function readLaunch(
   facts: Pick<AppFacts, "packaged" | "resourcesFolder">,
-  environment = process.env,
-  mainFolder = dirname(fileURLToPath(import.meta.url)),
+  environment: NodeJS.ProcessEnv,
+  mainFolder: string,
 ): Launch {
   const applicationFolder = dirname(mainFolder);
   const appIndexPath = join(applicationFolder, "dist", "index.html");

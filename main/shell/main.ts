@@ -1,0 +1,39 @@
+import { dirname } from "node:path";
+import { fileURLToPath } from "node:url";
+import { APPLICATION_ID, PRODUCT_NAME } from "../../common/product.js";
+import { version } from "../../package.json";
+import { createDesktop } from "../platform/browser/createDesktop.js";
+import { logProcessFailures } from "./crashLog.js";
+import { readLaunch } from "./launch.js";
+import { liveRuns } from "./liveRuns.js";
+import { createShell } from "./shell.js";
+import { startUp } from "./startUp.js";
+
+/** There is no installer yet: every run starts from the source tree. */
+const packaged = false;
+
+async function run(): Promise<void> {
+  const mainFolder = dirname(fileURLToPath(import.meta.url));
+  const resourcesFolder = dirname(mainFolder);
+  const launch = readLaunch({ packaged, resourcesFolder }, process.env, mainFolder);
+  const { CORVANE_E2E_PORT: debuggingPort } = process.env;
+  const desktop = createDesktop({
+    productName: PRODUCT_NAME,
+    version,
+    packaged,
+    resourcesFolder,
+    reachableHosts: launch.trust.isDev ? ["localhost"] : [],
+    ...(!packaged && debuggingPort && { debuggingPort }),
+  });
+  desktop.system.setApplicationId(APPLICATION_ID);
+  if (!(await desktop.life.claimSingleInstance())) return desktop.life.exit(0);
+
+  const shell = createShell(desktop, launch, liveRuns);
+  logProcessFailures(shell.appendRuntimeCrashLog);
+  await startUp(shell);
+}
+
+run().catch((error: Error) => {
+  console.error(error.message);
+  process.exit(1);
+});
