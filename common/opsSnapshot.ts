@@ -1,3 +1,4 @@
+import type { AccessProfile } from "./access.js";
 import type { AgentKind, AgentProfile } from "./agents.js";
 import type { EventChainCheck } from "./boardRecord.js";
 import type { DispatchMode } from "./dispatch.js";
@@ -49,7 +50,7 @@ export interface OpsSnapshot extends LaneFacts, ReviewFacts, AllTimeFacts {
   runGuards: RunGuardSummary[];
   recentAcp: AcpActivity;
   agents: AgentProfile[];
-  access: AccessEntry[];
+  access: AccessProfile[];
   signalIngest: SignalIngestReport;
 }
 
@@ -340,27 +341,3 @@ export interface AcpActivity {
     forwardedToEditor: number;
   }[];
 }
-
-/** A shared place, tool or rule that the board's agents work with. Nothing acts on it. */
-export interface AccessEntry {
-  id: string;
-  name: string;
-  kind: AccessKind;
-  status: string;
-  description: string;
-  path?: string;
-  command?: string;
-  notes?: string;
-  owner?: string;
-}
-
-export const ACCESS_KINDS = [
-  "board",
-  "repo",
-  "cloud",
-  "browser",
-  "evidence",
-  "auth",
-  "custom",
-] as const;
-export type AccessKind = (typeof ACCESS_KINDS)[number];
