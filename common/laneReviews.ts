@@ -85,11 +85,11 @@ export interface GauntletArmedLane {
 
 export interface GauntletProjection {
   integrity: ProjectionIntegrity;
-  lanes: Map<string, GauntletLane>;
-  records: GauntletRecord[];
+  lanes: ReadonlyMap<string, GauntletLane>;
+  records: readonly GauntletRecord[];
 }
 
 export interface GauntletArmingProjection {
   integrity: ProjectionIntegrity;
-  lanes: Map<string, GauntletArmedLane>;
+  lanes: ReadonlyMap<string, GauntletArmedLane>;
 }

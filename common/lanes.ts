@@ -152,11 +152,11 @@ export interface Delivery {
 
 /** Who holds each lane, and what its next dispatch must carry. All empty when not valid. */
 export interface LaneAuthorityLists {
-  commands: LaneCommand[];
-  assignments: LaneAssignment[];
-  pendingSteering: (SteerCommand & Delivery)[];
-  pendingRegrounds: (AutoReground & Delivery)[];
-  formerAssignees: FormerAssignee[];
+  commands: readonly LaneCommand[];
+  assignments: readonly LaneAssignment[];
+  pendingSteering: readonly (SteerCommand & Delivery)[];
+  pendingRegrounds: readonly (AutoReground & Delivery)[];
+  formerAssignees: readonly FormerAssignee[];
 }
 
 export interface LaneAuthority extends LaneAuthorityLists {
@@ -169,7 +169,7 @@ export type ProjectionIntegrity = "verified" | "unverifiable";
 export interface LaneProjection extends LaneAuthorityLists {
   integrity: ProjectionIntegrity;
   /** Newest first. */
-  heldLanes: HeldLane[];
+  heldLanes: readonly HeldLane[];
 }
 
 export interface AutoRegroundRequest {

@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import path from "node:path";
 import type { BoardEventRecord } from "../../../common/boardRecord.js";
 import {
@@ -10,6 +9,7 @@ import {
 } from "../../../common/lanes.js";
 import { singleLine } from "../../../common/signalText.js";
 import { readsAsDate } from "../../../common/times.js";
+import { sha256 } from "../../platform/sha256.js";
 import {
   canonicalTaskId,
   chainPlaceOf,
@@ -155,8 +155,7 @@ export function expectedRepairHolds(
 }
 
 export function repairedHoldId(repairId: string, laneId: string): string {
-  const digest = createHash("sha256").update(laneId).digest("hex");
-  return `${repairId}::${digest.slice(0, 16)}`;
+  return `${repairId}::${sha256(laneId).slice(0, 16)}`;
 }
 
 export function laneControlFromTrustedRecord(

@@ -1,6 +1,7 @@
 import path from "node:path";
 import type { BoardEventRecord } from "../../../common/boardRecord.js";
 import type { DispatchMode } from "../../../common/dispatch.js";
+import type { DispatchPin } from "../../../common/examPin.js";
 import type {
   GAUNTLET_REVIEW_POLICY,
   GAUNTLET_REVIEW_POLICY_NONE,
@@ -37,7 +38,7 @@ export interface DispatchRecord {
   adversary?: string;
   at: string;
   /** Only with a copy of the repository. */
-  pin?: object;
+  pin?: DispatchPin;
 }
 
 /** The members in their written order. */

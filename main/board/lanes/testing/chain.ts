@@ -1,4 +1,5 @@
 import type { BoardEventRecord } from "../../../../common/boardRecord.js";
+import type { DispatchPin } from "../../../../common/examPin.js";
 import type { JsonObject } from "../../../../common/json.js";
 import { laneControlId } from "../../../../common/lanes.js";
 import { computeChainHash } from "../../eventChain.js";
@@ -40,6 +41,20 @@ export function dispatchOf(
     at: "2026-03-02T09:05:03.000Z",
     ...changes,
   });
+}
+
+/** The pin of a dispatch whose copy lies in this folder. */
+export function pinOf(sandboxWorkspace: string): DispatchPin {
+  const absent = { present: false, sha256: null };
+  return {
+    sandboxWorkspace,
+    sandboxBranch: "cv/codex/TASK-0007",
+    sandboxHeadCommit: null,
+    verifyConfig: absent,
+    policyConfig: absent,
+    pinnedAt: "2026-03-02T09:05:03.000Z",
+    checkInputs: { version: 1, inputs: [] },
+  };
 }
 
 /** The assignment that a record opened. */

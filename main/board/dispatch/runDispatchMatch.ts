@@ -1,0 +1,65 @@
+import { realpath } from "node:fs/promises";
+import path from "node:path";
+import { isJsonObject } from "../../../common/json.js";
+import { laneControlId } from "../../../common/lanes.js";
+import type { RunStartInput } from "../../../common/runs.js";
+import { normalizedPath } from "../../platform/paths.js";
+import { assertBoardPathSafe } from "../boardPathSafety.js";
+import { eventPathOf } from "../headRecords.js";
+import { resolveStableAgentId } from "../lanes/agentIdentity.js";
+import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
+import { walkWithSecondLook } from "../lanes/secondLook.js";
+import { assertLaneAdmitsSpawn } from "../lanes/spawnBrake.js";
+
+/** What the check reads of a run's start. */
+export type RunDispatchClaim = Pick<
+  RunStartInput,
+  "boardFolderPath" | "taskId" | "agent" | "workspace" | "packetPath" | "handoffPath" | "mode"
+>;
+
+/**
+ * Refuses a supervised run that isn't for its lane's current dispatch, with the copy, the packet,
+ * the instruction file and the mode that its record names. Writes nothing.
+ */
+export async function assertRunDispatchMatches(run: RunDispatchClaim): Promise<void> {
+  const { boardFolderPath, taskId, agent } = run;
+  assertBoardPathSafe(boardFolderPath);
+  const { valid, anchorValid, chained } = await walkWithSecondLook(eventPathOf(boardFolderPath));
+  if (!valid || !anchorValid) throw new Error("Run requires a verified dispatch chain.");
+  const lanes = evaluateLaneCommands(chained);
+  if (!lanes.valid) throw new Error("Run assignment authority is unverifiable.");
+  const agentId = await resolveStableAgentId(boardFolderPath, "", agent);
+
+  const assignment = lanes.assignments.get(laneControlId(taskId, agentId));
+  const dispatch =
+    assignment &&
+    chained.find(
+      (record) =>
+        record.type === "dispatch" &&
+        record.id === assignment.assignmentId &&
+        record.taskId === taskId,
+    );
+  if (!dispatch || !isJsonObject(dispatch.pin)) {
+    throw new Error("Prepare a current isolated handoff for this exact agent before running.");
+  }
+  await assertSamePath("workspace", run.workspace, dispatch.pin.sandboxWorkspace);
+  await assertSamePath("packet", run.packetPath, dispatch.packetPath);
+  await assertSamePath("handoff", run.handoffPath, dispatch.inboxPath);
+  if (run.mode !== dispatch.mode) {
+    throw new Error("Run mode does not match the current dispatch.");
+  }
+  await assertLaneAdmitsSpawn({ boardFolderPath, taskId, agentId, verb: "supervised run" });
+}
+
+async function assertSamePath(label: string, claimed: unknown, recorded: unknown): Promise<void> {
+  if (!isAbsolutePath(claimed) || !isAbsolutePath(recorded)) {
+    throw new Error(`Run ${label} must match the current dispatch.`);
+  }
+  if (normalizedPath(await realpath(claimed)) !== normalizedPath(await realpath(recorded))) {
+    throw new Error(`Run ${label} does not match the current dispatch.`);
+  }
+}
+
+function isAbsolutePath(value: unknown): value is string {
+  return typeof value === "string" && path.isAbsolute(value);
+}
