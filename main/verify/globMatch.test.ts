@@ -1,0 +1,54 @@
+import { describe, expect, it } from "vitest";
+import { branchGlob, pathGlob } from "./globMatch.js";
+import { pathMatcher } from "./scopePolicy.js";
+
+/** The plain reading of the rules. Too slow for patterns that somebody else wrote. */
+function asRegularExpression(pattern: string): RegExp {
+  const source = pattern.replaceAll(/\*\*\/|\*\*|\*|\?|[.]/g, (part) => {
+    const meanings = { "**/": "(?:.*/)?", "**": ".*", "*": "[^/]*", "?": "[^/]", ".": "\\." };
+    return meanings[part as keyof typeof meanings];
+  });
+  return new RegExp(`^${source}$`, "s");
+}
+
+it("agrees with the plain reading of the rules for every short pattern and name", () => {
+  const words = (letters: readonly string[], length: number): string[] =>
+    length === 0
+      ? [""]
+      : words(letters, length - 1).flatMap((word) => letters.map((l) => word + l));
+  const names = [1, 2, 3, 4, 5].flatMap((length) => words(["a", "b", "/"], length));
+  const wrong: string[] = [];
+  for (const pattern of [1, 2, 3, 4].flatMap((length) =>
+    words(["a", "?", "*", "**", "/"], length),
+  )) {
+    const [matches, expected] = [pathGlob(pattern), asRegularExpression(pattern)];
+    wrong.push(
+      ...names
+        .filter((name) => matches(name) !== expected.test(name))
+        .map((n) => `${pattern} ${n}`),
+    );
+  }
+  expect(wrong).toEqual([]);
+});
+
+it("takes no longer for a pattern that is made to be slow", () => {
+  const begun = performance.now();
+  expect(pathGlob(`${"**/".repeat(60)}x`)("a/".repeat(2000))).toBe(false);
+  expect(branchGlob(`${"*a".repeat(60)}b`)("a".repeat(4000))).toBe(false);
+  expect(performance.now() - begun).toBeLessThan(1000);
+});
+
+describe("a list of path patterns", () => {
+  it.each([
+    ["*.pem", ["site.pem", "certs/site.pem"], ["site.pem/x"]],
+    ["secrets/**", ["secrets/a/b.env"], ["secrets", "Secrets/a"]],
+    ["**/*.env", ["x.env", "a/b/x.env"], ["x.envs"]],
+    [" ./src\\** ", ["src/a", "src/a/b"], ["a/src/b"]],
+    ["src/", [], ["src", "src/a"]],
+    ["a?c", ["abc", "x/a\nc"], ["ac", "a/c"]],
+  ])("reads %j", (pattern, matching, others) => {
+    const matches = pathMatcher([pattern]);
+    expect(matching.filter((name) => !matches(name))).toEqual([]);
+    expect(others.filter(matches)).toEqual([]);
+  });
+});
