@@ -1,13 +1,154 @@
-import type { RunEventPayload } from "../../common/runs.js";
+import { randomBytes } from "node:crypto";
+import { createKeyedQueue } from "../../common/keyedQueue.js";
+import type { RunEventPayload, RunRecord, RunStartInput } from "../../common/runs.js";
+import type { StartedProgram } from "../platform/processes.js";
+import { runLogPath } from "./runFolders.js";
+import { saveCompletedRun } from "./runHistory.js";
+import { observeRunLogFacts } from "./runLog.js";
+
+/**
+ * What the supervisor knows of its runs, for the life of the application. After a restart only
+ * their logs and the run history are left.
+ */
+
+export interface ActiveRun {
+  record: RunRecord;
+  child: StartedProgram;
+  /** Writes through the run's own log stream; false when that is closed or broken. */
+  noteLog: (text: string) => Promise<boolean>;
+}
+
+/** Spawned and not yet finished. */
+export const activeRuns = new Map<string, ActiveRun>();
+/** Visible and not yet spawned. */
+export const queuedRuns = new Map<string, RunRecord>();
+/** Copies, newest first. */
+export const finishedRuns: RunRecord[] = [];
+/** For a retry. */
+export const startInputs = new Map<string, RunStartInput>();
+/** Cancels a start that has no process yet. */
+export const pendingAdmissions = new Map<string, AbortController>();
+/** Their end counts as `killed`. */
+export const stopRequested = new Set<string>();
+/** The log's figures may still change, so none are shown. */
+export const closingLogs = new Set<string>();
+
+const FINISHED_RING_MAX = 20;
+const HISTORY_ERROR =
+  "This run could not be saved to history. Keep its output before closing the app.";
+
+export function publicRunInput(payload: RunStartInput): RunStartInput {
+  const { boardFolderPath, taskId, agent, mode, packetPath, handoffPath, workspace } = payload;
+  return {
+    boardFolderPath,
+    taskId,
+    agent,
+    mode,
+    packetPath,
+    handoffPath,
+    workspace: workspace ?? null,
+  };
+}
+
+export function createRunRecord(input: RunStartInput): RunRecord {
+  const { taskId, agent, mode, boardFolderPath, workspace } = input;
+  const now = Date.now();
+  const runId = [now.toString(36), randomBytes(3).toString("hex"), runLaneName(taskId, agent)].join(
+    "-",
+  );
+  return {
+    runId,
+    taskId,
+    agent,
+    mode,
+    boardFolderPath,
+    workspace: workspace || null,
+    logPath: runLogPath(boardFolderPath, runId),
+    logBytes: null,
+    lastWriteAgeSec: null,
+    observedAtMs: now,
+    childBytes: null,
+    pid: null,
+    status: "running",
+    exitCode: null,
+    startedAt: new Date(now).toISOString(),
+    endedAt: null,
+    returnLane: null,
+    tail: "",
+    waitMessage: null,
+    failureReason: null,
+    tempDir: null,
+  };
+}
+
+/** How a run id ends: it names the run's lane. */
+export function runLaneName(taskId: string, agent: string): string {
+  return `${taskId}-${agent.toLowerCase().replace(/[^a-z0-9]+/g, "-")}`;
+}
 
 export type RunEventSink = (event: RunEventPayload) => void;
 
+let sink: RunEventSink = () => {};
+
 /** The one receiver of every change of every run. A later call replaces it. */
-export function setRunEventSink(_sink: RunEventSink): void {
-  throw new Error("Not built yet.");
+export function setRunEventSink(newSink: RunEventSink): void {
+  sink = newSink;
+}
+
+export function emitRun(record: RunRecord): void {
+  try {
+    sink(snapshotRun(record));
+  } catch {
+    // Whoever watches can't disturb a run.
+  }
+}
+
+export function snapshotRun(record: RunRecord, observedAtMs = Date.now()): RunEventPayload {
+  return closingLogs.has(record.runId)
+    ? { ...record, logBytes: null, lastWriteAgeSec: null, childBytes: null, observedAtMs }
+    : { ...record, ...observeRunLogFacts(record.logPath, observedAtMs) };
+}
+
+/** A run has ended: it goes into the history and among the recent ones. */
+export function recordFinishedRun(record: RunRecord): void {
+  const copy = { ...record };
+  finishedRuns.unshift(copy);
+  finishedRuns.length = Math.min(finishedRuns.length, FINISHED_RING_MAX);
+  void saveRunToHistory(copy).then((saved) => {
+    if (saved) return;
+    record.historyError = HISTORY_ERROR;
+    copy.historyError = HISTORY_ERROR;
+    emitRun(record);
+  });
+}
+
+/** The copy in the list of recent runs was corrected. */
+export function saveCorrectedRun(copy: RunRecord): void {
+  void saveRunToHistory(copy).then((saved) => {
+    if (saved) return;
+    copy.historyError = HISTORY_ERROR;
+    emitRun(copy);
+  });
+}
+
+const pendingHistoryWrites = new Set<Promise<boolean>>();
+/** A corrected record must not be overtaken by the first one. */
+const historyWrites = createKeyedQueue();
+
+export function saveRunToHistory(record: RunRecord): Promise<boolean> {
+  const asOfNow = { ...record };
+  const saving = historyWrites
+    .run(record.runId, () => saveCompletedRun(asOfNow))
+    .then(
+      () => true,
+      () => false,
+    );
+  pendingHistoryWrites.add(saving);
+  void saving.then(() => pendingHistoryWrites.delete(saving));
+  return saving;
 }
 
 /** Settles when every save to run history that has begun is done. Never rejects. */
 export async function flushRunHistory(): Promise<void> {
-  throw new Error("Not built yet.");
+  await Promise.all(pendingHistoryWrites);
 }

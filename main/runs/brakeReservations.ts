@@ -1,0 +1,139 @@
+import type { RunRecord, RunStartInput } from "../../common/runs.js";
+import type { LiveUsage } from "./boardBurn.js";
+import { budgetCeilingFromEnv } from "./budgetCeiling.js";
+import {
+  budgetBreachMessage,
+  checkBudget,
+  holdStartsForRunningUsage,
+  runningUsageHold,
+} from "./budgetGuard.js";
+import { scanCodexUsageChunk } from "./reportedUsage.js";
+import { boardUsageKey } from "./runFolders.js";
+
+/**
+ * A start that passed the brake and hasn't ended. Until its log is closed, the usage that it
+ * reports stands here; from then on the log is read instead, so each run counts once.
+ */
+export interface BrakeReservation {
+  boardKey: string;
+  /** Null until the run has its id. */
+  logName: string | null;
+  phase: "pending" | "running";
+  tokens: number | null;
+  /** The end of the output, where a report may have been cut. */
+  carry: string;
+  /** As they were at the first check. */
+  ceiling: number;
+  othersWereLive: boolean;
+}
+
+const reservations = new Set<BrakeReservation>();
+
+type StartName = Pick<RunStartInput, "boardFolderPath" | "agent" | "taskId">;
+
+/**
+ * Refuses a start at the brake, else reserves it. Nothing comes between check and reservation, so
+ * two starts on one board always see each other.
+ */
+export function reserveAtBrake(start: StartName): BrakeReservation {
+  const boardKey = boardUsageKey(start.boardFolderPath);
+  const ceiling = budgetCeilingFromEnv();
+  refuseAtBrake(start, ceiling);
+  const reservation: BrakeReservation = {
+    boardKey,
+    logName: null,
+    phase: "pending",
+    tokens: null,
+    carry: "",
+    ceiling,
+    othersWereLive: onBoard(boardKey).length > 0,
+  };
+  reservations.add(reservation);
+  return reservation;
+}
+
+/** Right before the spawn: measures again when anything may have moved since the first check. */
+export function checkBrakeAgain(
+  reservation: BrakeReservation,
+  start: StartName,
+  waited: boolean,
+): void {
+  const ceiling = budgetCeilingFromEnv();
+  const mayHaveMoved =
+    reservation.othersWereLive ||
+    waited ||
+    ceiling !== reservation.ceiling ||
+    onBoard(reservation.boardKey).length > 1;
+  if (mayHaveMoved) refuseAtBrake(start, ceiling);
+}
+
+export function dropReservation(reservation: BrakeReservation): void {
+  reservations.delete(reservation);
+}
+
+/** Reads the usage that an agent reports while it runs. At the brake it is warned, never stopped. */
+export function takeReportedUsage(
+  record: RunRecord,
+  reservation: BrakeReservation,
+  output: string,
+): void {
+  const { tokens, carry } = scanCodexUsageChunk(reservation.carry, output);
+  reservation.carry = carry;
+  if (tokens === null || tokens === reservation.tokens) return;
+  reservation.tokens = tokens;
+  record.reportedTokens = tokens;
+  if (record.status === "running") warnIfRunningUsageCrossedBrake(record);
+}
+
+export function brakeReservationCounts(boardFolderPath: string): {
+  pending: number;
+  running: number;
+  unreported: number;
+} {
+  const own = onBoard(boardUsageKey(boardFolderPath));
+  return {
+    pending: own.filter(({ phase }) => phase === "pending").length,
+    running: own.filter(({ phase }) => phase === "running").length,
+    unreported: own.filter(({ tokens }) => tokens === null).length,
+  };
+}
+
+function refuseAtBrake({ boardFolderPath, agent, taskId }: StartName, ceiling: number): void {
+  const verdict = checkBudget(boardFolderPath, ceiling, liveUsageForBoard(boardFolderPath));
+  if (verdict?.breached) throw new Error(budgetBreachMessage(agent, taskId, verdict));
+}
+
+function warnIfRunningUsageCrossedBrake(record: RunRecord): void {
+  const { boardFolderPath, runId, agent, taskId } = record;
+  const ceiling = budgetCeilingFromEnv();
+  if (ceiling === 0 || runningUsageHold(boardFolderPath, ceiling)) return;
+  const verdict = checkBudget(boardFolderPath, ceiling, liveUsageForBoard(boardFolderPath));
+  if (!verdict || verdict.measuredTokens < ceiling) return;
+  const observedTokens = verdict.measuredTokens;
+  const at = new Date().toISOString();
+  holdStartsForRunningUsage(boardFolderPath, {
+    ceiling,
+    observedTokens,
+    runId,
+    agent,
+    taskId,
+    at,
+  });
+  record.usageWarning = `Recognized usage on this board reached ${grouped(observedTokens)} tokens (a lower bound), at or past the start brake of ${grouped(ceiling)}. This agent keeps running — warned, not stopped. New starts are refused until the brake is raised.`;
+}
+
+function liveUsageForBoard(boardFolderPath: string): LiveUsage {
+  const usage = new Map<string, number>();
+  for (const { logName, tokens } of onBoard(boardUsageKey(boardFolderPath))) {
+    if (logName !== null && tokens !== null) usage.set(logName, tokens);
+  }
+  return usage;
+}
+
+function onBoard(boardKey: string): BrakeReservation[] {
+  return [...reservations].filter((reservation) => reservation.boardKey === boardKey);
+}
+
+function grouped(tokens: number): string {
+  return tokens.toLocaleString("en-US");
+}

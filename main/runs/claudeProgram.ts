@@ -1,0 +1,33 @@
+import { readFileSync, statSync } from "node:fs";
+import { homedir } from "node:os";
+import path from "node:path";
+import { isJsonObject, parseJson } from "../../common/json.js";
+
+/** The program's own installer puts it where the search path often doesn't look. */
+export function resolveClaudeCmd(
+  home = homedir(),
+  exists: (file: string) => boolean = (file) =>
+    statSync(file, { throwIfNoEntry: false }) !== undefined,
+): string {
+  const name = process.platform === "win32" ? "claude.exe" : "claude";
+  const installed = path.join(home, ".local", "bin", name);
+  return exists(installed) ? installed : "claude";
+}
+
+/**
+ * The environment for Claude Code, or undefined to inherit ours. A signed-in account is the
+ * operator's choice; an API key left in the environment would be used and billed in its place.
+ */
+export function claudeChildEnv(
+  read: (file: string) => string = (file) => readFileSync(file, "utf8"),
+  baseEnv = process.env,
+): NodeJS.ProcessEnv | undefined {
+  const { ANTHROPIC_API_KEY: key, ...withoutKey } = baseEnv;
+  if (!key) return undefined;
+  try {
+    const settings = parseJson(read(path.join(homedir(), ".claude.json")));
+    return isJsonObject(settings) && isJsonObject(settings.oauthAccount) ? withoutKey : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,54 @@
+import { expect, test } from "vitest";
+import { claudeChildEnv, resolveClaudeCmd } from "./claudeProgram.js";
+import { quoteWindowsCommandArg, recordedLaunch, spawnAgent } from "./launchProgram.js";
+
+test.each([
+  ["", '""'],
+  ["abc", "abc"],
+  ["a\\b", "a\\b"],
+  ["a b", '"a b"'],
+  ["a b\\", '"a b\\\\"'],
+  ['say "hi"', '"say \\"hi\\""'],
+  ["C:\\dir with space\\x", '"C:\\dir with space\\x"'],
+  ['x\\"y', '"x\\\\\\"y"'],
+])("Windows gets %j as %s", (arg, quoted) => expect(quoteWindowsCommandArg(arg)).toBe(quoted));
+
+test("the recorded launch is what Windows' process table shows", () => {
+  const direct = ["C:\\Tools\\agent.exe", "-p", "two words"];
+  expect(
+    recordedLaunch({ spawnfile: direct[0] ?? "", spawnargs: direct }, { platform: "win32" }),
+  ).toEqual({
+    file: "C:\\Tools\\agent.exe",
+    args: ["-p", "two words"],
+    commandLine: 'C:\\Tools\\agent.exe -p "two words"',
+  });
+  const shell = ["C:\\Windows\\System32\\cmd.exe", "/d", "/s", "/c", '""C:\\a.cmd" "x y""'];
+  const launch = { spawnfile: shell[0] ?? "", spawnargs: shell };
+  expect(recordedLaunch(launch, { platform: "win32", verbatim: true }).commandLine).toBe(
+    'C:\\Windows\\System32\\cmd.exe /d /s /c ""C:\\a.cmd" "x y""',
+  );
+});
+
+test.runIf(process.platform !== "win32")("a program gets its arguments as they stand", async () => {
+  const args = ["-e", "console.log(process.cwd(), process.argv[1])", "two words; $HOME"];
+  const { child, launch } = spawnAgent({ cmd: process.execPath, args }, "/");
+  let output = "";
+  for await (const text of child.stdout.setEncoding("utf8")) output += text;
+  expect(output).toBe("/ two words; $HOME\n");
+  expect(launch).toEqual({ file: process.execPath, args, commandLine: null });
+});
+
+test("Claude Code runs from its installer's folder, else from the search path", () => {
+  expect(resolveClaudeCmd("/home/me", () => true)).toMatch(/^\/home\/me\/\.local\/bin\/claude/);
+  expect(resolveClaudeCmd("/home/me", () => false)).toBe("claude");
+});
+
+test.each([
+  ["a signed-in account", '{"oauthAccount":{}}', { PATH: "/bin" }],
+  ["no account", '{"oauthAccount":null}', undefined],
+  ["unreadable settings", "{", undefined],
+])("with %s the inherited key gives way or stays", (_, settings, environment) => {
+  const env = { PATH: "/bin", ANTHROPIC_API_KEY: "key" };
+  expect(claudeChildEnv(() => settings, env)).toEqual(environment);
+  expect(claudeChildEnv(() => settings, { PATH: "/bin" })).toBeUndefined();
+});

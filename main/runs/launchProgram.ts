@@ -1,0 +1,60 @@
+import { type StartedProgram, startProgram } from "../platform/processes.js";
+import { windowsSystemProgram } from "../platform/processFacts.js";
+import { resolveWindowsLaunch } from "../platform/windowsLaunch.js";
+import { claudeChildEnv, resolveClaudeCmd } from "./claudeProgram.js";
+import type { HeadlessCommand } from "./headlessCommand.js";
+import type { RecordedLaunch } from "./runTempLifecycle.js";
+
+/** How a child was made: enough to know it again in the process table. */
+type CreatedProcess = Pick<StartedProgram, "spawnfile" | "spawnargs">;
+
+/**
+ * Starts a run's program in its working folder, with its output in two pipes. A program that can't
+ * be found may throw here, or leave a child without a process id that reports the error.
+ */
+export function spawnAgent(
+  command: HeadlessCommand,
+  cwd: string,
+): { child: StartedProgram; launch: RecordedLaunch } {
+  const isClaude = command.cmd === "claude";
+  const program = isClaude ? resolveClaudeCmd() : command.cmd;
+  const options = { folder: cwd, environment: isClaude ? claudeChildEnv() : undefined };
+  if (process.platform !== "win32") {
+    const child = startProgram(program, command.args, options);
+    return { child, launch: recordedLaunch(child) };
+  }
+
+  const launch = resolveWindowsLaunch({ program, args: command.args });
+  const child = launch.shell
+    ? startProgram(windowsSystemProgram("cmd.exe"), ["/d", "/s", "/c", `"${launch.file}"`], {
+        ...options,
+        verbatimArguments: true,
+      })
+    : startProgram(launch.file, launch.args, options);
+  return { child, launch: recordedLaunch(child, { verbatim: launch.shell }) };
+}
+
+/** What the system was given, in the very words that its process table shows. */
+export function recordedLaunch(
+  { spawnfile, spawnargs }: CreatedProcess,
+  { verbatim = false, platform = process.platform } = {},
+): RecordedLaunch {
+  const onWindows = platform === "win32" && spawnargs.length > 0;
+  return {
+    file: spawnfile || spawnargs[0] || "",
+    args: spawnargs.slice(1),
+    commandLine: onWindows ? windowsCommandLineFor(spawnargs, verbatim) : null,
+  };
+}
+
+export function windowsCommandLineFor(parts: readonly string[], verbatim: boolean): string {
+  return (verbatim ? parts : parts.map(quoteWindowsCommandArg)).join(" ");
+}
+
+/** The inverse of how Windows programs split their command line. */
+export function quoteWindowsCommandArg(arg: string): string {
+  if (arg !== "" && !/[ \t"]/.test(arg)) return arg;
+  // Backslashes count as themselves, except before a quote.
+  const escaped = arg.replace(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, "$&$&");
+  return `"${escaped}"`;
+}

@@ -1,0 +1,51 @@
+import type { AgentEntry } from "../../common/agents.js";
+import { probeAgentAuth } from "../agents/agentAuthProbe.js";
+import { findAgentRegistryEntry } from "../agents/agentRegistry.js";
+import { type HeadlessKind, headlessKindOf } from "./headlessCommand.js";
+
+const CLI_COPY: Record<HeadlessKind, { label: string; signIn: string }> = {
+  claude: {
+    label: "Claude Code",
+    signIn: "open a terminal, run claude, then type /login and finish the sign-in it opens",
+  },
+  codex: {
+    label: "Codex",
+    signIn: "open a terminal, run codex login, and finish the sign-in it opens",
+  },
+  kimi: {
+    label: "Kimi",
+    signIn: "open a terminal, run kimi, and follow its sign-in prompt",
+  },
+};
+
+/**
+ * Refuses a run of a program that is positively signed out: it would only print a complaint and
+ * end, while the operator waits. What can't be known lets the run pass.
+ */
+export async function assertAgentSignedInForRun(
+  boardFolderPath: string,
+  agent: string,
+  projectDir: string | null,
+  probe = probeAgentAuth,
+): Promise<void> {
+  const entry = await findAgentRegistryEntry(boardFolderPath, agent);
+  const program = gatedCliForRun(agent, entry);
+  if (!program) return;
+  const state = probe(undefined, { projectDir }).find(({ id }) => id === program)?.state;
+  if (state === "needs_login") {
+    throw new Error(needsLoginRunMessage(program));
+  }
+}
+
+/** Null for a command that the board declares: no program's sign-in speaks for it. */
+export function gatedCliForRun(
+  agent: string,
+  entry: Pick<AgentEntry, "kind" | "headlessExec"> | null,
+): HeadlessKind | null {
+  return entry?.headlessExec ? null : headlessKindOf(agent, entry);
+}
+
+function needsLoginRunMessage(program: HeadlessKind): string {
+  const { label, signIn } = CLI_COPY[program];
+  return `${label} isn't signed in on this machine, so Ostrand didn't start the run and nothing was spent. To sign in, ${signIn}. Then run it again.`;
+}

@@ -1,0 +1,93 @@
+import path from "node:path";
+import { type HeadlessExecDecl, normalizeHeadlessExecDecl } from "../../common/headlessExec.js";
+import type { RunCommandDescription } from "../../common/runs.js";
+import { findAgentRegistryEntry } from "../agents/agentRegistry.js";
+import {
+  approveLaunchCommand,
+  isLaunchCommandApproved,
+  launchConsentKey,
+} from "../agents/launchConsent.js";
+import { assertBoardPathSafe } from "../board/boardPathSafety.js";
+import { boardUsageKey } from "./runFolders.js";
+
+/**
+ * Agents can write the board, and with it the commands that it declares. So such a command runs
+ * only after the operator approved exactly this one, for this board and agent.
+ */
+
+/** Empty until the main process names its folder: nothing is approved, and nothing can be. */
+let consentStore = "";
+
+export function setRunConsentStorePath(folder: string): void {
+  consentStore = folder;
+}
+
+/** Only the console's own commands run without an approval. */
+export async function assertRunCommandApproved(
+  boardFolderPath: string,
+  agent: string,
+  declared: unknown,
+): Promise<void> {
+  const command = normalizeHeadlessExecDecl(declared);
+  if (command && !(await isApproved(boardFolderPath, agent, command))) {
+    throw new Error(
+      "This custom run command needs your approval. Review the executable and arguments in the agent workspace before running it.",
+    );
+  }
+}
+
+export async function describeRunCommand(
+  boardFolderPath: string,
+  agent: string,
+): Promise<RunCommandDescription> {
+  if (!path.isAbsolute(boardFolderPath)) {
+    throw new Error("Run command requires an absolute board path.");
+  }
+  assertBoardPathSafe(boardFolderPath);
+  const entry = await findAgentRegistryEntry(boardFolderPath, agent);
+  if (entry?.id !== agent) throw new Error("Choose an exact configured agent id.");
+  const command = normalizeHeadlessExecDecl(entry.headlessExec);
+  if (!command) return { needsApproval: false, approved: true, fingerprint: null, command: null };
+  return {
+    needsApproval: true,
+    approved: await isApproved(boardFolderPath, agent, command),
+    fingerprint: launchConsentKey(consentScope(boardFolderPath, agent), templateOf(command)),
+    command,
+  };
+}
+
+/** `fingerprint` is that of the command which the operator was shown. */
+export async function approveRunCommand(
+  boardFolderPath: string,
+  agent: string,
+  fingerprint: string,
+): Promise<{ approved: true }> {
+  const current = await describeRunCommand(boardFolderPath, agent);
+  if (!current.command || current.fingerprint !== fingerprint) {
+    throw new Error(
+      "The run command changed. Refresh and review the current command before approving it.",
+    );
+  }
+  if (!consentStore) throw new Error("Run command approval storage is unavailable.");
+  const scope = consentScope(boardFolderPath, agent);
+  await approveLaunchCommand(consentStore, scope, templateOf(current.command));
+  return { approved: true };
+}
+
+function isApproved(
+  boardFolderPath: string,
+  agent: string,
+  command: HeadlessExecDecl,
+): Promise<boolean> {
+  const scope = consentScope(boardFolderPath, agent);
+  return isLaunchCommandApproved(consentStore, scope, templateOf(command));
+}
+
+function consentScope(boardFolderPath: string, agent: string): string {
+  return `headless:${boardUsageKey(boardFolderPath)}:${agent}`;
+}
+
+/** The placeholders stay as they are: they are the same at every run. */
+function templateOf({ cmd, args }: HeadlessExecDecl): string {
+  return JSON.stringify({ cmd, args });
+}

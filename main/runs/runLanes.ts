@@ -1,0 +1,57 @@
+import { activeRuns, queuedRuns } from "./runRecords.js";
+
+/** Two runs of one lane would work in the same worktree. */
+export interface RunLane {
+  boardFolderPath: string;
+  taskId: string;
+  agent: string;
+}
+
+/** Starts that are being set up and show nowhere else yet. */
+const startingLanes = new Set<RunLane>();
+
+/** Refuses a second run of a lane, else holds the lane until it is released. */
+export function reserveLane({ boardFolderPath, taskId, agent }: RunLane): RunLane {
+  const lane = { boardFolderPath, taskId, agent };
+  refuseIfLaneLive(lane);
+  startingLanes.add(lane);
+  return lane;
+}
+
+export function releaseLane(lane: RunLane): void {
+  startingLanes.delete(lane);
+}
+
+/** `ownRunId` is the run of the start that asks; its own reservation doesn't count either. */
+export function refuseIfLaneLive(lane: RunLane, ownRunId?: string): void {
+  const refuse = (what: string) => {
+    throw new Error(`start refused: ${lane.taskId} → ${lane.agent} ${what}`);
+  };
+  for (const { record } of activeRuns.values()) {
+    if (record.runId === ownRunId || !isSameLane(record, lane)) continue;
+    if (record.status === "running") {
+      refuse(`is already running (${record.runId}). Stop it or wait for it to finish.`);
+    }
+    refuse(
+      `has ended and Ostrand is still saving its last output (${record.runId}). Try again in a moment.`,
+    );
+  }
+  for (const record of queuedRuns.values()) {
+    if (record.runId !== ownRunId && isSameLane(record, lane)) {
+      refuse(`is already queued (${record.runId}).`);
+    }
+  }
+  for (const starting of startingLanes) {
+    if (starting !== lane && isSameLane(starting, lane)) {
+      refuse("is already starting. Wait for it to appear in Agent runs.");
+    }
+  }
+}
+
+function isSameLane(one: RunLane, other: RunLane): boolean {
+  return (
+    one.boardFolderPath === other.boardFolderPath &&
+    one.taskId.toLowerCase() === other.taskId.toLowerCase() &&
+    one.agent.toLowerCase() === other.agent.toLowerCase()
+  );
+}

@@ -1,0 +1,41 @@
+import { copyFile, mkdir } from "node:fs/promises";
+import path from "node:path";
+
+/** Copies that an agent may edit without coming near the board. */
+export interface StagedPaths {
+  handoff: string;
+  packet: string;
+}
+
+/** Null when the two copies would be one file. */
+export function stagedPaths(
+  stageDir: string,
+  handoffPath: string,
+  packetPath: string,
+): StagedPaths | null {
+  const handoff = path.join(stageDir, path.basename(handoffPath));
+  const packet = path.join(stageDir, path.basename(packetPath));
+  return handoff === packet ? null : { handoff, packet };
+}
+
+/**
+ * Copies the task's files into a folder of their own; the run's temp folder itself holds the
+ * marker that leftovers are judged by. Null when that failed: then the agent gets no copies.
+ */
+export async function stageTaskFiles(
+  tempDir: string,
+  handoffPath: string,
+  packetPath: string,
+): Promise<string | null> {
+  const stageDir = path.join(tempDir, "task");
+  const staged = stagedPaths(stageDir, handoffPath, packetPath);
+  if (!staged) return null;
+  try {
+    await mkdir(stageDir, { recursive: true });
+    await copyFile(handoffPath, staged.handoff);
+    await copyFile(packetPath, staged.packet);
+    return stageDir;
+  } catch {
+    return null;
+  }
+}
