@@ -1,0 +1,28 @@
+import type { RunRecord } from "../../common/runs.js";
+import { errorDetailText } from "../lib/messageTexts.js";
+
+/** Where an action reports: the page's toasts, or a note beside the run. */
+export interface Notifier {
+  info(text: string): void;
+  error(text: string): void;
+}
+
+export async function stopRunAction(
+  run: Pick<RunRecord, "runId" | "taskId">,
+  stop: ((runId: string) => Promise<boolean>) | undefined,
+  notify: Notifier,
+): Promise<void> {
+  if (!stop) {
+    notify.error(`Stop isn't available here — open Agent runs to stop ${run.taskId}.`);
+    return;
+  }
+  try {
+    notify.info(
+      (await stop(run.runId))
+        ? `${run.taskId} run stopped`
+        : `${run.taskId}: nothing to stop — the run had already ended.`,
+    );
+  } catch (error) {
+    notify.error(`${run.taskId}: Stop did not complete — ${errorDetailText(error)}`);
+  }
+}

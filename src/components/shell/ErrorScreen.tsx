@@ -1,0 +1,36 @@
+import { useState } from "react";
+import { errorScreenCopy as copy } from "./errorScreenCopy.js";
+import { RunningRunsList } from "./RunningRunsList.js";
+import "./errorScreen.css";
+
+export function ErrorScreen({ error }: { error: Error }) {
+  const [bridge] = useState(() => (window.tavrin?.listAgentRuns ? window.tavrin : undefined));
+  return (
+    <main className="error-screen">
+      <div className="cv-err-card" role="alert">
+        <p className="eyebrow">{copy.eyebrow}</p>
+        <h1>{copy.title}</h1>
+        <p>{copy.body}</p>
+        {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long message is scrolled by keyboard */}
+        <pre tabIndex={0}>{error.message}</pre>
+        <div className="reload">
+          <button type="button" className="primary" onClick={reloadToFirstScreen}>
+            {copy.reload}
+          </button>
+          <span>{bridge ? copy.reloadNote : copy.reloadNoteWeb}</span>
+        </div>
+      </div>
+      {bridge && <RunningRunsList bridge={bridge} />}
+    </main>
+  );
+}
+
+/** Not to the screen that failed: it would only fail again. */
+export function reloadToFirstScreen(): void {
+  try {
+    history.replaceState(null, "", "#/");
+  } catch {
+    location.hash = "#/";
+  }
+  location.reload();
+}

@@ -1,0 +1,92 @@
+import { useEffect, useRef, useState } from "react";
+import { stopRunAction } from "../../agents/runActions.js";
+import { UserMessageView } from "../UserMessageView.js";
+import { errorScreenCopy as copy } from "./errorScreenCopy.js";
+import {
+  followRunningRuns,
+  type RunEntry,
+  type RunningRuns,
+  type RunsBridge,
+} from "./runningRuns.js";
+
+interface Note {
+  tone: "info" | "error";
+  text: string;
+}
+
+/** The runs that go on although the page has failed, each with a Stop. */
+export function RunningRunsList({ bridge }: { bridge: RunsBridge }) {
+  const [{ runs, state }, setRuns] = useState<RunningRuns>({ runs: new Map(), state: "checking" });
+  const [stopping, setStopping] = useState<ReadonlySet<string>>(new Set());
+  const [notes, setNotes] = useState<ReadonlyMap<string, Note>>(new Map());
+  const refresh = useRef(() => {});
+
+  useEffect(() => {
+    const following = followRunningRuns(bridge, setRuns);
+    refresh.current = following.refresh;
+    return following.stop;
+  }, [bridge]);
+
+  async function stop(run: RunEntry): Promise<void> {
+    const note = (tone: Note["tone"]) => (text: string) =>
+      setNotes((held) => new Map(held).set(run.runId, { tone, text }));
+    setStopping((held) => new Set(held).add(run.runId));
+    await stopRunAction(run, bridge.stopAgentRun, { info: note("info"), error: note("error") });
+    setStopping((held) => new Set([...held].filter((runId) => runId !== run.runId)));
+    refresh.current();
+  }
+
+  const live = [...runs.values()].filter(
+    ({ status }) => status === "running" || status === "queued",
+  );
+  const liveIds = new Set(live.map(({ runId }) => runId));
+  const laterNotes = [...notes].filter(([runId]) => !liveIds.has(runId));
+
+  return (
+    <section className="running-runs" aria-label={copy.runsHeading}>
+      <h2>{copy.runsHeading}</h2>
+      {live.length > 0 && (
+        <>
+          <p>{bridge.stopAgentRun ? copy.runsKeepGoing : copy.runsKeepGoingNoStop}</p>
+          <ul>
+            {live.map((run) => (
+              <li key={run.runId}>
+                <span>
+                  <strong>{run.taskId}</strong> → {run.agent} ·{" "}
+                  {run.status === "running" ? copy.running : copy.queued}
+                </span>
+                {bridge.stopAgentRun && (
+                  <button
+                    type="button"
+                    aria-label={copy.stopLabel(run.taskId, run.agent)}
+                    disabled={stopping.has(run.runId)}
+                    onClick={() => void stop(run)}
+                  >
+                    {stopping.has(run.runId) ? copy.stopping : copy.stop}
+                  </button>
+                )}
+                <RunNote note={notes.get(run.runId)} />
+              </li>
+            ))}
+          </ul>
+        </>
+      )}
+      {laterNotes.map(([runId, note]) => (
+        <RunNote key={runId} note={note} />
+      ))}
+      {typeof state === "object" ? (
+        <UserMessageView message={copy.runsUnreadable(state.unreadable)} />
+      ) : (
+        live.length === 0 && <p>{state === "checking" ? copy.runsChecking : copy.runsNone}</p>
+      )}
+    </section>
+  );
+}
+
+function RunNote({ note }: { note: Note | undefined }) {
+  return note ? (
+    <p className={`run-note ${note.tone}`} role="status">
+      {note.text}
+    </p>
+  ) : null;
+}

@@ -1,0 +1,52 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import {
+  appendDiagnosticEvent,
+  clearDiagnosticEvents,
+  readDiagnosticEvents,
+} from "./diagnostics.js";
+
+const KEY = "corvane.runtime.diagnostics.v1";
+beforeEach(() => localStorage.clear());
+
+test("keeps the newest 80 entries, with a copy of their details", () => {
+  const detail = { route: "#/ledger" };
+  for (let number = 0; number <= 80; number += 1) appendDiagnosticEvent(`event ${number}`, detail);
+  detail.route = "changed later";
+  const events = readDiagnosticEvents();
+  expect(events.map(({ type }) => type)).toEqual(
+    Array.from({ length: 80 }, (_, index) => `event ${index + 1}`),
+  );
+  expect(events[0]?.detail).toEqual({ route: "#/ledger" });
+});
+
+test("details that are empty or can't be stored", () => {
+  const circular: Record<string, unknown> = {};
+  circular.self = circular;
+  appendDiagnosticEvent("empty", "");
+  appendDiagnosticEvent("circular", circular);
+  const [empty, unserializable] = readDiagnosticEvents();
+  expect(Object.keys(empty ?? {})).toEqual(["at", "type"]);
+  expect(unserializable?.detail).toEqual({ unserializable: true });
+});
+
+test.each(["{}", "torn [", JSON.stringify([{ at: 1, type: "x" }, null])])(
+  "a stored %s reads as empty and is replaced by the next entry",
+  (stored) => {
+    localStorage.setItem(KEY, stored);
+    expect(readDiagnosticEvents()).toEqual([]);
+    appendDiagnosticEvent("next");
+    expect(JSON.parse(localStorage.getItem(KEY) ?? "")).toHaveLength(1);
+  },
+);
+
+test("full storage loses the entry and nothing else", () => {
+  appendDiagnosticEvent("kept");
+  const full = vi.spyOn(Storage.prototype, "setItem").mockImplementation(() => {
+    throw new Error("QuotaExceededError");
+  });
+  appendDiagnosticEvent("lost");
+  full.mockRestore();
+  expect(readDiagnosticEvents().map(({ type }) => type)).toEqual(["kept"]);
+  clearDiagnosticEvents();
+  expect(readDiagnosticEvents()).toEqual([]);
+});

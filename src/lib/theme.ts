@@ -1,0 +1,83 @@
+import { useEffect, useState } from "react";
+import { THEME_PREFERENCES, type ThemeName, type ThemePreference } from "../../common/theme.js";
+
+/** `public/theme-guard.js` reads the same key before the first paint. */
+const STORAGE_KEY = "corvane-theme";
+const DEFAULT_THEME: ThemePreference = "system";
+const DARK_QUERY = "(prefers-color-scheme: dark)";
+
+const listeners = new Set<(theme: ThemeName) => void>();
+let initialized = false;
+
+/** Applies the stored choice and follows the system from then on. Later calls do nothing. */
+export function initTheme(): void {
+  if (initialized) return;
+  initialized = true;
+  const choice = readThemeChoice();
+  applyTheme(choice);
+  mirrorToMainProcess(choice);
+  darkQuery()?.addEventListener("change", () => {
+    if (readThemeChoice() === "system") applyTheme("system");
+  });
+}
+
+export function saveThemeChoice(choice: ThemePreference): void {
+  try {
+    localStorage.setItem(STORAGE_KEY, choice);
+  } catch {
+    // The choice then holds until the page is closed.
+  }
+  applyTheme(choice);
+  mirrorToMainProcess(choice);
+}
+
+export function readThemeChoice(): ThemePreference {
+  try {
+    const stored = localStorage.getItem(STORAGE_KEY);
+    return THEME_PREFERENCES.find((theme) => theme === stored) ?? DEFAULT_THEME;
+  } catch {
+    return DEFAULT_THEME;
+  }
+}
+
+export function resolveTheme(choice: ThemePreference): ThemeName {
+  if (choice !== "system") return choice;
+  return darkQuery()?.matches ? "dark" : "light";
+}
+
+export function useThemePreference(): [ThemePreference, (choice: ThemePreference) => void] {
+  const [choice, setChoice] = useState(readThemeChoice);
+  return [
+    choice,
+    (next) => {
+      saveThemeChoice(next);
+      setChoice(next);
+    },
+  ];
+}
+
+/** The theme on the screen. */
+export function useResolvedTheme(): ThemeName {
+  const [theme, setTheme] = useState(() => resolveTheme(readThemeChoice()));
+  useEffect(() => {
+    listeners.add(setTheme);
+    return () => void listeners.delete(setTheme);
+  }, []);
+  return theme;
+}
+
+function applyTheme(choice: ThemePreference): void {
+  const resolved = resolveTheme(choice);
+  document.documentElement.classList.toggle("dark", resolved === "dark");
+  document.documentElement.dataset.theme = resolved;
+  for (const listener of listeners) listener(resolved);
+}
+
+/** The next launch then opens its window in the right colour. A failure costs no more than that. */
+function mirrorToMainProcess(choice: ThemePreference): void {
+  window.tavrin?.setThemePreference(choice).catch(() => {});
+}
+
+function darkQuery(): MediaQueryList | undefined {
+  return window.matchMedia?.(DARK_QUERY);
+}

@@ -1,0 +1,37 @@
+import { expect, test } from "vitest";
+import { errorDetailText, sentenceOf } from "./messageTexts.js";
+import { userMessage } from "./userMessage.js";
+
+test.each([
+  ["  two \n words ", "two words."],
+  ["done!", "done!"],
+  ["he said “no”", "he said “no”"],
+  [" \n ", undefined],
+  [undefined, undefined],
+])("%j as a sentence: %j", (text, sentence) => {
+  expect(sentenceOf(text)).toBe(sentence);
+});
+
+test.each([
+  [new TypeError(" broken "), "broken"],
+  [new TypeError(""), "TypeError"],
+  [{ code: 7 }, '{"code":7}'],
+  [{}, "[object Object]"],
+  [null, undefined],
+  [" ", undefined],
+])("the words behind %j: %j", (error, text) => {
+  expect(errorDetailText(error)).toBe(text);
+});
+
+test("a message is made of sentences; details that only repeat the headline are dropped", () => {
+  const texts = { headline: "It failed", changed: "Nothing was changed", action: " Try  again " };
+  expect(userMessage({ ...texts, error: new Error("It failed.") })).toEqual({
+    headline: "It failed.",
+    changed: "Nothing was changed.",
+    action: "Try again",
+  });
+  expect(userMessage({ ...texts, error: "EIO" }).details).toBe("EIO");
+  expect(() => userMessage({ headline: "It failed", changed: " " })).toThrow(
+    "userMessage: say what was and was not changed",
+  );
+});

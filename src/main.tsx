@@ -1,0 +1,26 @@
+import "@fontsource-variable/fraunces";
+import "@fontsource-variable/inter";
+import "@fontsource-variable/jetbrains-mono";
+import "./styles/tokens.css";
+import "./styles/base.css";
+import { createRoot } from "react-dom/client";
+import { HashRouter } from "react-router-dom";
+import { ErrorBoundary } from "./components/shell/ErrorBoundary.js";
+import { FirstPage } from "./components/shell/FirstPage.js";
+import { ToastHost } from "./components/shell/ToastHost.js";
+import { installRuntimeDiagnostics } from "./lib/runtimeDiagnostics.js";
+import { initTheme } from "./lib/theme.js";
+
+installRuntimeDiagnostics();
+initTheme();
+
+const root = document.getElementById("root");
+if (!root) throw new Error("The page document has no root element.");
+createRoot(root).render(
+  <ErrorBoundary>
+    <HashRouter>
+      <FirstPage />
+      <ToastHost />
+    </HashRouter>
+  </ErrorBoundary>,
+);
