@@ -246,6 +246,21 @@ describe("the diagnosis", () => {
   });
 });
 
+it("mends a line that a full disk cut off, once there is room", async () => {
+  const board = await makeBoard(1);
+  const full = { textLength: 300_000, largestFileKiB: 256 };
+  expect((await runWriter("append", board, full)).error).toMatch(/^EFBIG/);
+  expect((await logOf(board)).length).toBe(256 * 1024);
+  await expect(appendRecord(board, "e-2")).rejects.toThrow(
+    "refusing to append until it is repaired",
+  );
+  expect((await runWriter("repair", board)).answer).toMatchObject({ ok: true });
+  expect((await recordsOf(board)).map(({ id }) => id)).toEqual([
+    "e-1",
+    expect.stringMatching(/^crash-repair-/),
+  ]);
+});
+
 it("says what a repair that couldn't finish has done", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const board = await makeBoard(2);

@@ -20,6 +20,8 @@ export interface WriterOptions {
   count?: number;
   /** The beginning of their ids. */
   name?: string;
+  /** How many characters of text each record holds besides. */
+  textLength?: number;
   /** Kill this process right before its file operation of this number that changes something. */
   dieAt?: number;
 }
@@ -36,12 +38,12 @@ const effects = hookedEffects(({ name, flags }) => {
 const COMMANDS = {
   open: (board: string) => openBoardFolder(board, { connect: true, effects }),
   async append(board: string) {
-    const { count = 1, name = "record" } = options;
+    const { count = 1, name = "record", textLength = 0 } = options;
     const warnings: string[] = [];
     for (let index = 1; index <= count; index++) {
       const at = new Date().toISOString();
-      const id = `${name}-${index}`;
-      const { warning } = await appendBoardEventLine(board, { id, type: "verify", at }, effects);
+      const event = { id: `${name}-${index}`, type: "verify", text: "x".repeat(textLength), at };
+      const { warning } = await appendBoardEventLine(board, event, effects);
       if (warning) warnings.push(warning);
     }
     return { warnings };

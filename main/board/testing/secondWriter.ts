@@ -14,24 +14,29 @@ export interface WriterEnd {
   signal: NodeJS.Signals | null;
 }
 
+export interface RunLimits {
+  /** Writing more into one file fails, as on a full disk. */
+  largestFileKiB?: number;
+}
+
 /** Starts a second program on a board. End its input to let go of a lock that it holds. */
 export function startWriter(
   command: WriterCommand,
   board: string,
-  options: WriterOptions = {},
+  { largestFileKiB, ...options }: WriterOptions & RunLimits = {},
 ): ChildProcessByStdio<Writable, Readable, null> {
-  return spawn(
-    process.execPath,
-    ["--import", "tsx", PROGRAM, command, board, JSON.stringify(options)],
-    { stdio: ["pipe", "pipe", "inherit"] },
-  );
+  const limit = `ulimit -f ${largestFileKiB ?? "unlimited"}; exec "$0" "$@"`;
+  const writer = [process.execPath, "--import", "tsx", PROGRAM, command, board];
+  return spawn("bash", ["-c", limit, ...writer, JSON.stringify(options)], {
+    stdio: ["pipe", "pipe", "inherit"],
+  });
 }
 
 /** Runs a second program on a board and reads its answer. */
 export async function runWriter(
   command: WriterCommand,
   board: string,
-  options: WriterOptions = {},
+  options: WriterOptions & RunLimits = {},
 ): Promise<WriterEnd> {
   const writer = startWriter(command, board, options);
   writer.stdin.end();

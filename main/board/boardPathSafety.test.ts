@@ -1,0 +1,113 @@
+import { mkdir, readdir, rm, symlink, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { describe, expect, it } from "vitest";
+import { appendBoardEventLine } from "./appendEvent.js";
+import {
+  assertBoardPathSafe,
+  detectSyncRootedBoard,
+  isStartedBoard,
+  openBoardFolder,
+} from "./boardPathSafety.js";
+import { BoardFolderMissingError, SyncRootedBoardError } from "./errors.js";
+import { makeBoard, makeFolder } from "./testing/boards.js";
+
+describe("a board in a synced folder", () => {
+  it.each<[NodeJS.Platform, string, string | null, NodeJS.ProcessEnv?]>([
+    ["win32", "C:\\Users\\a\\OneDrive - Example\\work\\b", "C:\\Users\\a\\OneDrive - Example"],
+    ["win32", "C:/Users/a/onedrive/b", "C:\\Users\\a\\onedrive"],
+    ["win32", "C:\\data\\OneDriveBackup\\b", null],
+    ["win32", "G:\\My Drive\\b", "G:\\My Drive"],
+    ["win32", "D:\\projects\\My Drive\\b", null],
+    ["win32", "C:\\Users\\a\\Box\\b", "C:\\Users\\a\\Box"],
+    ["win32", "C:\\work\\Box\\b", null],
+    ["win32", "D:\\Sync\\b", "d:\\sync", { OneDrive: "d:\\sync" }],
+    ["darwin", "/Users/a/Library/CloudStorage/Box-Box/b", "/Users/a/Library/CloudStorage/Box-Box"],
+    [
+      "darwin",
+      "/Users/a/Library/CloudStorage/GoogleDrive-a/b",
+      "/Users/a/Library/CloudStorage/GoogleDrive-a",
+    ],
+    ["darwin", "/Users/a/x/com~apple~CloudDocs/b", "/Users/a/x/com~apple~CloudDocs"],
+    ["linux", "/home/a/Dropbox (Team)/b", "/home/a/Dropbox (Team)"],
+    ["linux", "/home/a/Box/b", null],
+    ["linux", "/home/a/Box/b", "/home/a/Box", { box_home: " /home/a/Box " }],
+    ["linux", "/home/a/Sync/b", null, { DROPBOX: "/home/a/sync", BOX_HOME: "Sync", BOX_PATH: " " }],
+    ["linux", "Dropbox/b", null],
+  ])("%s: %s", (platform, board, rootPath, env = {}) => {
+    const homeDir = { win32: "C:\\Users\\a", darwin: "/Users/a" }[platform as string] ?? "/home/a";
+    const match = detectSyncRootedBoard(board, {
+      platform,
+      env,
+      homeDir,
+      realpath: (path) => path,
+    });
+    expect(match?.rootPath ?? null).toBe(rootPath);
+  });
+
+  it("is refused through a link, and before it exists", async () => {
+    const folder = await makeFolder();
+    await mkdir(join(folder, "Dropbox"));
+    await symlink(join(folder, "Dropbox"), join(folder, "link"));
+    for (const board of ["link", "link/new/board"]) {
+      const open = openBoardFolder(join(folder, board), { connect: true });
+      await expect(open).rejects.toThrow(SyncRootedBoardError);
+    }
+    expect(() => assertBoardPathSafe(join(folder, "link"))).toThrow(
+      /^Ostrand refuses sync-rooted board path ".*\/Dropbox" inside the Dropbox root ".*\/Dropbox"\. /,
+    );
+    expect(await readdir(join(folder, "Dropbox"))).toEqual([]);
+  });
+});
+
+describe("opening a board", () => {
+  it("starts one only when the operator chose the folder", async () => {
+    const folder = await makeFolder();
+    await expect(openBoardFolder(folder)).rejects.toThrow("isn't a board any more");
+    expect(await readdir(folder)).toEqual([]);
+    await openBoardFolder(folder, { connect: true });
+    const started = [".tavrin", "docs", "handoffs", "inbox", "queue"];
+    expect(await readdir(folder)).toEqual(started);
+    await rm(join(folder, "docs"), { recursive: true });
+    await openBoardFolder(folder);
+    expect(await readdir(folder)).toEqual(started);
+  });
+
+  it("makes nothing of a path that is no folder", async () => {
+    const folder = await makeFolder();
+    await writeFile(join(folder, "file"), "");
+    for (const [name, reason] of [
+      ["gone", "doesn't exist; nothing was created"],
+      ["file/board", "doesn't exist; nothing was created"],
+      ["file", "isn't a folder; nothing was created"],
+    ] as const) {
+      const failure = await openBoardFolder(join(folder, name), { connect: true }).catch((e) => e);
+      expect(failure).toBeInstanceOf(BoardFolderMissingError);
+      expect(failure.message).toContain(reason);
+    }
+    expect(await readdir(folder)).toEqual(["file"]);
+  });
+
+  it("fails where a file stands in a start folder's place", async () => {
+    const board = await makeBoard();
+    await rm(join(board, "docs"), { recursive: true });
+    await writeFile(join(board, "docs"), "");
+    await expect(openBoardFolder(board)).rejects.toThrow("EEXIST");
+  });
+
+  it("knows a board by its markers", async () => {
+    const folder = await makeFolder();
+    await writeFile(join(folder, "queue"), "");
+    expect(await isStartedBoard(folder)).toBe(false);
+    await mkdir(join(folder, "canon"));
+    await writeFile(join(folder, "canon", "OPERATOR-RULES.md"), "");
+    expect(await isStartedBoard(folder)).toBe(true);
+  });
+});
+
+it.each([
+  ["  ", "boardFolderPath must be a non-empty string"],
+  ["board", "appendBoardEventLine: boardFolderPath must be absolute"],
+])("refuses %j as a board", async (board, reason) => {
+  const append = appendBoardEventLine(board, { id: "e", type: "verify", at: "2026-03-02" });
+  await expect(append).rejects.toThrow(reason);
+});

@@ -1,0 +1,152 @@
+import { lstatSync } from "node:fs";
+import path from "node:path";
+import { NOT_STARTED } from "../../common/boardTexts.js";
+import { isMissing } from "../platform/heldFiles.js";
+import { realOrResolved } from "../platform/paths.js";
+import {
+  type BoardOverlap,
+  boardOverlap,
+  nearestExistingFolder,
+  sameFolder,
+  selfAndAncestors,
+} from "./folderOverlap.js";
+import { gitStorageOf, repositoryOfFolder } from "./repositoryOfFolder.js";
+
+export { boardOverlap };
+
+/**
+ * Two kinds of agent change files without asking first. Such an agent is never started where it
+ * could reach the board, and a check that gave no answer is never taken as passed.
+ */
+const WRITES_WITHOUT_ASKING: Record<string, string> = { codex: "Codex", kimi: "Kimi" };
+
+/** The name of an agent kind that changes files without asking; none for every other kind. */
+export function writesWithoutAskingLabel(kind: string): string | undefined {
+  const key = kind.trim().toLowerCase();
+  return Object.hasOwn(WRITES_WITHOUT_ASKING, key) ? WRITES_WITHOUT_ASKING[key] : undefined;
+}
+
+/** Throws the refusal. Call it before anything is spawned or recorded. */
+export async function assertWorkdirOutsideBoard(
+  kind: string,
+  workdir: string,
+  boardFolderPath: string,
+): Promise<void> {
+  const label = writesWithoutAskingLabel(kind);
+  if (!label) return;
+  const finding = await runFolderOverlap(workdir, boardFolderPath);
+  if (finding) throw new Error(refusalFor(label, finding, "folder"));
+}
+
+/** The same for the repository that was chosen for a task. */
+export async function assertRepositoryOutsideBoard(
+  kind: string,
+  repository: string,
+  boardFolderPath: string,
+): Promise<void> {
+  const label = writesWithoutAskingLabel(kind);
+  if (!label) return;
+  const overlap = boardOverlap(repository, boardFolderPath);
+  const finding: BoardOverlapFinding | undefined = overlap
+    ? { subject: "repository", overlap }
+    : await repositoryOverlap(repository, boardFolderPath);
+  if (finding) throw new Error(refusalFor(label, finding, "repository"));
+}
+
+export type BoardOverlapFinding =
+  | { subject: "folder" | "repository"; overlap: BoardOverlap }
+  /** Git gave no usable answer: about the folder's repository, or about the board's side. */
+  | { subject: "unchecked" | "board-unchecked"; reason: string };
+
+/** What speaks against a start in this folder. */
+export async function runFolderOverlap(
+  folder: string,
+  boardFolderPath: string,
+): Promise<BoardOverlapFinding | undefined> {
+  const overlap = boardOverlap(folder, boardFolderPath);
+  return overlap ? { subject: "folder", overlap } : repositoryOverlap(folder, boardFolderPath);
+}
+
+async function repositoryOverlap(
+  folder: string,
+  boardFolderPath: string,
+): Promise<BoardOverlapFinding | undefined> {
+  const repository = await repositoryOfFolder(folder);
+  if (repository.kind === "none") return undefined;
+  if (repository.kind === "unanswered") return { subject: "unchecked", reason: repository.reason };
+  const { topLevel, storage, workingTrees } = repository;
+  for (const candidate of [topLevel, storage, ...workingTrees]) {
+    const overlap = boardOverlap(candidate, boardFolderPath);
+    if (overlap) return { subject: "repository", overlap };
+  }
+  return boardSideOverlap(storage, boardFolderPath);
+}
+
+/**
+ * Asks from the board upwards. Git keeps no note of every folder that leads to a repository: a
+ * `.git` file written by hand above the board shows only from this side.
+ */
+async function boardSideOverlap(
+  storage: string,
+  boardFolderPath: string,
+): Promise<BoardOverlapFinding | undefined> {
+  let found: string | undefined;
+  for (const folder of selfAndAncestors(realOrResolved(nearestExistingFolder(boardFolderPath)))) {
+    if (!gitCouldFindOneIn(folder)) continue;
+    const answer = await gitStorageOf(folder);
+    if (answer.kind === "unanswered") {
+      if (found === undefined) return { subject: "board-unchecked", reason: answer.reason };
+      break;
+    }
+    if (answer.kind === "path" && sameFolder(answer.path, storage)) found = folder;
+  }
+  if (found === undefined) return undefined;
+  return { subject: "repository", overlap: boardOverlap(found, boardFolderPath) ?? "holds" };
+}
+
+/** Looks for the traces by which git itself finds a repository in a folder. */
+function gitCouldFindOneIn(folder: string): boolean {
+  const mayHold = (name: string) => {
+    try {
+      lstatSync(path.join(folder, name));
+      return true;
+    } catch (error) {
+      return !isMissing(error);
+    }
+  };
+  if (mayHold(".git")) return true;
+  return mayHold("HEAD") && ((mayHold("objects") && mayHold("refs")) || mayHold("commondir"));
+}
+
+const KEPT_THERE = "where your tasks and your record are kept";
+const CHOOSE_OUTSIDE =
+  "Nothing was started. To run it, choose a repository folder outside your board folder, then start it again.";
+const CHOOSE_ANOTHER =
+  "Nothing was started. To run it, choose a repository folder that does not contain your board folder, or move your board folder out of this project and open it from its new place, then start it again.";
+
+/** The companion program refuses its own starts in the same words. */
+function refusalFor(
+  label: string,
+  finding: BoardOverlapFinding,
+  checked: "folder" | "repository",
+): string {
+  const which =
+    checked === "folder"
+      ? "its folder for this run"
+      : "the folder chosen as the repository for this task";
+  const start = `${label}${NOT_STARTED}`;
+  switch (finding.subject) {
+    case "repository":
+      return finding.overlap === "holds"
+        ? `${start} The repository chosen for this task contains your board folder, ${KEPT_THERE}. ${label} changes files without asking you first, and its work goes back into this repository, so it could change them. ${CHOOSE_ANOTHER}`
+        : `${start} The repository chosen for this task is your board folder or a folder inside it, ${KEPT_THERE}. ${label} changes files without asking you first, and its work goes back into this repository, inside your board folder. ${CHOOSE_OUTSIDE}`;
+    case "folder":
+      return finding.overlap === "holds"
+        ? `${start} Its folder for this run contains your board folder, ${KEPT_THERE}, and ${label} changes files in its folder without asking you first, so working there it could change them. ${CHOOSE_ANOTHER}`
+        : `${start} Its folder for this run is your board folder or a folder inside it, ${KEPT_THERE}, and ${label} changes files in its folder without asking you first. ${CHOOSE_OUTSIDE}`;
+    case "unchecked":
+      return `${start} Ostrand could not check which repository ${which} belongs to: git gave no answer for that folder. ${label} changes files without asking you first, and its work goes into that repository, so it is not started until that repository has been checked against your board folder, ${KEPT_THERE}. Nothing was started. To run it, make sure git can read that folder (git status, run there, says why not), or choose another repository folder, then start it again. Details: ${finding.reason}`;
+    case "board-unchecked":
+      return `${start} Ostrand could not check whether your board folder, ${KEPT_THERE}, lies in the repository ${which} belongs to: git gave no answer for your board folder or a folder above it. ${label} changes files without asking you first, and its work goes into that repository, so it is not started until that has been checked. Nothing was started. To run it, make sure git can read your board folder and the folders above it (the details say what git reported), then start it again. Details: ${finding.reason}`;
+  }
+}

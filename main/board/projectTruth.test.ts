@@ -1,0 +1,86 @@
+import { mkdir, readdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { readProjectTruth } from "./projectTruth.js";
+import { makeBoard, makeFolder } from "./testing/boards.js";
+import { hookedEffects } from "./testing/fileHook.js";
+
+// As the companion writes them.
+const FIRST =
+  '{"id":"truth-1","truth":{"products":[{"name":"Lamp","version":"1.0"}],"updated_by":"claude"},"chainPrev":null,"chainPosition":1,"chainHash":"6ad5714497c5c1d3924e36c319ce1cff2e42071884557579f05327b7dc81d531"}\n';
+const SECOND =
+  '{"id":"truth-2","truth":{"products":[{"name":"Lamp","version":"1.1"}],"state":["shipping"],"updated_by":"claude"},"chainPrev":"6ad5714497c5c1d3924e36c319ce1cff2e42071884557579f05327b7dc81d531","chainPosition":2,"chainHash":"667c617c5e599ab80d9e73410640aa3f614502db608795ba4e1d141cfdba102a"}\n';
+const OLD_TRUTH = '{"products":[{"name":"Lamp","version":"1.0"}],"updated_by":"claude"}';
+const TRUTH = `{
+  "updated_by": "claude",
+  "state": ["shipping"],
+  "products": [{ "version": "1.1", "name": "Lamp" }]
+}`;
+const SAVED = FIRST + SECOND;
+
+it.each([
+  ["only indented anew", TRUTH, SAVED.replaceAll("\n", "\r\n\n"), {}, "matches"],
+  ["edited by hand", TRUTH.replace("1.1", "1.2"), SAVED, {}, "differs"],
+  ["without a log", TRUTH, null, { length: 0 }, "not-chained"],
+  ["a list", "[]", SAVED, {}, "differs"],
+  [
+    "beside an altered earlier entry",
+    TRUTH,
+    SAVED.replace('"1.0"', '"0.9"'),
+    { verified: false, brokenAt: 1, why: "hash mismatch (content altered after recording)" },
+    "matches",
+  ],
+  [
+    "beside a position that is text",
+    TRUTH,
+    SAVED.replace('"chainPosition":1', '"chainPosition":"1"'),
+    { verified: false, brokenAt: 1, why: "chain linkage mismatch" },
+    "matches",
+  ],
+  [
+    "beside a last line that isn't JSON",
+    TRUTH,
+    `${SAVED}{`,
+    { verified: false, length: 3, brokenAt: 3, why: "unparseable log line" },
+    "unreadable",
+  ],
+  [
+    "not JSON",
+    "{",
+    SAVED,
+    { verified: false, length: 0, why: "project-truth.json is unparseable" },
+    undefined,
+  ],
+])("reads a record that is %s", async (_, truth, log, chain, recordVsChain) => {
+  const board = await makeBoard();
+  const folder = join(board, ".tavrin");
+  await writeFile(join(folder, "project-truth.json"), truth);
+  if (log !== null) await writeFile(join(folder, "project-truth-log.jsonl"), log);
+  const read = await readProjectTruth(board);
+  expect(read).toMatchObject({ present: true, chain: { verified: true, length: 2, ...chain } });
+  expect(read.recordVsChain).toBe(recordVsChain);
+  expect(await readProjectTruth(folder)).toEqual(read);
+});
+
+it("never makes up a record", async () => {
+  const folder = await makeFolder();
+  expect(await readProjectTruth(folder)).toEqual({
+    present: false,
+    truth: null,
+    chain: { verified: true, length: 0 },
+  });
+  expect(await readdir(folder)).toEqual([]);
+  await mkdir(join(folder, ".tavrin", "project-truth.json"), { recursive: true });
+  expect((await readProjectTruth(folder)).chain.why).toBe("project-truth.json unreadable (EISDIR)");
+});
+
+it("looks again under the lock when an update is half-way", async () => {
+  const board = await makeBoard();
+  const file = join(board, ".tavrin", "project-truth.json");
+  await writeFile(file, OLD_TRUTH);
+  await writeFile(join(board, ".tavrin", "project-truth-log.jsonl"), SAVED);
+  const effects = hookedEffects(async ({ name, file: target }) => {
+    if (name === "link" && target.endsWith(".append.lock")) await writeFile(file, TRUTH);
+  });
+  expect(await readProjectTruth(board, effects)).toMatchObject({ recordVsChain: "matches" });
+});

@@ -1,0 +1,127 @@
+import path from "node:path";
+import type { ProjectTruthRead, TruthLogCheck } from "../../common/boardRecord.js";
+import { chainCanonicalJson } from "../../common/chainCanonicalJson.js";
+import { isJsonObject, type JsonObject, type JsonValue, parseJson } from "../../common/json.js";
+import { errorCodeOf } from "../platform/heldFiles.js";
+import { withEventLogLock } from "./appendLock.js";
+import { assertBoardPathSafe } from "./boardPathSafety.js";
+import { type BoardEffects, realEffects } from "./effects.js";
+import { computeChainHash } from "./eventChain.js";
+
+/**
+ * The companion keeps a record of what is true about the project, and a chained log of every
+ * change to it. Both are only read here. Nothing that can't be read ever passes as verified.
+ */
+
+export async function readProjectTruth(
+  boardFolderPath: string,
+  effects: BoardEffects = realEffects,
+): Promise<ProjectTruthRead> {
+  assertBoardPathSafe(boardFolderPath);
+  const recordFolder =
+    path.basename(boardFolderPath).toLowerCase() === ".tavrin"
+      ? boardFolderPath
+      : path.join(boardFolderPath, ".tavrin");
+  const read = () => readProjectTruthOnce(recordFolder, effects);
+  const first = await read();
+  if (first.recordVsChain !== "differs") return first;
+  // The companion writes the log first and the record after, both under this lock.
+  return withEventLogLock(path.join(recordFolder, "events.jsonl"), read, { effects }).catch(read);
+}
+
+async function readProjectTruthOnce(
+  recordFolder: string,
+  { files }: BoardEffects,
+): Promise<ProjectTruthRead> {
+  const unverified = (why: string): ProjectTruthRead => ({
+    present: true,
+    truth: null,
+    chain: { verified: false, length: 0, why },
+  });
+  let text: string;
+  try {
+    text = await files.readFile(path.join(recordFolder, "project-truth.json"), "utf8");
+  } catch (error) {
+    const code = errorCodeOf(error);
+    return code === "ENOENT"
+      ? { present: false, truth: null, chain: { verified: true, length: 0 } }
+      : unverified(`project-truth.json unreadable (${code || "read error"})`);
+  }
+  const truth = parseJson(text);
+  if (truth === undefined) return unverified("project-truth.json is unparseable");
+  const log = await readTruthLog(path.join(recordFolder, "project-truth-log.jsonl"), files);
+  return {
+    present: true,
+    truth,
+    chain: verifyProjectTruthLog(log),
+    recordVsChain: servedRecordVsChain(truth, log),
+  };
+}
+
+export type TruthLogLines = { lines: string[] } | { unreadable: string };
+
+async function readTruthLog(file: string, files: BoardEffects["files"]): Promise<TruthLogLines> {
+  try {
+    const text = await files.readFile(file, "utf8");
+    return { lines: text.split("\n").flatMap((line) => line.trim() || []) };
+  } catch (error) {
+    const code = errorCodeOf(error);
+    return code === "ENOENT" ? { lines: [] } : { unreadable: code || "read error" };
+  }
+}
+
+/** Unlike the board's own log, every line must be chained, and no head record says where it ends. */
+export function verifyProjectTruthLog(log: TruthLogLines): TruthLogCheck {
+  if ("unreadable" in log) {
+    return { verified: false, length: 0, why: `truth log unreadable (${log.unreadable})` };
+  }
+  const { length } = log.lines;
+  let previous: string | null = null;
+  for (const [index, line] of log.lines.entries()) {
+    const entry = parseJson(line);
+    const why = entryDefect(entry, previous, index + 1);
+    if (why) return { verified: false, length, brokenAt: index + 1, why };
+    previous = isJsonObject(entry) && typeof entry.chainHash === "string" ? entry.chainHash : null;
+  }
+  return { verified: true, length };
+}
+
+function entryDefect(
+  entry: JsonValue | undefined,
+  previous: string | null,
+  position: number,
+): string | undefined {
+  if (entry === undefined) return "unparseable log line";
+  if (!isJsonObject(entry) || entry.chainPrev !== previous || entry.chainPosition !== position) {
+    return "chain linkage mismatch";
+  }
+  return entry.chainHash === hashOf(entry, previous)
+    ? undefined
+    : "hash mismatch (content altered after recording)";
+}
+
+function hashOf(entry: JsonObject, previous: string | null): string | null {
+  try {
+    return computeChainHash(entry, previous);
+  } catch {
+    return null; // Nested too deeply to be hashed.
+  }
+}
+
+/** Whether the record is the one that the log's last entry saved, by content and not by bytes. */
+export function servedRecordVsChain(
+  truth: JsonValue,
+  log: TruthLogLines,
+): ProjectTruthRead["recordVsChain"] {
+  if ("unreadable" in log) return "unreadable";
+  const line = log.lines.at(-1);
+  if (line === undefined) return "not-chained";
+  const last = parseJson(line);
+  if (!isJsonObject(last) || !isJsonObject(last.truth)) return "unreadable";
+  if (!isJsonObject(truth)) return "differs";
+  try {
+    return chainCanonicalJson(truth) === chainCanonicalJson(last.truth) ? "matches" : "differs";
+  } catch {
+    return "unreadable";
+  }
+}
