@@ -54,6 +54,11 @@ export function slugOf(text: string, maxLength: number): string {
     .slice(0, maxLength);
 }
 
+/** The pattern that matches exactly this text. */
+export function literally(text: string): string {
+  return text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
+}
+
 /** A count from an untrusted record; absent when nobody can vouch for it, never 0 instead. */
 export function numericOrUndefined(value: unknown): number | undefined {
   return typeof value === "number" && Number.isFinite(value) && value >= 0 ? value : undefined;

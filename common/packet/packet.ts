@@ -1,4 +1,4 @@
-import { requireString, singleLine, slugOf } from "../signalText.js";
+import { literally, requireString, singleLine, slugOf } from "../signalText.js";
 import { evidenceCountFromMarkdown } from "./evidence.js";
 import {
   EVIDENCE_REQUIRED_ACTIONS,
@@ -15,7 +15,8 @@ import {
  * take "ſ" for "s".
  */
 
-const TASK_ID = "TASK-[a-z0-9]+(?:-[a-z0-9]+)?";
+/** The pattern of a task id, for use inside others that ignore letter case. */
+export const TASK_ID = "TASK-[a-z0-9]+(?:-[a-z0-9]+)?";
 
 /** Compare task ids in upper case. */
 export const TASK_ID_RE = new RegExp(`^${TASK_ID}$`, "i");
@@ -40,10 +41,6 @@ export function packetTitleFromMarkdown(text: string, fallbackTaskId: string): s
 export function packetFieldFromMarkdown(text: string, field: string): string | undefined {
   const line = new RegExp(`(?<![^\\n])${literally(field)}[^\\S\\n]*:\\s*(\\S[^\\n]*)`, "i");
   return line.exec(text)?.[1]?.trim();
-}
-
-function literally(text: string): string {
-  return text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
 }
 
 /** The first State line of the whole text governs, wherever it stands. */

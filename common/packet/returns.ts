@@ -15,7 +15,8 @@ export const AGENT_ATTRIBUTIONS = [
 ] as const;
 export type AgentAttribution = (typeof AGENT_ATTRIBUTIONS)[number];
 
-export type SignalSourceKind = "packet" | "inbox" | "handoff" | "report";
+export const SIGNAL_SOURCE_KINDS = ["packet", "inbox", "handoff", "report"] as const;
+export type SignalSourceKind = (typeof SIGNAL_SOURCE_KINDS)[number];
 
 /** An agent's return on the record. Its members are written in this order. */
 export interface AgentSignalRecord extends Partial<WithheldFields> {
@@ -87,7 +88,7 @@ export interface FormerAssigneeReturn extends WithheldFields {
   at: string;
   ingestedAt: string;
   chainHash: string;
-  chainPrev?: string | null;
+  chainPrev: string | null;
   chainPosition: number;
   dispatchId?: string;
   agentAttribution?: AgentAttribution;

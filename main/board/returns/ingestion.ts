@@ -1,15 +1,211 @@
-import type { SignalIngestReport } from "../../../common/packet/returns.js";
+import path from "node:path";
+import type { JsonObject } from "../../../common/json.js";
+import type {
+  AgentSignalRecord,
+  SignalDeferral,
+  SignalIngestReport,
+} from "../../../common/packet/returns.js";
+import { NEEDS_OPERATOR } from "../../../common/packet/returns.js";
+import { isTransitionVerb, PARK_VERB } from "../../../common/packet/states.js";
+import { cleanSignalAction } from "../../../common/signalText.js";
+import { agentRegistryPathOf, readAgentRegistryFile } from "../../agents/agentRegistry.js";
+import { appendEventLine } from "../appendEvent.js";
+import { withEventLogLock } from "../appendLock.js";
+import { withLandedWarning } from "../durableWrites.js";
+import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../headRecords.js";
+import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
+import { advancePacketStateForArrival, isQueueChildPath } from "../packets/packetFile.js";
+import {
+  type ScanRoot,
+  type SignalScanLimits,
+  type SignalScanResult,
+  scanAgentSignalSources,
+} from "../signalScan.js";
+import { scannedSignalRecord } from "./assignment.js";
+import { dispatchedPacketsOf } from "./dispatchedPackets.js";
+import { recordLinesOf } from "./recordLines.js";
+import { signalsInSources } from "./scannedSignals.js";
+import { isExcludedSignalPath, reportTargetFromBoardMarkdown } from "./signalRecord.js";
 
-export interface IngestionResult {
-  /** Every non-empty line of the record, those that this read appended last. */
-  lines: string[];
+/**
+ * Agents return their work by writing into the board's files. Each read of the board first takes in
+ * what is new there: once, tied to the assignment that it answers, and in portions, so that another
+ * program's HOLD never waits long for the lock.
+ */
+
+export const MAX_SIGNAL_INGESTS_PER_PASS = 200;
+export const SIGNAL_INGEST_LOCK_BUDGET_MS = 1500;
+
+export interface IngestedBoard {
+  /** The record as this read left it, walked under the lock. */
+  walk: AnchoredEventChainWalk;
+  /** Its last 200 lines, oldest first, proven or not. */
+  recentLines: readonly JsonObject[];
   report: SignalIngestReport;
 }
 
-/** Reads the record, after it has taken in what agents have returned since the last read. */
+export interface IngestionOptions {
+  limits?: Partial<SignalScanLimits>;
+  /** In milliseconds. */
+  clock?: () => number;
+}
+
 export async function readEventLinesWithIngestion(
-  _boardFolderPath: string,
-  _eventPath: string,
-): Promise<IngestionResult> {
-  throw new Error("Not built yet.");
+  boardFolderPath: string,
+  eventPath: string,
+  { limits, clock = Date.now }: IngestionOptions = {},
+): Promise<IngestedBoard> {
+  const scan = await scanBoard(boardFolderPath, limits);
+  const signals = await signalsInSources(boardFolderPath, scan.sources);
+
+  let releaseWarning: string | undefined;
+  let appended = 0;
+  const board = await withEventLogLock(
+    eventPath,
+    async () => {
+      const walk = await walkAnchoredEventChain(eventPath);
+      const pass = await ingestAgentSignals(boardFolderPath, eventPath, signals, walk, clock);
+      appended = pass.appended;
+      const walkAfter = appended > 0 ? await walkAnchoredEventChain(eventPath) : walk;
+      const { recent } = await recordLinesOf(eventPath, walkAfter);
+      return { walk: walkAfter, recentLines: recent, report: reportOf(scan, pass) };
+    },
+    { wrote: () => appended > 0, onReleaseBlocked: (warning) => (releaseWarning = warning) },
+  );
+  return { ...board, report: withLandedWarning(board.report, releaseWarning) };
+}
+
+async function scanBoard(
+  boardFolderPath: string,
+  limits?: Partial<SignalScanLimits>,
+): Promise<SignalScanResult> {
+  const below = (name: string, maxDepth: number): ScanRoot => ({
+    root: path.join(boardFolderPath, name),
+    maxDepth,
+  });
+  // A registry that can't be read has its own refusal, in the page; returns are read all the same.
+  const agents = await readAgentRegistryFile(
+    agentRegistryPathOf(boardFolderPath),
+    boardFolderPath,
+  ).catch(() => []);
+  return scanAgentSignalSources({
+    boardRoots: [below("queue", 1), below("handoffs", 1), below("inbox", 2)],
+    registryRoots: agents.flatMap(({ launchCwd }) =>
+      launchCwd && path.isAbsolute(launchCwd) ? [path.join(launchCwd, "docs", "audits")] : [],
+    ),
+    deriveReportTarget: reportTargetFromBoardMarkdown,
+    excludePath: isExcludedSignalPath,
+    limits,
+  });
+}
+
+interface IngestionPass {
+  appended: number;
+  /** New returns that the budget left for the next pass. */
+  deferred: number;
+  /** New returns that wait for the board's repair. */
+  waiting: number;
+  warnings: (string | undefined)[];
+}
+
+/** One pass over returns in the order in which they were read. The caller holds the append lock. */
+export async function ingestAgentSignals(
+  boardFolderPath: string,
+  eventPath: string,
+  signals: readonly AgentSignalRecord[],
+  walk: AnchoredEventChainWalk,
+  clock: () => number = Date.now,
+): Promise<IngestionPass> {
+  const verified = walk.valid && walk.anchorValid;
+  const trusted = verified ? walk.chained : [];
+  const lanes = evaluateLaneCommands(trusted);
+  const authority = verified ? lanes : { ...lanes, valid: false };
+  const { ids: recorded } = await recordLinesOf(eventPath, walk);
+  const taken = new Set<string>();
+  const deferred = new Set<string>();
+  const waiting = new Set<string>();
+  const warnings: (string | undefined)[] = [];
+  const arrivals = new Map<string, AgentSignalRecord>();
+  const deadline = clock() + SIGNAL_INGEST_LOCK_BUDGET_MS;
+  let headBehind = false;
+  let spent = false;
+
+  try {
+    for (const signal of signals) {
+      if (recorded.has(signal.id) || taken.has(signal.id)) continue;
+      if (headBehind || spent) {
+        (headBehind ? waiting : deferred).add(signal.id);
+        continue;
+      }
+      const record = scannedSignalRecord(signal, authority);
+      const landed = await appendEventLine(eventPath, record, { assumeLocked: true });
+      taken.add(signal.id);
+      warnings.push(landed.warning);
+      headBehind = landed.headBehind !== undefined;
+      if (record.type === "agent_signal" && movesPacket(record)) noteArrival(arrivals, record);
+      // After the append: a pass that finds something new always records one.
+      spent = taken.size >= MAX_SIGNAL_INGESTS_PER_PASS || clock() >= deadline;
+    }
+  } finally {
+    // Also when an append failed: what landed is known from now on and won't come back as new.
+    const packets = dispatchedPacketsOf(trusted);
+    for (const { taskId, dispatchId, state, sourceKind, sourcePath } of arrivals.values()) {
+      const packetPath =
+        packets.byDispatch.get(dispatchId ?? "")?.packetPath ??
+        packets.byTask.get(taskId)?.packetPath ??
+        (sourceKind === "packet" ? sourcePath : undefined);
+      if (packetPath !== undefined && isQueueChildPath(boardFolderPath, packetPath)) {
+        await advancePacketStateForArrival(packetPath, state, taskId);
+      }
+    }
+  }
+  return { appended: taken.size, deferred: deferred.size, waiting: waiting.size, warnings };
+}
+
+/** An accepted return of an agent, and not the trace of an act that the console wrote itself. */
+function movesPacket(record: AgentSignalRecord): boolean {
+  if (record.assignmentStatus || record.state === NEEDS_OPERATOR) return false;
+  if (record.sourceKind !== "packet" || record.declaredAgent !== undefined) return true;
+  const act = cleanSignalAction(record.action ?? "").toLowerCase();
+  return !(act === "verify" || act === PARK_VERB || isTransitionVerb(act));
+}
+
+/** Of a task's returns the latest moves its packet; of two with one time, the one read later. */
+function noteArrival(arrivals: Map<string, AgentSignalRecord>, record: AgentSignalRecord): void {
+  const earlier = arrivals.get(record.taskId);
+  if (!earlier || Date.parse(record.at) >= Date.parse(earlier.at)) {
+    arrivals.set(record.taskId, record);
+  }
+}
+
+function reportOf(scan: SignalScanResult, pass: IngestionPass): SignalIngestReport {
+  const { appended, deferred, waiting } = pass;
+  const deferrals: SignalDeferral[] = [...scan.deferrals];
+  if (deferred > 0) {
+    deferrals.push({
+      axis: "appends",
+      limit: MAX_SIGNAL_INGESTS_PER_PASS,
+      deferred,
+      detail: `this pass appended ${appended} agent signal(s) before its ${SIGNAL_INGEST_LOCK_BUDGET_MS} ms / ${MAX_SIGNAL_INGESTS_PER_PASS}-record event-log-lock budget ran out; ${deferred} more are queued for the next pass. The budget exists so the cross-process HOLD verb can still take the append lock.`,
+    });
+  }
+  if (waiting > 0) {
+    deferrals.push({
+      axis: "appends",
+      limit: appended,
+      deferred: waiting,
+      detail: `this pass appended ${appended} agent signal(s), but the board's head record couldn't be moved to the last one, so ${waiting} more wait until the board is repaired. Nothing already found is lost: the next pass after Repair picks them up.`,
+    });
+  }
+  const report: SignalIngestReport = {
+    complete: deferrals.length === 0 && scan.skipped.length === 0,
+    filesScanned: scan.filesRead,
+    bytesScanned: scan.bytesRead,
+    candidatesFound: scan.candidatesFound,
+    reportRootsScanned: scan.reportRootsScanned,
+    signalsAppended: appended,
+    deferrals,
+    skipped: scan.skipped,
+  };
+  return withLandedWarning(report, ...pass.warnings);
 }

@@ -1,0 +1,44 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, it } from "vitest";
+import { TASK_FILE_RE } from "../../common/packet/packet.js";
+import { scanQueueFolder } from "./queueScan.js";
+import { makeBoard, makeFolder } from "./testing/boards.js";
+
+it("reads packets by name, and says what it left out and why", async () => {
+  const board = await makeBoard();
+  const queue = path.join(board, "queue");
+  for (const name of ["TASK-0003-c.md", "task-0001-a.md", "TASK-0002-b.md", "notes.md"]) {
+    await writeFile(path.join(queue, name), `\ufeff# ${name}`);
+  }
+  await writeFile(path.join(queue, "TASK-0000-large.md"), "x".repeat(101));
+  await mkdir(path.join(queue, "TASK-0004-folder.md"));
+  const all = await scanQueueFolder(board, { taskFileRe: TASK_FILE_RE, maxFileBytes: 100 });
+  expect(all.packets.map(({ filename }) => filename)).toEqual([
+    "task-0001-a.md",
+    "TASK-0002-b.md",
+    "TASK-0003-c.md",
+  ]);
+  expect(all.packets[0]).toMatchObject({ content: "\ufeff# task-0001-a.md", size: 19 });
+  expect(all.errors).toEqual([
+    { filename: "TASK-0000-large.md", message: "file exceeds 100 byte cap (101 bytes)" },
+  ]);
+
+  const two = await scanQueueFolder(board, {
+    taskFileRe: TASK_FILE_RE,
+    maxFileBytes: 100,
+    maxPackets: 2,
+  });
+  expect(two.packets).toHaveLength(2);
+  expect(two.errors.at(-1)).toEqual({
+    filename: "(queue truncated)",
+    message:
+      "queue holds more than 2 packets — 2 packet file(s) after TASK-0002-b.md were not read. Archive completed packets out of queue/ to see them.",
+  });
+});
+
+it("fails only without a queue", async () => {
+  await expect(scanQueueFolder(await makeFolder(), { taskFileRe: TASK_FILE_RE })).rejects.toThrow(
+    "scanFolder: cannot read queue directory: ENOENT",
+  );
+});

@@ -1,0 +1,134 @@
+import { appendFileSync } from "node:fs";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { beforeEach, describe, expect, it } from "vitest";
+import { currentStateFromMarkdown } from "../../../common/packet/packet.js";
+import { signalBlock } from "../../../common/packet/signalBlock.js";
+import { appendBoardEventLine } from "../appendEvent.js";
+import { eventPathOf, walkAnchoredEventChain } from "../headRecords.js";
+import { dispatchOf } from "../lanes/testing/chain.js";
+import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
+import { makeBoard } from "../testing/boards.js";
+import { startHolder } from "../testing/secondWriter.js";
+import { readEventLinesWithIngestion } from "./ingestion.js";
+
+let board: string;
+let packet: string;
+
+beforeEach(async () => {
+  board = await makeBoard();
+  packet = path.join(board, "queue", "TASK-0007-mend.md");
+  await writeFile(packet, "# TASK-0007 - Mend\nState: IN_PROGRESS\n");
+});
+
+const read = (options?: Parameters<typeof readEventLinesWithIngestion>[2]) =>
+  readEventLinesWithIngestion(board, eventPathOf(board), options);
+
+async function signalsOnRecord() {
+  const { chained } = await walkAnchoredEventChain(eventPathOf(board));
+  return chained.filter(({ type }) => type === "agent_signal");
+}
+
+async function stateOf(file = packet) {
+  return currentStateFromMarkdown(await readFile(file, "utf8"));
+}
+
+/** As agents write them: without a time. */
+const returned = (keys = "agent=codex\nstate=RETURNED") =>
+  `\n\`\`\`text\nTAVRIN_SIGNAL:\ntask=TASK-0007\n${keys}\n\`\`\`\n`;
+
+describe("a return in the task's packet", () => {
+  it("is recorded once, however often the packet changes afterwards", async () => {
+    appendFileSync(packet, returned());
+    const { report } = await read();
+    expect(report).toMatchObject({ complete: true, signalsAppended: 1, filesScanned: 1 });
+    expect(await stateOf()).toBe("RETURNED");
+    for (let change = 1; change <= 3; change++) {
+      appendFileSync(packet, `Note ${change}\n`);
+      expect((await read()).report.signalsAppended).toBe(0);
+    }
+    expect(await signalsOnRecord()).toHaveLength(1);
+  });
+
+  it("waits for the operator when it names a dispatch, even the right one", async () => {
+    const dispatch = dispatchOf("TASK-0007", "codex", { packetPath: packet });
+    await appendBoardEventLine(board, dispatch);
+    appendFileSync(packet, returned(`agent=codex\nstate=RETURNED\ndispatch_id=${dispatch.id}`));
+    await read();
+    expect(await signalsOnRecord()).toMatchObject([{ state: "NEEDS_OPERATOR" }]);
+    expect(await stateOf()).toBe("IN_PROGRESS");
+  });
+
+  it("is told from the console's own blocks, which move nothing", async () => {
+    await changePacketFile(packet, () => "# TASK-0007 - Mend\nState: READY\n");
+    const own = signalBlock({ taskId: "TASK-0007", state: "READY", action: "verify" });
+    await changePacketFile(packet, (text) => appendToPacket(text, own));
+    expect((await read()).report.signalsAppended).toBe(1);
+    expect(await stateOf()).toBe("READY");
+  });
+});
+
+it("moves the dispatched packet for a return in the dispatch's own instruction file", async () => {
+  const dispatch = dispatchOf("TASK-0007", "codex", { packetPath: packet });
+  await appendBoardEventLine(board, dispatch);
+  const folder = path.join(board, "inbox", "codex");
+  await mkdir(folder, { recursive: true });
+  await writeFile(path.join(folder, `${dispatch.id}-execute.md`), returned("state=AUDITED"));
+  const { walk, recentLines } = await read();
+  expect(await signalsOnRecord()).toMatchObject([
+    { agent: "codex", dispatchId: dispatch.id, state: "AUDITED" },
+  ]);
+  expect(await stateOf()).toBe("RETURNED_UNREVIEWED");
+  expect(recentLines).toEqual(walk.chained);
+  expect(walk).toMatchObject({ anchorValid: true, length: 2 });
+});
+
+it("takes in many returns in portions, between which others get the lock", async () => {
+  const blocks = Array.from({ length: 250 }, (_, index) => returned(`agent=a\nnext=${index}`));
+  appendFileSync(packet, blocks.join(""));
+  const clock = () => 0;
+  const first = await read({ clock });
+  expect(first.report).toMatchObject({ complete: false, signalsAppended: 200 });
+  expect(first.report.deferrals).toMatchObject([{ axis: "appends", limit: 200, deferred: 50 }]);
+  const other = await startHolder(board);
+  other.stdin.end();
+  expect((await read({ clock })).report).toMatchObject({ complete: true, signalsAppended: 50 });
+  expect((await signalsOnRecord()).length).toBe(250);
+}, 30_000);
+
+it("stops after the append that used up its time", async () => {
+  appendFileSync(packet, returned("agent=a\nnext=1") + returned("agent=a\nnext=2"));
+  let now = 0;
+  const { report } = await read({ clock: () => (now += 1500) });
+  expect(report).toMatchObject({ signalsAppended: 1, complete: false });
+  expect(report.deferrals[0]?.detail).toContain("appended 1 agent signal(s) before its 1500 ms");
+});
+
+it("knows returns on lines that the chain doesn't cover", async () => {
+  appendFileSync(packet, returned());
+  await read();
+  const log = eventPathOf(board);
+  const [line = ""] = (await readFile(log, "utf8")).split("\n");
+  const { chainPrev, chainPosition, chainHash, ...old } = JSON.parse(line);
+  // As a board from before the chain has it.
+  await writeFile(log, `${JSON.stringify(old)}\n`);
+  const { report, recentLines } = await read();
+  expect(report.signalsAppended).toBe(0);
+  expect(recentLines).toEqual([old]);
+});
+
+it("applies what landed before an append that failed", async () => {
+  const second = path.join(board, "queue", "TASK-0008-more.md");
+  await writeFile(second, "# TASK-0008 - More\nState: IN_PROGRESS\n");
+  appendFileSync(packet, returned());
+  appendFileSync(second, returned().replace("TASK-0007", "TASK-0008"));
+  let asked = 0;
+  const clock = () => {
+    // Between the two appends, somebody damages the record.
+    if (++asked === 2) appendFileSync(eventPathOf(board), "{broken}\n");
+    return 0;
+  };
+  await expect(read({ clock })).rejects.toThrow();
+  const states = [await stateOf(), await stateOf(second)];
+  expect(states.sort()).toEqual(["IN_PROGRESS", "RETURNED"]);
+});

@@ -1,0 +1,62 @@
+import { readFile } from "node:fs/promises";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import { isJsonObject, type JsonObject, parseJson } from "../../../common/json.js";
+import { isMissing } from "../../platform/heldFiles.js";
+import type { EventChainWalk } from "../eventChain.js";
+import { rememberedWithWalk } from "../lanes/walkMemory.js";
+
+/** How far back the recent lists of a board look. */
+const RECENT_LINES = 200;
+
+/** What a record's lines say, whether the chain vouches for them or not. */
+export interface RecordLines {
+  /** Of every line that has one. */
+  ids: ReadonlySet<string>;
+  /** The last lines, oldest first. Lines that hold no object are left out. */
+  recent: readonly JsonObject[];
+}
+
+/**
+ * The lines behind a walk that was just made; the caller holds the append lock. Where every line is
+ * a validated record, which is the normal case, the log isn't read again.
+ */
+export async function recordLinesOf(eventPath: string, walk: EventChainWalk): Promise<RecordLines> {
+  if (walk.valid && walk.length === walk.chained.length) return linesOfRecords(walk.chained);
+  const known = linesWithUnchained.get(walk.chained);
+  if (known) return known;
+  const lines = await readLines(eventPath);
+  if (walk.valid) linesWithUnchained.set(walk.chained, lines);
+  return lines;
+}
+
+const linesOfRecords = rememberedWithWalk(
+  (records: readonly BoardEventRecord[]): RecordLines => ({
+    ids: new Set(records.flatMap(({ id }) => (typeof id === "string" ? [id] : []))),
+    recent: records.slice(-RECENT_LINES),
+  }),
+);
+
+/** Boards from before the chain keep their old lines for ever. */
+const linesWithUnchained = new WeakMap<readonly BoardEventRecord[], RecordLines>();
+
+const LINES_PER_TURN = 2000;
+
+async function readLines(eventPath: string): Promise<RecordLines> {
+  const text = await readFile(eventPath, "utf8").catch((error: unknown) => {
+    if (isMissing(error)) return "";
+    throw error;
+  });
+  const lines = text.split(/\r?\n/).filter((line) => line !== "");
+  const ids = new Set<string>();
+  const recent: JsonObject[] = [];
+  for (const [index, line] of lines.entries()) {
+    const record = parseJson(line);
+    if (isJsonObject(record)) {
+      if (typeof record.id === "string") ids.add(record.id);
+      if (index >= lines.length - RECENT_LINES) recent.push(record);
+    }
+    if (index % LINES_PER_TURN === 0) await nextTurn();
+  }
+  return { ids, recent };
+}

@@ -1,0 +1,83 @@
+import { expect, test } from "vitest";
+import { parseSignalPayloads } from "../../../common/packet/signalPayloads.js";
+import {
+  isExcludedSignalPath,
+  reportEvidenceFromSignal,
+  reportTargetFromBoardMarkdown,
+  type SignalOrigin,
+  signalRecordFromPayload,
+} from "./signalRecord.js";
+
+const board = "/work/audits/board";
+const inboxFile = "inbox/claude-code/20260301T101500123-TASK-0007-claude-code-execute.md";
+
+function recordOf(file: string, keys: string, origin?: SignalOrigin, mtime = "2026-03-02") {
+  const [block] = parseSignalPayloads(`TAVRIN_SIGNAL:\n${keys}`);
+  if (!block) throw new Error("no block");
+  return signalRecordFromPayload({
+    boardFolderPath: board,
+    sourcePath: `${board}/${file}`,
+    sourceMtime: new Date(mtime),
+    payload: block.payload,
+    origin,
+  });
+}
+
+test.each([
+  [inboxFile, "", "claude-code", "dispatch_path", "20260301T101500123-TASK-0007-claude-code"],
+  [inboxFile.replace("/claude-code/", "/claude/"), "", "claude", "dispatch_path", undefined],
+  ["inbox/notes.md", "dispatch_id=d-1", "notes-md", "dispatch_path", "d-1"],
+  ["handoffs/FOR-CODEX-NOW.md", "agent=me", "codex", "handoff_path", undefined],
+  ["handoffs/notes.md", "owner=Codex One", "Codex One", "declared", undefined],
+  ["queue/TASK-0007-x.md", "", "agent", "declared", undefined],
+])("%s with %j is from %s", (file, keys, agent, agentAttribution, dispatchId) => {
+  expect(recordOf(file, `task=task-0007\n${keys}`)).toMatchObject({
+    taskId: "TASK-0007",
+    agent,
+    agentAttribution,
+    dispatchId,
+  });
+});
+
+test.each([
+  ["an id without its prefix", "task=0042", false],
+  ["an act of the operator", "task=TASK-1\naction=\u200bAccept\u00ad", false],
+  ["a check of the console", "task=TASK-1\naction=verify", true],
+  ["a slot that nobody filled in", "task=TASK-1\nverdict=see <one line>", false],
+  ["a comparison", "task=TASK-1\nverdict=a < b, c > d <>", false],
+  ["a lone bracket", "task=TASK-1\nverdict=a < b", true],
+])("%s: %s", (_, keys, isReturn) => {
+  expect(recordOf("queue/TASK-1-x.md", keys) !== null).toBe(isReturn);
+});
+
+test("a return keeps its id when only its file's time changes", () => {
+  const keys = "task=TASK-1\nstate=RETURNED\nat=soon 5";
+  const first = recordOf("queue/TASK-1-x.md", keys);
+  const later = recordOf("queue/TASK-1-x.md", keys, undefined, "2026-03-09");
+  expect(first?.at).toBe("2026-03-02T00:00:00.000Z");
+  expect(later?.at).toBe("2026-03-09T00:00:00.000Z");
+  expect(later?.id).toBe(first?.id);
+  expect(recordOf("queue/TASK-1-x.md", `${keys}\nat=2026-03-01`)?.id).not.toBe(first?.id);
+});
+
+test("what lies in a report folder is evidence, and a board below one is a board", () => {
+  const keys = "task=TASK-1\nstate=audited\nagent=codex\ndispatch_id=d-1";
+  expect(recordOf("queue/TASK-1-x.md", keys)?.sourceKind).toBe("packet");
+  const found = recordOf("queue/Audits/x.md", keys);
+  expect(found?.sourceKind).toBe("report");
+  expect(found && reportEvidenceFromSignal(found)).toMatchObject({
+    id: found?.id,
+    type: "report_evidence",
+    claimedState: "AUDITED",
+    claimedAgent: "codex",
+    claimedDispatchId: "d-1",
+  });
+});
+
+test("knows which files hold no returns, and where reports are written", () => {
+  expect(isExcludedSignalPath("/b/.tavrin/x.md", "/")).toBe(true);
+  expect(isExcludedSignalPath("C:\\artifacts\\b\\x.md", "\\")).toBe(true);
+  expect(isExcludedSignalPath("/b/queue/artifacts.md", "/")).toBe(false);
+  expect(reportTargetFromBoardMarkdown("Source: /a\nmission source target: /b \n")).toBe("/b");
+  expect(reportTargetFromBoardMarkdown("# Source\n")).toBeNull();
+});

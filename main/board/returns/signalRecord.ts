@@ -1,0 +1,201 @@
+import path from "node:path";
+import { safeAgentSlug } from "../../../common/lanes.js";
+import { isActOfOperator } from "../../../common/packet/operatorActs.js";
+import { packetFieldFromMarkdown, TASK_ID, TASK_ID_RE } from "../../../common/packet/packet.js";
+import type {
+  AgentAttribution,
+  AgentSignalRecord,
+  ReportEvidenceRecord,
+  SignalSourceKind,
+} from "../../../common/packet/returns.js";
+import type { SignalPayload } from "../../../common/packet/signalPayloads.js";
+import { normalizeStateForRead } from "../../../common/packet/states.js";
+import { cleanSignalAction, literally } from "../../../common/signalText.js";
+import { isIsoDateTime } from "../../../common/times.js";
+import { sha256 } from "../../platform/sha256.js";
+
+/** What a signal block becomes on the record, and what is known about who wrote it. */
+
+/** `board`: found in the board's own folders; `report`: in a repository's report folder. */
+export type SignalOrigin = "board" | "report";
+
+export interface FoundSignal {
+  boardFolderPath: string;
+  sourcePath: string;
+  /** When the source file was last changed. */
+  sourceMtime: Date;
+  payload: SignalPayload;
+  /** Absent for a pasted return. */
+  origin?: SignalOrigin;
+}
+
+/** The return that a block reports, not yet tied to an assignment; null when it reports none. */
+export function signalRecordFromPayload(found: FoundSignal): AgentSignalRecord | null {
+  const { boardFolderPath, sourcePath, sourceMtime, payload, origin } = found;
+  const taskId = (payload.get("task") ?? payload.get("taskid") ?? payload.get("id"))?.toUpperCase();
+  const [action, verdict, report, next] = ["action", "verdict", "report", "next"].map((key) =>
+    payload.get(key),
+  );
+  if (taskId === undefined || !TASK_ID_RE.test(taskId)) return null;
+  if (isActOfOperator(cleanSignalAction(action ?? ""))) return null;
+  if ([payload.get("state"), verdict, report, next].some(holdsPlaceholder)) return null;
+
+  const sourceKind = signalSourceKind(boardFolderPath, sourcePath, origin);
+  const provenance = inferSignalProvenance(boardFolderPath, sourcePath, payload, sourceKind);
+  const { agent, dispatchId } = provenance;
+  const state = normalizeStateForRead(payload.get("state"));
+  const ownTime = payload.get("at");
+  const at = ownTime !== undefined && isIsoDateTime(ownTime) ? ownTime : undefined;
+  // The file's time stays out of the id: every later change of the file would record the return anew.
+  const identity = [
+    sourcePath,
+    taskId,
+    agent,
+    dispatchId,
+    state,
+    action,
+    verdict,
+    report,
+    next,
+    at,
+  ];
+  return {
+    id: `signal-${sha256(identity.map((part) => part ?? "").join("\n")).slice(0, 24)}`,
+    type: "agent_signal",
+    taskId,
+    state,
+    ...provenance,
+    sourceKind,
+    sourcePath,
+    action,
+    verdict,
+    report,
+    next,
+    at: at ?? sourceMtime.toISOString(),
+    ingestedAt: new Date().toISOString(),
+  };
+}
+
+/** A slot of a template that nobody filled in, such as `<one line>`. */
+function holdsPlaceholder(value = ""): boolean {
+  return value
+    .split(">")
+    .slice(0, -1)
+    .some((part) => /<./.test(part));
+}
+
+/** Below the board only: a board may itself lie under a folder named `audits`. */
+export function signalSourceKind(
+  boardFolderPath: string,
+  sourcePath: string,
+  origin?: SignalOrigin,
+): SignalSourceKind {
+  if (origin === "report") return "report";
+  const segments = segmentsBelow(boardFolderPath, sourcePath).map((name) => name.toLowerCase());
+  if (segments[0] === "inbox") return "inbox";
+  if (segments[0] === "handoffs") return "handoff";
+  return segments.includes("audits") ? "report" : "packet";
+}
+
+function segmentsBelow(boardFolderPath: string, sourcePath: string): string[] {
+  return path.relative(boardFolderPath, sourcePath).split(/[\\/]/);
+}
+
+export interface SignalProvenance {
+  agent: string;
+  agentAttribution: AgentAttribution;
+  dispatchId?: string;
+  declaredAgent?: string;
+}
+
+/** A place that the console gave to one agent says more than the block's own words. */
+export function inferSignalProvenance(
+  boardFolderPath: string,
+  sourcePath: string,
+  payload: SignalPayload,
+  sourceKind: SignalSourceKind,
+): SignalProvenance {
+  const declaredAgent = payload.get("agent");
+  const declaredDispatchId = payload.get("dispatch_id") ?? payload.get("dispatchid");
+  const fileName = path.basename(sourcePath);
+  const folder = segmentsBelow(boardFolderPath, sourcePath)[1];
+  if (sourceKind === "inbox" && folder) {
+    return {
+      agent: safeAgentSlug(folder),
+      agentAttribution: "dispatch_path",
+      dispatchId: dispatchIdOfFile(folder, fileName) ?? declaredDispatchId,
+      declaredAgent,
+    };
+  }
+  const handoffAgent = /^FOR-(.+)-NOW\.md$/i.exec(fileName)?.[1];
+  if (sourceKind === "handoff" && handoffAgent) {
+    return {
+      agent: safeAgentSlug(handoffAgent),
+      agentAttribution: "handoff_path",
+      dispatchId: declaredDispatchId,
+      declaredAgent,
+    };
+  }
+  return {
+    agent: declaredAgent ?? payload.get("owner") ?? payload.get("reviewer") ?? "agent",
+    agentAttribution: "declared",
+    dispatchId: declaredDispatchId,
+    declaredAgent,
+  };
+}
+
+/**
+ * The names of instruction files in one agent's inbox folder. The folder's name is part of the
+ * pattern, so the hyphens of an agent's id never run into the task's.
+ */
+export function dispatchInboxFileReFor(folder: string): RegExp {
+  const agent = literally(folder);
+  return new RegExp(
+    `^(\\d{8}T\\d{6}(?:\\d{3})?)-(${TASK_ID})-(${agent})-(?:execute|review|continue)\\.md$`,
+    "i",
+  );
+}
+
+function dispatchIdOfFile(folder: string, fileName: string): string | undefined {
+  const [, stamp, taskId, agent] = dispatchInboxFileReFor(folder).exec(fileName) ?? [];
+  if (!stamp || !taskId || !agent) return undefined;
+  return `${stamp}-${taskId.toUpperCase()}-${agent.toLowerCase()}`;
+}
+
+/**
+ * Nothing ties a file in a report folder to a dispatch, so its claim never counts as a return. It
+ * keeps the id: a file is recorded once, whichever way it is read.
+ */
+export function reportEvidenceFromSignal(signal: AgentSignalRecord): ReportEvidenceRecord {
+  const { id, taskId, state, agent, dispatchId, sourcePath, action, verdict, report, next } =
+    signal;
+  return {
+    id,
+    type: "report_evidence",
+    taskId,
+    claimedState: state,
+    claimedAgent: agent,
+    claimedDispatchId: dispatchId,
+    sourcePath,
+    action,
+    verdict,
+    report,
+    next,
+    at: signal.at,
+    ingestedAt: signal.ingestedAt,
+  };
+}
+
+/** The record's own folder, and the one where agents' output is kept, hold no returns. */
+export function isExcludedSignalPath(file: string, separator = path.sep): boolean {
+  return [".tavrin", "artifacts"].some((name) => file.includes(`${separator}${name}${separator}`));
+}
+
+/** Where a packet says that its task's reports are written. */
+export function reportTargetFromBoardMarkdown(raw: string): string | null {
+  for (const field of ["Mission source target", "Mission source", "Source"]) {
+    const target = packetFieldFromMarkdown(raw, field);
+    if (target) return target;
+  }
+  return null;
+}

@@ -1,0 +1,50 @@
+import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import {
+  AGENT_ATTRIBUTIONS,
+  type FormerAssigneeReturn,
+  NEEDS_OPERATOR,
+  SIGNAL_SOURCE_KINDS,
+} from "../../../common/packet/returns.js";
+import { textFields } from "../lanes/fields.js";
+
+/**
+ * A return that waits for the operator, from one record of the validated chain; null for any other
+ * record. In spite of its name it covers every return that couldn't be tied to an assignment.
+ */
+export function formerAssigneeReturnFromTrustedRecord(
+  record: BoardEventRecord,
+  chainPosition: number,
+): FormerAssigneeReturn | null {
+  const { type, state, assignmentStatus } = record;
+  if (type !== "agent_signal" || state !== NEEDS_OPERATOR) return null;
+  if (assignmentStatus !== "former_assignee" && assignmentStatus !== "assignment_unbound") {
+    return null;
+  }
+  const fields = textFields(
+    record,
+    ...(["id", "taskId", "agent", "sourcePath", "at", "ingestedAt", "originalState"] as const),
+    ...(["returningAgent", "assignedAgent", "assignmentRecordId", "mismatchReason"] as const),
+    "chainHash",
+  );
+  if (!fields) return null;
+  return {
+    ...fields,
+    type,
+    state,
+    assignmentStatus,
+    chainPrev: record.chainPrev,
+    chainPosition,
+    sourceKind: SIGNAL_SOURCE_KINDS.find((kind) => kind === record.sourceKind) ?? "packet",
+    action: textOrAbsent(record.action),
+    verdict: textOrAbsent(record.verdict),
+    report: textOrAbsent(record.report),
+    next: textOrAbsent(record.next),
+    dispatchId: textOrAbsent(record.dispatchId),
+    agentAttribution: AGENT_ATTRIBUTIONS.find((known) => known === record.agentAttribution),
+    declaredAgent: textOrAbsent(record.declaredAgent),
+  };
+}
+
+function textOrAbsent(value: unknown): string | undefined {
+  return typeof value === "string" ? value : undefined;
+}

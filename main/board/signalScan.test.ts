@@ -1,0 +1,85 @@
+import { mkdir, symlink, utimes, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { beforeEach, expect, it } from "vitest";
+import { isExcludedSignalPath, reportTargetFromBoardMarkdown } from "./returns/signalRecord.js";
+import { type SignalScanLimits, scanAgentSignalSources } from "./signalScan.js";
+import { makeFolder } from "./testing/boards.js";
+
+let base: string;
+
+beforeEach(async () => {
+  base = await makeFolder();
+});
+
+/** The older the file, the higher its age. */
+async function put(file: string, text = "x", age = 0): Promise<string> {
+  const full = path.join(base, file);
+  await mkdir(path.dirname(full), { recursive: true });
+  await writeFile(full, text);
+  await utimes(full, 1_000_000 - age, 1_000_000 - age);
+  return full;
+}
+
+const scan = (limits: Partial<SignalScanLimits> = {}, registryRoots: string[] = []) =>
+  scanAgentSignalSources({
+    boardRoots: [
+      { root: path.join(base, "queue"), maxDepth: 1 },
+      { root: path.join(base, "inbox"), maxDepth: 2 },
+    ],
+    registryRoots,
+    deriveReportTarget: reportTargetFromBoardMarkdown,
+    excludePath: isExcludedSignalPath,
+    limits,
+  });
+
+const namesOf = (sources: { path: string }[]) =>
+  sources.map((source) => path.relative(base, source.path));
+
+it("reads the board newest first, then the report folders that it names", async () => {
+  const repository = path.join(base, "Repo");
+  await put("queue/a.md", `Source: ${path.join(repository, "plan.md")}`, 5);
+  await put("queue/b.MD", `Mission source: ${repository}`, 5);
+  await put("queue/c.md", "Source: relative/path", 1);
+  await put("queue/d.md", "Source: /nowhere/at/all", 9);
+  await put("inbox/codex/sub/e.md", "x", 2);
+  await put("inbox/codex/sub/deeper/f.md");
+  await put("queue/artifacts/g.md");
+  await put("queue/h.txt");
+  await put("Repo/plan.md");
+  await put("Repo/docs/audits/r.md", "report", 7);
+  await symlink(path.join(repository, "plan.md"), path.join(base, "queue", "link.md"));
+  const result = await scan({}, [path.join(base, "repo", "docs", "audits")]);
+  expect(namesOf(result.sources)).toEqual([
+    "queue/c.md",
+    "inbox/codex/sub/e.md",
+    "queue/a.md",
+    "queue/b.MD",
+    "queue/d.md",
+  ]);
+  // The registry's spelling came first and leads nowhere here, where letter case counts.
+  expect(result).toMatchObject({ reportRootsScanned: 1, candidatesFound: 5, deferrals: [] });
+  expect(namesOf((await scan()).sources).at(-1)).toBe("Repo/docs/audits/r.md");
+});
+
+it("says what each limit left out", async () => {
+  for (const [index, name] of ["a", "b", "c", "d"].entries()) {
+    await put(`queue/${name}.md`, `Source: ${await put(`${name}/x`)}`, index);
+  }
+  const large = await put("queue/large.md", "x".repeat(2000));
+  const result = await scan({ maxFiles: 2, maxFileBytes: 1000, maxReportRoots: 1 });
+  expect(namesOf(result.sources)).toEqual(["queue/a.md", "queue/b.md"]);
+  expect(result.skipped).toEqual([
+    {
+      path: large,
+      reason:
+        "exceeds the 1000-byte per-file cap (2000 bytes); its signals are NOT ingested until it shrinks",
+    },
+  ]);
+  expect(result.deferrals.map(({ axis, deferred }) => [axis, deferred])).toEqual([
+    ["files", 2],
+    ["reportRoots", 1],
+  ]);
+  const few = await scan({ maxCandidates: 3, maxTotalBytes: 150 });
+  expect(few.deferrals.map(({ axis }) => axis)).toContain("candidates");
+  expect(few.candidatesFound).toBe(3);
+});

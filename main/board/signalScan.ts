@@ -1,0 +1,269 @@
+import { readdir, readFile, stat } from "node:fs/promises";
+import path from "node:path";
+import { mapWithConcurrency } from "../../common/mapWithConcurrency.js";
+import type { SignalDeferral } from "../../common/packet/returns.js";
+import { byCollation } from "../../common/signalText.js";
+import { errorCodeOf } from "../platform/heldFiles.js";
+import type { SignalOrigin } from "./returns/signalRecord.js";
+
+/**
+ * Reads every Markdown file in which an agent may have left a return. A board only grows, so each
+ * pass has limits, and each limit that was reached is reported. It takes no lock: reading can take
+ * longer than other writers of the board wait for theirs.
+ */
+
+export const DEFAULT_SIGNAL_SCAN_LIMITS = {
+  maxFileBytes: 1_000_000,
+  maxFiles: 2000,
+  maxTotalBytes: 64 * 1024 * 1024,
+  maxReportRoots: 64,
+  /** Paths that are listed at all. */
+  maxCandidates: 20_000,
+  /** Files that are looked up or read at once. */
+  concurrency: 8,
+};
+
+export type SignalScanLimits = typeof DEFAULT_SIGNAL_SCAN_LIMITS;
+
+export interface ScanRoot {
+  /** Absolute. */
+  root: string;
+  /** How many levels of folders below the root are walked too. */
+  maxDepth: number;
+}
+
+export interface ScannedSignalSource {
+  path: string;
+  mtimeMs: number;
+  content: string;
+  origin: SignalOrigin;
+}
+
+export interface SignalScanResult {
+  /** The board's own files first, each part newest first. */
+  sources: ScannedSignalSource[];
+  filesRead: number;
+  bytesRead: number;
+  candidatesFound: number;
+  reportRootsScanned: number;
+  /** At most one for each limit. */
+  deferrals: SignalDeferral[];
+  /** Files that are too large to be read. */
+  skipped: { path: string; reason: string }[];
+}
+
+export interface FolderEntry {
+  name: string;
+  isFolder: boolean;
+  isFile: boolean;
+}
+
+type ListEntries = (folder: string) => Promise<FolderEntry[]>;
+
+export interface SignalScanOptions {
+  boardRoots: ScanRoot[];
+  /** Report folders that are known before anything is read. */
+  registryRoots: string[];
+  /** Where a board file says that its reports are written. */
+  deriveReportTarget: (text: string) => string | null;
+  excludePath?: (file: string) => boolean;
+  limits?: Partial<SignalScanLimits>;
+  listEntries?: ListEntries;
+}
+
+/** Fails only when a folder that is there can't be listed. */
+export async function scanAgentSignalSources(
+  options: SignalScanOptions,
+): Promise<SignalScanResult> {
+  const { excludePath = () => false, listEntries = listFolder } = options;
+  const limits = { ...DEFAULT_SIGNAL_SCAN_LIMITS, ...options.limits };
+  const seen = new Set<string>();
+  const deferred = { candidates: 0, files: 0, bytes: 0, reportRoots: 0 };
+  const pass: BatchState = { limits, deferred, sources: [], bytesRead: 0, skipped: [] };
+
+  const candidatesOf = async (roots: ScanRoot[]): Promise<string[]> => {
+    const candidates: string[] = [];
+    for (const { root, maxDepth } of roots) {
+      const remaining = limits.maxCandidates - seen.size;
+      if (remaining <= 0) {
+        deferred.candidates += 1;
+        continue;
+      }
+      const found = await enumerateMarkdown(root, maxDepth, remaining, listEntries, excludePath);
+      deferred.candidates += found.beyond;
+      for (const file of found.paths) {
+        if (seen.has(file)) continue;
+        seen.add(file);
+        candidates.push(file);
+      }
+    }
+    return candidates;
+  };
+
+  await readBatch(await candidatesOf(options.boardRoots), "board", pass);
+  const reports = await reportRootsOf(options, pass.sources, limits.maxReportRoots);
+  deferred.reportRoots = reports.refused;
+  const reportRoots = reports.roots.map((root) => ({ root, maxDepth: 1 }));
+  await readBatch(await candidatesOf(reportRoots), "report", pass);
+
+  return {
+    sources: pass.sources,
+    filesRead: pass.sources.length,
+    bytesRead: pass.bytesRead,
+    candidatesFound: seen.size,
+    reportRootsScanned: reportRoots.length,
+    deferrals: deferralsOf(deferred, limits),
+    skipped: pass.skipped,
+  };
+}
+
+/** A symbolic link is neither a folder nor a file here: it could lead out of the board. */
+async function listFolder(folder: string): Promise<FolderEntry[]> {
+  const entries = await readdir(folder, { withFileTypes: true });
+  return entries.map((entry) => ({
+    name: entry.name,
+    isFolder: entry.isDirectory(),
+    isFile: entry.isFile(),
+  }));
+}
+
+/** At most `remaining` paths, and how many more there are. */
+export async function enumerateMarkdown(
+  root: string,
+  maxDepth: number,
+  remaining: number,
+  listEntries: ListEntries,
+  excludePath: (file: string) => boolean,
+): Promise<{ paths: string[]; beyond: number }> {
+  const paths: string[] = [];
+  let beyond = 0;
+  const walk = async (folder: string, depth: number): Promise<void> => {
+    const entries = await listEntries(folder).catch((error: unknown) => {
+      if (errorCodeOf(error) === "ENOENT") return [];
+      throw error;
+    });
+    for (const entry of entries.sort((a, b) => byCollation(a.name, b.name))) {
+      const file = path.join(folder, entry.name);
+      if (entry.isFolder && depth > 0) await walk(file, depth - 1);
+      if (!entry.isFile || !/\.md$/i.test(entry.name) || excludePath(file)) continue;
+      if (paths.length < remaining) paths.push(file);
+      else beyond += 1;
+    }
+  };
+  await walk(root, maxDepth);
+  return { paths, beyond };
+}
+
+/**
+ * The report folders that agents' entries and the board's own files name. Letter case doesn't make
+ * two of one folder, but it is walked as it was named.
+ */
+async function reportRootsOf(
+  { registryRoots, deriveReportTarget }: SignalScanOptions,
+  boardSources: ScannedSignalSource[],
+  maxReportRoots: number,
+): Promise<{ roots: string[]; refused: number }> {
+  const roots = new Map<string, string>();
+  const refused = new Set<string>();
+  const add = (root: string) => {
+    const key = path.normalize(root).toLowerCase();
+    if (roots.has(key)) return;
+    if (roots.size < maxReportRoots) roots.set(key, root);
+    else refused.add(key);
+  };
+  registryRoots.forEach(add);
+  const targets = new Set(boardSources.map(({ content }) => deriveReportTarget(content)));
+  for (const target of targets) {
+    if (target === null || !path.isAbsolute(target)) continue;
+    // A path from long ago or another machine must not stop the pass.
+    const status = await stat(target).catch(() => undefined);
+    if (!status) continue;
+    add(path.join(status.isDirectory() ? target : path.dirname(target), "docs", "audits"));
+  }
+  return { roots: [...roots.values()], refused: refused.size };
+}
+
+/** What both parts of a pass share. */
+interface BatchState {
+  limits: SignalScanLimits;
+  deferred: Record<"files" | "bytes", number>;
+  sources: ScannedSignalSource[];
+  bytesRead: number;
+  skipped: SignalScanResult["skipped"];
+}
+
+interface DatedFile {
+  path: string;
+  mtimeMs: number;
+}
+
+/** Newest first, so that a full board never holds up a fresh return. */
+export function byFreshness(a: DatedFile, b: DatedFile): number {
+  return b.mtimeMs - a.mtimeMs || byCollation(a.path, b.path);
+}
+
+async function readBatch(paths: string[], origin: SignalOrigin, pass: BatchState): Promise<void> {
+  const { limits, deferred, skipped } = pass;
+  const statuses = await mapWithConcurrency(paths, limits.concurrency, async (file) => {
+    const status = await stat(file).catch(() => undefined);
+    return status?.isFile() ? [{ path: file, mtimeMs: status.mtimeMs, size: status.size }] : [];
+  });
+  const admitted: DatedFile[] = [];
+  for (const file of statuses.flat().sort(byFreshness)) {
+    if (file.size > limits.maxFileBytes) {
+      skipped.push({
+        path: file.path,
+        reason: `exceeds the ${limits.maxFileBytes}-byte per-file cap (${file.size} bytes); its signals are NOT ingested until it shrinks`,
+      });
+    } else if (pass.sources.length + admitted.length >= limits.maxFiles) {
+      deferred.files += 1;
+    } else if (pass.bytesRead + file.size > limits.maxTotalBytes) {
+      deferred.bytes += 1;
+    } else {
+      admitted.push(file);
+      pass.bytesRead += file.size;
+    }
+  }
+  const read = await mapWithConcurrency(admitted, limits.concurrency, async (file) => {
+    // Gone since it was looked up: the next pass sees whatever is there.
+    const content = await readFile(file.path, "utf8").catch(() => undefined);
+    return content === undefined
+      ? []
+      : [{ path: file.path, mtimeMs: file.mtimeMs, content, origin }];
+  });
+  pass.sources.push(...read.flat());
+}
+
+function deferralsOf(
+  deferred: Record<"candidates" | "files" | "bytes" | "reportRoots", number>,
+  { maxCandidates, maxFiles, maxTotalBytes, maxReportRoots }: SignalScanLimits,
+): SignalDeferral[] {
+  const { candidates, files, bytes, reportRoots } = deferred;
+  const deferrals: SignalDeferral[] = [
+    {
+      axis: "candidates",
+      limit: maxCandidates,
+      deferred: candidates,
+      detail: `the board tree holds more than ${maxCandidates} markdown files; at least ${candidates} were not enumerated this pass. Archive completed packets and reports out of the board folder.`,
+    },
+    {
+      axis: "files",
+      limit: maxFiles,
+      deferred: files,
+      detail: `this pass read ${maxFiles} markdown files; ${files} older file(s) were not read. Newest files are read first, so agent returns are not delayed; archive completed packets to close the gap.`,
+    },
+    {
+      axis: "bytes",
+      limit: maxTotalBytes,
+      deferred: bytes,
+      detail: `this pass read ${maxTotalBytes} bytes of markdown; ${bytes} older file(s) did not fit. Newest files are read first.`,
+    },
+    {
+      axis: "reportRoots",
+      limit: maxReportRoots,
+      deferred: reportRoots,
+      detail: `board markdown named more than ${maxReportRoots} report roots; ${reportRoots} were not walked this pass. A packet's 'Mission source target' field is agent-writable, so this can be an agent widening the scan.`,
+    },
+  ];
+  return deferrals.filter((deferral) => deferral.deferred > 0);
+}
