@@ -161,15 +161,21 @@ export function isRelativeToDrive(value: string, platform: NodeJS.Platform): boo
   return platform === "win32" && /^(?:[a-z]:|[\\/])/i.test(value);
 }
 
-function hasFolder(name: string, platform: NodeJS.Platform): boolean {
+/** Windows: whether the last part of a name has a dot with something behind it. */
+export function hasExtension(name: string): boolean {
+  return /^[^.]*\../.test(name.split(/[\\/:]/).at(-1) ?? "");
+}
+
+export function hasFolder(name: string, platform: NodeJS.Platform): boolean {
   return platform === "win32" ? /[\\/:]/.test(name) : name.includes("/");
 }
 
 /** Windows never starts a name without an extension as it stands. */
 function windowsCandidates(name: string, file: string, extensions: readonly string[]): string[] {
-  const lastPart = name.split(/[\\/:]/).at(-1) ?? "";
-  const hasExtension = /^[^.]*\../.test(lastPart);
-  return [...(hasExtension ? [file] : []), ...extensions.map((extension) => file + extension)];
+  return [
+    ...(hasExtension(name) ? [file] : []),
+    ...extensions.map((extension) => file + extension),
+  ];
 }
 
 function pathEntries(value: string, platform: NodeJS.Platform): string[] {

@@ -1,0 +1,299 @@
+import { createHash } from "node:crypto";
+import { constants, type Stats } from "node:fs";
+import { lstat, open, opendir, readlink } from "node:fs/promises";
+import path from "node:path";
+import type { CheckInputRecord, CheckInputState } from "../../common/checkInputs.js";
+import { CHECK_INPUTS_VERSION } from "../../common/checkInputs.js";
+import { isMissing } from "../platform/heldFiles.js";
+import {
+  captureInputKeys,
+  foldersAbove,
+  isNpmConfigKey,
+  orderCheapestFirst,
+  unique,
+} from "./checkInputKeys.js";
+
+/**
+ * Reads what is at the keys of check inputs, within bounds and without ever following a link or
+ * waiting on something that isn't a file. The companion program notes the same states and digests.
+ */
+
+export const CHECK_INPUT_MAX_ENTRIES = 10_000;
+export const CHECK_INPUT_MAX_BYTES = 64 * 1024 * 1024;
+/** For the reading before a start takes any lock. */
+export const CHECK_INPUT_AHEAD_BOUND_MS = 60_000;
+/** For everything that a start still reads while the board's other writers wait. */
+export const CHECK_INPUT_LOCKED_BOUND_MS = 2000;
+
+export interface ReadingLimits {
+  maxEntries?: number;
+  maxBytes?: number;
+  /** An instant in milliseconds. */
+  deadline?: number;
+}
+
+/** One state for each key, in order. Never fails: what can't be read is a state too. */
+export async function readCheckInputs(
+  runCopy: string,
+  keys: readonly string[],
+  limits: ReadingLimits = {},
+): Promise<CheckInputState[]> {
+  const states: CheckInputState[] = [];
+  for (const at of keys) {
+    const unread = (): CheckInputState => ({ at, state: "unread" });
+    states.push(
+      await byDeadline(() => readCheckInput(runCopy, at, limits), limits.deadline, unread),
+    );
+  }
+  return states;
+}
+
+export interface CaptureOptions extends ReadingLimits {
+  /** The keys of npm's settings files. */
+  extraKeys?: readonly string[];
+  /** States that were read before and still hold. */
+  known?: readonly CheckInputState[];
+}
+
+/** Notes every check input of a copy. */
+export async function captureCheckInputs(
+  runCopy: string,
+  commands: readonly (readonly string[])[],
+  { extraKeys = [], known = [], ...limits }: CaptureOptions = {},
+): Promise<CheckInputRecord> {
+  const captured = captureInputKeys(commands, foldersAbove(runCopy), process.platform, runCopy);
+  const keys = orderCheapestFirst(unique([...captured, ...extraKeys]));
+  const states = new Map(known.map((state) => [state.at, state]));
+  const missing = keys.filter((key) => !states.has(key));
+  for (const state of await readCheckInputs(runCopy, missing, limits)) states.set(state.at, state);
+  const inputs = keys.map((at): CheckInputState => states.get(at) ?? { at, state: "unread" });
+  return { version: CHECK_INPUTS_VERSION, inputs };
+}
+
+/**
+ * The work's result, or the late answer once the deadline has passed. Work that comes too late goes on
+ * by itself, and nobody hears of it.
+ */
+export async function byDeadline<T>(
+  work: () => Promise<T>,
+  deadline: number | undefined,
+  late: () => T,
+): Promise<T> {
+  if (deadline === undefined) return await work();
+  const left = deadline - Date.now();
+  if (left <= 0) return late();
+  let timer: NodeJS.Timeout | undefined;
+  const overdue = new Promise<T>((resolve) => {
+    timer = setTimeout(() => resolve(late()), left);
+  });
+  try {
+    return await Promise.race([work(), overdue]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+class TooLarge extends Error {}
+class DeadlinePassed extends Error {}
+
+async function readCheckInput(
+  runCopy: string,
+  at: string,
+  limits: ReadingLimits,
+): Promise<CheckInputState> {
+  try {
+    return await walkToInput(runCopy, at, limits);
+  } catch (error) {
+    if (error instanceof TooLarge) return { at, state: "too_large" };
+    return { at, state: error instanceof DeadlinePassed ? "unread" : "unreadable" };
+  }
+}
+
+async function walkToInput(
+  runCopy: string,
+  at: string,
+  limits: ReadingLimits,
+): Promise<CheckInputState> {
+  const { start, parts, nameOf } = wayTo(runCopy, at);
+  let current = start;
+  for (const [index, part] of parts.entries()) {
+    current = path.join(current, part);
+    const status = await lstat(current).catch((error) => {
+      if (isMissing(error)) return null;
+      throw error;
+    });
+    if (status === null) break;
+    if (status.isSymbolicLink()) {
+      const target = normalizeLinkTarget(await readlink(current));
+      return { at, state: "link", via: nameOf(index), target };
+    }
+    if (index < parts.length - 1) {
+      // Nothing below a file is read by any tool.
+      if (!status.isDirectory()) break;
+    } else if (status.isFile()) {
+      return await readFileState(current, at, status, limits);
+    } else if (status.isDirectory()) {
+      return { at, state: "folder", ...(await readFolder(current, limits)) };
+    } else {
+      return { at, state: "other" };
+    }
+  }
+  return { at, state: "absent" };
+}
+
+interface Way {
+  start: string;
+  parts: string[];
+  /** What a link at this part is called. */
+  nameOf(index: number): string;
+}
+
+function wayTo(runCopy: string, at: string): Way {
+  if (isNpmConfigKey(at)) {
+    const file = at.slice(at.indexOf(":") + 1);
+    const { root } = path.parse(file);
+    const parts = file
+      .slice(root.length)
+      .split(path.sep === "\\" ? /[\\/]/ : "/")
+      .filter(Boolean);
+    const nameOf = (index: number) =>
+      index === parts.length - 1 ? at : root + parts.slice(0, index + 1).join(path.sep);
+    return { start: root, parts, nameOf };
+  }
+  const all = at.split("/");
+  const ups = all.filter((part) => part === "..").length;
+  return {
+    start: path.join(runCopy, ...all.slice(0, ups)),
+    parts: all.slice(ups),
+    nameOf: (index) => all.slice(0, ups + index + 1).join("/"),
+  };
+}
+
+async function readFileState(
+  file: string,
+  at: string,
+  status: Stats,
+  { maxBytes = CHECK_INPUT_MAX_BYTES }: ReadingLimits,
+): Promise<CheckInputState> {
+  if (status.size > maxBytes) throw new TooLarge();
+  const { sha256 } = await readRegularFile(file, maxBytes);
+  return { at, state: "file", sha256, ...(mayBeRun(status) && { exec: true }) };
+}
+
+/** Without following a link or waiting on a pipe that took the file's place since it was looked at. */
+const OPEN_FLAGS =
+  process.platform === "win32"
+    ? constants.O_RDONLY
+    : constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
+
+async function readRegularFile(
+  file: string,
+  maxBytes: number,
+): Promise<{ sha256: string; size: number }> {
+  const handle = await open(file, OPEN_FLAGS);
+  try {
+    const status = await handle.stat();
+    if (!status.isFile()) throw new Error("no regular file any more");
+    if (status.size > maxBytes) throw new TooLarge();
+    const hash = createHash("sha256");
+    const buffer = Buffer.allocUnsafe(Math.min(status.size + 1, 1024 * 1024));
+    let size = 0;
+    for (;;) {
+      const { bytesRead } = await handle.read(buffer, 0, buffer.length);
+      if (bytesRead === 0) break;
+      size += bytesRead;
+      if (size > maxBytes) throw new TooLarge();
+      hash.update(buffer.subarray(0, bytesRead));
+    }
+    return { sha256: hash.digest("hex"), size };
+  } finally {
+    await handle.close();
+  }
+}
+
+// Folders
+
+export interface FolderDigestEntry {
+  name: string;
+  type: "link" | "exec" | "file" | "folder" | "other";
+  /** A file's SHA-256, a link's target, else nothing. */
+  value: string;
+}
+
+const ENTRY_READS_AT_ONCE = 16;
+
+async function readFolder(
+  folder: string,
+  {
+    maxEntries = CHECK_INPUT_MAX_ENTRIES,
+    maxBytes = CHECK_INPUT_MAX_BYTES,
+    deadline = Number.POSITIVE_INFINITY,
+  }: ReadingLimits,
+): Promise<{ entries: number; sha256: string }> {
+  const inTime = () => {
+    if (Date.now() >= deadline) throw new DeadlinePassed();
+  };
+  const names: string[] = [];
+  // Name by name, so that a folder of millions stops at the first one too many.
+  for await (const { name } of await opendir(folder)) {
+    inTime();
+    if (names.push(name) > maxEntries) throw new TooLarge();
+  }
+
+  let bytes = 0;
+  const count = (more: number) => {
+    bytes += more;
+    if (bytes > maxBytes) throw new TooLarge();
+  };
+  const readEntry = async (name: string): Promise<FolderDigestEntry> => {
+    const entry = path.join(folder, name);
+    const status = await lstat(entry);
+    if (status.isSymbolicLink()) {
+      return { name, type: "link", value: normalizeLinkTarget(await readlink(entry)) };
+    }
+    if (!status.isFile())
+      return { name, type: status.isDirectory() ? "folder" : "other", value: "" };
+    count(status.size);
+    const { sha256, size } = await readRegularFile(entry, maxBytes);
+    count(size - status.size);
+    return { name, type: mayBeRun(status) ? "exec" : "file", value: sha256 };
+  };
+
+  const entries: FolderDigestEntry[] = [];
+  const waiting = names.values();
+  let failed = false;
+  const readWaiting = async () => {
+    for (const name of waiting) {
+      if (failed) return;
+      inTime();
+      entries.push(await readEntry(name));
+    }
+  };
+  const readers = Array.from({ length: ENTRY_READS_AT_ONCE }, () =>
+    readWaiting().catch((error) => {
+      failed = true;
+      throw error;
+    }),
+  );
+  await Promise.all(readers);
+  return { entries: names.length, sha256: folderDigest(entries) };
+}
+
+export function folderDigest(entries: readonly FolderDigestEntry[]): string {
+  const hash = createHash("sha256");
+  const named = entries.map((entry) => ({ ...entry, bytes: Buffer.from(entry.name) }));
+  named.sort((one, other) => Buffer.compare(one.bytes, other.bytes));
+  for (const { type, name, value } of named) hash.update(`${type}\0${name}\0${value}\0`);
+  return hash.digest("hex");
+}
+
+function mayBeRun(status: Stats): boolean {
+  return process.platform !== "win32" && (status.mode & 0o111) !== 0;
+}
+
+/** Windows reports the target of one and the same link with and without its long-path prefix. */
+export function normalizeLinkTarget(target: string): string {
+  return target
+    .replace(/^\\(?:\\|\?)\?\\UNC\\/i, "\\\\")
+    .replace(/^\\(?:\\|\?)\?\\(?=[a-z]:)/i, "");
+}

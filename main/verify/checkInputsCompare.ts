@@ -1,0 +1,149 @@
+import {
+  CHECK_INPUT_STATES,
+  CHECK_INPUTS_VERSION,
+  type CheckInputRecord,
+  type CheckInputState,
+} from "../../common/checkInputs.js";
+import { isJsonObject } from "../../common/json.js";
+import { isInRunCopyKey, isNpmConfigKey, PACKAGES_KEY } from "./checkInputKeys.js";
+
+/**
+ * What differs between the check inputs at the start of a task and now, and what each difference does
+ * to the check. The companion program decides the same.
+ */
+
+export interface CheckInputChange {
+  at: string;
+  code: "not_noted" | "unreadable" | "unread" | "too_large" | "appeared" | "gone" | "changed";
+  /** Absent for `not_noted`. */
+  was?: CheckInputState;
+  now: CheckInputState;
+}
+
+export interface CheckInputVerdict {
+  /** These stop the check. */
+  refuse: CheckInputChange[];
+  /** Edits of files that git tracks: the changed files show them anyway. */
+  named: CheckInputChange[];
+  /** The copy's installed programs differ, as after any install. */
+  packages: boolean;
+  /** npm settings files that the start didn't note. */
+  unnoted: CheckInputChange[];
+}
+
+/** The record of a pin as it came from the chain: null when the pin has none. */
+export function readPinnedCheckInputs(raw: unknown): CheckInputRecord | "unusable" | null {
+  if (raw === undefined || raw === null) return null;
+  if (!isJsonObject(raw) || raw.version !== CHECK_INPUTS_VERSION) return "unusable";
+  const inputs: unknown = raw.inputs;
+  if (!Array.isArray(inputs) || !inputs.every(isCheckInputState)) return "unusable";
+  return { version: CHECK_INPUTS_VERSION, inputs };
+}
+
+function isCheckInputState(value: unknown): value is CheckInputState {
+  if (!isJsonObject(value)) return false;
+  const { at, state, sha256, via, target, entries, exec } = value;
+  const isState = CHECK_INPUT_STATES.some((known) => known === state);
+  const isText = (field: unknown) => field === undefined || typeof field === "string";
+  return (
+    typeof at === "string" &&
+    isState &&
+    [sha256, via, target].every(isText) &&
+    (entries === undefined || Number.isInteger(entries)) &&
+    (exec === undefined || exec === true)
+  );
+}
+
+export function compareCheckInputs(
+  pinned: CheckInputRecord,
+  current: readonly CheckInputState[],
+): CheckInputChange[] {
+  const noted = new Map(pinned.inputs.map((state) => [state.at, state]));
+  return current.flatMap((now) => compareCheckInput(noted.get(now.at), now) ?? []);
+}
+
+/** Null when nothing differs. */
+export function compareCheckInput(
+  was: CheckInputState | undefined,
+  now: CheckInputState,
+): CheckInputChange | null {
+  const { at } = now;
+  if (!was) return { at, code: "not_noted", now };
+  // What couldn't be read is never taken as equal, not even on both sides.
+  for (const code of ["unreadable", "unread", "too_large"] as const) {
+    if (was.state === code || now.state === code) return { at, code, was, now };
+  }
+  if (isSameState(was, now)) return null;
+  const code = was.state === "absent" ? "appeared" : now.state === "absent" ? "gone" : "changed";
+  return { at, code, was, now };
+}
+
+function isSameState(one: CheckInputState, other: CheckInputState): boolean {
+  const fields = ["state", "sha256", "entries", "via", "target", "exec"] as const;
+  return fields.every((field) => one[field] === other[field]);
+}
+
+export function isEdit({ code }: CheckInputChange): boolean {
+  return code === "appeared" || code === "gone" || code === "changed";
+}
+
+function isPackagesKey(key: string): boolean {
+  return key === PACKAGES_KEY || key.startsWith(`${PACKAGES_KEY}/`);
+}
+
+/** `tracked` holds the paths of the copy whose every edit shows in git's status. */
+export function classifyCheckInputChanges(
+  changes: readonly CheckInputChange[],
+  tracked: readonly string[],
+  platform: NodeJS.Platform = process.platform,
+): CheckInputVerdict {
+  const comparable = (key: string) => (platform === "win32" ? key.toLowerCase() : key);
+  const shown = new Set(tracked.map(comparable));
+  const verdict: CheckInputVerdict = { refuse: [], named: [], packages: false, unnoted: [] };
+  for (const change of changes) {
+    const { at, code } = change;
+    if (isPackagesKey(at)) verdict.packages = true;
+    else if (code === "not_noted" && isNpmConfigKey(at)) verdict.unnoted.push(change);
+    else if (isEdit(change) && isInRunCopyKey(at) && shown.has(comparable(at))) {
+      verdict.named.push(change);
+    } else verdict.refuse.push(change);
+  }
+  return verdict;
+}
+
+// What git tracks
+
+/** The keys for which it matters whether git tracks them. */
+export function keysToAskGitAbout(changes: readonly CheckInputChange[]): string[] {
+  const keys = changes
+    .filter((change) => isEdit(change) && isInRunCopyKey(change.at) && !isPackagesKey(change.at))
+    .map(({ at }) => at);
+  return [...new Set(keys)];
+}
+
+/** The tags of `git ls-files -v` for files whose changes `git status` doesn't show. */
+export function hidesWorktreeChanges(tag: string): boolean {
+  return tag === "S" || /^[a-z]$/.test(tag);
+}
+
+/** The ordinary files in the output of `git ls-files -v -z`. */
+export function trackedCleanPaths(output: string): string[] {
+  return output
+    .split("\0")
+    .filter((entry) => entry.length > 2 && entry.startsWith("H "))
+    .map((entry) => entry.slice(2));
+}
+
+/**
+ * The paths that `git check-attr -z filter` gives a filter. It can hand git the committed bytes while
+ * the file itself is another.
+ */
+export function filteredPaths(output: string): string[] {
+  const fields = output.split("\0");
+  const paths = new Set<string>();
+  for (let at = 0; at + 2 < fields.length; at += 3) {
+    const [path = "", attribute, value = ""] = fields.slice(at, at + 3);
+    if (attribute === "filter" && value !== "unspecified" && value !== "unset") paths.add(path);
+  }
+  return [...paths];
+}

@@ -1,0 +1,56 @@
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { loadVerifyConfig } from "./verifyConfig.js";
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(path.join(tmpdir(), "verify-config-"));
+  await mkdir(path.join(folder, ".corvane"));
+});
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+const load = async (text: string) => {
+  await writeFile(path.join(folder, ".corvane", "verify.json"), text);
+  return await loadVerifyConfig(folder);
+};
+
+it("reads the checks in order, whatever the version", async () => {
+  const checks = [
+    { command: [" npm "], name: 7, timeout_s: 2.5 },
+    { command: ["npm test"], name: " ", env: {}, timeout_s: "300", more: 1 },
+    { command: ["a"], timeout_s: 900, env: null },
+    { command: ["a"], timeout_s: -5, env: { A: "1" } },
+  ];
+  expect(await load(JSON.stringify({ version: "x", checks }))).toEqual([
+    { name: "check-1", command: [" npm "], timeoutMs: 2500, env: null },
+    { name: " ", command: ["npm test"], timeoutMs: 300_000, env: {} },
+    { name: "check-3", command: ["a"], timeoutMs: 600_000, env: null },
+    { name: "check-4", command: ["a"], timeoutMs: 1000, env: { A: "1" } },
+  ]);
+  const endless = '{"checks":[{"command":["a"],"timeout_s":1e999}]}';
+  expect((await load(endless))[0]?.timeoutMs).toBe(300_000);
+});
+
+it.each([
+  ["{", "unreadable verify config"],
+  ["null", "must contain a non-empty 'checks' array."],
+  ['{"checks":[]}', "must contain a non-empty 'checks' array."],
+  ['{"checks":[3]}', "checks[0] must be an object"],
+  [
+    '{"checks":[{"command":["a"]},{"command":"npm test"}]}',
+    "checks[1].command must be a non-empty",
+  ],
+  ['{"checks":[{"command":["a"," "]}]}', "checks[0].command must be a non-empty"],
+  ['{"checks":[[]]}', "checks[0].command must be a non-empty"],
+  ['{"checks":[{"command":["a"],"env":{"A":1}}]}', "checks[0].env must be a string->string map"],
+])("refuses %s", async (text, message) => {
+  await expect(load(text)).rejects.toThrow(message);
+});
+
+it("says how to define verification when there is no file", async () => {
+  await expect(loadVerifyConfig(folder)).rejects.toThrow(
+    `no verification config at ${path.join(folder, ".corvane", "verify.json")}. The operator defines`,
+  );
+});

@@ -1,0 +1,82 @@
+import { readFile } from "node:fs/promises";
+import path from "node:path";
+import { isJsonObject, type JsonValue } from "../../common/json.js";
+import { AgentBridgeError } from "./bridgeGit.js";
+
+/** One check of a repository's `.corvane/verify.json`. */
+export interface VerifyCheck {
+  name: string;
+  /** The program and its arguments, never a shell's line. */
+  command: [string, ...string[]];
+  timeoutMs: number;
+  env: Record<string, string> | null;
+}
+
+export const VERIFY_CONFIG_SCHEMA_VERSION = 1;
+const DEFAULT_TIMEOUT_MS = 300_000;
+const MAX_TIMEOUT_MS = 600_000;
+const MIN_TIMEOUT_MS = 1000;
+
+export function verifyConfigFile(folder: string): string {
+  return path.join(folder, ".corvane", "verify.json");
+}
+
+/** The checks that the folder's own verify file lists. Every refusal is a sentence for the operator. */
+export async function loadVerifyConfig(workspace: string): Promise<VerifyCheck[]> {
+  const file = verifyConfigFile(workspace);
+  const text = await readFile(file, "utf8").catch(() => {
+    throw new AgentBridgeError(
+      `no verification config at ${file}. The operator defines verification by committing .corvane/verify.json to the repo (checks as argv arrays).`,
+    );
+  });
+  let value: JsonValue;
+  try {
+    value = JSON.parse(text);
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error);
+    throw new AgentBridgeError(`unreadable verify config ${file}: ${reason}`);
+  }
+  const checks = isJsonObject(value) ? value.checks : undefined;
+  if (!Array.isArray(checks) || checks.length === 0) {
+    throw new AgentBridgeError(`${file} must contain a non-empty 'checks' array.`);
+  }
+  return checks.map(readCheck);
+}
+
+function readCheck(value: JsonValue, index: number): VerifyCheck {
+  if (typeof value !== "object" || value === null) {
+    throw new AgentBridgeError(`checks[${index}] must be an object`);
+  }
+  const { name, command, timeout_s, env } = Array.isArray(value) ? {} : value;
+  if (!isCommand(command)) {
+    throw new AgentBridgeError(
+      `checks[${index}].command must be a non-empty argv array of strings (no shell strings — this is the injection guard).`,
+    );
+  }
+  if (env !== undefined && env !== null && !isStringMap(env)) {
+    throw new AgentBridgeError(`checks[${index}].env must be a string->string map`);
+  }
+  return {
+    name: typeof name === "string" && name !== "" ? name : `check-${index + 1}`,
+    command,
+    timeoutMs: timeLimitOf(timeout_s),
+    env: env ?? null,
+  };
+}
+
+function timeLimitOf(seconds: JsonValue | undefined): number {
+  if (typeof seconds !== "number" || !Number.isFinite(seconds)) return DEFAULT_TIMEOUT_MS;
+  return Math.min(MAX_TIMEOUT_MS, Math.max(MIN_TIMEOUT_MS, seconds * 1000));
+}
+
+function isCommand(value: JsonValue | undefined): value is [string, ...string[]] {
+  return (
+    Array.isArray(value) &&
+    value.length > 0 &&
+    value.every((element) => typeof element === "string" && element.trim() !== "")
+  );
+}
+
+function isStringMap(value: JsonValue): value is Record<string, string> {
+  return isJsonObject(value) && Object.values(value).every((entry) => typeof entry === "string");
+}
