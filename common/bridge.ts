@@ -398,6 +398,11 @@ export interface MessageChannels {
 
 export type MessageChannel = keyof MessageChannels;
 
+export const MESSAGE_CHANNELS: readonly MessageChannel[] = [
+  "board:watchFolder",
+  "board:unwatchFolder",
+];
+
 export interface MenuCommandPayload {
   command: MenuCommand;
   source: MenuCommandSource;

@@ -142,7 +142,7 @@ async function attach(program: StartedProgram, port: number): Promise<RunningApp
       }),
     ask: (operation, ...args) =>
       page.evaluate(
-        ([name, payloads]) => Reflect.apply(Reflect.get(window, "tavrin")[name], null, payloads),
+        ([name, payloads]) => Reflect.apply(Reflect.get(window.tavrin ?? {}, name), null, payloads),
         [operation, args] as const,
       ),
     async quit() {

@@ -5,7 +5,7 @@ import { version } from "../../package.json";
 import { createDesktop } from "../platform/browser/createDesktop.js";
 import { logProcessFailures } from "./crashLog.js";
 import { readLaunch } from "./launch.js";
-import { liveRuns } from "./liveRuns.js";
+import { runSupervisor } from "./runSupervisor.js";
 import { createShell } from "./shell.js";
 import { startUp } from "./startUp.js";
 
@@ -28,7 +28,7 @@ async function run(): Promise<void> {
   desktop.system.setApplicationId(APPLICATION_ID);
   if (!(await desktop.life.claimSingleInstance())) return desktop.life.exit(0);
 
-  const shell = createShell(desktop, launch, liveRuns);
+  const shell = createShell(desktop, launch, runSupervisor);
   logProcessFailures(shell.appendRuntimeCrashLog);
   await startUp(shell);
 }

@@ -3,6 +3,7 @@ import type { MenuCommand, MenuCommandSource } from "../../common/navigation.js"
 import { WINDOW_TITLE } from "../../common/product.js";
 import { DAY_OPS_GROUND, NIGHT_OPS_GROUND } from "../../common/theme.js";
 import type { AppWindow } from "../platform/desktop.js";
+import { captureWhenLoaded } from "./capture.js";
 import { guardWebContentsNavigation } from "./ipcSecurity.js";
 import { quitAfterSettle } from "./quit.js";
 import { lastWindowCloseAction } from "./quitSequence.js";
@@ -79,6 +80,8 @@ async function openWhereLeft(shell: Shell): Promise<AppWindow> {
   );
   askBeforeLastClose(shell, window);
 
+  if (launch.capture) captureWhenLoaded(desktop, window, launch.capture, shell.runs);
+
   window.load(launch.pageAddress);
   if (launch.trust.isDev) window.openDeveloperTools();
   return window;
@@ -129,7 +132,7 @@ function askBeforeLastClose(shell: Shell, window: AppWindow): void {
       platform: shell.desktop.facts.platform,
       windowCount: shell.desktop.windows.all().length,
       settled: shell.quitSequence.isSettled(),
-      liveRunCount: shell.liveRuns.listLiveRuns().length,
+      liveRunCount: shell.runs.listLiveRuns().length,
     });
     if (action === "close") return;
     close.hold();

@@ -16,8 +16,14 @@
  * What a handler throws reaches the page as the error's message, so it is a sentence for the
  * operator. The sender guard stands before all of them.
  */
-import { type ChannelAnswer, REQUEST_CHANNELS, type RequestChannel } from "../../common/bridge.js";
-import type { ChannelRequest, Channels } from "../platform/desktop.js";
+import {
+  type ChannelAnswer,
+  MESSAGE_CHANNELS,
+  type MessageChannel,
+  REQUEST_CHANNELS,
+  type RequestChannel,
+} from "../../common/bridge.js";
+import type { ChannelListener, ChannelRequest, Channels } from "../platform/desktop.js";
 import { type CheckedPayloads, PAYLOAD_SCHEMAS, validatedHandle } from "./ipcValidation.js";
 
 type Answer<C extends RequestChannel> = ChannelAnswer<C> | Promise<ChannelAnswer<C>>;
@@ -34,6 +40,8 @@ type PlainHandlers = {
 };
 
 export interface RequestHandlers extends CheckedHandlers, PlainHandlers {}
+
+export type MessageListeners = { [C in MessageChannel]?: ChannelListener };
 
 export const NOT_PART_YET = "This isn't part of Ostrand yet. Nothing was changed.";
 
@@ -52,6 +60,17 @@ export function registerRequestChannels(
   for (const channel of REQUEST_CHANNELS) {
     if (isChecked(channel)) registerChecked(registry, channel, handlers);
     else registry.handle(channel, handlers[channel] ?? refuse);
+  }
+}
+
+/** A message has no answer, so one without a listener leaves its trace in the log only. */
+export function registerMessageChannels(
+  registry: Pick<Channels, "listen">,
+  listeners: MessageListeners,
+): void {
+  for (const channel of MESSAGE_CHANNELS) {
+    const ignore = () => console.warn(`ipc: nothing listens to '${channel}' yet`);
+    registry.listen(channel, listeners[channel] ?? ignore);
   }
 }
 

@@ -5,7 +5,8 @@ import { type AppendRuntimeCrashLog, createCrashLog } from "./crashLog.js";
 import { launchCommandFromArgv } from "./jumpList.js";
 import type { Launch } from "./launch.js";
 import { askAboutLiveRuns } from "./quitQuestion.js";
-import { type LiveRuns, QuitSequence } from "./quitSequence.js";
+import { QuitSequence } from "./quitSequence.js";
+import type { RunSupervisor } from "./runSupervisor.js";
 import { openWindowStateStore, type WindowStateStore } from "./windowState.js";
 
 /**
@@ -43,13 +44,13 @@ export interface Shell {
   /** What the jump list asked of this start. The first main window takes it. */
   launchCommand: MenuCommand | undefined;
 
-  liveRuns: LiveRuns;
+  runs: RunSupervisor;
   quitSequence: QuitSequence;
   /** The one quit that follows a settled quit sequence has been issued. */
   quitIssuedAfterSettle: boolean;
 }
 
-export function createShell(desktop: Desktop, launch: Launch, liveRuns: LiveRuns): Shell {
+export function createShell(desktop: Desktop, launch: Launch, runs: RunSupervisor): Shell {
   const dataFolder = desktop.facts.folder("data");
   return {
     desktop,
@@ -65,10 +66,10 @@ export function createShell(desktop: Desktop, launch: Launch, liveRuns: LiveRuns
     windowWasRestored: false,
     mainWindowOpening: undefined,
     launchCommand: launchCommandFromArgv(desktop.facts.arguments),
-    liveRuns,
+    runs,
     quitSequence: new QuitSequence({
-      ...liveRuns,
-      ask: (runs, parent) => askAboutLiveRuns(desktop, runs, parent),
+      ...runs,
+      ask: (live, parent) => askAboutLiveRuns(desktop, live, parent),
       log: (line) => console.log(line),
       warn: (line, detail = "") => console.warn(line, detail),
     }),

@@ -45,6 +45,8 @@ async function start(): Promise<Shell> {
       return { exitObserved: [], cancelledQueued: [], unknownAfterQuit: [] };
     },
     flushRunHistory: async () => {},
+    listRuns: () => [],
+    stopRun: async () => false,
   });
   await startUp(shell);
   return shell;

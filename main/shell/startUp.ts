@@ -4,7 +4,7 @@ import { installIpcSenderGuard } from "./ipcSecurity.js";
 import { jumpListTasks, launchCommandFromArgv } from "./jumpList.js";
 import { createMainWindow, focusMainWindow, sendMenuCommand } from "./mainWindow.js";
 import { watchQuit } from "./quit.js";
-import { registerRequestChannels } from "./requestHandlers.js";
+import { registerMessageChannels, registerRequestChannels } from "./requestHandlers.js";
 import type { Shell } from "./shell.js";
 import { clearVolatileChromiumCaches } from "./volatileCaches.js";
 
@@ -31,6 +31,7 @@ async function getReady(shell: Shell): Promise<void> {
   installAppMenu(shell);
   setJumpList(shell);
   registerRequestChannels(desktop.channels, allHandlers(shell));
+  registerMessageChannels(desktop.channels, {});
 
   await browserIsReady;
   await createMainWindow(shell);

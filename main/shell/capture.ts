@@ -1,0 +1,195 @@
+/**
+ * A development tool: pictures of one page, in both themes, on a real board. Configured by
+ * environment variables that an installed build ignores.
+ */
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import type { RunRecord } from "../../common/runs.js";
+import type { ThemeName } from "../../common/theme.js";
+import type { AppWindow, Desktop } from "../platform/desktop.js";
+import type { CaptureConfig } from "./devSwitches.js";
+
+/** What a capture needs of the run supervisor: it stops the runs its board may have started. */
+export interface CaptureRuns {
+  listRuns(): readonly Pick<RunRecord, "runId" | "boardFolderPath" | "status">[];
+  stopRun(runId: string): Promise<unknown>;
+}
+
+const DEADLINE_MS = 120_000;
+const PAGE_WAIT_MS = 30_000;
+const LOAD_WAIT_MS = 10_000;
+const POLL_MS = 400;
+const MAX_EMPTY_FRAMES = 6;
+const THEMES: readonly { theme: ThemeName; label: string }[] = [
+  { theme: "dark", label: "night-ops" },
+  { theme: "light", label: "day-ops" },
+];
+
+/** Captures once the page has loaded. The process ends with code 3 on a failure, 4 on its deadline. */
+export function captureWhenLoaded(
+  desktop: Desktop,
+  window: AppWindow,
+  config: CaptureConfig,
+  runs: CaptureRuns,
+): void {
+  window.on("consoleLine", ({ text }) => console.log(`[renderer] ${text.slice(0, 500)}`));
+  setTimeout(() => {
+    console.error("[capture] timed out");
+    desktop.life.exit(4);
+  }, DEADLINE_MS).unref();
+  const stop = window.on("loaded", () => {
+    stop();
+    runSurfaceCapture(desktop, window, config, runs).catch((error: unknown) => {
+      console.error("[capture] failed:", error);
+      desktop.life.exit(3);
+    });
+  });
+}
+
+export async function runSurfaceCapture(
+  desktop: Desktop,
+  window: AppWindow,
+  config: CaptureConfig,
+  runs: CaptureRuns,
+): Promise<void> {
+  await mkdir(config.outDir, { recursive: true });
+  window.show();
+  window.focus();
+  for (const { theme, label } of THEMES) {
+    await openSurface(window, config, theme);
+    await photograph(window, config, label);
+  }
+  for (const { runId, boardFolderPath, status } of runs.listRuns()) {
+    const live = status === "running" || status === "queued";
+    if (live && boardFolderPath === config.board) await runs.stopRun(runId);
+  }
+  desktop.life.quit();
+}
+
+/** Names the page's markers and the files: `#/ledger` gives `ledger`. */
+export function surfaceKey(route: string): string {
+  return route.replace(/^#\//, "").replace(/[^A-Za-z0-9-]/g, "") || "estate";
+}
+
+async function openSurface(
+  window: AppWindow,
+  { board, route }: CaptureConfig,
+  theme: ThemeName,
+): Promise<void> {
+  const surface = surfaceKey(route);
+  const goToRoute = `location.hash = ${JSON.stringify(route)};`;
+  const reloaded = nextLoad(window);
+  void evaluateAnyway(
+    window,
+    `localStorage.setItem("tavrin-desktop.boardFolderPath", ${JSON.stringify(board)});
+     localStorage.setItem("corvane-theme", ${JSON.stringify(theme)});
+     ${goToRoute} location.reload();`,
+  );
+  await Promise.race([reloaded, delay(LOAD_WAIT_MS)]);
+  await waitForExpression(window, hasMarker("simpler-left-nav"), PAGE_WAIT_MS);
+  // A first load may be sent elsewhere while the board isn't connected yet.
+  await evaluateAnyway(window, goToRoute);
+  const loaded = `!${hasMarker(`${surface}-loading`)} && ${hasMarker(`${surface}-surface`)}`;
+  await waitForExpression(window, loaded, PAGE_WAIT_MS);
+}
+
+async function photograph(
+  window: AppWindow,
+  { route, outDir, clickJs, domJs }: CaptureConfig,
+  label: string,
+): Promise<void> {
+  const surface = surfaceKey(route);
+  const file = join(outDir, `${surface}-${label}`);
+  if (clickJs) {
+    await window.evaluate(clickJs).catch((error: unknown) => {
+      console.log(`[capture] click probe failed: ${error}`);
+    });
+    await delay(500);
+  }
+  await delay(900);
+  if (domJs) {
+    const found = await window.evaluate(domJs);
+    await writeFile(`${file}.json`, `${JSON.stringify(found, null, 2)}\n`);
+    console.log(`[capture] wrote ${file}.json`);
+  }
+  await evaluateAnyway(window, STOP_MOTION);
+  await delay(400);
+  console.log(`[capture] probe ${label}: ${await probe(window, surface)}`);
+  await writeFile(`${file}.png`, await picture(window, label));
+  console.log(`[capture] wrote ${file}.png`);
+}
+
+/** A covered window can give an empty frame for a while. */
+async function picture(window: AppWindow, label: string): Promise<Buffer> {
+  for (let attempt = 1; attempt <= MAX_EMPTY_FRAMES; attempt += 1) {
+    if (attempt > 1) await delay(1000);
+    const image = await window.capture();
+    if (image.length > 0) return image;
+  }
+  throw new Error(`capture: empty frame for ${label} after retries`);
+}
+
+export async function waitForExpression(
+  window: AppWindow,
+  expression: string,
+  timeoutMs: number,
+): Promise<void> {
+  const deadline = Date.now() + timeoutMs;
+  while (!(await evaluateAnyway(window, expression))) {
+    if (Date.now() > deadline) {
+      const page = await window
+        .evaluate(DIAGNOSTICS)
+        .catch((error: unknown) => `diag failed: ${error}`);
+      throw new Error(`capture: timed out waiting for ${expression} :: ${page}`);
+    }
+    await delay(POLL_MS);
+  }
+}
+
+function nextLoad(window: AppWindow): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = window.on("loaded", () => {
+      stop();
+      resolve();
+    });
+  });
+}
+
+async function evaluateAnyway(window: AppWindow, expression: string): Promise<unknown> {
+  return window.evaluate(expression).catch(() => undefined);
+}
+
+function probe(window: AppWindow, surface: string): Promise<unknown> {
+  const expression = `(() => {
+    const surface = document.querySelector('[data-testid="${surface}-surface"]');
+    const error = document.querySelector(".cv-err-card");
+    return JSON.stringify({
+      surface: surface !== null,
+      htmlLen: surface?.innerHTML.length ?? 0,
+      head: surface?.innerHTML.slice(0, 300) ?? null,
+      err: error?.textContent.slice(0, 300) ?? null,
+      hash: location.hash,
+    });
+  })()`;
+  return window.evaluate(expression).catch((error: unknown) => `probe failed: ${error}`);
+}
+
+function hasMarker(marker: string): string {
+  return `(document.querySelector('[data-testid="${marker}"]') !== null)`;
+}
+
+const STOP_MOTION = `(() => {
+  const style = document.createElement("style");
+  style.textContent = "*, *::before, *::after { animation: none !important; transition: none !important; }";
+  document.head.append(style);
+})()`;
+
+const DIAGNOSTICS = `JSON.stringify({
+  hash: location.hash,
+  bridge: "tavrin" in window,
+  events: (localStorage.getItem("corvane.runtime.diagnostics.v1") ?? "").slice(-1600),
+  testids: [...document.querySelectorAll("[data-testid]")].slice(0, 12).map((each) => each.dataset.testid),
+  bodyLen: document.body?.innerHTML.length ?? 0,
+  bodyHead: document.body?.innerHTML.slice(0, 400) ?? null,
+})`;
