@@ -20,18 +20,26 @@ export function spawnAgent(
   const program = isClaude ? resolveClaudeCmd() : command.cmd;
   const options = { folder: cwd, environment: isClaude ? claudeChildEnv() : undefined };
   if (process.platform !== "win32") {
-    const child = startProgram(program, command.args, options);
+    const child = startWithOutput(program, command.args, options);
     return { child, launch: recordedLaunch(child) };
   }
 
   const launch = resolveWindowsLaunch({ program, args: command.args });
   const child = launch.shell
-    ? startProgram(windowsSystemProgram("cmd.exe"), ["/d", "/s", "/c", `"${launch.file}"`], {
+    ? startWithOutput(windowsSystemProgram("cmd.exe"), ["/d", "/s", "/c", `"${launch.file}"`], {
         ...options,
         verbatimArguments: true,
       })
-    : startProgram(launch.file, launch.args, options);
+    : startWithOutput(launch.file, launch.args, options);
   return { child, launch: recordedLaunch(child, { verbatim: launch.shell }) };
+}
+
+/** With all file handles in use there are no pipes, and the error would only come later. */
+function startWithOutput(...start: Parameters<typeof startProgram>): StartedProgram {
+  const child = startProgram(...start);
+  if (child.stdout && child.stderr) return child;
+  child.on("error", () => {});
+  throw new Error("The system has no free file handles for another program.");
 }
 
 /** What the system was given, in the very words that its process table shows. */

@@ -90,7 +90,7 @@ export function runLogHeader(
 
 /** A note of the supervisor, set off from what the agent printed. */
 export function supervisorNote(text: string): string {
-  return `\n[${text}]\n`;
+  return `\n${text}\n`;
 }
 
 export type RunLogFacts = Pick<RunRecord, "logBytes" | "lastWriteAgeSec" | "observedAtMs">;

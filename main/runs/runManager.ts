@@ -1,9 +1,254 @@
-import type { RunEventPayload, RunStartInput } from "../../common/runs.js";
+import { mkdir, readFile } from "node:fs/promises";
+import path from "node:path";
+import type { AgentEntry } from "../../common/agents.js";
+import type { RunEventPayload, RunRecord, RunStartInput } from "../../common/runs.js";
+import { findAgentRegistryEntry } from "../agents/agentRegistry.js";
+import { assertBoardPathSafe, requireStartedBoard } from "../board/boardPathSafety.js";
+import { assertRunDispatchMatches } from "../board/dispatch/runDispatchMatch.js";
+import {
+  type BrakeReservation,
+  checkBrakeAgain,
+  dropReservation,
+  reserveAtBrake,
+} from "./brakeReservations.js";
+import { type HeadlessCommand, resolveHeadlessExec } from "./headlessCommand.js";
+import { spawnAgent } from "./launchProgram.js";
+import { acquireRunSlot, type RunSlotTicket } from "./resourceGovernor.js";
+import { assertRunCommandApproved } from "./runCommandConsent.js";
+import { runLogFolder } from "./runFolders.js";
+import { type RunLane, refuseIfLaneLive, releaseLane, reserveLane } from "./runLanes.js";
+import { pruneRunLogs, RunLog, runLogHeader, supervisorNote } from "./runLog.js";
+import {
+  activeRuns,
+  createRunRecord,
+  emitRun,
+  isClosing,
+  pendingAdmissions,
+  queuedRuns,
+  recordFinishedRun,
+  snapshotRun,
+  startInputs,
+} from "./runRecords.js";
+import { superviseRun } from "./runSupervision.js";
+import { createRunTempDir, registerRunChild, removeRunTempDir } from "./runTempLifecycle.js";
+import { stagedPaths, stageTaskFiles } from "./stagedTaskFiles.js";
+
+export const CANCELLED_BEFORE_START =
+  "Cancelled before the agent was started; nothing was spawned.";
 
 /**
  * Starts one agent program on its lane and supervises it to its end. Answers once the process
  * runs, or with the `killed` record of a start that was cancelled while it waited.
  */
-export async function startRun(_input: RunStartInput): Promise<RunEventPayload> {
-  throw new Error("Not built yet.");
+export async function startRun(input: RunStartInput): Promise<RunEventPayload> {
+  if (!path.isAbsolute(input.boardFolderPath) || !path.isAbsolute(input.packetPath)) {
+    throw new Error("startRun: paths must be absolute");
+  }
+  if (isClosing()) throw new Error("start refused: Ostrand is closing.");
+  assertBoardPathSafe(input.boardFolderPath);
+  const lane = reserveLane(input);
+  try {
+    return await startOnLane(input, lane);
+  } finally {
+    releaseLane(lane);
+  }
+}
+
+/** A start that has its run id and now waits for the machine. */
+interface PreparedStart {
+  input: RunStartInput;
+  lane: RunLane;
+  cwd: string;
+  command: HeadlessCommand;
+  brake: BrakeReservation;
+  record: RunRecord;
+  packetAtStart: string;
+}
+
+async function startOnLane(input: RunStartInput, lane: RunLane): Promise<RunEventPayload> {
+  const { boardFolderPath, taskId, agent, packetPath } = input;
+  const cwd = input.workspace || boardFolderPath;
+  const command = await resolveCommand(input, cwd, await assertStillAllowed(input));
+  if (!command) {
+    throw new Error(`startRun: ${agent} has no headless lane — use the launch lane instead.`);
+  }
+
+  const brake = reserveAtBrake({ boardFolderPath, taskId, agent });
+  try {
+    await requireStartedBoard(boardFolderPath);
+    await mkdir(runLogFolder(boardFolderPath), { recursive: true });
+    await pruneRunLogs(
+      boardFolderPath,
+      new Set([...activeRuns.values()].map(({ record }) => record.logPath)),
+    );
+    const record = createRunRecord(input);
+    startInputs.set(record.runId, { ...input });
+    brake.logName = path.basename(record.logPath);
+    const packetAtStart = await readFile(packetPath, "utf8");
+    return await admitRun({ input, lane, cwd, command, brake, record, packetAtStart });
+  } catch (error) {
+    dropReservation(brake);
+    throw error;
+  }
+}
+
+/**
+ * Everything that may change while a start waits; asked before, after and right at the end. The
+ * command is made from the very entry that was approved here, since agents can write the file.
+ */
+async function assertStillAllowed(input: RunStartInput): Promise<AgentEntry | null> {
+  await assertRunDispatchMatches(input);
+  const entry = await findAgentRegistryEntry(input.boardFolderPath, input.agent);
+  await assertRunCommandApproved(input.boardFolderPath, input.agent, entry?.headlessExec);
+  return entry;
+}
+
+/** Without a stage the agent sees the board's own files; with one, copies that it may edit. */
+function resolveCommand(
+  { agent, boardFolderPath, handoffPath, packetPath }: RunStartInput,
+  cwd: string,
+  entry: AgentEntry | null,
+  stageDir?: string,
+): Promise<HeadlessCommand | null> {
+  const files = { cwd, handoffPath, packetPath, boardFolderPath, stageDir };
+  return resolveHeadlessExec(agent, files, entry);
+}
+
+/** Waits for a slot, asks everything again, and starts the program. */
+async function admitRun(start: PreparedStart): Promise<RunEventPayload> {
+  const { input, record } = start;
+  const cancel = new AbortController();
+  // A quit has cancelled what it found waiting; this start comes after it.
+  if (isClosing()) cancel.abort();
+  pendingAdmissions.set(record.runId, cancel);
+  let slot: RunSlotTicket | undefined;
+  let governorWait: string | null = null;
+  let staged: StagedCommand;
+  try {
+    slot = await acquireRunSlot({
+      signal: cancel.signal,
+      onWait: ({ message, detail }) => {
+        governorWait = `${message} — ${detail}`;
+        showQueued(record, governorWait);
+      },
+    });
+    const entry = await assertStillAllowed(input);
+    refuseIfLaneLive(start.lane, record.runId);
+    cancel.signal.throwIfAborted();
+
+    governorWait = null;
+    showQueued(record, "Preparing agent process");
+    staged = await stageCommand(start, entry);
+    await assertStillAllowed(input);
+    // Nothing waits from here until the run is registered, so that a stop or a quit either
+    // cancels this start or finds its process.
+    checkBrakeAgain(start.brake, input, slot.waited);
+    cancel.signal.throwIfAborted();
+  } catch (error) {
+    slot?.release();
+    return await endUnstarted(start, cancel.signal.aborted, error, governorWait);
+  }
+  return await launchRun(start, slot, staged);
+}
+
+function showQueued(record: RunRecord, waitMessage: string): void {
+  record.status = "queued";
+  record.waitMessage = waitMessage;
+  queuedRuns.set(record.runId, record);
+  emitRun(record);
+}
+
+interface StagedCommand {
+  command: HeadlessCommand;
+  /** The agent's own copy, when it works on one. */
+  packetPath: string | null;
+}
+
+/** A run can do without a temp folder, and then without copies. */
+async function stageCommand(
+  { input, cwd, command, record }: PreparedStart,
+  entry: AgentEntry | null,
+): Promise<StagedCommand> {
+  const original = { command, packetPath: null };
+  const { handoffPath, packetPath } = input;
+  record.tempDir = await createRunTempDir(record.runId).catch(() => null);
+  if (record.tempDir === null) return original;
+  const stageDir = await stageTaskFiles(record.tempDir, handoffPath, packetPath);
+  if (stageDir === null) return original;
+  const staged = await resolveCommand(input, cwd, entry, stageDir);
+  // A declared command, and one whose folders lie near the board, never see the copies.
+  if (!staged?.args.includes(stageDir)) return original;
+  const copies = stagedPaths(stageDir, handoffPath, packetPath);
+  return { command: staged, packetPath: copies?.packet ?? null };
+}
+
+async function launchRun(
+  { cwd, brake, record, input, packetAtStart }: PreparedStart,
+  slot: RunSlotTicket,
+  { command, packetPath: stagedPacketPath }: StagedCommand,
+): Promise<RunEventPayload> {
+  const log = new RunLog(record.logPath, runLogHeader(record, cwd, command));
+  let spawned: ReturnType<typeof spawnAgent>;
+  try {
+    spawned = spawnAgent(command, cwd);
+  } catch (error) {
+    leaveQueue(record);
+    await log.close(supervisorNote(`[spawn failed] ${error}`));
+    dropReservation(brake);
+    slot.release();
+    void removeRunTempDir(record.runId);
+    endQueued(record, "failed");
+    throw error;
+  }
+
+  const { child, launch } = spawned;
+  record.pid = child.pid ?? null;
+  if (record.pid !== null) void registerRunChild(record.runId, record.pid, launch);
+  record.status = "running";
+  record.waitMessage = null;
+  activeRuns.set(record.runId, { record, child, noteLog: (text) => log.note(text) });
+  brake.phase = "running";
+  leaveQueue(record);
+  emitRun(record);
+  const { packetPath } = input;
+  superviseRun({ record, child, log, brake, slot, packetPath, packetAtStart, stagedPacketPath });
+  return snapshotRun(record);
+}
+
+/** The start was refused or cancelled, and no process, log or temp folder is left of it. */
+async function endUnstarted(
+  { record, brake }: PreparedStart,
+  cancelled: boolean,
+  error: unknown,
+  lastWaitMessage: string | null,
+): Promise<RunEventPayload> {
+  dropReservation(brake);
+  if (record.tempDir !== null && (await removeRunTempDir(record.runId))) record.tempDir = null;
+  record.failureReason = cancelled ? CANCELLED_BEFORE_START : refusalReason(error, lastWaitMessage);
+  endQueued(record, cancelled ? "killed" : "failed");
+  if (cancelled) return snapshotRun(record);
+  throw error;
+}
+
+function endQueued(record: RunRecord, status: "killed" | "failed"): void {
+  record.status = status;
+  record.waitMessage = null;
+  record.endedAt = new Date().toISOString();
+  leaveQueue(record);
+  recordFinishedRun(record);
+  emitRun(record);
+}
+
+function leaveQueue({ runId }: RunRecord): void {
+  pendingAdmissions.delete(runId);
+  queuedRuns.delete(runId);
+}
+
+export function refusalReason(error: unknown, lastWaitMessage: string | null): string {
+  const message = error instanceof Error ? error.message : typeof error === "string" ? error : "";
+  return (
+    message.trim() ||
+    lastWaitMessage?.trim() ||
+    "The run was refused before the agent started, and no reason was reported."
+  );
 }

@@ -33,6 +33,17 @@ export const stopRequested = new Set<string>();
 /** The log's figures may still change, so none are shown. */
 export const closingLogs = new Set<string>();
 
+let closing = false;
+
+/** The accounting of a quit has begun: no run starts from here on. */
+export function isClosing(): boolean {
+  return closing;
+}
+
+export function refuseFurtherStarts(): void {
+  closing = true;
+}
+
 const FINISHED_RING_MAX = 20;
 const HISTORY_ERROR =
   "This run could not be saved to history. Keep its output before closing the app.";

@@ -1,6 +1,25 @@
-import type { RunEventPayload } from "../../common/runs.js";
+import { appendFile } from "node:fs/promises";
+import type { RunEventPayload, RunRecord } from "../../common/runs.js";
+import { pause } from "../platform/heldFiles.js";
+import { stopRun } from "./runControls.js";
+import { supervisorNote } from "./runLog.js";
+import { CANCELLED_BEFORE_START } from "./runManager.js";
+import {
+  type ActiveRun,
+  activeRuns,
+  flushRunHistory,
+  pendingAdmissions,
+  queuedRuns,
+  refuseFurtherStarts,
+  saveRunToHistory,
+  snapshotRun,
+  stopRequested,
+} from "./runRecords.js";
 
-export const QUIT_EXIT_WAIT_MS = 5000;
+/** Longer than output may take to drain, so that a run that just ended records itself. */
+const QUIT_EXIT_WAIT_MS = 5000;
+const QUIT_NOTE_WAIT_MS = 1000;
+const LOOK_EVERY_MS = 50;
 
 export interface StopOutcome {
   stopped: string[];
@@ -17,17 +36,101 @@ export interface QuitAccounting {
 
 /** The runs that a quit would abandon: also what the last window's close and the taskbar go by. */
 export function listLiveRuns(): RunEventPayload[] {
-  throw new Error("Not built yet.");
+  const now = Date.now();
+  const queued = [...queuedRuns.values()].filter(({ runId }) => !isCancelled(runId));
+  const running = [...activeRuns.values()]
+    .map(({ record }) => record)
+    .filter(({ status, runId }) => status === "running" && !stopRequested.has(runId));
+  return [...queued, ...running].map((record) => snapshotRun(record, now));
 }
 
 /** Asks every live run to stop and waits for their ends. Never rejects. */
-export async function stopLiveRuns(_timeoutMs = 5000): Promise<StopOutcome> {
-  throw new Error("Not built yet.");
+export async function stopLiveRuns(timeoutMs = 5000): Promise<StopOutcome> {
+  const requested: string[] = [];
+  const failed: StopOutcome["failed"] = [];
+  for (const { runId } of listLiveRuns()) {
+    try {
+      if (await stopRun(runId)) requested.push(runId);
+      else failed.push({ runId, error: "the supervisor could not signal the process" });
+    } catch (error) {
+      failed.push({ runId, error: error instanceof Error ? error.message : String(error) });
+    }
+  }
+  const isPresent = (runId: string) =>
+    activeRuns.has(runId) || queuedRuns.has(runId) || pendingAdmissions.has(runId);
+  await waitWhile(() => requested.some(isPresent), timeoutMs);
+  const unconfirmed = requested.filter(isPresent);
+  const stopped = requested.filter((runId) => !unconfirmed.includes(runId));
+  await flushRunHistory();
+  return { stopped, unconfirmed, failed };
 }
 
-/** The accounting of every quit. From its first step on no run starts. Never rejects. */
-export async function recordLiveRunsAtQuit(
-  _options: { waitMs?: number } = {},
-): Promise<QuitAccounting> {
-  throw new Error("Not built yet.");
+/**
+ * The accounting of every quit: cancels what waits, lets exits that are on their way be recorded,
+ * and remembers the rest as live when the application ended. From its first step on no run starts.
+ * Never rejects.
+ */
+export async function recordLiveRunsAtQuit({
+  waitMs = QUIT_EXIT_WAIT_MS,
+} = {}): Promise<QuitAccounting> {
+  refuseFurtherStarts();
+  const cancelledQueued = [...queuedRuns.keys()].filter((runId) => !isCancelled(runId));
+  for (const admission of pendingAdmissions.values()) admission.abort();
+
+  const settling = () =>
+    [...activeRuns.values()]
+      .filter(({ record }) => record.status !== "running" || stopRequested.has(record.runId))
+      .map(({ record }) => record.runId);
+  const settlingNow = settling();
+  await waitWhile(() => settling().length > 0 || pendingAdmissions.size > 0, waitMs);
+  const exitObserved = settlingNow.filter((runId) => !activeRuns.has(runId));
+
+  const quitTime = new Date().toISOString();
+  const running = [...activeRuns.values()].filter(({ record }) => record.status === "running");
+  for (const run of running) await recordAsUnknown(run, quitTime);
+  for (const record of queuedRuns.values()) await recordAsCancelled(record, quitTime);
+  await flushRunHistory();
+  const unknownAfterQuit = running.map(({ record }) => record.runId);
+  return { unknownAfterQuit, cancelledQueued, exitObserved };
+}
+
+function isCancelled(runId: string): boolean {
+  return pendingAdmissions.get(runId)?.signal.aborted === true;
+}
+
+async function waitWhile(isTrue: () => boolean, atMostMs: number): Promise<void> {
+  const deadline = Date.now() + atMostMs;
+  while (isTrue() && Date.now() < deadline) await pause(LOOK_EVERY_MS);
+}
+
+async function recordAsUnknown({ record, noteLog }: ActiveRun, quitTime: string): Promise<void> {
+  await saveRunToHistory({
+    ...record,
+    status: "unknown-after-quit",
+    exitCode: null,
+    endedAt: quitTime,
+    waitMessage: null,
+    failureReason: null,
+    tempDir: null,
+  });
+  const note = supervisorNote(
+    `[Ostrand quit at ${quitTime} while this run was live; its outcome was not observed]`,
+  );
+  // A log that doesn't answer in time has taken the note; writing it again would double it.
+  const written = await Promise.race([noteLog(note), pause(QUIT_NOTE_WAIT_MS).then(() => true)]);
+  if (!written) await appendFile(record.logPath, note).catch(() => {});
+}
+
+/** The record that an ordinary cancel writes, for one that didn't get there in time. */
+async function recordAsCancelled(record: RunRecord, quitTime: string): Promise<void> {
+  await saveRunToHistory({
+    ...record,
+    status: "killed",
+    pid: null,
+    exitCode: null,
+    endedAt: quitTime,
+    waitMessage: null,
+    failureReason: CANCELLED_BEFORE_START,
+    tempDir: null,
+  });
 }

@@ -1,0 +1,272 @@
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { appendFile, rm, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, test, vi } from "vitest";
+import type { HostSnapshot } from "../../common/capacity.js";
+import type { RunEventPayload } from "../../common/runs.js";
+import { appendBoardEventLine } from "../board/appendEvent.js";
+import { holdRecord } from "../board/lanes/controlRecords.js";
+import { laneTarget } from "../board/lanes/fields.js";
+import { isProcessAlive } from "../platform/processFacts.js";
+import { brakeReservationCounts } from "./brakeReservations.js";
+import {
+  acquireRunSlot,
+  activeSlotCount,
+  queuedCount,
+  type RunSlotTicket,
+} from "./resourceGovernor.js";
+import {
+  approveRunCommand,
+  describeRunCommand,
+  setRunConsentStorePath,
+} from "./runCommandConsent.js";
+import { listRuns, retryRun, stopRun } from "./runControls.js";
+import { startRun } from "./runManager.js";
+import { activeRuns, flushRunHistory, setRunEventSink } from "./runRecords.js";
+import { makeRunBoard, printReturn } from "./testing/runBoard.js";
+
+/** The run as it ended, with everything saved. */
+async function ended({ runId }: { runId: string }): Promise<RunEventPayload> {
+  await vi.waitUntil(() => !activeRuns.has(runId), { timeout: 10_000, interval: 10 });
+  await flushRunHistory();
+  const run = listRuns().find((listed) => listed.runId === runId);
+  if (!run) throw new Error(`${runId} isn't listed.`);
+  return run;
+}
+
+/** Leaves the next start no slot, until the answer is called. */
+async function fillSlots(): Promise<() => void> {
+  const readSnapshot = async (): Promise<HostSnapshot> => ({
+    parallelism: 64,
+    totalMemBytes: 2 ** 38,
+    freeMemBytes: 2 ** 37,
+    freeMemRatio: 0.5,
+    platform: "linux",
+    at: "",
+  });
+  const slots: RunSlotTicket[] = [];
+  for (let n = 0; n < 8; n += 1) slots.push(await acquireRunSlot({ readSnapshot }));
+  return () => {
+    for (const slot of slots) slot.release();
+  };
+}
+
+const nothingHeld = (board: string) =>
+  expect([activeSlotCount(), queuedCount(), brakeReservationCounts(board)]).toEqual([
+    0,
+    0,
+    { pending: 0, running: 0, unreported: 0 },
+  ]);
+
+test("a run prints into its log, returns into its packet and leaves nothing behind", async () => {
+  const { board, agent, dispatch, temp } = await makeRunBoard();
+  await agent("codex", `echo "in $PWD"; ${printReturn()}`);
+  const input = await dispatch();
+  const seen = new Set<string>();
+  setRunEventSink((run) => seen.add(`${run.status} ${run.waitMessage}`));
+
+  const run = await startRun(input);
+  expect(run).toMatchObject({ status: "running", agent: "codex", pid: expect.any(Number) });
+  expect(await ended(run)).toMatchObject({
+    status: "exited",
+    exitCode: 0,
+    returnLane: "log-fallback",
+    tempDir: null,
+  });
+  expect([...seen]).toEqual(["queued Preparing agent process", "running null", "exited null"]);
+
+  const log = readFileSync(run.logPath, "utf8").split("\n");
+  expect(log.slice(0, 2)).toEqual([
+    `# Ostrand run ${run.runId}`,
+    `# agent=codex task=TASK-0007 cwd=${input.workspace}`,
+  ]);
+  expect(log[2]).toMatch(/^# exec=codex exec --cd .* Read the Ostrand handoff at /);
+  expect(log.slice(3, 5)).toEqual(["", `in ${input.workspace}`]);
+  expect(log.slice(-3)).toEqual(["", "[exit 0]", ""]);
+  const packet = readFileSync(input.packetPath, "utf8");
+  expect(packet).toContain("State: RETURNED\n");
+  expect(packet).toContain("agent=codex\nstate=RETURNED\nverdict=Done\n");
+  expect(readdirSync(path.join(temp, "corvane-runs"))).toEqual([]);
+  nothingHeld(board);
+});
+
+test("an agent that may edit works on copies, and its return there counts", async () => {
+  const { agent, dispatch } = await makeRunBoard();
+  await agent("claude", `${printReturn("Edited")} >> "$2"/TASK-0007-sort-the-list.md`);
+  const input = await dispatch("claude");
+  const run = await ended(await startRun(input));
+  expect(run).toMatchObject({ status: "exited", returnLane: "log-fallback" });
+  expect(readFileSync(input.packetPath, "utf8")).toContain("verdict=Edited");
+});
+
+test("a background program that holds the output costs two seconds, and lives on", async () => {
+  const { agent, dispatch, machine } = await makeRunBoard();
+  await agent("codex", `echo last; (sleep 4; echo late; echo $$ > ${machine}/survived) & exit 3`);
+  const run = await ended(await startRun(await dispatch()));
+  expect(run).toMatchObject({ status: "failed", exitCode: 3 });
+  const note =
+    "[The agent ended, but a program it started still held its output open 2 s later. Anything that program wrote after this point was not recorded.]";
+  expect(run.tail).toBe(`last\n\n${note}\n`);
+  expect(readFileSync(run.logPath, "utf8")).toMatch(/\]\n\n\[exit 3\]\n$/);
+  await vi.waitUntil(() => existsSync(path.join(machine, "survived")), { timeout: 10_000 });
+});
+
+test("of two starts in the same instant one runs, and the lane is free again after it", async () => {
+  const { agent, dispatch, machine, board } = await makeRunBoard();
+  await agent("codex", `echo start >> ${machine}/starts; sleep 0.2`);
+  const input = await dispatch();
+  const [first, second] = await Promise.allSettled([startRun(input), startRun(input)]);
+  expect(second).toMatchObject({
+    reason: {
+      message:
+        "start refused: TASK-0007 → codex is already starting. Wait for it to appear in Agent runs.",
+    },
+  });
+  if (first.status === "rejected") throw first.reason;
+  await ended(first.value);
+  expect(readFileSync(path.join(machine, "starts"), "utf8")).toBe("start\n");
+  await ended(await startRun(input));
+  nothingHeld(board);
+});
+
+test("a lane that is held while its run waits for a slot never gets a process", async () => {
+  const { board, at, agent, dispatch, temp } = await makeRunBoard();
+  await agent("codex", "echo never");
+  const input = await dispatch();
+  const freeSlots = await fillSlots();
+  const start = startRun(input);
+  start.catch(() => {});
+  const waiting = await vi.waitUntil(() => listRuns().find(({ status }) => status === "queued"));
+  expect(waiting.waitMessage).toMatch(/^waiting for \w+, 0 ahead — /);
+  await expect(startRun(input)).rejects.toThrow(`is already queued (${waiting.runId}).`);
+
+  const lane = laneTarget("TASK-0007", "codex", input.packetPath);
+  await appendBoardEventLine(board, holdRecord(lane, "Wait."));
+  freeSlots();
+  await expect(start).rejects.toThrow("supervised run refused: lane codex::TASK-0007 is HELD");
+  expect(listRuns()[0]).toMatchObject({
+    runId: waiting.runId,
+    status: "failed",
+    pid: null,
+    failureReason: expect.stringContaining("is HELD"),
+  });
+  expect(readdirSync(at(".tavrin", "runs"))).toEqual([]);
+  expect(existsSync(path.join(temp, "corvane-runs"))).toBe(false);
+  nothingHeld(board);
+});
+
+test("a queued run that is stopped ends as killed, and can be started again", async () => {
+  const { board, agent, dispatch } = await makeRunBoard();
+  await agent("codex", "echo run");
+  const freeSlots = await fillSlots();
+  const start = startRun(await dispatch());
+  const { runId } = await vi.waitUntil(() => listRuns().find(({ status }) => status === "queued"));
+  await expect(retryRun(runId)).rejects.toThrow("it is queued");
+  expect(await stopRun(runId)).toBe(true);
+  const cancelled = await start;
+  expect(cancelled).toMatchObject({
+    status: "killed",
+    failureReason: "Cancelled before the agent was started; nothing was spawned.",
+  });
+  expect(existsSync(cancelled.logPath)).toBe(false);
+  freeSlots();
+  const again = await retryRun(runId);
+  expect(again.runId).not.toBe(runId);
+  expect((await ended(again)).status).toBe("exited");
+  nothingHeld(board);
+});
+
+test("a running agent is asked to stop once, and stays running while it ignores that", async () => {
+  const { agent, dispatch } = await makeRunBoard();
+  await agent("codex", `trap 'echo asked' TERM; echo ready; while :; do sleep 0.1; done`);
+  const run = await startRun(await dispatch());
+  const now = () => listRuns().find(({ runId }) => runId === run.runId);
+  await vi.waitUntil(() => now()?.tail.includes("ready"));
+  await expect(retryRun(run.runId)).rejects.toThrow("stop it first");
+  expect(await stopRun(run.runId)).toBe(true);
+  expect(await stopRun(run.runId)).toBe(true);
+  await vi.waitUntil(() => now()?.tail.includes("asked"));
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(now()).toMatchObject({ status: "running", tail: "ready\nasked\n" });
+  activeRuns.get(run.runId)?.child.kill("SIGKILL");
+  expect(await ended(run)).toMatchObject({ status: "killed", exitCode: null });
+  expect(isProcessAlive(run.pid ?? 0)).toBe(false);
+  expect(await stopRun(run.runId)).toBe(false);
+});
+
+test("only the command that was approved runs, also after a wait for the slot", async () => {
+  const { board, at, agent, dispatch, machine } = await makeRunBoard();
+  await agent("myagent", 'echo "got $*"');
+  const declare = (...args: string[]) =>
+    writeFile(
+      at(".tavrin", "agents.json"),
+      JSON.stringify({
+        version: 1,
+        agents: [{ id: "own", name: "Own", headlessExec: { cmd: "myagent", args } }],
+      }),
+    );
+  setRunConsentStorePath(path.join(machine, "user"));
+  await declare("safe");
+  const input = await dispatch("own");
+  await expect(startRun(input)).rejects.toThrow("needs your approval");
+  const { fingerprint } = await describeRunCommand(board, "own");
+  await approveRunCommand(board, "own", fingerprint ?? "");
+
+  const freeSlots = await fillSlots();
+  const start = startRun(input);
+  start.catch(() => {});
+  await vi.waitUntil(() => listRuns().some(({ status }) => status === "queued"));
+  await declare("changed");
+  freeSlots();
+  await expect(start).rejects.toThrow("needs your approval");
+  await declare("safe");
+  expect((await ended(await startRun(input))).tail).toBe("got safe\n");
+  nothingHeld(board);
+});
+
+test("an agent that reports usage past the brake is warned and goes on; the next start isn't made", async () => {
+  const { board, at, agent, dispatch } = await makeRunBoard();
+  vi.stubEnv("CORVANE_BUDGET_CEILING", "50000");
+  await agent("codex", "printf 'tokens used\\n50,'; sleep 0.2; echo 100; sleep 0.5; echo on");
+  const run = await startRun(await dispatch());
+  const now = () => listRuns().find(({ runId }) => runId === run.runId);
+  await vi.waitUntil(() => now()?.reportedTokens === 50100);
+  expect(now()?.usageWarning).toBe(
+    "Recognized usage on this board reached 50,100 tokens (a lower bound), at or past the start brake of 50,000. This agent keeps running — warned, not stopped. New starts are refused until the brake is raised.",
+  );
+  const next = await dispatch("codex", "TASK-0008");
+  await expect(startRun(next)).rejects.toThrow("this board has reached your start brake");
+  expect(readdirSync(at(".tavrin", "runs"))).toHaveLength(1);
+  expect(await ended(run)).toMatchObject({
+    status: "exited",
+    tail: expect.stringMatching(/on\n$/),
+  });
+  await expect(startRun(next)).rejects.toThrow("Recorded usage is 50100 tokens");
+  nothingHeld(board);
+});
+
+test("whatever a start fails at, nothing stays held", async () => {
+  const { board, agent, dispatch, at } = await makeRunBoard();
+  const input = await dispatch();
+  const other = await dispatch("cursor");
+  const refused: [Partial<typeof input>, string][] = [
+    [{ boardFolderPath: "board" }, "startRun: paths must be absolute"],
+    [{ mode: "review" }, "Run mode does not match"],
+    [{ workspace: null }, "Run workspace must match"],
+    [other, "startRun: cursor has no headless lane — use the launch lane instead."],
+  ];
+  for (const [changes, message] of refused) {
+    await expect(startRun({ ...input, ...changes })).rejects.toThrow(message);
+  }
+  // The program is missing: the system says so only after the start.
+  const missing = await ended(await startRun(input));
+  expect(missing).toMatchObject({ status: "failed", pid: null, returnLane: null });
+  expect(readFileSync(missing.logPath, "utf8")).toMatch(/\[process error\] .*ENOENT\n$/);
+  // A file in place of the runs folder.
+  await agent("codex", "echo x");
+  await vi.waitUntil(() => brakeReservationCounts(board).running === 0);
+  await rm(at(".tavrin", "runs"), { recursive: true });
+  await appendFile(at(".tavrin", "runs"), "");
+  await expect(startRun(input)).rejects.toThrow("EEXIST");
+  nothingHeld(board);
+});

@@ -1,0 +1,79 @@
+import { chmod, mkdir, realpath, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { onTestFinished, vi } from "vitest";
+import type { RunStartInput } from "../../../common/runs.js";
+import { appendBoardEventLine } from "../../board/appendEvent.js";
+import { dispatchOf, pinOf } from "../../board/lanes/testing/chain.js";
+import { makeBoard, makeFolder } from "../../board/testing/boards.js";
+import { activeRuns, flushRunHistory } from "../runRecords.js";
+
+export type RunBoard = Awaited<ReturnType<typeof makeRunBoard>>;
+
+/**
+ * A board, and a machine of its own around it: home, search path and temp folder. Without them a
+ * test would start a real agent or sweep real runs.
+ */
+export async function makeRunBoard() {
+  const board = await realpath(await makeBoard());
+  const machine = await realpath(await makeFolder("machine-"));
+  const [bin, home, temp] = ["bin", "home", "temp"].map((name) => path.join(machine, name));
+  for (const folder of [bin, home, temp]) await mkdir(`${folder}`);
+  vi.stubEnv("PATH", `${bin}${path.delimiter}${process.env.PATH}`);
+  vi.stubEnv("HOME", home);
+  vi.stubEnv("TMPDIR", temp);
+  vi.stubEnv("CORVANE_BUDGET_CEILING", undefined);
+  onTestFinished(async () => {
+    for (const { child } of activeRuns.values()) child.kill("SIGKILL");
+    await vi.waitUntil(() => activeRuns.size === 0, 10_000);
+    await flushRunHistory();
+    vi.unstubAllEnvs();
+  });
+
+  return {
+    board,
+    machine,
+    temp: `${temp}`,
+    at: (...names: string[]) => path.join(board, ...names),
+
+    /** A stand-in on the search path; `script` is for the shell. */
+    async agent(name: string, script: string): Promise<void> {
+      const file = path.join(`${bin}`, name);
+      await writeFile(file, `#!/bin/sh\n${script}\n`);
+      await chmod(file, 0o755);
+    },
+
+    /** Hands the task to the agent, and answers with the run that this allows. */
+    async dispatch(agent = "codex", taskId = "TASK-0007", id = "d1"): Promise<RunStartInput> {
+      const packetPath = path.join(board, "queue", `${taskId}-sort-the-list.md`);
+      const inboxPath = path.join(board, "inbox", agent, `${id}-execute.md`);
+      const workspace = path.join(machine, `${agent}-${taskId}`);
+      await mkdir(path.dirname(inboxPath), { recursive: true });
+      await mkdir(workspace, { recursive: true });
+      await writeFile(packetPath, `# ${taskId} — Sort the list\nState: IN_PROGRESS\n`, {
+        flag: "a",
+      });
+      await writeFile(inboxPath, "Sort the list.\n");
+      const record = dispatchOf(taskId, agent, {
+        id: `${id}-${taskId}-${agent}`,
+        packetPath,
+        inboxPath,
+        pin: pinOf(workspace),
+      });
+      await appendBoardEventLine(board, record);
+      return {
+        boardFolderPath: board,
+        taskId,
+        agent,
+        mode: "execute",
+        packetPath,
+        handoffPath: inboxPath,
+        workspace,
+      };
+    },
+  };
+}
+
+/** A shell command that prints this agent's return. */
+export function printReturn(verdict = "Done", taskId = "TASK-0007"): string {
+  return `printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=${taskId}\\nstate=RETURNED\\nverdict=${verdict}\\n\`\`\`\\n'`;
+}
