@@ -126,3 +126,28 @@ export type ApproveLaunchCommandResult =
 export interface RevokeLaunchCommandResult {
   revoked: boolean;
 }
+
+export interface LaunchAgentRequest {
+  boardFolderPath: string;
+  agentId: string;
+  taskId?: string;
+  title?: string;
+  packetPath?: string;
+  inboxPath?: string;
+  handoffPath?: string;
+  mode?: string;
+  prompt?: string;
+  /** The repository or file that the task is about. */
+  sourcePath?: string;
+}
+
+export interface LaunchAgentResult {
+  agentId: string;
+  agent: string;
+  kind: AgentKind;
+  bridgeCapability: BridgeCapability;
+  launched: true;
+  /** The work folder that was used. */
+  cwd: string;
+  eventPath: string;
+}

@@ -11,7 +11,7 @@ import {
   readAgentRegistryFile,
   writeAgentRegistryFile,
 } from "./agentRegistry.js";
-import { claudeWakeCommand } from "./wakeCommands.js";
+import { defaultWakeForAgent } from "./wakeCommands.js";
 
 let board: string;
 let registryPath: string;
@@ -36,10 +36,7 @@ it("gives a started board its four agents at the first read", async () => {
   expect(new Set(ids)).toEqual(new Set(["codex claude cursor kimi"]));
   const stored = await readFile(registryPath, "utf8");
   expect(stored).toBe(`${JSON.stringify(defaultAgentRegistry(board), null, 2)}\n`);
-  expect(JSON.parse(stored).agents[1]).toMatchObject({
-    launchCommand: claudeWakeCommand(),
-    launchCwd: board,
-  });
+  expect(JSON.parse(stored).agents[1]).toMatchObject(defaultWakeForAgent("claude", board));
   expect(await readdir(path.dirname(registryPath))).toEqual(["agents.json"]);
 });
 

@@ -1,6 +1,8 @@
 import path from "node:path";
 import { type AgentKind, type BuiltInAgentKind, isBuiltInAgentKind } from "../../common/agents.js";
 import { pathSyntaxOf } from "../platform/paths.js";
+import { windowsFolder } from "../platform/processFacts.js";
+import type { ProgramCommand } from "../platform/windowsLaunch.js";
 
 /** What a launch is filled from. */
 export interface LaunchContext {
@@ -41,16 +43,33 @@ export function defaultWakeForAgent(kind: AgentKind, boardFolderPath: string): D
   const launchCommand =
     kind === "human" || kind === "custom"
       ? folderWakeCommand(boardFolderPath)
-      : BUILTIN_WAKE_COMMANDS[kind]();
+      : psCommand(WAKE_STATEMENTS[kind]);
   return { launchCommand, launchCwd: boardFolderPath };
 }
 
-export const BUILTIN_WAKE_COMMANDS: Record<BuiltInAgentKind, () => string> = {
-  codex: codexWakeCommand,
-  claude: claudeWakeCommand,
-  cursor: cursorWakeCommand,
-  kimi: kimiWakeCommand,
-};
+/** The program that opens an agent, with the values it gets beside the console's environment. */
+export interface Wake extends ProgramCommand {
+  environment?: Record<string, string>;
+}
+
+/** Nothing but PowerShell reads the statements. */
+export function builtinWake(
+  kind: BuiltInAgentKind,
+  context: LaunchContext,
+  platform: NodeJS.Platform = process.platform,
+): Wake {
+  return {
+    // On Windows a bare name is looked for in the work folder too, where an agent can put a file.
+    program:
+      platform === "win32"
+        ? path.win32.join(windowsFolder(), "System32\\WindowsPowerShell\\v1.0\\powershell.exe")
+        : "powershell",
+    args: [...POWERSHELL_OPTIONS, WAKE_STATEMENTS[kind]],
+    environment: builtinLaunchEnv(kind, context, platform),
+  };
+}
+
+const POWERSHELL_OPTIONS = ["-NoProfile", "-ExecutionPolicy", "Bypass", "-Command"] as const;
 
 export function builtinLaunchEnv(
   kind: AgentKind,
@@ -97,98 +116,77 @@ const DISPLAY_NAMES: Record<BuiltInAgentKind, string> = {
   cursor: "Cursor",
 };
 
-/*
- * The command texts are stored in boards and compared there, so each stays as it is, to the byte.
- * Each puts the prompt on the clipboard first: a missing agent program then never loses it.
+/**
+ * The statements that PowerShell runs. Each list puts the prompt on the clipboard first, so that a
+ * missing agent program never loses it. Boards store these texts: not a byte may change.
  */
-
-export function codexWakeCommand(): string {
+const WAKE_STATEMENTS: Record<BuiltInAgentKind, string> = {
   // No further folder may be written: the board is never a folder that codex may change.
-  return psTerminalCommand(
-    [
-      ...PROMPT_TO_CLIPBOARD,
-      "Set-Location -LiteralPath $env:CORVANE_LAUNCH_WD",
-      "if (Get-Command codex -ErrorAction SilentlyContinue) {",
-      "  codex --skip-git-repo-check --sandbox workspace-write --ask-for-approval never --cd $env:CORVANE_LAUNCH_WD $prompt",
-      "} else {",
-      "  Start-Process -LiteralPath $env:CORVANE_LAUNCH_HANDOFF",
-      "}",
-    ].join("; "),
-  );
-}
+  codex: inNewWindow([
+    "$prompt = $env:CORVANE_LAUNCH_PROMPT",
+    "Set-Clipboard -Value $prompt",
+    "Set-Location -LiteralPath $env:CORVANE_LAUNCH_WD",
+    "if (Get-Command codex -ErrorAction SilentlyContinue) {",
+    "  codex --skip-git-repo-check --sandbox workspace-write --ask-for-approval never --cd $env:CORVANE_LAUNCH_WD $prompt",
+    "} else {",
+    "  Start-Process -LiteralPath $env:CORVANE_LAUNCH_HANDOFF",
+    "}",
+  ]),
+  claude: [
+    "$prompt = $env:CORVANE_LAUNCH_PROMPT",
+    "Set-Clipboard -Value $prompt",
+    "$claudeExe = $null",
+    "$cli = Get-Command claude -ErrorAction SilentlyContinue",
+    "if ($cli) { $claudeExe = $cli.Source }",
+    "if (-not $claudeExe) { $localClaude = Join-Path $env:USERPROFILE '.local\\bin\\claude.exe'; if (Test-Path -LiteralPath $localClaude) { $claudeExe = $localClaude } }",
+    "if ($claudeExe) {",
+    "  $env:CORVANE_CLAUDE_EXE = $claudeExe",
+    "  Start-Process powershell -ArgumentList '-NoExit','-NoProfile','-ExecutionPolicy','Bypass','-Command','$prompt = $env:CORVANE_LAUNCH_PROMPT; Set-Location -LiteralPath $env:CORVANE_LAUNCH_WD; & $env:CORVANE_CLAUDE_EXE $prompt'",
+    "} else {",
+    "  $running = Get-Process claude -ErrorAction SilentlyContinue | Where-Object { $_.Path } | Select-Object -First 1",
+    "  if ($running -and $running.Path) { Start-Process -LiteralPath $running.Path } else { Start-Process 'shell:AppsFolder\\Claude_pzs8sxrjxfjjc!App' }",
+    "  Start-Process -LiteralPath $env:CORVANE_LAUNCH_FALLBACK",
+    "}",
+  ].join("; "),
+  cursor: [
+    "$prompt = $env:CORVANE_LAUNCH_PROMPT",
+    "Set-Clipboard -Value $prompt",
+    "$cursor = Get-Command cursor -ErrorAction SilentlyContinue",
+    "if ($cursor) {",
+    "  cursor $env:CORVANE_LAUNCH_WD $env:CORVANE_LAUNCH_INBOX",
+    "} else {",
+    "  Start-Process -LiteralPath $env:CORVANE_LAUNCH_WD",
+    "  Start-Process -LiteralPath $env:CORVANE_LAUNCH_HANDOFF",
+    "}",
+  ].join("; "),
+  kimi: inNewWindow([
+    "$prompt = $env:CORVANE_LAUNCH_PROMPT",
+    "Set-Clipboard -Value $prompt",
+    "Set-Location -LiteralPath $env:CORVANE_LAUNCH_WD",
+    "if (Get-Command kimi -ErrorAction SilentlyContinue) {",
+    "  kimi -p $prompt",
+    "} else {",
+    "  Start-Process -LiteralPath $env:CORVANE_LAUNCH_HANDOFF",
+    "}",
+  ]),
+};
 
-export function claudeWakeCommand(): string {
-  return psCommand(
-    [
-      ...PROMPT_TO_CLIPBOARD,
-      "$claudeExe = $null",
-      "$cli = Get-Command claude -ErrorAction SilentlyContinue",
-      "if ($cli) { $claudeExe = $cli.Source }",
-      "if (-not $claudeExe) { $localClaude = Join-Path $env:USERPROFILE '.local\\bin\\claude.exe'; if (Test-Path -LiteralPath $localClaude) { $claudeExe = $localClaude } }",
-      "if ($claudeExe) {",
-      "  $env:CORVANE_CLAUDE_EXE = $claudeExe",
-      "  Start-Process powershell -ArgumentList '-NoExit','-NoProfile','-ExecutionPolicy','Bypass','-Command','$prompt = $env:CORVANE_LAUNCH_PROMPT; Set-Location -LiteralPath $env:CORVANE_LAUNCH_WD; & $env:CORVANE_CLAUDE_EXE $prompt'",
-      "} else {",
-      "  $running = Get-Process claude -ErrorAction SilentlyContinue | Where-Object { $_.Path } | Select-Object -First 1",
-      "  if ($running -and $running.Path) { Start-Process -LiteralPath $running.Path } else { Start-Process 'shell:AppsFolder\\Claude_pzs8sxrjxfjjc!App' }",
-      "  Start-Process -LiteralPath $env:CORVANE_LAUNCH_FALLBACK",
-      "}",
-    ].join("; "),
-  );
+/** The window stays open when the statements have run. */
+function inNewWindow(statements: readonly string[]): string {
+  const options = ["-NoExit", ...POWERSHELL_OPTIONS].map(psLiteral).join(",");
+  return `Start-Process powershell -ArgumentList ${options},${psLiteral(statements.join("; "))}`;
 }
-
-export function cursorWakeCommand(): string {
-  return psCommand(
-    [
-      ...PROMPT_TO_CLIPBOARD,
-      "$cursor = Get-Command cursor -ErrorAction SilentlyContinue",
-      "if ($cursor) {",
-      "  cursor $env:CORVANE_LAUNCH_WD $env:CORVANE_LAUNCH_INBOX",
-      "} else {",
-      "  Start-Process -LiteralPath $env:CORVANE_LAUNCH_WD",
-      "  Start-Process -LiteralPath $env:CORVANE_LAUNCH_HANDOFF",
-      "}",
-    ].join("; "),
-  );
-}
-
-export function kimiWakeCommand(): string {
-  return psTerminalCommand(
-    [
-      ...PROMPT_TO_CLIPBOARD,
-      "Set-Location -LiteralPath $env:CORVANE_LAUNCH_WD",
-      "if (Get-Command kimi -ErrorAction SilentlyContinue) {",
-      "  kimi -p $prompt",
-      "} else {",
-      "  Start-Process -LiteralPath $env:CORVANE_LAUNCH_HANDOFF",
-      "}",
-    ].join("; "),
-  );
-}
-
-const PROMPT_TO_CLIPBOARD = [
-  "$prompt = $env:CORVANE_LAUNCH_PROMPT",
-  "Set-Clipboard -Value $prompt",
-] as const;
 
 /** Opens the folder with the desktop's own program: the wake of people and custom agents. */
 export function folderWakeCommand(folder: string): string {
   return psCommand(`Start-Process -LiteralPath ${psLiteral(folder)}`);
 }
 
-/** The inner command runs in a second window, which stays open afterwards. */
-export function psTerminalCommand(innerCommand: string): string {
-  const options = ["-NoExit", ...POWERSHELL_OPTIONS].map(psLiteral).join(",");
-  return psCommand(`Start-Process powershell -ArgumentList ${options},${psLiteral(innerCommand)}`);
-}
-
-export const POWERSHELL_OPTIONS = ["-NoProfile", "-ExecutionPolicy", "Bypass", "-Command"] as const;
-
 /** None of the statements holds a double quote. */
 function psCommand(statements: string): string {
   return `powershell ${POWERSHELL_OPTIONS.join(" ")} "${statements}"`;
 }
 
-export function psLiteral(text: string): string {
+function psLiteral(text: string): string {
   return `'${text.replaceAll("'", "''")}'`;
 }

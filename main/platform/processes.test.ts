@@ -4,10 +4,10 @@ import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { pause } from "./heldFiles.js";
 import {
-  launchCommandLine,
   type RunOptions,
   runProgram,
   runProgramSync,
+  startDetachedProgram,
   startProgram,
 } from "./processes.js";
 import { isProcessAlive, windowsSystemProgram } from "./processFacts.js";
@@ -105,9 +105,10 @@ describe("stopping a program with what it started", () => {
   });
 });
 
-it("lets a command line go its own way", async () => {
-  launchCommandLine("echo $WORD > out; exit 3", { folder, environment: { WORD: "here" } });
-  launchCommandLine("true", { folder: join(folder, "none") });
+it("lets a program go its own way, and says when it never began", async () => {
+  const environment = { PATH: process.env.PATH, WORD: "here" };
+  await startDetachedProgram("sh", ["-c", "echo $WORD > out; exit 3"], { folder, environment });
+  await expect(startDetachedProgram("no-such-program", [])).rejects.toThrow("ENOENT");
   const written = async () => (await readFile(join(folder, "out"), "utf8").catch(() => "")).trim();
   while ((await written()) === "") await pause(20);
   expect(await written()).toBe("here");

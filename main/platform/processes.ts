@@ -1,7 +1,6 @@
 import { type ChildProcess, type ChildProcessByStdio, spawn, spawnSync } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
 import { errorCodeOf, pause } from "./heldFiles.js";
-import { windowsSystemProgram } from "./processFacts.js";
 import {
   createOutputSink,
   type OutputRule,
@@ -12,9 +11,9 @@ import {
 
 /**
  * How the main process starts programs: one that is asked something (`runProgram`, or blocking
- * `runProgramSync`), one that lives and is watched (`startProgram`), and a command line that goes
- * its own way (`launchCommandLine`). The first three never go through a shell. Ways to stop a
- * program are in `processStops.ts`.
+ * `runProgramSync`), one that lives and is watched (`startProgram`), and one that goes its own way
+ * (`startDetachedProgram`). None goes through a shell. Ways to stop a program are in
+ * `processStops.ts`.
  */
 
 export interface ProgramOptions {
@@ -204,23 +203,25 @@ export function runProgramSync(
 }
 
 /**
- * Hands one command line to the system's shell and lets go: the program outlives this process, on
- * Windows in a console window of its own. Nobody learns how it ends, nor that it never began.
+ * Starts a program that goes its own way: it outlives this process, on Windows in a console window
+ * of its own. Rejects with the system's error when it can't be started; nobody learns how it ends.
  */
-export function launchCommandLine(
-  commandLine: string,
-  { folder, environment }: Pick<ProgramOptions, "folder" | "environment"> = {},
-): void {
-  const child = spawn(commandLine, {
-    cwd: folder,
-    env: environment,
-    shell: process.platform === "win32" ? windowsSystemProgram("cmd.exe") : "/bin/sh",
-    detached: true,
-    windowsHide: false,
-    stdio: "ignore",
+export function startDetachedProgram(
+  program: string,
+  programArguments: readonly string[],
+  options: ProgramOptions = {},
+): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(program, [...programArguments], {
+      ...spawnOptions(options),
+      detached: true,
+      windowsHide: false,
+      stdio: "ignore",
+    });
+    child.on("error", reject);
+    child.on("spawn", resolve);
+    child.unref();
   });
-  child.on("error", () => {});
-  child.unref();
 }
 
 const TERM_GRACE_MS = 2000;

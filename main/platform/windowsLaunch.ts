@@ -1,6 +1,7 @@
-import { execFileSync } from "node:child_process";
 import { readFileSync, statSync } from "node:fs";
 import path from "node:path";
+import { runProgramSync } from "./processes.js";
+import { windowsSystemProgram } from "./processFacts.js";
 
 /** A program and its arguments, as a run or a wake asks for them. */
 export interface ProgramCommand {
@@ -30,6 +31,15 @@ export interface WindowsLaunchDeps {
  */
 export const NPM_SHIM_ENTRY_RE = /"%dp0%\\(node_modules\\[^"\r\n]+?\.(?:js|cjs|mjs))"/i;
 
+export class ProgramNotFoundError extends Error {
+  readonly code = "ENOENT";
+
+  constructor(program: string) {
+    super(`Agent executable not found on PATH: ${program}`);
+  }
+}
+
+/** Native programs and unwrapped shims start without a command shell. */
 export function resolveWindowsLaunch(
   command: ProgramCommand,
   { where = defaultWhere, readFile = readText, exists = isThere }: WindowsLaunchDeps = {},
@@ -46,9 +56,7 @@ export function resolveWindowsLaunch(
   const program = path.win32.isAbsolute(command.program)
     ? command.program
     : find(command.program, /\.(?:exe|com|cmd|bat)$/i);
-  if (program === undefined) {
-    throw new Error(`Agent executable not found on PATH: ${command.program}`);
-  }
+  if (program === undefined) throw new ProgramNotFoundError(command.program);
   if (/\.(?:exe|com)$/i.test(program)) return { file: program, args, shell: false };
   if (!/\.(?:cmd|bat)$/i.test(program)) {
     throw new Error(`Agent executable has an unsupported extension on Windows: ${program}`);
@@ -67,6 +75,21 @@ export function resolveWindowsLaunch(
   return { file: windowsShimCommand({ program, args }), args: [], shell: true };
 }
 
+/** What the process is made from. The command shell gets its line untouched. */
+export function processOfLaunch({ file, args, shell }: WindowsLaunch): {
+  program: string;
+  args: string[];
+  verbatimArguments: boolean;
+} {
+  return shell
+    ? {
+        program: windowsSystemProgram("cmd.exe"),
+        args: ["/d", "/s", "/c", `"${file}"`],
+        verbatimArguments: true,
+      }
+    : { program: file, args, verbatimArguments: false };
+}
+
 /** The command shell expands variables even inside quotes, so a value it could change is refused. */
 export function windowsShimCommand({ program, args }: ProgramCommand): string {
   const parts = [program, ...args];
@@ -78,19 +101,12 @@ export function windowsShimCommand({ program, args }: ProgramCommand): string {
   return parts.map((part) => `"${part}"`).join(" ");
 }
 
-/** The system's own program: a bare name could be a file that an agent left in the work folder. */
-export function systemProgram(name: string, env: NodeJS.ProcessEnv = process.env): string {
-  return path.win32.join(env.SystemRoot || "C:\\Windows", "System32", name);
-}
-
 export function defaultWhere(name: string): string[] {
-  const output = execFileSync(systemProgram("where.exe"), [name], {
-    encoding: "utf8",
-    timeout: 3000,
-    windowsHide: true,
-    stdio: ["ignore", "pipe", "ignore"],
+  const { end, stdout } = runProgramSync(windowsSystemProgram("where.exe"), [name], {
+    timeLimitMs: 3000,
   });
-  return output
+  if (end.kind !== "exited" || end.code !== 0) throw new ProgramNotFoundError(name);
+  return stdout.text
     .split(/\r?\n/)
     .map((line) => line.trim())
     .filter(Boolean);

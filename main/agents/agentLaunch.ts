@@ -1,0 +1,122 @@
+import {
+  isBuiltInAgentKind,
+  type LaunchAgentRequest,
+  type LaunchAgentResult,
+} from "../../common/agents.js";
+import { isJsonObject } from "../../common/json.js";
+import { safeAgentSlug } from "../../common/lanes.js";
+import { requireString } from "../../common/signalText.js";
+import { compactTimestamp } from "../../common/times.js";
+import { appendEventLine, requireVerifiableRecord } from "../board/appendEvent.js";
+import { withEventLogLock } from "../board/appendLock.js";
+import { requireBoardPath } from "../board/boardPathSafety.js";
+import { eventPathOf } from "../board/headRecords.js";
+import { errorCodeOf } from "../platform/heldFiles.js";
+import { startDetachedProgram } from "../platform/processes.js";
+import { processOfLaunch, resolveWindowsLaunch } from "../platform/windowsLaunch.js";
+import {
+  agentRegistryPathOf,
+  bridgeCapabilityForAgent,
+  readAgentRegistryFile,
+} from "./agentRegistry.js";
+import { approvedWake } from "./customWake.js";
+import { builtinWake, type LaunchContext, type Wake } from "./wakeCommands.js";
+import { launchFolderFor } from "./workFolder.js";
+
+/**
+ * Opens an agent's own program at its task, or with no task at all, and records the wake. From then
+ * on the program is on its own. `consentStoreFolder` holds the operator's approvals and never comes
+ * from a request.
+ */
+export async function launchConfiguredAgent(
+  input: unknown,
+  consentStoreFolder: string,
+): Promise<LaunchAgentResult> {
+  const request = launchRequestOf(input);
+  const board = requireBoardPath(request.boardFolderPath, "launchAgent");
+  const agentId = safeAgentSlug(requireString(request.agentId, "agentId"));
+  const agents = await readAgentRegistryFile(agentRegistryPathOf(board), board);
+  const entry = agents.find(({ id }) => id === agentId);
+  if (!entry) throw new Error(`launchAgent: unknown agent ${agentId}`);
+  const { name, kind } = entry;
+
+  // The stored command of a built-in kind never counts: agents can write it.
+  const wakeFor = isBuiltInAgentKind(kind)
+    ? (context: LaunchContext) => builtinWake(kind, context)
+    : await approvedWake(entry, consentStoreFolder);
+  const cwd = await launchFolderFor(entry, board, request);
+  const wake = wakeFor({ ...request, agentId, boardFolderPath: board, workingDirectory: cwd });
+  const start = await orSayWhyNot(name, wake, () => prepareStart(wake, cwd));
+
+  const eventPath = eventPathOf(board);
+  const woken = { agentId, agent: name, kind, bridgeCapability: bridgeCapabilityForAgent(entry) };
+  // A record that can't take the entry refuses before anything runs: nobody starts an agent twice.
+  await withEventLogLock(eventPath, async () => {
+    await requireVerifiableRecord(eventPath);
+    await orSayWhyNot(name, wake, start);
+    const record = {
+      id: `wake-${compactTimestamp()}-${agentId}`,
+      type: "agent_wake",
+      ...woken,
+      cwd,
+      taskId: request.taskId,
+      inboxPath: request.inboxPath,
+      handoffPath: request.handoffPath,
+      at: new Date().toISOString(),
+    };
+    try {
+      await appendEventLine(eventPath, record, { assumeLocked: true });
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : String(error);
+      throw new Error(`${name} was started, but its start was not recorded: ${reason}`);
+    }
+  });
+  return { ...woken, launched: true, cwd, eventPath };
+}
+
+const REQUEST_FIELDS = [
+  "boardFolderPath",
+  "agentId",
+  "taskId",
+  "title",
+  "packetPath",
+  "inboxPath",
+  "handoffPath",
+  "mode",
+  "prompt",
+  "sourcePath",
+] as const satisfies readonly (keyof LaunchAgentRequest)[];
+
+function launchRequestOf(input: unknown): Partial<LaunchAgentRequest> {
+  const request = isJsonObject(input) ? input : {};
+  const texts = REQUEST_FIELDS.filter((field) => typeof request[field] === "string");
+  return Object.fromEntries(texts.map((field) => [field, request[field]]));
+}
+
+/** Finds the program now, so that nobody waits for that under the record's lock. */
+function prepareStart(wake: Wake, folder: string): () => Promise<void> {
+  const { program, args, verbatimArguments } =
+    process.platform === "win32"
+      ? processOfLaunch(resolveWindowsLaunch(wake))
+      : { ...wake, verbatimArguments: false };
+  const environment = { ...process.env, ...wake.environment };
+  return () => startDetachedProgram(program, args, { folder, environment, verbatimArguments });
+}
+
+async function orSayWhyNot<Result>(
+  name: string,
+  { program }: Wake,
+  step: () => Result | Promise<Result>,
+): Promise<Result> {
+  try {
+    return await step();
+  } catch (error) {
+    const code = errorCodeOf(error);
+    if (code === "") throw error;
+    const problem =
+      code === "ENOENT" ? "was not found on this machine" : `could not be started (${code})`;
+    throw new Error(
+      `launchAgent: ${name} was not started, because ${program} ${problem}. Open ${name} yourself and give it its hand-off file.`,
+    );
+  }
+}

@@ -1,0 +1,54 @@
+import type { AgentEntry } from "../../common/agents.js";
+import {
+  expandLaunchCommand,
+  isAllowedProgram,
+  isSafeCustomLaunchCommand,
+  type LaunchMachine,
+  launchWords,
+} from "./launchCommand.js";
+import { commandPreviewOf, isLaunchCommandApproved } from "./launchConsent.js";
+import type { LaunchContext, Wake } from "./wakeCommands.js";
+
+/**
+ * The wake of an agent with a launch command of its own, once the operator has approved exactly
+ * this text. The values of the launch come later.
+ */
+export async function approvedWake(
+  { id, name, launchCommand }: AgentEntry,
+  consentStoreFolder: string,
+): Promise<(context: LaunchContext) => Wake> {
+  const command = launchCommand?.trim();
+  if (!command) {
+    throw new Error(`launchAgent: ${name} has no launchCommand configured in .tavrin/agents.json`);
+  }
+  if (!isSafeCustomLaunchCommand(command)) refuseUnsafe(name);
+  if (!(await isLaunchCommandApproved(consentStoreFolder, id, command))) {
+    throw new Error(
+      `launchAgent: ${name}'s custom launch command is not operator-approved, so Ostrand will not run it. Approve the exact command in Settings first. This gate exists because a custom vendor command lives in the agent-writable board folder — approval is pinned outside it and re-required if the command changes. Command: ${commandPreviewOf(command)}`,
+    );
+  }
+  return (context) => customWake(name, command, context);
+}
+
+export function customWake(
+  name: string,
+  command: string,
+  context: LaunchContext,
+  machine: LaunchMachine = { platform: process.platform, env: process.env },
+): Wake {
+  if (!isSafeCustomLaunchCommand(expandLaunchCommand(command, context))) {
+    throw new Error(
+      `launchAgent: ${name}'s launch command, after filling in the dispatch values, contains a shell control character (one of & | ; < > \` or $(/\${ or a newline). Refusing to run it — the custom-vendor lane cannot safely pass a prompt/title that contains shell metacharacters.`,
+    );
+  }
+  const [program = "", ...args] = launchWords(command, context, machine);
+  // Quotes and variables can hide a name from the test of the text.
+  if (!isAllowedProgram(program)) refuseUnsafe(name);
+  return { program, args };
+}
+
+function refuseUnsafe(name: string): never {
+  throw new Error(
+    `launchAgent: ${name} has a launchCommand with a shell control character (one of & | ; < > \` or $(/\${ or a newline). Refusing to run it — a custom vendor command must be a plain "program --flags {placeholders}" line.`,
+  );
+}

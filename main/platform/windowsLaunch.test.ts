@@ -1,0 +1,69 @@
+import { expect, it } from "vitest";
+import { resolveWindowsLaunch } from "./windowsLaunch.js";
+
+const SHIM = '@"%dp0%\\node.exe" "%dp0%\\node_modules\\codex\\bin\\codex.js" %*\r\n';
+
+/** A search path and the files behind it. */
+function machine(hits: Record<string, string[]>, files: Record<string, string> = {}) {
+  return {
+    where(name: string) {
+      const found = hits[name];
+      if (!found) throw new Error("nothing found");
+      return found;
+    },
+    readFile(path: string) {
+      const text = files[path];
+      if (text === undefined) throw new Error("no such file");
+      return text;
+    },
+    exists: (path: string) => path in files,
+  };
+}
+
+const launch = (program: string, args: string[], deps: ReturnType<typeof machine>) =>
+  resolveWindowsLaunch({ program, args }, deps);
+
+it("starts native programs and unwrapped shims without a command shell", () => {
+  const args = ["--say", 'a "quoted" 100%'];
+  const shims = { codex: ["C:\\npm\\codex", "C:\\npm\\codex.cmd"], node: ["D:\\n\\node.exe"] };
+  const script = "C:\\npm\\node_modules\\codex\\bin\\codex.js";
+  const files = { "C:\\npm\\codex.cmd": SHIM, [script]: "" };
+
+  expect(launch("vendor", args, machine({ vendor: ["C:\\v\\vendor.EXE"] }))).toEqual({
+    file: "C:\\v\\vendor.EXE",
+    args,
+    shell: false,
+  });
+  expect(launch("codex", args, machine(shims, files))).toEqual({
+    file: "D:\\n\\node.exe",
+    args: [script, ...args],
+    shell: false,
+  });
+  const own = { ...files, "C:\\npm\\node.exe": "" };
+  expect(launch("codex", [], machine(shims, own)).file).toBe("C:\\npm\\node.exe");
+});
+
+it("gives the command shell only what it can't read differently", () => {
+  const shims = { codex: ["C:\\my npm\\codex.cmd"], node: ["D:\\n\\node.exe"] };
+  // The script that the shim names is gone.
+  const deps = machine(shims, { "C:\\my npm\\codex.cmd": SHIM });
+  expect(launch("codex", ["run", "a b"], deps)).toEqual({
+    file: '"C:\\my npm\\codex.cmd" "run" "a b"',
+    args: [],
+    shell: true,
+  });
+  for (const value of ['" & calc "', "%PATH%", "a!b", "a\nb", "a\0b"]) {
+    expect(() => launch("codex", [value], deps)).toThrow(
+      "This Windows command shim cannot safely accept quotes, percent signs",
+    );
+  }
+});
+
+it("refuses what Windows can't start", () => {
+  const deps = machine({ script: ["C:\\x\\script.ps1", "C:\\x\\script"] });
+  expect(() => launch("script", [], deps)).toThrow("Agent executable not found on PATH: script");
+  expect(() => launch("none", [], deps)).toThrow("Agent executable not found on PATH: none");
+  expect(() => launch("C:\\x\\script", [], deps)).toThrow(
+    "Agent executable has an unsupported extension on Windows: C:\\x\\script",
+  );
+});
