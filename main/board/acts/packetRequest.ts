@@ -1,0 +1,84 @@
+import path from "node:path";
+import { isJsonObject, type JsonObject } from "../../../common/json.js";
+import {
+  packetTaskIdFromMarkdown,
+  TASK_FILE_RE,
+  TASK_ID_RE,
+} from "../../../common/packet/packet.js";
+import { requireString } from "../../../common/signalText.js";
+import { sha256 } from "../../platform/sha256.js";
+import { assertBoardPathSafe } from "../boardPathSafety.js";
+import { canonicalTaskId } from "../lanes/fields.js";
+import { assertQueueChild, readPacketText } from "../packets/packetFile.js";
+
+/**
+ * The checks that every request about one packet begins with: operator acts, dispatches, evidence
+ * references and verifications. `name` is the operation, as its refusals begin.
+ */
+
+export function requestObject(name: string, request: unknown): JsonObject {
+  if (!isJsonObject(request)) throw new Error(`${name}: input object required`);
+  return request;
+}
+
+export interface PacketTarget {
+  boardFolderPath: string;
+  filePath: string;
+  /** On one line and in upper case. */
+  taskId: string;
+}
+
+export function packetTargetOf(request: JsonObject): PacketTarget {
+  return {
+    boardFolderPath: requireString(request.boardFolderPath, "boardFolderPath"),
+    filePath: requireString(request.filePath, "filePath"),
+    taskId: canonicalTaskId(requireString(request.taskId, "taskId")),
+  };
+}
+
+export function assertBoardPaths(name: string, { boardFolderPath, filePath }: PacketTarget): void {
+  if (!path.isAbsolute(boardFolderPath) || !path.isAbsolute(filePath)) {
+    throw new Error(`${name}: paths must be absolute`);
+  }
+  assertBoardPathSafe(boardFolderPath);
+}
+
+export function assertPacketFile(name: string, { boardFolderPath, filePath }: PacketTarget): void {
+  assertQueueChild(boardFolderPath, filePath);
+  if (!TASK_FILE_RE.test(path.basename(filePath))) {
+    throw new Error(`${name}: target must be a TASK-*.md packet`);
+  }
+}
+
+/** The packet's text, once its heading and its name both say that it is this task's. */
+export async function readPacketOfTask(filePath: string, taskId: string): Promise<string> {
+  const text = await readPacketText(filePath);
+  assertPacketTaskId(filePath, taskId, text);
+  return text;
+}
+
+export function assertPacketTaskId(filePath: string, taskId: string, text: string): void {
+  if (!TASK_ID_RE.test(taskId)) {
+    throw new Error(`taskId/filePath mismatch: ${taskId || "(empty)"} is not a canonical task id`);
+  }
+  const file = path.basename(filePath);
+  const declared = packetTaskIdFromMarkdown(text);
+  if (declared === taskId && file.toUpperCase().startsWith(`${taskId}-`)) return;
+  const found = declared
+    ? `packet declares ${declared}`
+    : "packet heading has no canonical task id";
+  throw new Error(
+    `taskId/filePath mismatch: ${taskId} does not identify packet ${file} (${found})`,
+  );
+}
+
+/** Refuses to act on a text that the caller has never seen. Without a hash it knows none. */
+export function assertExpectedHash(
+  text: string,
+  expectedHash: unknown,
+  act: "writing" | "sending" = "writing",
+): void {
+  if (typeof expectedHash === "string" && expectedHash !== "" && sha256(text) !== expectedHash) {
+    throw new Error(`Packet changed on disk. Refresh before ${act}.`);
+  }
+}

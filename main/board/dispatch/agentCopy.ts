@@ -1,0 +1,88 @@
+import { stat } from "node:fs/promises";
+import path from "node:path";
+import { workspaceNotMadeMessage } from "../../../common/dispatchErrors.js";
+import type { DispatchPin } from "../../../common/examPin.js";
+import { requireString } from "../../../common/signalText.js";
+import { findAgentRegistryEntry } from "../../agents/agentRegistry.js";
+import { prepareWorkspace } from "../../verify/agentBridge.js";
+import {
+  type CheckInputsAhead,
+  captureConfigPin,
+  noteCheckInputsAhead,
+} from "../../verify/examPin.js";
+import { assertRepositoryOutsideBoard, assertWorkdirOutsideBoard } from "../boardWorkdir.js";
+import type { AskedDispatch } from "./dispatchRequest.js";
+import { type RevisionRepo, resolveRevisionRepo, revalidateRevisionRepo } from "./revisionRepo.js";
+
+/** The repository's copy for one agent and task, with the exam that its work will be judged by. */
+export interface AgentCopy {
+  workspace: string;
+  branch: string;
+  pin: DispatchPin;
+}
+
+/** The slow questions about the copy, asked before the board is locked. */
+export interface CopyAhead {
+  /** Only for a change-request round. */
+  revisionRepo: RevisionRepo | undefined;
+  checkInputs: CheckInputsAhead | null;
+}
+
+export async function readCopyAhead(asked: AskedDispatch, agentId: string): Promise<CopyAhead> {
+  const { boardFolderPath, taskId, mode, revision, sandboxRepoPath } = asked;
+  const revisionRepo =
+    mode === "continue" && revision !== undefined
+      ? await resolveRevisionRepo(boardFolderPath, taskId, agentId)
+      : undefined;
+  const repository =
+    revisionRepo?.kind === "repo"
+      ? revisionRepo.repo
+      : typeof sandboxRepoPath === "string" && sandboxRepoPath.trim();
+  return {
+    revisionRepo,
+    checkInputs: repository ? await noteCheckInputsAhead(repository, agentId, taskId) : null,
+  };
+}
+
+/** Makes the copy, or takes the one that is there. null: the task was given no repository. */
+export async function prepareAgentCopy(
+  asked: AskedDispatch,
+  agentId: string,
+  { revisionRepo, checkInputs }: CopyAhead,
+): Promise<AgentCopy | null> {
+  const { boardFolderPath, taskId } = asked;
+  const round =
+    revisionRepo && (await revalidateRevisionRepo(boardFolderPath, taskId, agentId, revisionRepo));
+  if (round?.kind === "refused") throw new Error(round.message);
+
+  const chosen = round?.kind === "repo" ? round.repo : asked.sandboxRepoPath;
+  const agent = await findAgentRegistryEntry(boardFolderPath, agentId);
+  const kind = agent?.kind ?? agentId;
+  if (chosen === undefined) {
+    const folder = await existingFolderOf(asked.workFolder);
+    if (folder !== undefined) await assertWorkdirOutsideBoard(kind, folder, boardFolderPath);
+    return null;
+  }
+  const repository = requireString(chosen, "sandboxRepoPath");
+  await assertRepositoryOutsideBoard(kind, repository, boardFolderPath);
+
+  const { workspace, branch } = await prepareWorkspace(repository, agentId, taskId).catch(
+    (error: Error) => {
+      throw new Error(workspaceNotMadeMessage(error.message), { cause: error });
+    },
+  );
+  return {
+    workspace,
+    branch,
+    pin: await captureConfigPin(workspace, branch, { ahead: checkInputs }),
+  };
+}
+
+/** A file stands for its folder. undefined: the text names nothing that exists. */
+async function existingFolderOf(place: unknown): Promise<string | undefined> {
+  if (typeof place !== "string" || !path.isAbsolute(place.trim())) return undefined;
+  const target = place.trim();
+  const status = await stat(target).catch(() => undefined);
+  if (!status) return undefined;
+  return status.isDirectory() ? target : path.dirname(target);
+}

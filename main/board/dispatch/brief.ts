@@ -1,0 +1,251 @@
+import type { DispatchMode, DispatchRevision } from "../../../common/dispatch.js";
+import type { StateRead } from "../../../common/packet/states.js";
+import type { DispatchCanon, WendrelBundle } from "./briefInputs.js";
+
+/** What the agent is given for one dispatch. */
+export interface BriefInput {
+  taskId: string;
+  title: string;
+  /** The packet's State after the dispatch. */
+  state: StateRead;
+  owner?: string;
+  reviewer?: string;
+  agentId: string;
+  dispatchId: string;
+  /** The display label. */
+  agent: string;
+  mode: DispatchMode;
+  note?: string;
+  packetPath: string;
+  /** Of the packet's text before the dispatch changed it. */
+  packetHash: string;
+  boardFolderPath: string;
+  at: string;
+  wendrelBundle?: WendrelBundle;
+  continuityCanon?: DispatchCanon;
+  revision?: DispatchRevision;
+  /** In chain order, as are the regrounds. */
+  steeringNotes: readonly BriefNote[];
+  regroundNotes: readonly (BriefNote & { regroundedDecisionId: string })[];
+  sandbox?: { workspace: string; branch: string } | null;
+}
+
+interface BriefNote {
+  id: string;
+  note: string;
+  chainPosition?: number;
+}
+
+const MODE_SENTENCES: Record<DispatchMode, string> = {
+  execute: "Execute the task from the packet. Update the packet when done.",
+  review: "Review the task from the packet. Attach findings and evidence.",
+  continue: "Continue the task from the packet. Preserve existing context and state.",
+};
+
+/** The brief as Markdown. Every section ends with an empty line; one without input isn't there. */
+export function buildDispatchMarkdown(input: BriefInput): string {
+  const lines = [
+    ...headerLines(input),
+    ...taskLines(input),
+    ...instructionLines(input),
+    ...steeringLines(input),
+    ...regroundLines(input),
+    ...revisionLines(input),
+    ...buildCanonSection(input.continuityCanon),
+    ...buildBundleSection(input.wendrelBundle),
+    ...workspaceLines(input),
+    ...returnContractLines(input),
+  ];
+  return `${lines.join("\n")}\n`;
+}
+
+/**
+ * A text of somebody else, word for word but for the marker of a return. The next board read looks
+ * for returns in this very file, and a quoted old one would count as the answer to this dispatch.
+ */
+function quoted(text: string): string {
+  return text.replace(/(tavrin)_(signal)/gi, "$1-$2");
+}
+
+function headerLines(input: BriefInput): string[] {
+  return [
+    `# Tavrin Packet - ${input.taskId}`,
+    "",
+    `Agent: ${quoted(input.agent)}`,
+    `Agent ID: ${input.agentId}`,
+    `Dispatch ID: ${input.dispatchId}`,
+    `Mode: ${input.mode}`,
+    `Sent: ${input.at}`,
+    `Board: ${input.boardFolderPath}`,
+    `Packet: ${input.packetPath}`,
+    `Packet SHA-256: ${input.packetHash}`,
+    "",
+  ];
+}
+
+function taskLines({ taskId, title, state, owner, reviewer }: BriefInput): string[] {
+  return [
+    "## Task",
+    "",
+    `- id: ${taskId}`,
+    `- title: ${quoted(title)}`,
+    `- state: ${state}`,
+    ...(owner ? [`- owner: ${quoted(owner)}`] : []),
+    ...(reviewer ? [`- reviewer: ${quoted(reviewer)}`] : []),
+    "",
+  ];
+}
+
+function instructionLines({ mode, note }: BriefInput): string[] {
+  return [
+    "## Instruction",
+    "",
+    MODE_SENTENCES[mode],
+    "Read the packet from disk first. Do not rely on chat memory.",
+    "Append a TAVRIN_SIGNAL to the packet with state, verdict, report path, and next action before handing back. If the packet append is blocked, include the exact fenced TAVRIN_SIGNAL block in your markdown report so Ostrand can ingest it.",
+    "",
+    ...(note ? ["## Operator Note", "", quoted(note)] : []),
+    "",
+  ];
+}
+
+function steeringLines({ steeringNotes }: BriefInput): string[] {
+  if (steeringNotes.length === 0) return [];
+  return [
+    "## Steering Notes (recorded operator acts — required this dispatch)",
+    "",
+    "These notes were attached to this governed lane and are delivered at this dispatch boundary. They were not injected into an in-flight session.",
+    "",
+    ...steeringNotes.flatMap(({ id, note, chainPosition }) => [
+      `### STEER ${id} · chain #${chainPosition ?? "?"}`,
+      "",
+      quoted(note),
+      "",
+    ]),
+  ];
+}
+
+function regroundLines({ regroundNotes }: BriefInput): string[] {
+  if (regroundNotes.length === 0) return [];
+  return [
+    "## Reground Notes (automatic drift correction — required this dispatch)",
+    "",
+    "A prior return on this lane contradicted a standing recorded decision. Ostrand attached that decision for replay at this dispatch boundary (recorded as a system act on the chain — the operator did not type this). Realign your work to it and continue; the quoted text is the operator’s recorded decision, verbatim:",
+    "",
+    ...regroundNotes.flatMap(({ id, regroundedDecisionId, note, chainPosition }) => [
+      `### AUTO-REGROUND ${id} · replaying decision ${quoted(regroundedDecisionId)} · chain #${chainPosition ?? "?"}`,
+      "",
+      `“${quoted(note)}”`,
+      "",
+    ]),
+  ];
+}
+
+function revisionLines({ revision }: BriefInput): string[] {
+  if (!revision) return [];
+  return [
+    "## Requested Changes (Revision)",
+    "",
+    `The operator returned this lane with a change request on ${quoted(revision.requestedAt)}. This is a new round of the SAME governed lane — same workspace, same branch, same verify contract.`,
+    "",
+    quoted(revision.reason),
+    "",
+    "For chain-derived detail (failed checks, policy, your prior return) call the corvane_get_revision_context MCP tool. Re-run the repo verification before returning — the operator's accept gate requires a verification that postdates THIS dispatch.",
+    "",
+  ];
+}
+
+export function buildCanonSection(canon: DispatchCanon | undefined): string[] {
+  if (!canon || canon.lines.length === 0) return [];
+  return [
+    "## Continuity Canon (re-ground before acting)",
+    "",
+    canonSource(canon),
+    "",
+    "These are the operator's recorded decisions for this project. Re-ground on them; do not re-litigate them. If you believe one is wrong, say so explicitly and wait for the operator — do not silently act against it.",
+    "",
+    ...canon.lines.map(quoted),
+    "",
+  ];
+}
+
+/** "Signed" is said only together with the means to check it. */
+function canonSource({ snapshotRecordId, snapshotVerifyUrl }: DispatchCanon): string {
+  if (!snapshotRecordId) return "Source: local canon (unsigned)";
+  const id = quoted(snapshotRecordId);
+  return snapshotVerifyUrl
+    ? `Source: signed snapshot record ${id} (Ed25519-bound; check the signature: ${quoted(snapshotVerifyUrl)})`
+    : `Source: platform canon record ${id} (hash-chained, unsigned)`;
+}
+
+export function buildBundleSection(bundle: WendrelBundle | undefined): string[] {
+  if (!bundle) return [];
+  const { records } = bundle;
+  return [
+    "## Wendrel Bundle",
+    "",
+    `Bundle SHA-256: ${quoted(bundle.bundleHash)}`,
+    `Scope: ${quoted(bundle.scope)}`,
+    `Assembled at: ${quoted(bundle.assembledAt)}`,
+    `Record count: ${records.length}`,
+    ...(bundle.truncated ? ["Truncated: yes (max_records cap hit; older records elided)"] : []),
+    ...(bundle.note ? [`Note: ${quoted(bundle.note)}`] : []),
+    "",
+    "Records below were chained, hashed, and recorded by the ORVEL Wendrel service before this dispatch fired. Tampering with them after the fact will break the chain — verify via `GET /v1/public/wendrel/injections/{injection_id}/verify`.",
+    "",
+    ...(records.length === 0
+      ? [
+          "_(No records in this bundle — this project has no prior Wendrel entries in the requested scope window.)_",
+          "",
+        ]
+      : []),
+    ...records.flatMap((record, index) => [
+      `### Record ${index + 1} of ${records.length} - ${quoted(record.recordType)}`,
+      "",
+      `- id: ${quoted(record.id)}`,
+      ...(record.sourceRef ? [`- source: ${quoted(record.sourceRef)}`] : []),
+      `- record_hash: ${quoted(record.thisRecordHash)}`,
+      "",
+      "```text",
+      quoted(record.contentText),
+      "```",
+      "",
+    ]),
+  ];
+}
+
+function workspaceLines({ sandbox }: BriefInput): string[] {
+  if (!sandbox) return [];
+  return [
+    "## Workspace (Zozaz Ezidod sandbox)",
+    "",
+    `- workspace: ${sandbox.workspace}`,
+    `- branch: ${sandbox.branch}`,
+    "",
+    "Work ONLY inside the workspace above — never edit the shared repo tree.",
+    "Commit your work to the branch. Run the repo verification (.corvane/verify.json) before returning.",
+    "Include `workspace=` in your TAVRIN_SIGNAL so the operator can verify your sandbox.",
+    "",
+  ];
+}
+
+/** The block that the agent fills in and hands back: the one return that this text holds. */
+function returnContractLines(input: BriefInput): string[] {
+  return [
+    "## Return Contract",
+    "",
+    "```text",
+    "TAVRIN_SIGNAL:",
+    `task=${input.taskId}`,
+    `agent=${input.agentId}`,
+    `dispatch_id=${input.dispatchId}`,
+    "state=<READY|IN_PROGRESS|REVIEW_READY|RETURNED|BLOCKED|DEFERRED>",
+    `owner=${quoted(input.owner || input.agent)}`,
+    `reviewer=${quoted(input.reviewer || "operator")}`,
+    "verdict=<short result>",
+    "report=<absolute or repo-relative report path>",
+    "next=<next actor and concrete next action>",
+    ...(input.sandbox ? [`workspace=${input.sandbox.workspace}`] : []),
+    "```",
+  ];
+}

@@ -1,0 +1,133 @@
+import { isJsonObject } from "../../../common/json.js";
+import { singleLine } from "../../../common/signalText.js";
+
+/**
+ * Two optional parts of the brief come from the page and are checked here. A bad one is left out and
+ * logged: it never blocks a dispatch.
+ */
+
+export interface WendrelBundleRecord {
+  id: string;
+  recordType: string;
+  sourceRef: string | null;
+  contentText: string;
+  thisRecordHash: string;
+}
+
+/** Hashed records of a hosted service that the agent is given word for word. */
+export interface WendrelBundle {
+  bundleHash: string;
+  scope: string;
+  assembledAt: string;
+  records: WendrelBundleRecord[];
+  truncated: boolean;
+  note: string | null;
+}
+
+/** The operator's recorded decisions for the project. */
+export interface DispatchCanon {
+  projectId: string;
+  lines: string[];
+  decisionCount: number;
+  snapshotRecordId?: string;
+  snapshotVerifyUrl?: string;
+}
+
+/** For all lines with one character more for each, in UTF-16 code units. The page counts alike. */
+export const CONTINUITY_CANON_MAX_CHARS = 8000;
+
+export function sanitizeWendrelBundle(raw: unknown): WendrelBundle | undefined {
+  return withoutBadInput("[wendrel] dispatch bundle dropped", raw, () => {
+    if (typeof raw !== "object") throw new BadInput("not an object");
+    const { bundleHash, scope, assembledAt, records, truncated, note } = isJsonObject(raw)
+      ? raw
+      : {};
+    if (
+      typeof bundleHash !== "string" ||
+      typeof scope !== "string" ||
+      typeof assembledAt !== "string" ||
+      !Array.isArray(records)
+    ) {
+      throw new BadInput("missing required fields");
+    }
+    return {
+      bundleHash,
+      scope,
+      assembledAt,
+      records: records.map(bundleRecord),
+      truncated: truncated === true,
+      note: textOrNull(note),
+    };
+  });
+}
+
+function bundleRecord(record: unknown, index: number): WendrelBundleRecord {
+  if (typeof record !== "object" || record === null) {
+    throw new BadInput(`record[${index}] invalid`);
+  }
+  const { id, recordType, sourceRef, contentText, thisRecordHash } = isJsonObject(record)
+    ? record
+    : {};
+  if (
+    typeof id !== "string" ||
+    typeof recordType !== "string" ||
+    typeof contentText !== "string" ||
+    typeof thisRecordHash !== "string"
+  ) {
+    throw new BadInput(`record[${index}] missing fields`);
+  }
+  return { id, recordType, sourceRef: textOrNull(sourceRef), contentText, thisRecordHash };
+}
+
+export function sanitizeContinuityCanon(raw: unknown): DispatchCanon | undefined {
+  return withoutBadInput("[continuity-canon] dispatch canon dropped", raw, () => {
+    if (!isJsonObject(raw)) throw new BadInput("not an object");
+    const { projectId, decisionCount } = raw;
+    if (typeof projectId !== "string" || projectId.trim() === "") {
+      throw new BadInput("missing projectId");
+    }
+    if (!Array.isArray(raw.lines)) throw new BadInput("lines is not an array");
+    const lines = raw.lines.map((line: unknown, index) => {
+      if (typeof line !== "string") throw new BadInput(`lines[${index}] not a string`);
+      // A line break could open a section of its own in the brief.
+      return line.replace(/[\r\n]+/g, " ");
+    });
+    const total = lines.reduce((sum, line) => sum + line.length + 1, 0);
+    if (total > CONTINUITY_CANON_MAX_CHARS) {
+      throw new BadInput(
+        `payload ${total} chars exceeds the ${CONTINUITY_CANON_MAX_CHARS}-char hard cap`,
+      );
+    }
+    return {
+      projectId: singleLine(projectId),
+      lines,
+      decisionCount:
+        typeof decisionCount === "number" && Number.isFinite(decisionCount) && decisionCount >= 0
+          ? Math.floor(decisionCount)
+          : 0,
+      snapshotRecordId: lineOrNothing(raw.snapshotRecordId),
+      snapshotVerifyUrl: lineOrNothing(raw.snapshotVerifyUrl),
+    };
+  });
+}
+
+class BadInput extends Error {}
+
+function withoutBadInput<Input>(label: string, raw: unknown, read: () => Input): Input | undefined {
+  if (raw === undefined || raw === null) return undefined;
+  try {
+    return read();
+  } catch (error) {
+    if (!(error instanceof BadInput)) throw error;
+    console.warn(`${label}: ${error.message}`);
+    return undefined;
+  }
+}
+
+function textOrNull(value: unknown): string | null {
+  return typeof value === "string" ? value : null;
+}
+
+function lineOrNothing(value: unknown): string | undefined {
+  return typeof value === "string" ? singleLine(value) || undefined : undefined;
+}

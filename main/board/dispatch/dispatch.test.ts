@@ -1,0 +1,215 @@
+import { readdir, readFile, rm, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import type { DispatchResult } from "../../../common/dispatch.js";
+import type { LaneAssignment } from "../../../common/lanes.js";
+import { makeTestFolder, makeTestRepository } from "../../repository/testing/testRepository.js";
+import { appendBoardEventLine } from "../appendEvent.js";
+import { eventPathOf, verifyEventChain, walkAnchoredEventChain } from "../headRecords.js";
+import { reassignRecord, steerRecord } from "../lanes/commandRecords.js";
+import { holdRecord } from "../lanes/controlRecords.js";
+import { laneTarget } from "../lanes/fields.js";
+import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
+import { makeBoard } from "../testing/boards.js";
+import { fileError, hookedEffects } from "../testing/fileHook.js";
+import { dispatchPacketToAgent } from "./dispatch.js";
+
+afterEach(() => vi.restoreAllMocks());
+
+const TASK = "TASK-0042";
+
+async function boardWithTask(state = "READY", header = "") {
+  const boardFolderPath = await makeBoard();
+  const filePath = path.join(boardFolderPath, "queue", `${TASK}-mend.md`);
+  await writeFile(
+    filePath,
+    `# ${TASK} - Mend the check\nState: ${state}\nOwner: Kimi\n${header}\n## Objective\n\nMend it.\n`,
+  );
+  const request = { boardFolderPath, filePath, taskId: TASK, agent: "Claude Code" };
+  const records = async () => (await walkAnchoredEventChain(eventPathOf(boardFolderPath))).chained;
+  /** Everything a refused dispatch must leave as it was. */
+  const traces = async () => ({
+    packet: await readFile(filePath, "utf8"),
+    inbox: await readdir(path.join(boardFolderPath, "inbox"), { recursive: true }),
+    handoffs: await readdir(path.join(boardFolderPath, "handoffs")),
+    records: (await records()).length,
+  });
+  return { boardFolderPath, filePath, request, records, traces };
+}
+
+const assignmentOf = (result: DispatchResult, assignmentId: unknown): LaneAssignment => ({
+  ...laneTarget(TASK, "claude", result.filePath),
+  assignmentId: String(assignmentId),
+  assignedAt: "2026-03-02T09:05:03.000Z",
+});
+
+test("a task is handed out with its copy, its brief, its record and a note on the packet", async () => {
+  const folder = makeTestFolder();
+  onTestFinished(() => folder.remove());
+  const repository = makeTestRepository(path.join(folder.path, "shop")).top;
+  const { boardFolderPath, filePath, request, records } = await boardWithTask();
+
+  const result = await dispatchPacketToAgent({ ...request, sandboxRepoPath: repository });
+  expect(result.warning).toBeUndefined();
+  const [record] = await records();
+  expect(record).toMatchObject({
+    taskId: TASK,
+    title: "Mend the check",
+    state: "IN_PROGRESS",
+    startedFrom: "READY",
+    agentId: "claude",
+    agent: "Claude Code",
+    reviewPolicy: "none",
+    pin: { sandboxWorkspace: result.sandbox?.workspace, sandboxBranch: `cv/claude/${TASK}` },
+  });
+  expect(Object.keys(record ?? {}).join()).toBe(
+    "id,type,taskId,title,state,agentId,agent,mode,inboxPath,handoffPath,packetPath,startedFrom,reviewPolicy,at,pin,chainPrev,chainPosition,chainHash",
+  );
+  expect(record?.id).toMatch(/^\d{8}T\d{9}-TASK-0042-claude$/);
+
+  const brief = await readFile(result.inboxPath, "utf8");
+  expect(brief).toContain(`- workspace: ${result.sandbox?.workspace}\n`);
+  expect(await readFile(result.handoffPath, "utf8")).toBe(brief);
+  const packet = await readFile(filePath, "utf8");
+  expect(packet).toMatch(/^# TASK-0042 - Mend the check\nState: IN_PROGRESS\n/);
+  expect(packet).toContain(`\ndispatch_id=${record?.id}\nstate=IN_PROGRESS\nowner=Kimi\n`);
+  expect((await heldLanesFromEventPath(eventPathOf(boardFolderPath))).integrity).toBe("verified");
+});
+
+test.each([
+  ["READY", "review", "READY"],
+  ["DEFERRED", "execute", "IN_PROGRESS"],
+  ["RETURNED", "execute", "RETURNED"],
+])("a %s task, sent to %s, is %s afterwards", async (state, mode, after) => {
+  const { filePath, request, records } = await boardWithTask(state);
+  await dispatchPacketToAgent({ ...request, mode });
+  expect(await readFile(filePath, "utf8")).toContain(`\nState: ${after}\n`);
+  expect(await records()).toMatchObject([{ state: after }]);
+});
+
+test("steers ride the next dispatch, and only that one", async () => {
+  const { boardFolderPath, request, records } = await boardWithTask();
+  const first = await dispatchPacketToAgent(request);
+  const assignment = assignmentOf(first, (await records())[0]?.id);
+  const steers = ["Keep the names.", "And the order."].map((note, index) =>
+    steerRecord(assignment, { requestId: `request-${index}`, priorState: "READY", note }),
+  );
+  for (const steer of steers) await appendBoardEventLine(boardFolderPath, steer);
+
+  const second = await dispatchPacketToAgent(request);
+  const brief = await readFile(second.inboxPath, "utf8");
+  expect(brief.indexOf("Keep the names.")).toBeLessThan(brief.indexOf("And the order."));
+  const third = await dispatchPacketToAgent(request);
+  expect(await readFile(third.inboxPath, "utf8")).not.toContain("STEER");
+  const dispatches = (await records()).filter(({ type }) => type === "dispatch");
+  expect(dispatches.map(({ steeringRecordIds }) => steeringRecordIds)).toEqual([
+    undefined,
+    steers.map(({ id }) => id),
+    undefined,
+  ]);
+  expect((await heldLanesFromEventPath(eventPathOf(boardFolderPath))).integrity).toBe("verified");
+});
+
+test("a lane that is held or was moved away gets no dispatch", async () => {
+  const { boardFolderPath, request, records, traces } = await boardWithTask();
+  const first = await dispatchPacketToAgent(request);
+  const lane = assignmentOf(first, (await records())[0]?.id);
+  await appendBoardEventLine(boardFolderPath, holdRecord(lane, "Wait."));
+  const before = await traces();
+  await expect(dispatchPacketToAgent(request)).rejects.toThrow(
+    `dispatch refused: lane claude::${TASK} is HELD at FULL_HUMAN at chain #2 — Wait.`,
+  );
+  expect(await traces()).toEqual(before);
+
+  const move = { requestId: "request-1", priorState: "READY", toAgent: "codex", reason: "Leave." };
+  await appendBoardEventLine(boardFolderPath, reassignRecord(lane, move));
+  await expect(dispatchPacketToAgent(request)).rejects.toThrow(
+    `dispatch refused: claude is a FORMER assignee for ${TASK} at chain #3; the recorded assignee is codex.`,
+  );
+});
+
+test("what a packet says about its review is stated, and can't be dropped in silence", async () => {
+  const header = "review_policy: Adversarial\nadversary: codex\n";
+  const { filePath, request, records } = await boardWithTask("READY", header);
+  await dispatchPacketToAgent(request);
+  expect(await records()).toMatchObject([{ reviewPolicy: "adversarial", adversary: "codex" }]);
+
+  const packet = await readFile(filePath, "utf8");
+  const refusals: [string, string][] = [
+    ["", `claude::${TASK} is ARMED for adversarial review by dispatch`],
+    ["review_policy: none\n", "now declares 'review_policy: none'"],
+    ["review_policy: maybe\n", "packet declares unsupported review_policy 'maybe'"],
+    ["review_policy: adversarial\n", "without a configured 'adversary:' agent id"],
+    ["review_policy: adversarial\nadversary: Codex\n", "without a configured 'adversary:'"],
+    ["review_policy: adversarial\nadversary: claude\n", "is the agent being dispatched"],
+    ["review_policy: adversarial\nadversary: kimi\n", "is the packet owner Kimi"],
+  ];
+  for (const [changed, message] of refusals) {
+    await writeFile(filePath, packet.replace(header, changed));
+    await expect(dispatchPacketToAgent(request)).rejects.toThrow(message);
+  }
+  expect(await records()).toHaveLength(1);
+});
+
+test("a bad request is refused in one sentence and leaves nothing behind", async () => {
+  const { boardFolderPath, request, traces } = await boardWithTask();
+  const elsewhere = path.join(boardFolderPath, "docs", `${TASK}-mend.md`);
+  await writeFile(elsewhere, "");
+  const before = await traces();
+  const cases: [unknown, string][] = [
+    [null, "dispatchPacketToAgent: input object required"],
+    [{ ...request, agent: " " }, "agent must be a non-empty string"],
+    [{ ...request, mode: "try" }, "dispatchPacketToAgent: unsupported mode try"],
+    [{ ...request, filePath: "queue/a.md" }, "dispatchPacketToAgent: paths must be absolute"],
+    [{ ...request, agent: "Nobody" }, "Agent Nobody does not resolve"],
+    [{ ...request, filePath: elsewhere }, "Packet file must be inside the connected board queue"],
+    [{ ...request, taskId: "TASK-0041" }, `packet declares ${TASK}`],
+    [{ ...request, expectedHash: "0" }, "Packet changed on disk. Refresh before sending."],
+    [{ ...request, revision: { reason: "x" } }, "requires a non-empty reason and requestedAt"],
+    [{ ...request, sandboxRepoPath: " " }, "sandboxRepoPath must be a non-empty string"],
+    [{ ...request, sandboxRepoPath: boardFolderPath }, "[isolated copy not made] "],
+    [{ ...request, agent: "Codex", workFolder: boardFolderPath }, "Codex was not started."],
+  ];
+  for (const [bad, message] of cases) {
+    await expect(dispatchPacketToAgent(bad)).rejects.toThrow(message);
+  }
+  expect(await traces()).toEqual(before);
+});
+
+test("a record that doesn't land takes its files back", async () => {
+  const { boardFolderPath, request, traces } = await boardWithTask();
+  await dispatchPacketToAgent(request);
+  const before = await traces();
+  const fullDisk = hookedEffects(({ name, file }) => {
+    if (name === "handle.write" && file.endsWith("events.jsonl")) throw fileError("ENOSPC");
+  });
+  await expect(dispatchPacketToAgent(request, fullDisk)).rejects.toThrow("ENOSPC");
+  expect(await traces()).toEqual(before);
+  expect((await verifyEventChain(eventPathOf(boardFolderPath))).valid).toBe(true);
+});
+
+test("a dispatch that landed is never reported as failed", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { boardFolderPath, filePath, request, records } = await boardWithTask();
+  const packetGone = hookedEffects(async ({ name, file }) => {
+    if (name === "handle.write" && file.endsWith("events.jsonl")) await rm(filePath);
+  });
+  const result = await dispatchPacketToAgent(request, packetGone);
+  expect(result.warning).toMatch(/^Saved, but the task's file couldn't be updated \(ENOENT\)/);
+  expect(result.unfinished).toEqual([{ step: "packet", path: filePath, code: "ENOENT" }]);
+  expect(await records()).toHaveLength(1);
+  expect(await readdir(path.join(boardFolderPath, "inbox", "claude"))).toHaveLength(1);
+});
+
+test("what others write to the packet meanwhile stays", async () => {
+  const { filePath, request } = await boardWithTask();
+  const returned = hookedEffects(async ({ name, file }) => {
+    if (name !== "handle.write" || !file.endsWith("events.jsonl")) return;
+    const text = await readFile(filePath, "utf8");
+    await writeFile(filePath, `${text.replace("READY", "BLOCKED")}\nA note of an agent.\n`);
+  });
+  await dispatchPacketToAgent(request, returned);
+  const packet = await readFile(filePath, "utf8");
+  expect(packet).toContain("\nState: BLOCKED\n");
+  expect(packet).toContain("\nA note of an agent.\n\n## TAVRIN_SIGNAL\n");
+});

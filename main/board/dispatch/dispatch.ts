@@ -1,0 +1,185 @@
+import path from "node:path";
+import { SAVED_PREFIX } from "../../../common/boardTexts.js";
+import type { DispatchResult } from "../../../common/dispatch.js";
+import { handoffFilenameForAgent } from "../../../common/lanes.js";
+import {
+  currentStateFromMarkdown,
+  packetFieldFromMarkdown,
+  packetTitleFromMarkdown,
+  replaceOrInsertState,
+} from "../../../common/packet/packet.js";
+import { signalBlock } from "../../../common/packet/signalBlock.js";
+import { isAllowedTransition } from "../../../common/packet/states.js";
+import { singleLine } from "../../../common/signalText.js";
+import { compactTimestamp } from "../../../common/times.js";
+import { errorCodeOf } from "../../platform/heldFiles.js";
+import { sha256 } from "../../platform/sha256.js";
+import {
+  assertBoardPaths,
+  assertExpectedHash,
+  assertPacketFile,
+  readPacketOfTask,
+} from "../acts/packetRequest.js";
+import { packetNotUpdatedText, withLandedWarning } from "../durableWrites.js";
+import { type BoardEffects, realEffects } from "../effects.js";
+import { eventPathOf } from "../headRecords.js";
+import { resolveStableAgentId } from "../lanes/agentIdentity.js";
+import { type DispatchRecord, dispatchRecord } from "../lanes/dispatchRecord.js";
+import { laneTarget } from "../lanes/fields.js";
+import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
+import { gauntletArmingUnverifiableRefusal } from "../lanes/refusals.js";
+import { gauntletArmingFromEventPath } from "../lanes/reviewArming.js";
+import { appendToPacket, changePacketFile, readPacketText } from "../packets/packetFile.js";
+import { type CopyAhead, prepareAgentCopy, readCopyAhead } from "./agentCopy.js";
+import { buildDispatchMarkdown } from "./brief.js";
+import { sanitizeContinuityCanon, sanitizeWendrelBundle } from "./briefInputs.js";
+import { type AskedDispatch, askedDispatch, askedRevision, DISPATCH } from "./dispatchRequest.js";
+import { readLaneOrders } from "./laneOrders.js";
+import { recordStart } from "./recordStart.js";
+import { reviewToState } from "./reviewPolicy.js";
+
+/**
+ * Hands a task to an agent: its copy of the repository, its brief, the record, and only then the
+ * packet. From the first look at the lane to the last write nobody else writes the board.
+ */
+export async function dispatchPacketToAgent(
+  request: unknown,
+  effects: BoardEffects = realEffects,
+): Promise<DispatchResult> {
+  const asked = askedDispatch(request);
+  const { boardFolderPath, taskId } = asked;
+  assertBoardPaths(DISPATCH, asked);
+  const agentId = await resolveStableAgentId(boardFolderPath, asked.agent, asked.agentId);
+  assertPacketFile(DISPATCH, asked);
+  const ahead = await readCopyAhead(asked, agentId);
+  return await withLaneVerbWrite(
+    boardFolderPath,
+    taskId,
+    () => dispatchLocked(asked, agentId, ahead, effects),
+    { effects },
+  );
+}
+
+async function dispatchLocked(
+  asked: AskedDispatch,
+  agentId: string,
+  ahead: CopyAhead,
+  effects: BoardEffects,
+): Promise<DispatchResult> {
+  const { boardFolderPath, filePath, taskId, agent, mode, note } = asked;
+  const packet = await readPacketOfTask(filePath, taskId);
+  assertExpectedHash(packet, asked.expectedHash, "sending");
+
+  const eventPath = eventPathOf(boardFolderPath);
+  const lane = laneTarget(taskId, agentId, filePath);
+  const orders = await readLaneOrders(eventPath, lane);
+  const arming = await gauntletArmingFromEventPath(eventPath);
+  if (arming.integrity !== "verified") throw gauntletArmingUnverifiableRefusal("dispatch");
+  const review = await reviewToState(packet, lane, arming.lanes.get(lane.laneId), (text) =>
+    resolveStableAgentId(boardFolderPath, "", text),
+  );
+
+  const wendrelBundle = sanitizeWendrelBundle(asked.wendrelBundle);
+  const continuityCanon = sanitizeContinuityCanon(asked.continuityCanon);
+  const revision = askedRevision(asked.revision);
+  const copy = await prepareAgentCopy(asked, agentId, ahead);
+  const sandbox = copy && { workspace: copy.workspace, branch: copy.branch };
+
+  const stateBefore = currentStateFromMarkdown(packet);
+  const starts = mode === "execute" && isAllowedTransition(stateBefore, "start", "IN_PROGRESS");
+  const now = new Date(effects.now());
+  const milliseconds = String(now.getMilliseconds()).padStart(3, "0");
+  const id = `${compactTimestamp(now)}${milliseconds}-${taskId}-${agentId}`;
+  const record = dispatchRecord({
+    id,
+    taskId,
+    title: packetTitleFromMarkdown(packet, taskId),
+    state: starts ? "IN_PROGRESS" : stateBefore,
+    agentId,
+    agent,
+    mode,
+    inboxPath: path.join(boardFolderPath, "inbox", agentId, `${id}-${mode}.md`),
+    handoffPath: path.join(boardFolderPath, "handoffs", handoffFilenameForAgent(agentId)),
+    packetPath: filePath,
+    startedFrom: starts ? stateBefore : undefined,
+    note,
+    revisionReason: revision && singleLine(revision.reason).slice(0, 500),
+    steeringRecordIds: orders.steering.map((steer) => steer.id),
+    regroundRecordIds: orders.regrounds.map((reground) => reground.id),
+    ...review,
+    at: now.toISOString(),
+    pin: copy?.pin,
+  });
+  const owner = packetFieldFromMarkdown(packet, "Owner");
+  const reviewer = packetFieldFromMarkdown(packet, "Reviewer");
+  const brief = buildDispatchMarkdown({
+    ...record,
+    dispatchId: id,
+    owner,
+    reviewer,
+    packetHash: sha256(packet),
+    boardFolderPath,
+    wendrelBundle,
+    continuityCanon,
+    revision,
+    steeringNotes: orders.steering,
+    regroundNotes: orders.regrounds,
+    sandbox,
+  });
+  const warning = await recordStart(boardFolderPath, record, brief, effects);
+
+  const block = signalBlock({
+    taskId,
+    agent: agentId,
+    dispatchId: id,
+    state: record.state,
+    owner,
+    reviewer,
+    action: "dispatch",
+    verdict: `Sent to ${agent} via Ostrand Desktop.`,
+    next: `${agent} reads ${record.inboxPath} and returns a TAVRIN_SIGNAL.`,
+    workspace: sandbox?.workspace,
+  });
+  const packetNow = await noteOnPacket(record, block, packet);
+  const result: DispatchResult = {
+    filePath,
+    filename: path.basename(filePath),
+    hash: packetNow.hash,
+    ...(packetNow.unfinished && { unfinished: packetNow.unfinished }),
+    agent,
+    mode,
+    inboxPath: record.inboxPath,
+    handoffPath: record.handoffPath,
+    eventPath,
+    sandbox,
+    continuityCanonIncluded: (continuityCanon?.lines.length ?? 0) > 0,
+  };
+  return withLandedWarning(result, warning, packetNow.warning);
+}
+
+/**
+ * The dispatch stands by now, so nothing that fails here fails it: a second start would open the
+ * lane twice. Making the copy can take minutes, and what was written to the packet meanwhile stays.
+ */
+async function noteOnPacket(
+  { packetPath, startedFrom }: DispatchRecord,
+  block: string,
+  textBefore: string,
+): Promise<Pick<DispatchResult, "hash" | "unfinished" | "warning">> {
+  try {
+    return await changePacketFile(packetPath, (text) => {
+      const starts = startedFrom !== undefined && currentStateFromMarkdown(text) === startedFrom;
+      return appendToPacket(starts ? replaceOrInsertState(text, "IN_PROGRESS") : text, block);
+    });
+  } catch (error) {
+    const code = errorCodeOf(error) || "EBUSY";
+    const warning = SAVED_PREFIX + packetNotUpdatedText(code);
+    console.warn(`[board] ${warning} (${packetPath})`);
+    const text = await readPacketText(packetPath).catch(() => textBefore);
+    return {
+      hash: sha256(text),
+      unfinished: [{ step: "packet", path: packetPath, code }],
+      warning,
+    };
+  }
+}

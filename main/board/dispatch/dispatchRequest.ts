@@ -1,0 +1,63 @@
+import type { DispatchMode, DispatchRevision } from "../../../common/dispatch.js";
+import { isJsonObject } from "../../../common/json.js";
+import { OPERATOR_TEXT_MAX } from "../../../common/lanes.js";
+import { requireString, singleLine } from "../../../common/signalText.js";
+import { type PacketTarget, packetTargetOf, requestObject } from "../acts/packetRequest.js";
+
+/** The name at the front of the refusals. */
+export const DISPATCH = "dispatchPacketToAgent";
+
+/** A dispatch as it was asked for. What is `unknown` is judged where it is used. */
+export interface AskedDispatch extends PacketTarget {
+  /** The display label. */
+  agent: string;
+  agentId: string | undefined;
+  mode: DispatchMode;
+  /** Empty when the note was only white space. */
+  note: string | undefined;
+  expectedHash: unknown;
+  sandboxRepoPath: unknown;
+  workFolder: unknown;
+  wendrelBundle: unknown;
+  continuityCanon: unknown;
+  revision: unknown;
+}
+
+export function askedDispatch(input: unknown): AskedDispatch {
+  const request = requestObject(DISPATCH, input);
+  const target = packetTargetOf(request);
+  const agent = singleLine(requireString(request.agent, "agent"));
+  const mode = request.mode ?? "execute";
+  if (!isDispatchMode(mode)) throw new Error(`${DISPATCH}: unsupported mode ${mode}`);
+  return {
+    ...target,
+    agent,
+    agentId: typeof request.agentId === "string" ? request.agentId : undefined,
+    mode,
+    note: typeof request.note === "string" ? singleLine(request.note) : undefined,
+    expectedHash: request.expectedHash,
+    sandboxRepoPath: request.sandboxRepoPath ?? undefined,
+    workFolder: request.workFolder,
+    wendrelBundle: request.wendrelBundle,
+    continuityCanon: request.continuityCanon,
+    revision: request.revision ?? undefined,
+  };
+}
+
+function isDispatchMode(mode: unknown): mode is DispatchMode {
+  return mode === "execute" || mode === "review" || mode === "continue";
+}
+
+/** Never left out when it is bad: it is the instruction of a change-request round. */
+export function askedRevision(revision: unknown): DispatchRevision | undefined {
+  if (revision === undefined) return undefined;
+  const { reason, requestedAt } = isJsonObject(revision) ? revision : {};
+  const words = typeof reason === "string" ? reason.trim().slice(0, OPERATOR_TEXT_MAX) : "";
+  const at = typeof requestedAt === "string" ? singleLine(requestedAt) : "";
+  if (words === "" || at === "") {
+    throw new Error(
+      `${DISPATCH}: revision requires a non-empty reason and requestedAt — a revision dispatch without its change request would misrepresent the round.`,
+    );
+  }
+  return { reason: words, requestedAt: at };
+}

@@ -1,0 +1,69 @@
+import {
+  GAUNTLET_REVIEW_POLICY,
+  GAUNTLET_REVIEW_POLICY_NONE,
+  type GauntletArmedLane,
+} from "../../../common/laneReviews.js";
+import { type LaneTarget, safeAgentSlug } from "../../../common/lanes.js";
+import { packetFieldFromMarkdown } from "../../../common/packet/packet.js";
+import { singleLine } from "../../../common/signalText.js";
+import type { DispatchRecord } from "../lanes/dispatchRecord.js";
+
+export type StatedReview = Pick<DispatchRecord, "reviewPolicy" | "adversary">;
+
+/**
+ * What the dispatch states about adversarial review. A packet declares it and a dispatch makes it
+ * binding, so a lane that is armed can't lose it by a line going missing.
+ */
+export async function reviewToState(
+  packet: string,
+  { laneId, agent, packetPath }: LaneTarget,
+  armedLane: GauntletArmedLane | undefined,
+  /** The registry id that a text names; rejects when it names none. */
+  resolveAgentId: (text: string) => Promise<string>,
+): Promise<StatedReview> {
+  const written = packetFieldFromMarkdown(packet, "review_policy");
+  const policy = written?.toLowerCase();
+  if (
+    written !== undefined &&
+    policy !== GAUNTLET_REVIEW_POLICY &&
+    policy !== GAUNTLET_REVIEW_POLICY_NONE
+  ) {
+    throw refusal(
+      `packet declares unsupported review_policy '${singleLine(written)}' — the supported values are 'adversarial' and 'none'; remove the field or correct it.`,
+    );
+  }
+  if (policy !== GAUNTLET_REVIEW_POLICY) {
+    if (!armedLane?.armed) return { reviewPolicy: GAUNTLET_REVIEW_POLICY_NONE };
+    const change =
+      policy === undefined
+        ? "no longer declares 'review_policy: adversarial'"
+        : "now declares 'review_policy: none'";
+    throw refusal(
+      `${laneId} is ARMED for adversarial review by dispatch ${armedLane.armedDispatchId} (adversary ${armedLane.adversary}), but packet ${packetPath} ${change}. Restore the declaration, or record an explicit operator gauntlet_stand_down first — a gauntlet is never stood down by a line going missing or quietly changing.`,
+    );
+  }
+
+  const declared = packetFieldFromMarkdown(packet, "adversary") ?? "";
+  const adversary = await resolveAgentId(declared).catch(() => undefined);
+  if (adversary === undefined) {
+    throw refusal(
+      "packet declares review_policy: adversarial without a configured 'adversary:' agent id — name the exact agents.json id of the adversary.",
+    );
+  }
+  if (adversary === agent) {
+    throw refusal(
+      `declared adversary ${adversary} is the agent being dispatched — an agent cannot review its own work.`,
+    );
+  }
+  const owner = packetFieldFromMarkdown(packet, "Owner");
+  if (owner !== undefined && adversary === safeAgentSlug(owner)) {
+    throw refusal(
+      `declared adversary ${adversary} is the packet owner ${owner} — the adversary must be distinct from the owner.`,
+    );
+  }
+  return { reviewPolicy: GAUNTLET_REVIEW_POLICY, adversary };
+}
+
+function refusal(reason: string): Error {
+  return new Error(`dispatch refused: ${reason}`);
+}

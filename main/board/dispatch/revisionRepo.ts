@@ -1,0 +1,133 @@
+import { stat } from "node:fs/promises";
+import path from "node:path";
+import { isJsonObject } from "../../../common/json.js";
+import { normalizedPath, pathSyntaxOf } from "../../platform/paths.js";
+import { makeGitRunner } from "../../repository/git.js";
+import { copyFolder } from "../../verify/worktreeLifecycle.js";
+import { eventPathOf, walkAnchoredEventChain } from "../headRecords.js";
+
+/**
+ * Where a change-request round works: in the copy that the task was started in, whatever repository
+ * the page offers by now. A copy that is gone or lies elsewhere is refused, never replaced in silence.
+ */
+export type RevisionRepo =
+  | { kind: "repo"; repo: string; workspace: string }
+  /** The lane never had a copy of its own. */
+  | { kind: "none" }
+  | { kind: "refused"; message: string };
+
+const askGit = makeGitRunner(10_000);
+
+/** Asks git, so it runs before any lock is taken. Never fails. */
+export async function resolveRevisionRepo(
+  boardFolderPath: string,
+  taskId: string,
+  agentId: string,
+): Promise<RevisionRepo> {
+  const recorded = await newestPinnedWorkspace(boardFolderPath, taskId, agentId);
+  if (recorded === null) return { kind: "none" };
+  const workspace = canonicalPinnedWorkspace(recorded, agentId, taskId);
+  if (workspace === null) return refusal(taskId, misplaced(recorded));
+  if (!(await isolatedCopyPresent(workspace))) return refusal(taskId, gone(workspace));
+  const repo = await repositoryOfCopy(workspace);
+  if (repo === null) {
+    return refusal(
+      taskId,
+      `the repository that owns its isolated copy (${workspace}) could not be read in time.`,
+    );
+  }
+  if (normalizedPath(workspace) !== normalizedPath(copyFolder(repo, agentId, taskId))) {
+    return refusal(taskId, misplaced(workspace));
+  }
+  return { kind: "repo", repo, workspace };
+}
+
+/** Runs under the lane lock, right before anything is written: only compares. Never fails. */
+export async function revalidateRevisionRepo(
+  boardFolderPath: string,
+  taskId: string,
+  agentId: string,
+  resolved: RevisionRepo,
+): Promise<RevisionRepo> {
+  if (resolved.kind !== "repo") return resolved;
+  const recorded = await newestPinnedWorkspace(boardFolderPath, taskId, agentId);
+  const workspace = canonicalPinnedWorkspace(recorded, agentId, taskId);
+  if (workspace === null || normalizedPath(workspace) !== normalizedPath(resolved.workspace)) {
+    return refusal(
+      taskId,
+      "this task's recorded isolated copy changed while the change request waited to be sent.",
+    );
+  }
+  return (await isolatedCopyPresent(workspace)) ? resolved : refusal(taskId, gone(workspace));
+}
+
+function refusal(taskId: string, why: string): RevisionRepo {
+  const message = `The change request for ${taskId} was not sent to the agent: ${why} Nothing was dispatched.`;
+  return { kind: "refused", message };
+}
+
+const misplaced = (workspace: string) =>
+  `the recorded isolated copy (${workspace}) is not where Ostrand makes copies for this task, so it was not used.`;
+const gone = (workspace: string) =>
+  `the isolated copy this task was started in (${workspace}) is gone. Start the task again to make a new copy.`;
+
+/** As recorded. A chain that doesn't verify gives none; the dispatch refuses that by itself. */
+async function newestPinnedWorkspace(
+  boardFolderPath: string,
+  taskId: string,
+  agentId: string,
+): Promise<string | null> {
+  const walk = await walkAnchoredEventChain(eventPathOf(boardFolderPath)).catch(() => null);
+  if (!walk?.valid || !walk.anchorValid) return null;
+  for (const { type, taskId: task, agentId: agent, pin } of walk.chained.toReversed()) {
+    if (type !== "dispatch" || task !== taskId || agent !== agentId || !isJsonObject(pin)) continue;
+    if (typeof pin.sandboxWorkspace === "string") return pin.sandboxWorkspace;
+  }
+  return null;
+}
+
+/**
+ * Judges a recorded path by its text alone, before anything touches it: a forged one could name a
+ * network share. null: it isn't where copies for this agent and task are made.
+ */
+export function canonicalPinnedWorkspace(
+  workspace: string | null,
+  agentId: string,
+  taskId: string,
+  platform: NodeJS.Platform = process.platform,
+): string | null {
+  const syntax = pathSyntaxOf(platform);
+  if (
+    !workspace ||
+    /^(?:[\\/]{2}|\\\?\?\\)/.test(workspace) ||
+    !syntax.isAbsolute(workspace) ||
+    // The path that is checked and the path that is used could differ.
+    workspace.split(/[\\/]+/).some((segment) => segment === "." || segment === "..") ||
+    // Without a drive letter it would depend on the current drive.
+    (platform === "win32" && !/^[a-z]:[\\/]/i.test(workspace))
+  ) {
+    return null;
+  }
+  const resolved = syntax.resolve(workspace);
+  const comparable = (name: string) => (platform === "win32" ? name.toLowerCase() : name);
+  const name = comparable(syntax.basename(resolved));
+  const folder = comparable(syntax.basename(syntax.dirname(resolved)));
+  const isCopy =
+    name === comparable(`${agentId.toLowerCase()}-${taskId.toUpperCase()}`) &&
+    folder.endsWith("-worktrees");
+  return isCopy ? resolved : null;
+}
+
+async function isolatedCopyPresent(workspace: string): Promise<boolean> {
+  const status = await stat(workspace).catch(() => null);
+  return status?.isDirectory() ?? false;
+}
+
+/** null: git gave no answer in time, or not that of a repository with a folder of its own. */
+async function repositoryOfCopy(workspace: string): Promise<string | null> {
+  const question = ["rev-parse", "--path-format=absolute", "--git-common-dir"];
+  const answer = await askGit(question, workspace).catch(() => null);
+  const commonFolder = answer?.code === 0 ? answer.stdout.trim() : "";
+  if (path.basename(commonFolder).toLowerCase() !== ".git") return null;
+  return path.dirname(path.resolve(commonFolder));
+}
