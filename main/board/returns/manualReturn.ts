@@ -1,6 +1,238 @@
-import type { ManualReturnResult } from "../../../common/packet/returns.js";
+import { randomBytes } from "node:crypto";
+import { mkdir } from "node:fs/promises";
+import path from "node:path";
+import type { AgentEntry } from "../../../common/agents.js";
+import { isJsonObject, type JsonObject } from "../../../common/json.js";
+import { safeAgentSlug } from "../../../common/lanes.js";
+import { safeTaskSlug, TASK_ID_RE } from "../../../common/packet/packet.js";
+import type { AgentSignalRecord, ManualReturnResult } from "../../../common/packet/returns.js";
+import { parseSignalPayloads } from "../../../common/packet/signalPayloads.js";
+import { ARRIVAL_GRADE_STATES, normalizeStateForRead } from "../../../common/packet/states.js";
+import { escapeSignalValue, requireString, singleLine } from "../../../common/signalText.js";
+import { compactTimestamp } from "../../../common/times.js";
+import { agentRegistryPathOf, readAgentRegistryFile } from "../../agents/agentRegistry.js";
+import { sha256 } from "../../platform/sha256.js";
+import { appendEventLine } from "../appendEvent.js";
+import { assertBoardPathSafe, requireStartedBoard } from "../boardPathSafety.js";
+import { createWholeFile, withLandedWarning } from "../durableWrites.js";
+import { eventPathOf, walkAnchoredEventChain } from "../headRecords.js";
+import { canonicalTaskId } from "../lanes/fields.js";
+import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
+import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
+import { advancePacketStateForArrival, isQueueChildPath } from "../packets/packetFile.js";
+import { classifyAgentSignalAssignment } from "./assignment.js";
+import { dispatchedPacketsOf } from "./dispatchedPackets.js";
+import { signalRecordFromPayload } from "./signalRecord.js";
 
-/** Keeps, records and applies a return that the operator pasted. */
-export async function ingestManualAgentReturn(_request: unknown): Promise<ManualReturnResult> {
-  throw new Error("Not built yet.");
+/**
+ * Keeps a return that the operator pasted: its text whole in a report file, one record on the chain,
+ * and the State of its packet.
+ */
+export async function ingestManualAgentReturn(request: unknown): Promise<ManualReturnResult> {
+  const ingest = async () => ingestPaste(pasteOf(request));
+  const lane = laneNamedBy(request);
+  // A request that names none is refused by its checks, without a lock.
+  return lane ? withLaneVerbWrite(lane.boardFolderPath, lane.taskId, ingest) : ingest();
+}
+
+interface Paste {
+  boardFolderPath: string;
+  projectId: string;
+  taskId: string;
+  agentId: string;
+  /** As the page shows it. */
+  agentLabel: string;
+  body: string;
+  dispatchId?: string;
+  /** The rest counts only when the text holds no block for the task. */
+  state?: string;
+  verdict?: string;
+  next?: string;
+}
+
+function laneNamedBy(request: unknown): Pick<Paste, "boardFolderPath" | "taskId"> | undefined {
+  if (!isJsonObject(request)) return undefined;
+  const { boardFolderPath, taskId } = request;
+  if (typeof boardFolderPath !== "string" || typeof taskId !== "string") return undefined;
+  const lane = { boardFolderPath: boardFolderPath.trim(), taskId: canonicalTaskId(taskId) };
+  return path.isAbsolute(lane.boardFolderPath) && TASK_ID_RE.test(lane.taskId) ? lane : undefined;
+}
+
+function pasteOf(request: unknown): Paste {
+  if (!isJsonObject(request)) throw new Error("ingestManualAgentReturn: input object required");
+  const text = (field: string) => requireString(request[field], field);
+  const paste: Paste = {
+    boardFolderPath: text("boardFolderPath"),
+    projectId: singleLine(text("projectId")),
+    taskId: canonicalTaskId(text("taskId")),
+    agentId: singleLine(text("agentId")),
+    agentLabel: singleLine(text("agent")),
+    body: text("body"),
+    dispatchId: lineOrAbsent(request.dispatchId),
+    state: typeof request.state === "string" ? request.state : undefined,
+    verdict: lineOrAbsent(request.verdict),
+    next: lineOrAbsent(request.next),
+  };
+  if (!path.isAbsolute(paste.boardFolderPath)) {
+    throw new Error("ingestManualAgentReturn: boardFolderPath must be absolute");
+  }
+  assertBoardPathSafe(paste.boardFolderPath);
+  if (!TASK_ID_RE.test(paste.taskId)) {
+    throw new Error("ingestManualAgentReturn: taskId must look like TASK-0000");
+  }
+  if (paste.agentId !== safeAgentSlug(paste.agentId)) {
+    throw new Error("ingestManualAgentReturn: agentId must be the exact configured stable id");
+  }
+  return paste;
+}
+
+function lineOrAbsent(value: JsonObject[string]): string | undefined {
+  return (typeof value === "string" && singleLine(value)) || undefined;
+}
+
+/** The caller holds the lane's verb lock, and with it the append lock. */
+async function ingestPaste(paste: Paste): Promise<ManualReturnResult> {
+  const { boardFolderPath, taskId } = paste;
+  await requireStartedBoard(boardFolderPath);
+  const agent = await configuredAgentOf(paste);
+
+  const capturedAt = new Date();
+  const folder = path.join(boardFolderPath, ".tavrin", "manual-returns");
+  const stamp = `${compactTimestamp(capturedAt)}-${randomBytes(3).toString("hex")}`;
+  const reportPath = path.join(folder, `${safeTaskSlug(taskId)}-${agent.id}-${stamp}.md`);
+  const returned =
+    returnFromBlock(paste, reportPath, capturedAt) ??
+    returnFromRequest(paste, reportPath, capturedAt);
+
+  const eventPath = eventPathOf(boardFolderPath);
+  const walk = await walkAnchoredEventChain(eventPath);
+  const verified = walk.valid && walk.anchorValid;
+  const lanes = evaluateLaneCommands(verified ? walk.chained : []);
+  const signal: AgentSignalRecord = {
+    ...classifyAgentSignalAssignment(returned, verified ? lanes : { ...lanes, valid: false }),
+    sourcePath: reportPath,
+    report: reportPath,
+  };
+
+  await mkdir(folder, { recursive: true });
+  if (!(await createWholeFile(reportPath, reportText(paste, agent, signal, capturedAt)))) {
+    throw new Error(`EEXIST: file already exists, open '${reportPath}'`);
+  }
+  const { warning } = await appendEventLine(eventPath, signal, { assumeLocked: true });
+
+  // The lock is held since the walk, so it knows every dispatch.
+  const { byDispatch, byTask } = dispatchedPacketsOf(walk.chained);
+  const named = byDispatch.get(signal.dispatchId ?? "");
+  const packetPath = (named?.taskId === taskId ? named : byTask.get(taskId))?.packetPath;
+  if (packetPath !== undefined && isQueueChildPath(boardFolderPath, packetPath)) {
+    // The paste is the operator's own act: it moves the packet even when the return is withheld.
+    const claimed = normalizeStateForRead(signal.state);
+    const state = ARRIVAL_GRADE_STATES.has(claimed) ? claimed : "RETURNED_UNREVIEWED";
+    await advancePacketStateForArrival(packetPath, state, taskId, { operatorPaste: true });
+  }
+  return withLandedWarning({ eventPath, reportPath, signal }, warning);
+}
+
+async function configuredAgentOf(paste: Paste): Promise<AgentEntry> {
+  const { boardFolderPath, agentId, agentLabel } = paste;
+  const agents = await readAgentRegistryFile(agentRegistryPathOf(boardFolderPath), boardFolderPath);
+  const agent = agents.find(({ id }) => id === agentId);
+  if (!agent) {
+    throw new Error(`ingestManualAgentReturn: ${agentId} is not a configured agent id`);
+  }
+  if (![agent.id, safeAgentSlug(agent.name)].includes(safeAgentSlug(agentLabel))) {
+    throw new Error(
+      `ingestManualAgentReturn: agent ${agentLabel} does not match configured id ${agentId}`,
+    );
+  }
+  return agent;
+}
+
+/** The first block of the text that returns this task. The operator says who it is from. */
+function returnFromBlock(
+  { boardFolderPath, taskId, agentId, dispatchId, body }: Paste,
+  reportPath: string,
+  capturedAt: Date,
+): AgentSignalRecord | undefined {
+  for (const { payload } of parseSignalPayloads(body)) {
+    const signal = signalRecordFromPayload({
+      boardFolderPath,
+      sourcePath: reportPath,
+      sourceMtime: capturedAt,
+      payload,
+    });
+    if (signal?.taskId !== taskId) continue;
+    return {
+      ...signal,
+      agent: agentId,
+      agentAttribution: "manual_operator",
+      dispatchId: dispatchId ?? signal.dispatchId,
+      declaredAgent: undefined,
+    };
+  }
+  return undefined;
+}
+
+/** How much of a text without a verdict is its verdict, in UTF-16 code units. */
+const VERDICT_FROM_BODY = 240;
+
+function returnFromRequest(
+  { projectId, taskId, agentId, dispatchId, body, state, verdict, next }: Paste,
+  reportPath: string,
+  capturedAt: Date,
+): AgentSignalRecord {
+  const identity = sha256([projectId, taskId, agentId, body].join("\n"));
+  return {
+    id: `signal-manual-${identity.slice(0, 24)}`,
+    type: "agent_signal",
+    taskId,
+    state: state === undefined ? "RETURNED_UNREVIEWED" : normalizeStateForRead(state),
+    agent: agentId,
+    agentAttribution: "manual_operator",
+    dispatchId,
+    sourceKind: "report",
+    sourcePath: reportPath,
+    action: "manual_return",
+    verdict: verdict ?? singleLine(body).slice(0, VERDICT_FROM_BODY),
+    report: reportPath,
+    next: next ?? "Operator reviews this return in Ostrand.",
+    at: capturedAt.toISOString(),
+    ingestedAt: capturedAt.toISOString(),
+  };
+}
+
+function reportText(
+  { projectId, taskId, body }: Paste,
+  agent: AgentEntry,
+  signal: AgentSignalRecord,
+  capturedAt: Date,
+): string {
+  return [
+    `# ${taskId} - ${agent.name} return`,
+    "",
+    `Project: ${projectId}`,
+    `Agent: ${agent.name} (${agent.id})`,
+    `Captured: ${capturedAt.toISOString()}`,
+    "Source: Ostrand manual/bridge return ingestion",
+    "",
+    "## Agent Output",
+    "",
+    body,
+    "",
+    "## Ostrand Captured Signal",
+    "",
+    "```text",
+    "TAVRIN_SIGNAL:",
+    `task=${signal.taskId}`,
+    `agent=${signal.agent}`,
+    ...(signal.dispatchId ? [`dispatch_id=${signal.dispatchId}`] : []),
+    `state=${signal.state}`,
+    `action=${signal.action ?? "manual_return"}`,
+    `verdict=${escapeSignalValue(signal.verdict)}`,
+    `report=${signal.report}`,
+    `next=${escapeSignalValue(signal.next)}`,
+    `at=${signal.at}`,
+    "```",
+    "",
+  ].join("\n");
 }

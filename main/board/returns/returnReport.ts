@@ -1,6 +1,86 @@
+import { constants, open, realpath } from "node:fs/promises";
+import path from "node:path";
+import { isJsonObject } from "../../../common/json.js";
 import type { ReturnReportResult } from "../../../common/packet/returns.js";
+import { requireString } from "../../../common/signalText.js";
+import { errorMessageOf } from "../../platform/heldFiles.js";
+import { isPathInside } from "../../platform/paths.js";
 
-/** The beginning of the report that a return names. Never rejects. */
-export async function readReturnReportBody(_request: unknown): Promise<ReturnReportResult> {
-  throw new Error("Not built yet.");
+/** The most of a report that is ever read, in bytes. */
+export const RETURN_REPORT_READ_CAP = 65_536;
+
+/**
+ * The beginning of the report that a return names. The path is an agent's text, so only files below
+ * the board or the task's own source are read. Never rejects: a return can be judged without it.
+ */
+export async function readReturnReportBody(request: unknown): Promise<ReturnReportResult> {
+  try {
+    if (!isJsonObject(request)) throw new Error("input object required");
+    const boardFolderPath = requireString(request.boardFolderPath, "boardFolderPath");
+    const reportPath = requireString(request.reportPath, "reportPath");
+    if (!path.isAbsolute(boardFolderPath)) throw new Error("boardFolderPath must be absolute");
+    const { missionSourceRoot } = request;
+    const roots = [boardFolderPath];
+    if (typeof missionSourceRoot === "string" && path.isAbsolute(missionSourceRoot)) {
+      roots.push(missionSourceRoot);
+    }
+    const candidates = path.isAbsolute(reportPath)
+      ? [path.resolve(reportPath)]
+      : roots.map((root) => path.join(root, reportPath));
+    for (const candidate of candidates) {
+      const report = await readBelow(roots, candidate).catch(() => undefined);
+      if (report) return { ok: true, path: candidate, ...report };
+    }
+  } catch (error) {
+    return { ok: false, error: errorMessageOf(error) };
+  }
+  return {
+    ok: false,
+    error:
+      "report path does not resolve to a readable file under the board folder or mission source root",
+  };
+}
+
+/** Strictly inside, by the paths' texts alone. */
+export function isUnderRoot(root: string, target: string): boolean {
+  return isPathInside(path.resolve(target), path.resolve(root), {
+    self: false,
+    dottedNames: false,
+  });
+}
+
+async function readBelow(
+  roots: string[],
+  candidate: string,
+): Promise<{ body: string; truncated: boolean } | undefined> {
+  const root = roots.find((folder) => isUnderRoot(folder, candidate));
+  if (root === undefined) return undefined;
+  // A link on the board must not hand out any file of this computer.
+  const file = await realpath(candidate);
+  if (!isUnderRoot(await realpath(root), file)) return undefined;
+  return readBeginning(file);
+}
+
+async function readBeginning(
+  file: string,
+): Promise<{ body: string; truncated: boolean } | undefined> {
+  // Not blocking: a named pipe without a writer would never open.
+  const handle = await open(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+  try {
+    const status = await handle.stat();
+    if (!status.isFile()) return undefined;
+    const bytes = Buffer.alloc(Math.min(status.size, RETURN_REPORT_READ_CAP));
+    let length = 0;
+    while (length < bytes.length) {
+      const { bytesRead } = await handle.read(bytes, length, bytes.length - length, length);
+      if (bytesRead === 0) break;
+      length += bytesRead;
+    }
+    return {
+      body: bytes.toString("utf8", 0, length),
+      truncated: status.size > RETURN_REPORT_READ_CAP,
+    };
+  } finally {
+    await handle.close();
+  }
 }

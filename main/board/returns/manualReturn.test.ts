@@ -1,0 +1,156 @@
+import { mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { beforeEach, describe, expect, it } from "vitest";
+import { currentStateFromMarkdown } from "../../../common/packet/packet.js";
+import { appendBoardEventLine } from "../appendEvent.js";
+import { eventPathOf, walkAnchoredEventChain } from "../headRecords.js";
+import { dispatchOf } from "../lanes/testing/chain.js";
+import { makeBoard, makeFolder } from "../testing/boards.js";
+import { readEventLinesWithIngestion } from "./ingestion.js";
+import { ingestManualAgentReturn } from "./manualReturn.js";
+import { readReturnReportBody } from "./returnReport.js";
+
+let board: string;
+let packet: string;
+
+beforeEach(async () => {
+  board = await makeBoard();
+  packet = path.join(board, "queue", "TASK-0007-mend.md");
+  await writeFile(packet, "# TASK-0007 - Mend\nState: BLOCKED\n");
+});
+
+const dispatchId = "20260302T090503000-TASK-0007-claude";
+const dispatch = () =>
+  appendBoardEventLine(board, dispatchOf("TASK-0007", "claude", { packetPath: packet }));
+
+const paste = (changes: object = {}) =>
+  ingestManualAgentReturn({
+    boardFolderPath: board,
+    projectId: "map",
+    taskId: "task-0007",
+    agentId: "claude",
+    agent: "Claude Code",
+    body: "\nI mended it.\n\nAll of it.\n",
+    ...changes,
+  });
+
+const stateNow = async () => currentStateFromMarkdown(await readFile(packet, "utf8"));
+
+describe("a pasted return", () => {
+  it("is kept whole, recorded, and moves a blocked task", async () => {
+    await dispatch();
+    const { reportPath, signal } = await paste();
+    expect(path.relative(board, reportPath)).toMatch(
+      /^\.tavrin\/manual-returns\/TASK-0007-claude-\d{8}T\d{6}-[0-9a-f]{6}\.md$/,
+    );
+    expect(await readFile(reportPath, "utf8")).toBe(`# TASK-0007 - Claude Code return
+
+Project: map
+Agent: Claude Code (claude)
+Captured: ${signal.at}
+Source: Ostrand manual/bridge return ingestion
+
+## Agent Output
+
+I mended it.
+
+All of it.
+
+## Ostrand Captured Signal
+
+\`\`\`text
+TAVRIN_SIGNAL:
+task=TASK-0007
+agent=claude
+state=RETURNED_UNREVIEWED
+action=manual_return
+verdict=I mended it. All of it.
+report=${reportPath}
+next=Operator reviews this return in Ostrand.
+at=${signal.at}
+\`\`\`
+`);
+    expect(await stateNow()).toBe("RETURNED_UNREVIEWED");
+    const { chained } = await walkAnchoredEventChain(eventPathOf(board));
+    expect(chained.at(-1)).toMatchObject(JSON.parse(JSON.stringify(signal)));
+    const read = await readEventLinesWithIngestion(board, eventPathOf(board));
+    expect(read.report.signalsAppended).toBe(0);
+  });
+
+  it("takes the first block that returns the task, and the operator's word for its agent", async () => {
+    await dispatch();
+    const block = (keys: string) => `TAVRIN_SIGNAL:\n${keys}\n\n`;
+    const body =
+      block("task=TASK-0008\nstate=BLOCKED") +
+      block("task=TASK-0007\naction=accept") +
+      block(`task=TASK-0007\nagent=codex\nstate=AUDITED\ndispatch_id=${dispatchId}`);
+    const { signal } = await paste({ body, state: "BLOCKED" });
+    expect(signal).toMatchObject({ agent: "claude", state: "AUDITED", dispatchId });
+    expect(await stateNow()).toBe("RETURNED_UNREVIEWED");
+  });
+
+  it("moves the task even when it is withheld", async () => {
+    await dispatch();
+    const { signal } = await paste({ dispatchId: "an-old-one" });
+    expect(signal).toMatchObject({ state: "NEEDS_OPERATOR", assignmentRecordId: dispatchId });
+    expect(await stateNow()).toBe("RETURNED_UNREVIEWED");
+  });
+
+  it("leaves the packet alone while no dispatch names it", async () => {
+    await paste();
+    expect(await stateNow()).toBe("BLOCKED");
+  });
+
+  it.each([
+    [{ boardFolderPath: "b" }, "ingestManualAgentReturn: boardFolderPath must be absolute"],
+    [{ taskId: "0007" }, "ingestManualAgentReturn: taskId must look like TASK-0000"],
+    [{ body: " " }, "body must be a non-empty string"],
+    [{ agentId: "Claude" }, "ingestManualAgentReturn: agentId must be the exact configured"],
+    [{ agentId: "nobody" }, "ingestManualAgentReturn: nobody is not a configured agent id"],
+    [
+      { agent: "Codex" },
+      "ingestManualAgentReturn: agent Codex does not match configured id claude",
+    ],
+  ])("is refused with %j", async (changes, message) => {
+    await expect(paste(changes)).rejects.toThrow(message);
+    expect(await readdir(path.join(board, ".tavrin"))).not.toContain("manual-returns");
+  });
+});
+
+describe("a return's report", () => {
+  const read = (reportPath: string, missionSourceRoot?: string) =>
+    readReturnReportBody({ boardFolderPath: board, reportPath, missionSourceRoot });
+
+  it("is read up to its first 64 KiB, from the board before the task's source", async () => {
+    const source = await makeFolder();
+    await writeFile(path.join(board, "a.md"), "x".repeat(65_537));
+    await writeFile(path.join(source, "a.md"), "other");
+    await writeFile(path.join(source, "b.md"), "y".repeat(65_536));
+    expect(await read("a.md", source)).toEqual({
+      ok: true,
+      path: path.join(board, "a.md"),
+      body: "x".repeat(65_536),
+      truncated: true,
+    });
+    expect(await read("b.md", source)).toMatchObject({ ok: true, truncated: false });
+    expect(await read(path.join(source, "b.md"))).toMatchObject({ ok: false });
+  });
+
+  it("is never a file outside, however the path gets there", async () => {
+    const outside = await makeFolder();
+    await writeFile(path.join(outside, "private.md"), "secret");
+    await symlink(path.join(outside, "private.md"), path.join(board, "link.md"));
+    await symlink(outside, path.join(board, "folder"));
+    await mkdir(path.join(board, "..notes"), { recursive: true });
+    await writeFile(path.join(board, "..notes", "a.md"), "x");
+    const paths = ["link.md", "folder/private.md", "..notes/a.md", "queue", ".", "../x"];
+    for (const reportPath of [...paths, path.join(outside, "private.md")]) {
+      expect(await read(reportPath)).toEqual({
+        ok: false,
+        error:
+          "report path does not resolve to a readable file under the board folder or mission source root",
+      });
+    }
+    expect(await readReturnReportBody(null)).toEqual({ ok: false, error: "input object required" });
+  });
+});
