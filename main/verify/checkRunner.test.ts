@@ -1,0 +1,126 @@
+import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { pause } from "../platform/heldFiles.js";
+import { isProcessAlive } from "../platform/processFacts.js";
+import { runCheck, stopRunningChecks } from "./checkRunner.js";
+
+let copy: string;
+beforeEach(async () => {
+  copy = await mkdtemp(path.join(tmpdir(), "check-runner-"));
+});
+afterEach(() => rm(copy, { recursive: true, force: true }));
+
+const run = (command: [string, ...string[]], options: { timeoutMs?: number; PATH?: string } = {}) =>
+  runCheck(copy, {
+    name: "test",
+    command,
+    timeoutMs: options.timeoutMs ?? 20_000,
+    env: options.PATH === undefined ? null : { PATH: options.PATH },
+  });
+const shell = (script: string, timeoutMs?: number) => run(["sh", "-c", script], { timeoutMs });
+
+/** The process id that a script wrote to a file of the copy. */
+async function writtenPid(file: string): Promise<number> {
+  for (;;) {
+    const text = await readFile(path.join(copy, file), "utf8").catch(() => "");
+    if (text.endsWith("\n")) return Number(text);
+    await pause(10);
+  }
+}
+
+it("tells a pass, a failure and a signal apart", async () => {
+  expect(await shell("echo ok")).toEqual({
+    name: "test",
+    command: ["sh", "-c", "echo ok"],
+    durationS: expect.any(Number),
+    exitCode: 0,
+    passed: true,
+    outputTail: "ok\n",
+    timedOut: false,
+    kind: "pass",
+  });
+  expect(await shell("exit 3")).toMatchObject({ kind: "fail", exitCode: 3, passed: false });
+  expect(await shell("kill -9 $$")).toMatchObject({ kind: "fail", exitCode: null });
+});
+
+it("gives a check no input to wait for", async () => {
+  expect(await run(["cat"])).toMatchObject({ kind: "pass", outputTail: "" });
+});
+
+it("keeps the end of the output, the errors last", async () => {
+  const { outputTail } = await shell("printf %0100d 1; printf %03000d 2 >&2");
+  expect(outputTail).toBe("2".padStart(2000, "0"));
+});
+
+it("stops an endless check with everything in its group", async () => {
+  const result = await shell("sleep 60 & echo $! > pid; echo begun; wait", 700);
+  expect(result).toMatchObject({
+    kind: "timeout",
+    timedOut: true,
+    exitCode: null,
+    stopUnconfirmed: true,
+  });
+  expect(result.outputTail).toMatch(/^\[timed out — Ostrand stopped it .*\.\]\nbegun\n$/);
+  expect(isProcessAlive(await writtenPid("pid"))).toBe(false);
+});
+
+it("stops a check that writes without end", async () => {
+  const result = await run(["yes"]);
+  expect(result).toMatchObject({ kind: "fail", timedOut: false, stopUnconfirmed: true });
+  expect(result.outputTail).toMatch(/^\[output exceeded the 8MB cap — [^\n]*\]\n[y\n]*$/);
+  expect(result.outputTail).toHaveLength(2000);
+});
+
+it("ends what a finished check left behind in its group", async () => {
+  expect(await shell("sleep 60 >/dev/null 2>&1 & echo $! > pid")).toMatchObject({ kind: "pass" });
+  const left = await writtenPid("pid");
+  while (isProcessAlive(left)) await pause(10);
+});
+
+it("never starts a program of the copy by its bare name", async () => {
+  const planted = path.join(copy, "npm");
+  await writeFile(planted, "#!/bin/sh\necho planted\n");
+  await chmod(planted, 0o755);
+  const others = process.env.PATH ?? "";
+  const refused = await run(["npm", "test"], { PATH: `.:${others}` });
+  expect(refused).toMatchObject({ kind: "infra", exitCode: null, passed: false });
+  expect(refused.outputTail).toContain(`PATH entry "." is a relative folder`);
+  expect(refused.outputTail).toContain("with its folder in verify.json (./npm)");
+  expect((await run(["sh", "-c", "exit 0"], { PATH: `${others}:` })).outputTail).toContain(
+    "the check’s PATH has an empty entry",
+  );
+  expect(await run(["./npm"])).toMatchObject({ kind: "pass", outputTail: "planted\n" });
+});
+
+it("says what to do about a program that can't be started", async () => {
+  await mkdir(path.join(copy, "folder"));
+  await writeFile(path.join(copy, "plain"), "");
+  await writeFile(path.join(copy, "broken"), "#!/none\n");
+  await chmod(path.join(copy, "broken"), 0o755);
+  const tails = await Promise.all(
+    ["no-such-program", "./none", "/none", "./folder", "./plain", "./broken"].map(
+      async (program) => (await run([program])).outputTail,
+    ),
+  );
+  expect(tails).toEqual([
+    expect.stringMatching(
+      /^command not found: no-such-program — no program by that name is on PATH/,
+    ),
+    expect.stringContaining("there is no program at ./none in the run’s copy, so"),
+    expect.stringContaining("there is no program at /none, so"),
+    expect.stringContaining("is there, but it is a folder, not a program"),
+    expect.stringContaining("is there, but it is not marked executable"),
+    expect.stringContaining("it could not be started (ENOENT"),
+  ]);
+});
+
+it("quits: running checks end without a result, and no other starts", async () => {
+  const running = expect(shell("echo $$ > pid; sleep 60")).rejects.toThrow("Ostrand is closing");
+  const pid = await writtenPid("pid");
+  await stopRunningChecks();
+  await running;
+  expect(isProcessAlive(pid)).toBe(false);
+  await expect(shell("echo ok")).rejects.toThrow("Ostrand is closing");
+});

@@ -1,0 +1,217 @@
+import { readdir } from "node:fs/promises";
+import type { CheckResult } from "../../common/verification.js";
+import { errorCodeOf, pause } from "../platform/heldFiles.js";
+import { type StartedProgram, startProgram } from "../platform/processes.js";
+import { killProcessTreeAtOnce, killRestOfGroup } from "../platform/processStops.js";
+import { AgentBridgeError } from "./bridgeGit.js";
+import { checkEnv, checkLaunch, cmdNotRecognized, resolveCheckSpawn } from "./checkLaunch.js";
+import {
+  checkPathValue,
+  cmdExtensions,
+  findCheckProgram,
+  relativePathEntry,
+} from "./checkProgram.js";
+import {
+  cmdWouldRewriteProblem,
+  lookupProblem,
+  notRecognizedProblem,
+  relativePathProblem,
+  STOPPED_HEADS,
+  startProblem,
+} from "./checkTexts.js";
+import type { VerifyCheck } from "./verifyConfig.js";
+
+/** A verification that quitting cut short. Nothing is recorded for it. */
+export class ChecksStoppedError extends AgentBridgeError {
+  override readonly name = "ChecksStoppedError";
+
+  constructor() {
+    super("Ostrand is closing, so the checks were stopped before they finished.");
+  }
+}
+
+const OUTPUT_CAP_BYTES = 8 * 1024 * 1024;
+export const OUTPUT_TAIL_CHARS = 2000;
+/** After a stop: for the group to empty, and then for the output to close. */
+const CLOSE_GRACE_MS = 5000;
+const APP_STOP_WAIT_MS = 5000;
+/** Above this much output cmd.exe's sentence is taken for a quotation. */
+const NOT_RECOGNIZED_CHARS = 400;
+
+let checksStopping = false;
+const liveChecks = new Set<() => Promise<void>>();
+
+/** Refuses to go on once the application is quitting. */
+export function throwIfChecksStopped(): void {
+  if (checksStopping) throw new ChecksStoppedError();
+}
+
+/** Ends every running check, for good. Waits 5 seconds at most and never fails. */
+export async function stopRunningChecks(): Promise<void> {
+  checksStopping = true;
+  const stops = Promise.allSettled([...liveChecks].map((stop) => stop()));
+  await Promise.race([stops, pause(APP_STOP_WAIT_MS)]);
+}
+
+/** Runs one check in a folder. Whatever happens is a result, except that quitting stops it. */
+export async function runCheck(workspace: string, check: VerifyCheck): Promise<CheckResult> {
+  throwIfChecksStopped();
+  const begun = Date.now();
+  const outcome = await runToOutcome(workspace, check);
+  return {
+    name: check.name,
+    command: check.command,
+    durationS: Math.round((Date.now() - begun) / 10) / 100,
+    exitCode: outcome.exitCode ?? null,
+    passed: outcome.kind === "pass",
+    outputTail: outcome.outputTail,
+    timedOut: outcome.kind === "timeout",
+    kind: outcome.kind,
+    ...(outcome.stopUnconfirmed && { stopUnconfirmed: true }),
+  };
+}
+
+type Outcome = Pick<CheckResult, "kind" | "outputTail" | "stopUnconfirmed"> & {
+  exitCode?: number | null;
+};
+
+async function runToOutcome(workspace: string, check: VerifyCheck): Promise<Outcome> {
+  const { command, name } = check;
+  const environment = checkEnv(check.env);
+  const started = startCheck(workspace, check, environment);
+  if (typeof started === "string") return { kind: "infra", outputTail: started };
+
+  const end = await untilCheckEnds(started, check.timeoutMs);
+  if (end.kind === "not-started") {
+    return { kind: "infra", outputTail: startProblem(name, command, end.code) };
+  }
+  if (end.kind === "stopped") {
+    if (end.reason === "quit") throw new ChecksStoppedError();
+    const head = STOPPED_HEADS[end.reason];
+    const outputTail = `${head}\n${lastOf(end.output, OUTPUT_TAIL_CHARS - head.length - 1)}`;
+    const kind = end.reason === "timeout" ? "timeout" : "fail";
+    return { kind, outputTail, stopUnconfirmed: true };
+  }
+  const { exitCode, output } = end;
+  if (exitCode !== 0 && end.written < NOT_RECOGNIZED_CHARS && resolveCheckSpawn(command)) {
+    const missing = cmdNotRecognized(output, command[0]);
+    if (missing) {
+      const file = await toolInRunCopy(workspace, missing.tool, environment);
+      const outputTail = notRecognizedProblem(name, command[0], missing, file, output);
+      return { kind: "infra", exitCode, outputTail };
+    }
+  }
+  return { kind: exitCode === 0 ? "pass" : "fail", exitCode, outputTail: output };
+}
+
+/** The started program, or the sentence that says why there is none. */
+function startCheck(
+  workspace: string,
+  { name, command }: VerifyCheck,
+  environment: NodeJS.ProcessEnv,
+): StartedProgram | string {
+  const [program] = command;
+  const shell = resolveCheckSpawn(command);
+  const lookup = findCheckProgram(program, workspace, { env: environment, shell });
+  if (lookup.kind === "in-run-copy") return lookupProblem(name, program, lookup, process.platform);
+  const relative = relativePathEntry(checkPathValue(environment));
+  if (relative !== null) return relativePathProblem(name, relative);
+  if (lookup.kind !== "found") return lookupProblem(name, program, lookup, process.platform);
+  const launch = checkLaunch(command, lookup.path);
+  if ("refused" in launch) return cmdWouldRewriteProblem(name, program, lookup.path);
+  try {
+    return startProgram(launch.file, launch.args, {
+      folder: workspace,
+      environment,
+      firstArgument: launch.argv0,
+      verbatimArguments: launch.verbatim,
+      ownGroup: true,
+    });
+  } catch (error) {
+    return startProblem(name, command, codeOrMessage(error));
+  }
+}
+
+type StopReason = "timeout" | "cap" | "quit";
+
+type CheckEnd =
+  | { kind: "not-started"; code: string }
+  | { kind: "stopped"; reason: StopReason; output: string }
+  /** `written` counts the characters of both outputs, kept or not. */
+  | { kind: "ended"; exitCode: number | null; output: string; written: number };
+
+function untilCheckEnds(child: StartedProgram, timeoutMs: number): Promise<CheckEnd> {
+  return new Promise((resolve) => {
+    const outputs = [child.stdout, child.stderr].map((stream) => {
+      const output = { tail: "", bytes: 0, characters: 0 };
+      stream?.setEncoding("utf8").on("data", (text: string) => {
+        output.tail = lastOf(output.tail + text, OUTPUT_TAIL_CHARS);
+        output.characters += text.length;
+        output.bytes += Buffer.byteLength(text);
+        if (output.bytes > OUTPUT_CAP_BYTES) void stop("cap");
+      });
+      return output;
+    });
+    const outputSoFar = () => lastOf(outputs.map(({ tail }) => tail).join(""), OUTPUT_TAIL_CHARS);
+
+    let closed = false;
+    let stopped: Promise<void> | undefined;
+    const settle = (end: CheckEnd) => {
+      clearTimeout(timer);
+      liveChecks.delete(stopForQuit);
+      resolve(end);
+    };
+    const stopNow = async (reason: StopReason) => {
+      clearTimeout(timer);
+      await killProcessTreeAtOnce(child, CLOSE_GRACE_MS);
+      const deadline = Date.now() + CLOSE_GRACE_MS;
+      while (!closed && Date.now() < deadline) await pause(20);
+      child.stdout.destroy();
+      child.stderr.destroy();
+      settle({ kind: "stopped", reason, output: outputSoFar() });
+    };
+    // The first reason wins; whoever comes later waits with it.
+    const stop = (reason: StopReason) => {
+      stopped ??= stopNow(reason);
+      return stopped;
+    };
+    const stopForQuit = () => stop("quit");
+    const timer = setTimeout(() => void stop("timeout"), timeoutMs);
+    if (child.pid !== undefined) liveChecks.add(stopForQuit);
+
+    child.on("error", (error) => {
+      if (child.pid === undefined) settle({ kind: "not-started", code: codeOrMessage(error) });
+    });
+    child.on("close", (exitCode) => {
+      closed = true;
+      if (stopped || child.pid === undefined) return;
+      killRestOfGroup(child.pid);
+      const written = outputs.reduce((sum, { characters }) => sum + characters, 0);
+      settle({ kind: "ended", exitCode, output: outputSoFar(), written });
+    });
+  });
+}
+
+/** The file at the top of the isolated copy that cmd.exe would have run for a bare name. */
+async function toolInRunCopy(
+  workspace: string,
+  tool: string,
+  environment: NodeJS.ProcessEnv,
+): Promise<string | null> {
+  if (!/^[^\\/:"*?<>|]+$/.test(tool)) return null;
+  const entries = await readdir(workspace, { withFileTypes: true }).catch(() => []);
+  const files = entries.filter((entry) => entry.isFile()).map((entry) => entry.name);
+  for (const name of [tool, ...cmdExtensions(environment).map((extension) => tool + extension)]) {
+    const file = files.find((other) => other.toLowerCase() === name.toLowerCase());
+    if (file !== undefined) return file;
+  }
+  return null;
+}
+
+function lastOf(text: string, length: number): string {
+  return text.length > length ? text.slice(text.length - length) : text;
+}
+
+function codeOrMessage(error: unknown): string {
+  return errorCodeOf(error) || (error instanceof Error ? error.message : String(error));
+}

@@ -1,0 +1,92 @@
+import type { CheckProgramLookup } from "./checkProgram.js";
+import { hasFolder, isFullPath } from "./checkProgram.js";
+
+/** Why a check gave no verdict. The companion program reports the same sentences. */
+
+type Platform = NodeJS.Platform;
+
+const ENVIRONMENT_PROBLEM =
+  "the verification command failed to launch — an environment/setup problem, not a failing test";
+
+export function lookupProblem(
+  check: string,
+  program: string,
+  lookup: Exclude<CheckProgramLookup, { kind: "found" }>,
+  platform: Platform,
+): string {
+  if (lookup.kind === "in-run-copy") return inRunCopyProblem(check, program, lookup, platform);
+  if (lookup.kind === "not-runnable") {
+    const why = lookup.folder
+      ? "it is a folder, not a program"
+      : platform === "win32"
+        ? "Windows starts only a .com or .exe program this way"
+        : "it is not marked executable for this user (chmod +x it, or name its interpreter first)";
+    return `could not start check "${check}": ${lookup.path} is there, but ${why}, so the check did not run.`;
+  }
+  if (hasFolder(program, platform)) {
+    const where = isFullPath(program, platform) ? "" : " in the run’s copy";
+    return `command not found: ${program} — there is no program at ${program}${where}, so the check did not run.`;
+  }
+  return `command not found: ${program} — no program by that name is on PATH for the desktop environment, so the check did not run. Ostrand looks on PATH only, never in the run’s copy; name a program in the repository with its folder (./gradlew).`;
+}
+
+function inRunCopyProblem(
+  check: string,
+  program: string,
+  { entry, path }: { entry: string; path: string },
+  platform: Platform,
+): string {
+  const folder = entry.replace(/^"(.*)"$/s, "$1").replace(/[\\/]+$/, "") || ".";
+  const named = `${folder}${platform === "win32" ? "\\" : "/"}${program}`;
+  return `could not start check "${check}": PATH entry "${entry}" is a relative folder, and read from the run’s copy, where the check runs, it has ${path}. Ostrand never runs a program from the run’s copy by PATH, and passing over it would run a different ${program} further on PATH, so the check did not run. Name the one in the repository with its folder in verify.json (${named}), or take "${entry}" off the check’s PATH.`;
+}
+
+export function relativePathProblem(check: string, entry: string): string {
+  const what =
+    entry === ""
+      ? "an empty entry (or is set but empty), which means the folder the check runs in"
+      : `"${entry}", a folder relative to where the check runs`;
+  return `could not start check "${check}": the check’s PATH has ${what}, so a program the check starts by name could be one in the run’s copy, so the check did not run. Take it off PATH (verify.json’s env, or this computer’s PATH), and name a program in the repository with its folder (./gradlew).`;
+}
+
+export function cmdWouldRewriteProblem(check: string, program: string, path: string): string {
+  return `could not start check "${check}": ${program} is at ${path}, and that path has a % or a quote in it, which cmd.exe would read as something else, so the check did not run. Put a folder without one first on PATH for ${program}.`;
+}
+
+export function startProblem(
+  check: string,
+  command: readonly [string, ...string[]],
+  code: string,
+): string {
+  return code === "ENOENT"
+    ? `command not found: ${command[0]} — it could not be started (ENOENT: the program, or the run’s copy, is no longer where it was), so the check did not run.`
+    : `could not start check "${check}" (${code}): ${ENVIRONMENT_PROBLEM}. command: ${command.join(" ")}`;
+}
+
+const CMD_QUOTE_CHARS = 160;
+
+/** `file` is a file of the tool's name at the top of the isolated copy. */
+export function notRecognizedProblem(
+  check: string,
+  program: string,
+  { tool, asWritten }: { tool: string; asWritten: boolean },
+  file: string | null,
+  output: string,
+): string {
+  const said = `(cmd.exe: ${output.trim().slice(0, CMD_QUOTE_CHARS)})`;
+  if (asWritten) {
+    return `command not found: ${program} — is it installed and on PATH for the desktop environment? ${said}`;
+  }
+  if (file !== null) {
+    return `could not run check "${check}": cmd.exe could not find '${tool}': there is a ${file} at the top of the run’s copy, but a check never looks up a program by bare name in the folder it runs in. Write it with its folder: .\\${tool}. ${said}`;
+  }
+  return `could not run check "${check}": ${program} started, but cmd.exe could not find '${tool}', a program it runs — is it installed and on PATH for the desktop environment? This is not a test result. ${said}`;
+}
+
+const MAY_STILL_RUN =
+  "Ostrand stopped it and the processes it could find, but can’t confirm that every process it started has ended: some may still be running on this computer";
+
+export const STOPPED_HEADS = {
+  timeout: `[timed out — ${MAY_STILL_RUN}.]`,
+  cap: `[output exceeded the 8MB cap — ${MAY_STILL_RUN}. Tail follows.]`,
+} as const;
