@@ -1,23 +1,16 @@
 import path from "node:path";
-import { type AgentKind, type BuiltInAgentKind, isBuiltInAgentKind } from "../../common/agents.js";
+import {
+  type AgentKind,
+  type BuiltInAgentKind,
+  isBuiltInAgentKind,
+  type LaunchAgentRequest,
+} from "../../common/agents.js";
 import { pathSyntaxOf } from "../platform/paths.js";
 import { windowsFolder } from "../platform/processFacts.js";
 import type { ProgramCommand } from "../platform/windowsLaunch.js";
 
 /** What a launch is filled from. */
-export interface LaunchContext {
-  agentId?: string;
-  boardFolderPath?: string;
-  taskId?: string;
-  title?: string;
-  packetPath?: string;
-  inboxPath?: string;
-  handoffPath?: string;
-  mode?: string;
-  prompt?: string;
-  sourcePath?: string;
-  workingDirectory?: string;
-}
+export type LaunchContext = Partial<LaunchAgentRequest> & { workingDirectory?: string };
 
 /** The values of a built-in wake. They travel as environment variables: data, never code. */
 export type BuiltinLaunchEnv = Record<

@@ -1,6 +1,14 @@
-import { chmod, readFile, writeFile } from "node:fs/promises";
+import { chmod, mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { pause } from "../../platform/heldFiles.js";
+
+/** A program of a few lines of shell; the path may name folders that aren't there yet. */
+export async function makeProgram(file: string, script: string): Promise<string> {
+  await mkdir(path.dirname(file), { recursive: true });
+  await writeFile(file, `#!/bin/sh\n${script}\n`);
+  await chmod(file, 0o755);
+  return file;
+}
 
 /** What a stand-in program was started with. */
 export interface SeenStart {
@@ -26,11 +34,10 @@ export async function makeStandIn(
     const { env } = process;
     writeFileSync(report + ".part", JSON.stringify({ args, env, cwd: process.cwd() }));
     renameSync(report + ".part", report);`;
-  await writeFile(
+  await makeProgram(
     program,
-    `#!/bin/sh\n${wait}\nexec '${process.execPath}' -e '${noteStart}' -- '${report}' "$@"\n`,
+    `${wait}\nexec '${process.execPath}' -e '${noteStart}' -- '${report}' "$@"`,
   );
-  await chmod(program, 0o755);
 
   const read = () => readFile(report, "utf8").catch(() => undefined);
   return {

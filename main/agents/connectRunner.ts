@@ -1,0 +1,85 @@
+import { readdirSync, statSync } from "node:fs";
+import type { ProvisionReport } from "../../common/connectStatus.js";
+import { pathSyntaxOf } from "../platform/paths.js";
+import { runProgram } from "../platform/processes.js";
+import {
+  BUNDLED_PROGRAM_NAMES,
+  buildProvisionInvocation,
+  DEV_PROVISIONER,
+  type FoundConnect,
+  type HookProbe,
+  type ProvisionJob,
+  reportOfRun,
+  resolveBundledConnect,
+} from "./connectProvision.js";
+
+const TIME_LIMIT_MS = 60_000;
+const OUTPUT_LIMIT = 8 * 1024 * 1024;
+
+/** From the platform layer, never from a request. */
+export interface ApplicationPlace {
+  isPackaged: boolean;
+  resourcesPath: string;
+}
+
+/** Runs the connection helper for the board. Never fails: every outcome is a report. */
+export async function provisionAgents(
+  place: ApplicationPlace,
+  job: ProvisionJob,
+  { timeLimitMs = TIME_LIMIT_MS } = {},
+): Promise<ProvisionReport> {
+  const invocation = buildProvisionInvocation(findConnect(place), job);
+  if ("report" in invocation) return invocation.report;
+  const { command, args, source } = invocation;
+  const result = await runProgram(command, args, {
+    timeLimitMs,
+    stdout: { atMost: OUTPUT_LIMIT },
+    stderr: { atMost: OUTPUT_LIMIT },
+  });
+  return reportOfRun(result, command, source);
+}
+
+/** An installed build runs its own helper or none: one on the search path never stands in for it. */
+function findConnect({ isPackaged, resourcesPath }: ApplicationPlace): FoundConnect {
+  const bundled = resolveBundledConnect(resourcesPath, isPackaged);
+  if (bundled) {
+    const needed = [bundled.provisioner, bundled.serverCommand];
+    return { bundled, missing: needed.filter((file) => !nodeHookProbe.isFile(file)) };
+  }
+  if (isPackaged) return { missing: [...BUNDLED_PROGRAM_NAMES] };
+  return { devProvisioner: resolveDevProvisioner(), missing: [] };
+}
+
+export function resolveDevProvisioner(
+  env: NodeJS.ProcessEnv = process.env,
+  platform: NodeJS.Platform = process.platform,
+  isFile = nodeHookProbe.isFile,
+): string | undefined {
+  const { delimiter, isAbsolute, join } = pathSyntaxOf(platform);
+  const endings =
+    platform === "win32"
+      ? (env.PATHEXT ?? ".EXE;.CMD;.BAT;.COM")
+          .split(";")
+          .map((ending) => ending.trim())
+          .filter(Boolean)
+      : [""];
+  return (env.PATH || env.Path || "")
+    .split(delimiter)
+    .filter((folder) => isAbsolute(folder))
+    .flatMap((folder) => endings.map((ending) => join(folder, DEV_PROVISIONER + ending)))
+    .find(isFile);
+}
+
+export const nodeHookProbe: HookProbe = {
+  isFile: (path) => orWhenUnseen(false, () => statSync(path).isFile()),
+  isDirectory: (path) => orWhenUnseen(false, () => statSync(path).isDirectory()),
+  list: (folder) => orWhenUnseen([], () => readdirSync(folder)),
+};
+
+function orWhenUnseen<Seen>(unseen: Seen, look: () => Seen): Seen {
+  try {
+    return look();
+  } catch {
+    return unseen;
+  }
+}
