@@ -1,7 +1,11 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import type { Protocol } from "devtools-protocol";
+import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type Machine, openMachine, waitFor } from "./machine.js";
+
+type WindowBounds = Protocol.Browser.Bounds;
 
 let machine: Machine;
 beforeEach(async () => {
@@ -54,3 +58,57 @@ test("no other page reaches the main process, and the application comes back", a
     await app.page.waitForURL(/dist\/index\.html/);
   }
 });
+
+test("the window opens where it was left, in its theme, with what the page stored", async () => {
+  const first = await machine.start();
+  const place = { left: 120, top: 80, width: 1100, height: 760 };
+  await moveWindow(first.page, place);
+  await first.page.evaluate(() => localStorage.setItem("corvane-theme", "dark"));
+  await first.ask("setThemePreference", "dark");
+  await moveWindow(first.page, { windowState: "maximized" });
+  await first.page.evaluate(() => localStorage.setItem("last word", "kept"));
+  await first.quit();
+
+  const second = await machine.start();
+  expect((await second.ask("launchFacts")).windowRestored).toBe(true);
+  expect(await windowBounds(second.page)).toMatchObject({ windowState: "maximized" });
+  await moveWindow(second.page, { windowState: "normal" });
+  await waitFor("the old place", async () => {
+    const { width, height } = await windowBounds(second.page);
+    return (width === place.width && height === place.height) || undefined;
+  });
+  const page = await second.page.evaluate(() => ({
+    ground: getComputedStyle(document.body).backgroundColor,
+    stored: localStorage.getItem("last word"),
+  }));
+  expect(page).toEqual({ ground: "rgb(11, 14, 19)", stored: "kept" });
+});
+
+test("a screen that can't be drawn gives way to the error page; Reload brings back the first", async () => {
+  const { page } = await machine.start();
+  await page.evaluate(() => {
+    const { replace } = String.prototype;
+    // The router calls it with its base path whenever it draws.
+    String.prototype.replace = function (this: string, ...args: unknown[]) {
+      if (String(this) === "/") throw new Error("Broken on purpose");
+      return Reflect.apply(replace, this, args);
+    };
+    location.hash = "#/nowhere";
+  });
+  await page.getByText("Ostrand hit an error and can't show this screen.").waitFor();
+  await page.getByText("Broken on purpose").waitFor();
+  await page.getByRole("button", { name: "Reload" }).click();
+  await page.getByText("No board can be opened yet.").waitFor();
+  expect(new URL(page.url()).hash).toBe("#/");
+});
+
+async function moveWindow(page: Page, bounds: WindowBounds): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  const { windowId } = await session.send("Browser.getWindowForTarget");
+  await session.send("Browser.setWindowBounds", { windowId, bounds });
+}
+
+async function windowBounds(page: Page): Promise<WindowBounds> {
+  const session = await page.context().newCDPSession(page);
+  return (await session.send("Browser.getWindowForTarget")).bounds;
+}

@@ -112,6 +112,17 @@ test("a second start raises the one window and hands over its command", async ()
   ]);
 });
 
+test("a browser that dies opens the window again; the second time the application quits", async () => {
+  await start();
+  const gone = { type: "browser", reason: "crashed", exitCode: 139 };
+  desktop.emit("processGone", gone);
+  await vi.waitFor(() => expect(desktop.opened).toHaveLength(2));
+  desktop.emit("processGone", gone);
+  await vi.waitFor(() => expect(desktop.quits).toBe(1));
+  const crashes = await readFile(join(folder, "corvane-main-crash.jsonl"), "utf8");
+  expect(crashes.match(/"child-process-gone","detail":{"type":"browser"/g)).toHaveLength(2);
+});
+
 describe("closing the last window", () => {
   test("without a live run quits, accounts for the runs and asks nothing", async () => {
     await start();

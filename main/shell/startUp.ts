@@ -8,10 +8,13 @@ import { registerMessageChannels, registerRequestChannels } from "./requestHandl
 import type { Shell } from "./shell.js";
 import { clearVolatileChromiumCaches } from "./volatileCaches.js";
 
+const BROWSER_RETRY_MS = 60_000;
+
 /** Runs the application. Only the process that holds the data folder may call this. */
 export async function startUp(shell: Shell): Promise<void> {
   const { life } = shell.desktop;
   life.on("processGone", (gone) => shell.appendRuntimeCrashLog("child-process-gone", { ...gone }));
+  reopenAfterBrowserLoss(shell);
   life.on("secondStart", (start) => void answerSecondStart(shell, start.arguments));
   watchQuit(shell);
   await getReady(shell);
@@ -37,6 +40,22 @@ async function getReady(shell: Shell): Promise<void> {
   await createMainWindow(shell);
   desktop.life.on("activated", () => {
     if (desktop.windows.all().length === 0) void createMainWindow(shell);
+  });
+}
+
+/**
+ * A browser that dies by itself takes the window, but no operator closed it: it opens again. When
+ * the new one dies as well, the application quits the ordinary way.
+ */
+function reopenAfterBrowserLoss(shell: Shell): void {
+  const { life } = shell.desktop;
+  let lastLoss = Number.NEGATIVE_INFINITY;
+  life.on("processGone", ({ type }) => {
+    if (type !== "browser") return;
+    const lostAgain = Date.now() - lastLoss < BROWSER_RETRY_MS;
+    lastLoss = Date.now();
+    if (lostAgain || shell.quitSequence.isSettled()) life.quit();
+    else void life.ready().then(() => createMainWindow(shell));
   });
 }
 
