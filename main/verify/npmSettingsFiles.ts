@@ -1,7 +1,35 @@
+import os from "node:os";
 import { pathSyntaxOf } from "../platform/paths.js";
-import { NPM_GLOBAL_CONFIG, NPM_USER_CONFIG, unique } from "./checkInputKeys.js";
+import { checkInputKind, NPM_GLOBAL_CONFIG, NPM_USER_CONFIG, unique } from "./checkInputKeys.js";
+import { checkEnv } from "./checkLaunch.js";
+import { findCheckProgram } from "./checkProgram.js";
+import type { VerifyCheck } from "./verifyConfig.js";
 
 /** Where npm's user and global settings files lie for one check. They can name other programs. */
+
+/** The keys of npm's settings files for one check; none for a check that doesn't read them. */
+export function npmSettingsKeys(check: VerifyCheck, runCopy: string): string[] {
+  return npmSettingsKeysNow(check, runCopy, nodeOnPath(check, runCopy));
+}
+
+/** The same without a search: `node` is the program that the check would find, or null. */
+export function npmSettingsKeysNow(
+  { command, env }: VerifyCheck,
+  runCopy: string,
+  node: string | null,
+): string[] {
+  const [program, ...rest] = command;
+  if (checkInputKind(program) !== "node") return [];
+  const { platform } = process;
+  const context = { platform, home: os.homedir(), node, runCopy, arguments: rest };
+  return npmConfigKeys(checkEnv(env), context);
+}
+
+function nodeOnPath({ command, env }: VerifyCheck, runCopy: string): string | null {
+  if (process.platform === "win32" || checkInputKind(command[0]) !== "node") return null;
+  const lookup = findCheckProgram("node", runCopy, { env: checkEnv(env) });
+  return lookup.kind === "found" ? lookup.path : null;
+}
 
 const NPM_PLACES = ["userconfig", "globalconfig", "prefix"] as const;
 export type NpmPlace = (typeof NPM_PLACES)[number];

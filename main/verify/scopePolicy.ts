@@ -1,11 +1,10 @@
 import { existsSync } from "node:fs";
-import { readFile } from "node:fs/promises";
-import path from "node:path";
 import { isJsonObject, type JsonObject, type JsonValue } from "../../common/json.js";
 import type { PolicyOutcome, PolicyViolation } from "../../common/scopePolicy.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { requireWorkspace } from "./agentBridge.js";
 import { AgentBridgeError } from "./bridgeGit.js";
+import { examFilePath, readExamFile } from "./examFiles.js";
 import { branchGlob, type Matcher, pathGlob } from "./globMatch.js";
 import { currentBranch, normalizeName, observeChanges } from "./worktreeChanges.js";
 
@@ -50,7 +49,7 @@ export function policyNotChecked(workspace: string, reason: string): PolicyOutco
     violations: [],
     changedFileCount: 0,
     branch: "",
-    policyPresent: existsSync(policyFile(workspace)),
+    policyPresent: existsSync(examFilePath(workspace, "policy.json")),
     error: reason,
   };
 }
@@ -108,16 +107,12 @@ export function matchesBranch(branch: string, patterns: readonly string[]): bool
 
 // The policy file
 
-function policyFile(workspace: string): string {
-  return path.join(workspace, ".corvane", "policy.json");
-}
-
 /** The copy's policy; null when it has none. */
 export async function loadPolicy(workspace: string): Promise<ScopePolicy | null> {
-  const file = policyFile(workspace);
+  const file = examFilePath(workspace, "policy.json");
   let value: JsonValue;
   try {
-    value = JSON.parse(await readFile(file, "utf8"));
+    value = JSON.parse((await readExamFile(workspace, "policy.json")).toString());
   } catch (error) {
     if (errorCodeOf(error) === "ENOENT") return null;
     const reason = error instanceof Error ? error.message : String(error);

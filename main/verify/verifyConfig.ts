@@ -1,7 +1,6 @@
-import { readFile } from "node:fs/promises";
-import path from "node:path";
 import { isJsonObject, type JsonValue } from "../../common/json.js";
 import { AgentBridgeError } from "./bridgeGit.js";
+import { examFilePath, readExamFile } from "./examFiles.js";
 
 /** One check of a repository's `.corvane/verify.json`. */
 export interface VerifyCheck {
@@ -17,21 +16,17 @@ const DEFAULT_TIMEOUT_MS = 300_000;
 const MAX_TIMEOUT_MS = 600_000;
 const MIN_TIMEOUT_MS = 1000;
 
-export function verifyConfigFile(folder: string): string {
-  return path.join(folder, ".corvane", "verify.json");
-}
-
 /** The checks that the folder's own verify file lists. Every refusal is a sentence for the operator. */
 export async function loadVerifyConfig(workspace: string): Promise<VerifyCheck[]> {
-  const file = verifyConfigFile(workspace);
-  const text = await readFile(file, "utf8").catch(() => {
+  const file = examFilePath(workspace, "verify.json");
+  const bytes = await readExamFile(workspace, "verify.json").catch(() => {
     throw new AgentBridgeError(
       `no verification config at ${file}. The operator defines verification by committing .corvane/verify.json to the repo (checks as argv arrays).`,
     );
   });
   let value: JsonValue;
   try {
-    value = JSON.parse(text);
+    value = JSON.parse(bytes.toString());
   } catch (error) {
     const reason = error instanceof Error ? error.message : String(error);
     throw new AgentBridgeError(`unreadable verify config ${file}: ${reason}`);

@@ -1,0 +1,68 @@
+import path from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import {
+  makeTestFolder,
+  makeTestRepository,
+  repositoryAt,
+  type TestFolder,
+  type TestRepository,
+} from "../repository/testing/testRepository.js";
+import { prepareWorkspace } from "./agentBridge.js";
+import { captureConfigPin, noteCheckInputsAhead } from "./examPin.js";
+
+let folder: TestFolder;
+beforeEach(() => {
+  folder = makeTestFolder();
+});
+afterEach(() => folder.remove());
+
+const shop = () => path.join(folder.path, "shop");
+
+async function makeCopy(files: Record<string, string>): Promise<TestRepository> {
+  makeTestRepository(shop(), files);
+  return repositoryAt((await prepareWorkspace(shop(), "codex", "TASK-1")).workspace);
+}
+
+it("holds the digests, the commit and every input, read ahead or now", async () => {
+  const empty = "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855";
+  const copy = await makeCopy({
+    ".corvane/verify.json": '{"checks":[{"command":["./run"]}]}',
+    ".corvane/policy.json": "",
+  });
+  const ahead = await noteCheckInputsAhead(shop(), "Codex", "task-1");
+  expect(ahead).toMatchObject({ path: copy.top, copy: { head: copy.git("rev-parse", "HEAD") } });
+  const pin = await captureConfigPin(copy.top, "cv/codex/TASK-1", { ahead, boundMs: 2000 });
+  expect(pin).toMatchObject({
+    sandboxWorkspace: copy.top,
+    sandboxBranch: "cv/codex/TASK-1",
+    sandboxHeadCommit: copy.git("rev-parse", "HEAD"),
+    verifyConfig: { present: true },
+    policyConfig: { present: true, sha256: empty },
+  });
+  expect(pin.checkInputs.inputs).toEqual(ahead?.records);
+  expect(pin.checkInputs.inputs).toContainEqual({ at: "run", state: "absent" });
+});
+
+it("reads the copy's own inputs again after a commit, but not the folders above", async () => {
+  const copy = await makeCopy({ a: "" });
+  const ahead = await noteCheckInputsAhead(shop(), "codex", "TASK-1", { boundMs: 0 });
+  copy.commit({ new: "" });
+  const { checkInputs } = await captureConfigPin(copy.top, "b", { ahead });
+  const stateOf = (key: string) => checkInputs.inputs.find(({ at }) => at === key)?.state;
+  expect([stateOf(".npmrc"), stateOf("../.npmrc")]).toEqual(["absent", "unread"]);
+});
+
+it("notes the folders above a copy that isn't made yet", async () => {
+  makeTestRepository(shop());
+  const ahead = await noteCheckInputsAhead(shop(), "codex", "TASK-1");
+  expect(ahead?.copy).toBeNull();
+  expect(ahead?.path).toBe(path.join(folder.path, "shop-worktrees", "codex-TASK-1"));
+  expect(ahead?.records.every(({ at }) => at.startsWith("../"))).toBe(true);
+  expect(await noteCheckInputsAhead(folder.path, "codex", "TASK-1")).toBeNull();
+});
+
+it("fails when an exam file is there and can't be read", async () => {
+  const top = path.join(folder.path, "plain");
+  makeTestRepository(top, { ".corvane": "a file" });
+  await expect(captureConfigPin(top, "b")).rejects.toThrow("ENOTDIR");
+});

@@ -1,0 +1,191 @@
+import { createHash } from "node:crypto";
+import { realpath, stat } from "node:fs/promises";
+import path from "node:path";
+import type { CheckInputState } from "../../common/checkInputs.js";
+import type { DispatchPin, ExamConfigHash, ExamConfigHashes } from "../../common/examPin.js";
+import { errorCodeOf } from "../platform/heldFiles.js";
+import { normalizedPath, realPathOfExistingPart } from "../platform/paths.js";
+import { isSafeComponent } from "./agentBridge.js";
+import { tryGit } from "./bridgeGit.js";
+import {
+  captureInputKeys,
+  foldersAbove,
+  isInRunCopyKey,
+  orderCheapestFirst,
+} from "./checkInputKeys.js";
+import {
+  byDeadline,
+  CHECK_INPUT_AHEAD_BOUND_MS,
+  CHECK_INPUT_LOCKED_BOUND_MS,
+  captureCheckInputs,
+  readCheckInputs,
+} from "./checkInputs.js";
+import { type ExamFile, readExamFile } from "./examFiles.js";
+import { npmSettingsKeys, npmSettingsKeysNow } from "./npmSettingsFiles.js";
+import { loadVerifyConfig } from "./verifyConfig.js";
+import { copyFolder } from "./worktreeLifecycle.js";
+
+/**
+ * Fixes the exam of a task before its agent starts: the copy and its commit, the exact bytes of the
+ * two exam files, and everything that decides which programs the checks run. The pin is taken while
+ * the board's other writers wait, so the slow reading is done ahead.
+ */
+
+/** What was read of the check inputs before any lock was taken. Never stored. */
+export interface CheckInputsAhead {
+  /** The real path that the copy has or will have. */
+  path: string;
+  /** Null when the copy didn't exist yet. */
+  copy: { head: string | null; gitDir: string | null } | null;
+  records: CheckInputState[];
+}
+
+/** The digests of the two exam files as they are now. Fails when one is there and can't be read. */
+export async function readConfigHashes(folder: string): Promise<ExamConfigHashes> {
+  return {
+    verifyConfig: await hashOf(folder, "verify.json"),
+    policyConfig: await hashOf(folder, "policy.json"),
+  };
+}
+
+async function hashOf(folder: string, name: ExamFile): Promise<ExamConfigHash> {
+  try {
+    const sha256 = createHash("sha256")
+      .update(await readExamFile(folder, name))
+      .digest("hex");
+    return { present: true, sha256 };
+  } catch (error) {
+    if (errorCodeOf(error) === "ENOENT") return { present: false, sha256: null };
+    throw error;
+  }
+}
+
+const AHEAD_GIT_TIMEOUT_MS = 10_000;
+
+/** The slow part of the pin, to be done before the board is locked. Never fails. */
+export async function noteCheckInputsAhead(
+  repositoryPath: string,
+  agentId: string,
+  taskId: string,
+  { boundMs = CHECK_INPUT_AHEAD_BOUND_MS }: { boundMs?: number } = {},
+): Promise<CheckInputsAhead | null> {
+  if (!isSafeComponent(agentId) || !isSafeComponent(taskId)) return null;
+  if (!path.isAbsolute(repositoryPath)) return null;
+  try {
+    const top = await askAhead(repositoryPath, ["rev-parse", "--show-toplevel"]);
+    if (top === null) return null;
+    const folder = copyFolder(top, agentId.trim(), taskId.trim());
+    const there = await stat(folder).then(
+      (status) => status.isDirectory(),
+      () => false,
+    );
+    const copyPath = there ? await realpath(folder) : realPathOfExistingPart(folder);
+    return there
+      ? await noteExistingCopy(copyPath, boundMs)
+      : await noteFoldersAbove(copyPath, boundMs);
+  } catch {
+    return null;
+  }
+}
+
+async function noteExistingCopy(copyPath: string, boundMs: number): Promise<CheckInputsAhead> {
+  const checks = await loadVerifyConfig(copyPath).catch(() => []);
+  const [head, gitDir] = await Promise.all([
+    askAhead(copyPath, ["rev-parse", "HEAD"]),
+    askAhead(copyPath, ["rev-parse", "--absolute-git-dir"]),
+  ]);
+  const { inputs } = await captureCheckInputs(
+    copyPath,
+    checks.map(({ command }) => command),
+    {
+      extraKeys: checks.flatMap((check) => npmSettingsKeys(check, copyPath)),
+      deadline: Date.now() + boundMs,
+    },
+  );
+  return { path: copyPath, copy: { head, gitDir }, records: inputs };
+}
+
+/** The copy's own inputs will come from a fresh checkout. */
+async function noteFoldersAbove(copyPath: string, boundMs: number): Promise<CheckInputsAhead> {
+  const keys = captureInputKeys([], foldersAbove(copyPath)).filter((key) => key.startsWith("../"));
+  const deadline = Date.now() + boundMs;
+  const records = await readCheckInputs(copyPath, orderCheapestFirst(keys), { deadline });
+  return { path: copyPath, copy: null, records };
+}
+
+async function askAhead(folder: string, gitArguments: readonly string[]): Promise<string | null> {
+  const answer = await tryGit(folder, gitArguments, { timeLimitMs: AHEAD_GIT_TIMEOUT_MS });
+  return answer?.trim() || null;
+}
+
+/**
+ * Takes the pin of a copy. Fails when the copy or an exam file can't be read; everything else that
+ * can't be read in time is recorded as such.
+ */
+export async function captureConfigPin(
+  workspace: string,
+  branch: string,
+  options: { ahead?: CheckInputsAhead | null; boundMs?: number } = {},
+): Promise<DispatchPin> {
+  const { ahead = null, boundMs = CHECK_INPUT_LOCKED_BOUND_MS } = options;
+  const [sandboxWorkspace, hashes] = await Promise.all([
+    realpath(workspace),
+    readConfigHashes(workspace),
+  ]);
+  const head = (await tryGit(workspace, ["rev-parse", "HEAD"]))?.trim() || null;
+
+  const deadline = Date.now() + boundMs;
+  const loaded = () => loadVerifyConfig(sandboxWorkspace).catch(() => []);
+  const checks = await byDeadline(loaded, deadline, () => []);
+  const npmKeys = checks.flatMap((check) =>
+    Date.now() < deadline
+      ? npmSettingsKeys(check, sandboxWorkspace)
+      : npmSettingsKeysNow(check, sandboxWorkspace, null),
+  );
+  const checkInputs = await captureCheckInputs(
+    sandboxWorkspace,
+    checks.map(({ command }) => command),
+    {
+      extraKeys: npmKeys,
+      known: await reusableAheadRecords(ahead, sandboxWorkspace, head, deadline),
+      deadline,
+    },
+  );
+  return {
+    sandboxWorkspace,
+    sandboxBranch: branch,
+    sandboxHeadCommit: head,
+    ...hashes,
+    pinnedAt: new Date().toISOString(),
+    checkInputs,
+  };
+}
+
+/**
+ * What the early reading noted and still holds. Records marked unread hold too: what a minute didn't
+ * reach, two seconds won't reach either.
+ */
+async function reusableAheadRecords(
+  ahead: CheckInputsAhead | null,
+  copyPath: string,
+  head: string | null,
+  deadline: number,
+): Promise<CheckInputState[]> {
+  if (!ahead || normalizedPath(ahead.path) !== normalizedPath(copyPath)) return [];
+  const sameCopy = await isSameCopy(ahead.copy, copyPath, head, deadline);
+  return ahead.records.filter(({ at }) => sameCopy || !isInRunCopyKey(at));
+}
+
+async function isSameCopy(
+  copy: CheckInputsAhead["copy"],
+  copyPath: string,
+  head: string | null,
+  deadline: number,
+): Promise<boolean> {
+  const timeLimitMs = deadline - Date.now();
+  if (!copy?.head || !copy.gitDir || copy.head !== head || timeLimitMs <= 0) return false;
+  const question = ["rev-parse", "--absolute-git-dir"];
+  const asked = () => tryGit(copyPath, question, { timeLimitMs });
+  const gitDir = await byDeadline(asked, deadline, () => null);
+  return gitDir !== null && normalizedPath(gitDir.trim()) === normalizedPath(copy.gitDir);
+}

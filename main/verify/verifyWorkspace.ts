@@ -1,0 +1,159 @@
+import { realpath } from "node:fs/promises";
+import path from "node:path";
+import type { CheckInputRecord, CheckInputsStatus } from "../../common/checkInputs.js";
+import type { CheckResult, VerifyOutcome } from "../../common/verification.js";
+import { requireWorkspace } from "./agentBridge.js";
+import { askGit } from "./bridgeGit.js";
+import { checkInputKeys, foldersAbove, unique } from "./checkInputKeys.js";
+import { readCheckInputs } from "./checkInputs.js";
+import {
+  classifyCheckInputChanges,
+  compareCheckInputs,
+  filteredPaths,
+  isEdit,
+  keysToAskGitAbout,
+  trackedCleanPaths,
+} from "./checkInputsCompare.js";
+import {
+  checkInputsProblem,
+  namedInputNote,
+  notNotedCaveat,
+  PACKAGES_CAVEAT,
+  unnotedNote,
+  unusablePinProblem,
+} from "./checkInputTexts.js";
+import { OUTPUT_TAIL_CHARS, runCheck, throwIfChecksStopped } from "./checkRunner.js";
+import { npmSettingsKeys } from "./npmSettingsFiles.js";
+import { loadVerifyConfig, type VerifyCheck } from "./verifyConfig.js";
+
+/** What the inputs of the checks are compared with. */
+export type CheckInputsBasis =
+  | { kind: "pinned"; pinned: CheckInputRecord }
+  /** The start noted them in a form that this program doesn't read. */
+  | { kind: "unusable" }
+  | { kind: "not_noted"; detail: string };
+
+export interface VerifyOptions {
+  checkInputs?: CheckInputsBasis;
+}
+
+/**
+ * Runs the checks of a folder's own verify file one after another, since they often share caches and
+ * ports. It writes nothing. Quitting ends it with a `ChecksStoppedError`.
+ */
+export async function verifyWorkspace(
+  workspacePath: string,
+  { checkInputs: basis }: VerifyOptions = {},
+): Promise<VerifyOutcome> {
+  await requireWorkspace(workspacePath);
+  const configured = await loadVerifyConfig(workspacePath);
+  const comparing = basis && basis.kind !== "not_noted" ? basis : null;
+  // npm puts the folders above the real path on PATH, not those above a link.
+  const runCopy = comparing
+    ? await realpath(workspacePath).catch(() => path.resolve(workspacePath))
+    : workspacePath;
+
+  const checks: CheckResult[] = [];
+  for (const check of configured) {
+    checks.push(
+      comparing
+        ? await runCheckAgainstInputs(runCopy, check, comparing)
+        : await runCheck(runCopy, check),
+    );
+  }
+  throwIfChecksStopped();
+  return {
+    schemaVersion: "corvane-verification.v1",
+    workspace: workspacePath,
+    allPassed: checks.every(({ passed }) => passed),
+    summary: checks.map(summaryOf).join(", "),
+    checks,
+    ...(basis && { checkInputs: checkInputsStatus(basis, checks) }),
+  };
+}
+
+const INPUT_NOTES = {
+  changed: " (something that picks the program it runs changed after the task started)",
+  unknown: " (Ostrand could not tell whether something that picks the program it runs changed)",
+} as const;
+
+function summaryOf({ name, kind, stopUnconfirmed, checkInputs }: CheckResult): string {
+  const stopNote = stopUnconfirmed ? " (processes it started may still be running)" : "";
+  return `${name}:${kind}${stopNote}${checkInputs ? INPUT_NOTES[checkInputs] : ""}`;
+}
+
+export function checkInputsStatus(
+  basis: CheckInputsBasis,
+  results: readonly CheckResult[] = [],
+): CheckInputsStatus {
+  const caveats = unique(results.flatMap(({ inputNotes = [] }) => inputNotes));
+  if (basis.kind !== "not_noted") {
+    return { status: basis.kind === "pinned" ? "compared" : "unusable", caveats };
+  }
+  const { detail } = basis;
+  return { status: "not_noted", detail, caveats: [...caveats, notNotedCaveat(detail)] };
+}
+
+/** Storage that stops answering must not hold a verification for ever. */
+const INPUT_READING_MS = 60_000;
+
+/** Runs a check unless something that picks its program changed, or may have, since the start. */
+async function runCheckAgainstInputs(
+  runCopy: string,
+  check: VerifyCheck,
+  basis: Exclude<CheckInputsBasis, { kind: "not_noted" }>,
+): Promise<CheckResult> {
+  const keys = unique([
+    ...checkInputKeys(check.command, foldersAbove(runCopy), process.platform, runCopy),
+    ...npmSettingsKeys(check, runCopy),
+  ]);
+  if (keys.length === 0) return await runCheck(runCopy, check);
+  throwIfChecksStopped();
+  const begun = Date.now();
+  const refuse = (reason: string, checkInputs: "changed" | "unknown"): CheckResult => ({
+    name: check.name,
+    command: check.command,
+    durationS: Math.round((Date.now() - begun) / 10) / 100,
+    exitCode: null,
+    passed: false,
+    outputTail: reason.slice(0, OUTPUT_TAIL_CHARS),
+    timedOut: false,
+    kind: "infra",
+    checkInputs,
+  });
+  if (basis.kind === "unusable") return refuse(unusablePinProblem(check.name), "unknown");
+
+  const states = await readCheckInputs(runCopy, keys, { deadline: begun + INPUT_READING_MS });
+  const changes = compareCheckInputs(basis.pinned, states);
+  if (changes.length === 0) return await runCheck(runCopy, check);
+  const tracked = await trackedInRunCopy(runCopy, keysToAskGitAbout(changes));
+  const verdict = classifyCheckInputChanges(changes, tracked);
+  if (verdict.refuse.length > 0) {
+    const problem = checkInputsProblem(check.name, verdict.refuse, runCopy);
+    return refuse(problem, verdict.refuse.some(isEdit) ? "changed" : "unknown");
+  }
+  const inputNotes = [
+    ...(verdict.packages ? [PACKAGES_CAVEAT] : []),
+    ...verdict.named.map((change) => namedInputNote(change, runCopy)),
+    ...verdict.unnoted.map((change) => unnotedNote(change, runCopy)),
+  ];
+  return { ...(await runCheck(runCopy, check)), inputNotes };
+}
+
+const TRACKED_GIT = { timeLimitMs: 10_000, atMost: 1024 * 1024 };
+
+/**
+ * The keys of files whose every edit shows in git's status. When git can't tell there are none, so
+ * that each difference refuses its check.
+ */
+async function trackedInRunCopy(runCopy: string, keys: readonly string[]): Promise<string[]> {
+  if (keys.length === 0) return [];
+  const [files, attributes] = await Promise.all([
+    askGit(runCopy, ["--literal-pathspecs", "ls-files", "-v", "-z", "--", ...keys], TRACKED_GIT),
+    askGit(runCopy, ["check-attr", "-z", "filter", "--", ...keys], TRACKED_GIT),
+  ]);
+  if (!files.ok || !attributes.ok) return [];
+  const comparable = (name: string) => (process.platform === "win32" ? name.toLowerCase() : name);
+  const filtered = new Set(filteredPaths(attributes.stdout).map(comparable));
+  return trackedCleanPaths(files.stdout).filter((name) => !filtered.has(comparable(name)));
+}
