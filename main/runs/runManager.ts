@@ -12,6 +12,7 @@ import {
   reserveAtBrake,
 } from "./brakeReservations.js";
 import { type HeadlessCommand, resolveHeadlessExec } from "./headlessCommand.js";
+import { refuseIfKeptAgentRuns } from "./keptAgents.js";
 import { spawnAgent } from "./launchProgram.js";
 import { acquireRunSlot, type RunSlotTicket } from "./resourceGovernor.js";
 import { assertRunCommandApproved } from "./runCommandConsent.js";
@@ -46,6 +47,7 @@ export async function startRun(input: RunStartInput): Promise<RunEventPayload> {
   }
   if (isClosing()) throw new Error("start refused: Ostrand is closing.");
   assertBoardPathSafe(input.boardFolderPath);
+  await refuseIfKeptAgentRuns(input);
   const lane = reserveLane(input);
   try {
     return await startOnLane(input, lane);

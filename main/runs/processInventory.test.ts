@@ -1,0 +1,74 @@
+import { expect, test } from "vitest";
+import {
+  parsePosixDuration,
+  parsePosixInventory,
+  parseWindowsInventory,
+  readProcessInventory,
+} from "./processInventory.js";
+
+test.runIf(process.platform === "linux" || process.platform === "darwin")(
+  "the real process table names this process and when it started",
+  async () => {
+    const { ok, samples, unavailableFields } = await readProcessInventory();
+    expect([ok, unavailableFields]).toEqual([true, ["handles", "commandLine"]]);
+    const own = samples.find(({ pid }) => pid === process.pid);
+    expect(own?.ppid).toBe(process.ppid);
+    const started = Date.now() - process.uptime() * 1000;
+    expect(Math.abs(Date.parse(own?.startedAt ?? "") - started)).toBeLessThan(2000);
+  },
+);
+
+test("a table that can't be read is an answer with the reason", async () => {
+  const broken = async () => Promise.reject(new Error("no ps here"));
+  expect(await readProcessInventory({ runner: broken, platform: "linux" })).toMatchObject({
+    ok: false,
+    samples: [],
+    error: "process probe failed: no ps here",
+  });
+  expect(await readProcessInventory({ runner: async () => "[]", platform: "win32" })).toMatchObject(
+    { ok: false, error: "the process probe returned no processes" },
+  );
+  expect((await readProcessInventory({ platform: "beos" })).limits).toMatch(
+    /^Unknown platform beos/,
+  );
+});
+
+test("Windows' unreadable values stay unknown, and entries without an id are dropped", () => {
+  const entry = { pid: 0, name: "Idle", startedAt: "", cpuSeconds: null, handles: "5", cmd: "" };
+  const nothing = { startedAt: null, cpuSeconds: null, handles: null, commandLine: null };
+  expect(parseWindowsInventory(JSON.stringify(entry))).toEqual({
+    samples: [{ pid: 0, ppid: null, name: "Idle", rssBytes: null, ...nothing }],
+    deniedCount: 1,
+  });
+  const bad = [{ pid: -1 }, { pid: 1.5 }, { pid: "7" }, {}, null, 4];
+  expect(parseWindowsInventory(JSON.stringify(bad)).samples).toEqual([]);
+  expect(parseWindowsInventory("Get-CimInstance : Access denied").samples).toEqual([]);
+});
+
+test("ps lines are read whole, with spaces in names", () => {
+  const text =
+    "  12  1 01:00 0:01.50 1234 /usr/sbin/my daemon\r\n 13 1 - 00:00 1 x\n 14 1 00:01 x y\n";
+  const { samples, deniedCount } = parsePosixInventory(text, 3_600_000);
+  expect(samples).toMatchObject([
+    {
+      pid: 12,
+      ppid: 1,
+      name: "my daemon",
+      startedAt: "1970-01-01T00:59:00.000Z",
+      cpuSeconds: 1.5,
+      rssBytes: 1_263_616,
+    },
+    { pid: 13, startedAt: null },
+  ]);
+  expect(deniedCount).toBe(1);
+});
+
+test.each([
+  ["1-02:03:04", 93784],
+  ["05:06", 306],
+  ["0:01.50", 1.5],
+  ["1:2:3:4", null],
+  ["a:b", null],
+  ["12", null],
+  ["1-2-03:04", null],
+])("%s lasts %s seconds", (text, seconds) => expect(parsePosixDuration(text)).toBe(seconds));

@@ -1,0 +1,210 @@
+import type {
+  ProcessEvidence,
+  ProcessJudgement,
+  ProcessSample,
+  ProtectedBy,
+} from "../../common/leftovers.js";
+import { attributeOwnChild, type OwnChildRecord } from "./ownChildren.js";
+import type { ProcessInventory } from "./processInventory.js";
+
+/**
+ * Judges every process of one reading. What protects a process is asked before anything that
+ * speaks against it, and nothing is concluded from what can't be read.
+ */
+
+export interface JudgementContext {
+  selfPid: number;
+  ownChildren: readonly OwnChildRecord[];
+  /** Applications that still run. */
+  liveOwnerPids: ReadonlySet<number>;
+  now: number;
+  idleHoursThreshold?: number;
+}
+
+const IDLE_HOURS = 6;
+const CPU_FLOOR_SECONDS = 0.01;
+const ANCESTOR_STEPS_MAX = 256;
+
+const SYSTEM_CRITICAL_NAMES: ReadonlySet<string> = new Set([
+  ...["system", "system idle process", "secure system", "registry", "memory compression", "smss"],
+  ...["csrss", "wininit", "winlogon", "services", "lsass", "lsaiso", "svchost", "dwm", "explorer"],
+  ...["fontdrvhost", "runtimebroker", "sihost", "ctfmon", "audiodg", "wudfhost"],
+  ...["launchd", "kernel_task", "init", "systemd", "kthreadd"],
+]);
+
+/** The companion's tool server is known by its module, since any program may run it. */
+const MCP_RAIL_MARKERS = ["tavrin.mcp", "tavrin-cli", "tavrin.cli"];
+
+type Verdict = Pick<ProcessJudgement, "class" | "protectedBy" | "evidence" | "summary">;
+
+export function classifyProcesses(
+  inventory: Pick<ProcessInventory, "samples" | "unavailableFields">,
+  context: JudgementContext,
+): ProcessJudgement[] {
+  const { samples } = inventory;
+  const { selfPid, liveOwnerPids } = context;
+  const byPid = new Map(samples.map((sample) => [sample.pid, sample]));
+  const children = buildChildIndex(samples);
+  const ancestors = ancestorPids(samples, selfPid);
+  const ownRecords = new Map(context.ownChildren.map((record) => [record.pid, record]));
+
+  const judge = (sample: ProcessSample): Verdict => {
+    const { pid, name } = sample;
+    const shown = `pid ${pid} (${name})`;
+    const live = children.get(pid) ?? [];
+    const names = live
+      .slice(0, 3)
+      .map((child) => `${child.name}(${child.pid})`)
+      .join(", ");
+
+    if (pid === selfPid) return spared("self", "this Ostrand process");
+    if (ancestors.has(pid)) {
+      return spared("ancestor-of-self", `${shown} is an ancestor of this Ostrand process`);
+    }
+    if (pid === 0 || pid === 4 || SYSTEM_CRITICAL_NAMES.has(name.toLowerCase())) {
+      return spared("system-critical", `${name} is a system-critical process`);
+    }
+
+    const own = ownRecords.get(pid);
+    const attribution = own && attributeOwnChild(own, sample, inventory);
+    const ownerLives = own !== undefined && liveOwnerPids.has(own.ownerPid);
+    const leftover = (more: ProcessEvidence[], ending = ""): Verdict => ({
+      class: "corvane-orphan",
+      evidence: [
+        ...(attribution?.evidence ?? []),
+        {
+          kind: "owner-instance-gone",
+          detail: `its owning Ostrand instance (pid ${own?.ownerPid}) is no longer running`,
+        },
+        ...more,
+      ],
+      summary: `${shown} is a Ostrand run child (${own?.runId}) whose owning instance ${own?.ownerPid} is gone${ending}`,
+    });
+
+    // Proven by its command line, it is a leftover whatever it started: that goes with it.
+    if (attribution?.ours && attribution.commandLine === "match" && !ownerLives) {
+      if (live.length === 0) return leftover([]);
+      const detail = `it has ${live.length} live child process(es): ${names} — reclaiming it stops them with it`;
+      return leftover(
+        [{ kind: "live-children", detail }],
+        `, with ${live.length} live child process(es)`,
+      );
+    }
+    if (live.length > 0) {
+      return spared(
+        "has-live-children",
+        `${shown} is the parent of ${live.length} live process(es): ${names}`,
+      );
+    }
+    if (subtreeServesMcpRail(pid, children, byPid)) {
+      return spared("mcp-rail", `${shown} serves the MCP rail`);
+    }
+    if (own && ownerLives) {
+      return spared(
+        "live-corvane-child",
+        `pid ${pid} is run ${own.runId}, owned by live Ostrand instance ${own.ownerPid}`,
+      );
+    }
+    if (sample.startedAt === null && sample.cpuSeconds === null) {
+      return {
+        class: "insufficient-evidence",
+        protectedBy: "evidence-unreadable",
+        evidence: [],
+        summary: `${shown}: start time and CPU time are both unreadable on this host, so no verdict is offered`,
+      };
+    }
+    if (attribution?.ours) return leftover([]);
+
+    const evidence = abandonmentEvidence(sample, byPid, context);
+    if (evidence.length === 0) {
+      return { class: "foreign-active", evidence, summary: `${shown} shows no orphan evidence` };
+    }
+    const details = evidence.map(({ detail }) => detail).join("; ");
+    return { class: "foreign-orphan", evidence, summary: `${shown} — ${details}` };
+  };
+
+  return samples.map((sample) => {
+    const { commandLine: _, ...facts } = sample;
+    return { ...facts, ...judge(sample) };
+  });
+}
+
+function spared(protectedBy: ProtectedBy, summary: string): Verdict {
+  return { class: "protected", protectedBy, evidence: [], summary };
+}
+
+/** Each test stands for itself; what can't be read is no evidence. */
+function abandonmentEvidence(
+  { ppid, startedAt, cpuSeconds, handles }: ProcessSample,
+  byPid: ReadonlyMap<number, ProcessSample>,
+  { now, idleHoursThreshold = IDLE_HOURS }: JudgementContext,
+): ProcessEvidence[] {
+  const evidence: ProcessEvidence[] = [];
+  if (ppid !== null && ppid !== 0 && !byPid.has(ppid)) {
+    const detail = `parent pid ${ppid} is not among the ${byPid.size} live processes`;
+    evidence.push({ kind: "parent-gone", detail });
+  }
+  // Without a start time this is not a number, and then neither test holds.
+  const hours = (now - Date.parse(startedAt ?? "")) / 3_600_000;
+  if (!(hours >= idleHoursThreshold)) return evidence;
+  if (cpuSeconds !== null && cpuSeconds <= CPU_FLOOR_SECONDS) {
+    const detail = `started ${startedAt}, ${cpuSeconds.toFixed(2)}s CPU accumulated in ${hours.toFixed(1)} hours`;
+    evidence.push({ kind: "no-cpu-since-start", detail });
+  }
+  if (handles === 0) {
+    const detail = `zero open handles, idle ${hours.toFixed(1)} hours`;
+    evidence.push({ kind: "idle-handles", detail });
+  }
+  return evidence;
+}
+
+export type ChildIndex = ReadonlyMap<number, ProcessSample[]>;
+
+/** The live children of each process. A link that can't be checked protects the parent. */
+export function buildChildIndex(samples: readonly ProcessSample[]): ChildIndex {
+  const byPid = new Map(samples.map((sample) => [sample.pid, sample]));
+  const children = new Map<number, ProcessSample[]>();
+  for (const sample of samples) {
+    const parent = sample.ppid === null ? undefined : byPid.get(sample.ppid);
+    if (!parent || parent.pid === sample.pid) continue;
+    // Older than its parent: the parent's id belonged to another process then.
+    if (Date.parse(sample.startedAt ?? "") < Date.parse(parent.startedAt ?? "")) continue;
+    const siblings = children.get(parent.pid);
+    if (siblings) siblings.push(sample);
+    else children.set(parent.pid, [sample]);
+  }
+  return children;
+}
+
+/** The process and every one above it. */
+export function ancestorPids(
+  samples: readonly ProcessSample[],
+  startPid: number,
+): ReadonlySet<number> {
+  const parents = new Map(samples.map(({ pid, ppid }) => [pid, ppid]));
+  const ancestors = new Set([startPid]);
+  let pid = parents.get(startPid);
+  // A damaged table can hold a circle.
+  while (pid && !ancestors.has(pid) && ancestors.size <= ANCESTOR_STEPS_MAX) {
+    ancestors.add(pid);
+    pid = parents.get(pid);
+  }
+  return ancestors;
+}
+
+export function subtreeServesMcpRail(
+  pid: number,
+  children: ChildIndex,
+  byPid: ReadonlyMap<number, ProcessSample>,
+): boolean {
+  const seen = new Set<number>();
+  const open = [pid];
+  for (let current = open.pop(); current !== undefined; current = open.pop()) {
+    if (seen.has(current)) continue;
+    seen.add(current);
+    const commandLine = byPid.get(current)?.commandLine?.toLowerCase() ?? "";
+    if (MCP_RAIL_MARKERS.some((marker) => commandLine.includes(marker))) return true;
+    open.push(...(children.get(current) ?? []).map((child) => child.pid));
+  }
+  return false;
+}
