@@ -1,0 +1,286 @@
+import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import { isJsonObject, type JsonObject } from "../../../common/json.js";
+import { laneControlId, safeAgentSlug } from "../../../common/lanes.js";
+import { sameWorkspacePath, VERIFY_FAULTS } from "../../../common/verifyPass.js";
+import { pathPresent } from "../boardPathSafety.js";
+import { type AnchoredEventChainWalk, eventPathOf } from "../headRecords.js";
+import { resolveStableAgentId } from "../lanes/agentIdentity.js";
+import { evaluateLaneCommands, type LaneCommandEvaluation } from "../lanes/laneAuthority.js";
+import { evaluateGauntletArming } from "../lanes/reviewArming.js";
+import { evaluateGauntletRounds } from "../lanes/reviewRounds.js";
+import { walkWithSecondLook } from "../lanes/secondLook.js";
+
+export type AcceptGateVerdict =
+  | { green: false; reason: string }
+  | {
+      green: true;
+      reason: "";
+      /** The passing verification. */
+      recordId?: string;
+      recordAt?: string;
+      /** The pinned copy, and its branch. */
+      workspace: string;
+      branch?: string;
+      /** The commit that the checks graded; absent when the copy wasn't clean. */
+      verifiedHead?: string;
+      /** The commit that a required review found safe. */
+      gauntletReviewedHead?: string;
+    };
+
+export interface GateOptions {
+  /** The copy that the caller believes holds the work. It narrows the choice and is never trusted. */
+  claimedWorkspace?: string;
+  /** The lane's agent, by registry id. */
+  agentId?: string;
+  /** Whoever holds the append lock passes the plain walk. Default: a second look under the lock. */
+  walk?: (eventPath: string) => Promise<AnchoredEventChainWalk>;
+}
+
+/**
+ * Whether the validated record shows a lane's current work as verified. The first reason against it
+ * is the answer. Order on the record is the only time that counts. Writes nothing.
+ */
+export async function resolveChainAcceptGate(
+  boardFolderPath: string,
+  taskId: string,
+  { claimedWorkspace, agentId, walk = walkWithSecondLook }: GateOptions = {},
+): Promise<AcceptGateVerdict> {
+  try {
+    const eventPath = eventPathOf(boardFolderPath);
+    if (!(await pathPresent(eventPath))) {
+      refuse("no event chain exists for this board yet — nothing has been verified");
+    }
+    const { valid, anchorValid, brokenAt, chained } = await walk(eventPath);
+    if (!valid || !anchorValid) {
+      const line = valid ? "?" : (brokenAt ?? "?");
+      refuse(`event chain integrity is broken at line ${line} — no record on it can be trusted`);
+    }
+    const lanes = evaluateLaneCommands(chained);
+    if (!lanes.valid) {
+      refuse(
+        "lane assignment/steering state is UNVERIFIABLE because the command schema cannot be validated",
+      );
+    }
+    const agent = agentId ? await resolveStableAgentId(boardFolderPath, "", agentId) : undefined;
+    const dispatch = currentDispatch(chained, lanes, taskId, agent, claimedWorkspace);
+    const verify = passingVerify(chained, dispatch);
+    const { workspaceHead, workspaceClean } = verify;
+    return {
+      green: true,
+      reason: "",
+      recordId: textOf(verify.id),
+      recordAt: textOf(verify.at),
+      workspace: dispatch.workspace,
+      branch: textOf(dispatch.pin.sandboxBranch),
+      verifiedHead: workspaceClean === true ? textOf(workspaceHead) : undefined,
+      gauntletReviewedHead: reviewedHead(chained, laneControlId(taskId, dispatch.agent)),
+    };
+  } catch (error) {
+    if (error instanceof GateRefusal) return { green: false, reason: error.message };
+    throw error;
+  }
+}
+
+/** A reason against the pass; it never leaves this module. */
+class GateRefusal extends Error {}
+
+function refuse(reason: string): never {
+  throw new GateRefusal(reason);
+}
+
+/** The dispatch that opened the lane's current assignment. */
+interface CurrentDispatch {
+  taskId: string;
+  /** As a registry id or slug. */
+  agent: string;
+  position: number;
+  pin: JsonObject;
+  workspace: string;
+}
+
+function currentDispatch(
+  chained: readonly BoardEventRecord[],
+  lanes: LaneCommandEvaluation,
+  taskId: string,
+  agent: string | undefined,
+  claimedWorkspace: string | undefined,
+): CurrentDispatch {
+  const laneId = agent && laneControlId(taskId, agent);
+  const former = laneId && lanes.former.get(laneId);
+  if (former) {
+    refuse(
+      `${agent} is a former assignee; REASSIGN ${former.reassignRecordId} placed ${taskId} with ${former.assignedAgent}. A former-assignee return requires operator review and cannot satisfy this lane gate.`,
+    );
+  }
+  const assignments = [...lanes.assignments.values()].filter(
+    (assignment) => assignment.taskId === taskId && (!laneId || assignment.laneId === laneId),
+  );
+  if (assignments.length === 0) {
+    refuse(
+      laneId
+        ? `no chain-validated dispatch pin exists for ${agent} on ${taskId}; the requested lane has no current assignment epoch`
+        : `no chain-validated dispatch pin exists for ${taskId}; the task has no current assignment epoch`,
+    );
+  }
+
+  const epochs = new Set(assignments.map(({ assignmentId }) => assignmentId));
+  const pinned = chained.flatMap((record, index) => {
+    const { type, id, pin } = record;
+    if (type !== "dispatch" || record.taskId !== taskId || !isJsonObject(pin)) return [];
+    const by = agentOf(record);
+    if (typeof id !== "string" || !epochs.has(id) || (agent && by !== agent)) return [];
+    return [{ taskId, agent: by, position: index + 1, pin, workspace: pin.sandboxWorkspace }];
+  });
+  const candidates = claimedWorkspace
+    ? pinned.filter(
+        ({ workspace }) =>
+          typeof workspace === "string" && sameWorkspacePath(workspace, claimedWorkspace),
+      )
+    : pinned;
+  if (pinned.length > 0 && candidates.length === 0) {
+    refuse(
+      `claimed workspace ${claimedWorkspace} is not the dispatched sandbox for the current assignment epoch`,
+    );
+  }
+  if (!agent && !claimedWorkspace && assignments.length > 1) {
+    refuse(
+      "more than one current assignment exists for this task — select the exact agent lane before acceptance",
+    );
+  }
+  const [dispatch, another] = candidates;
+  if (!dispatch) {
+    refuse(
+      assignments.some(({ assignmentId }) => !lanes.dispatches.has(assignmentId))
+        ? "the current assignment is awaiting its next dispatch boundary — old dispatches and verifications cannot satisfy the new assignment epoch"
+        : "no chain-validated dispatch pin exists for the current assignment epoch, so there is no trusted sandbox whose checks could count",
+    );
+  }
+  if (another) {
+    refuse(
+      "more than one current assignment matches this acceptance request — select the exact agent lane or sandbox",
+    );
+  }
+  const { workspace } = dispatch;
+  if (typeof workspace !== "string") refuse("the dispatch pin carries no sandbox workspace");
+  return { ...dispatch, workspace };
+}
+
+function agentOf({ agentId, agent }: BoardEventRecord): string {
+  return typeof agentId === "string" ? agentId : safeAgentSlug(textOf(agent) ?? "");
+}
+
+/** The newest verification of the copy, if it passed and nothing came after it. */
+function passingVerify(
+  chained: readonly BoardEventRecord[],
+  { taskId, agent, position, workspace }: CurrentDispatch,
+): BoardEventRecord {
+  const newest = chained.findLastIndex(
+    (record) =>
+      record.type === "verify" &&
+      record.taskId === taskId &&
+      sameWorkspacePath(textOf(record.workspace) ?? "", workspace),
+  );
+  const verify = chained[newest];
+  if (!verify) refuse("no verification has been recorded for the dispatched sandbox");
+  // A copy is used again, so an older pass says nothing about the new round.
+  if (newest + 1 < position) {
+    refuse(
+      "the newest verification predates the newest dispatch for this lane - re-run the checks",
+    );
+  }
+  for (const [fault, reason] of VERIFY_REASONS) {
+    if (VERIFY_FAULTS[fault](verify)) refuse(reason(verify));
+  }
+  const returnedAgain = chained.some(
+    (record, index) =>
+      index > newest &&
+      record.type === "agent_signal" &&
+      record.taskId === taskId &&
+      typeof record.agent === "string" &&
+      safeAgentSlug(record.agent) === agent,
+  );
+  if (returnedAgain) {
+    refuse(
+      "the agent returned again after the last verification — the pass describes older work; re-run the checks",
+    );
+  }
+  return verify;
+}
+
+/** In the order in which they are judged. */
+const VERIFY_REASONS: [keyof typeof VERIFY_FAULTS, (verify: BoardEventRecord) => string][] = [
+  ["uncounted", () => "the newest verify record predates check counting — re-run the checks"],
+  ["noChecks", () => "the exam ran zero checks — nothing was executed"],
+  [
+    "checksFailed",
+    ({ failCount, checkCount }) => `${failCount} of ${checkCount} committed checks failed`,
+  ],
+  [
+    "checksNotRun",
+    ({ infraCount, checkCount }) =>
+      `${infraCount} of ${checkCount} checks could not run (environment) — not a failure, and not a pass`,
+  ],
+  ["notPassed", () => "the newest verification did not pass"],
+  ["policyUnchecked", () => "checks passed but the scope policy could not be checked"],
+  ["policyViolated", () => "checks passed but the work violated the scope policy"],
+  [
+    "unanchored",
+    ({ pinStatus }) =>
+      `the exam is not anchored to the dispatch pin (${pinStatus ?? "none recorded"})`,
+  ],
+  [
+    "pinCaveats",
+    ({ pinDetails }) =>
+      `the pin verdict carries caveats: ${Array.isArray(pinDetails) ? pinDetails.join("; ") : ""}`,
+  ],
+];
+
+/** The commit that the declared adversary found safe; undefined when no review is required. */
+function reviewedHead(chained: readonly BoardEventRecord[], laneId: string): string | undefined {
+  const arming = evaluateGauntletArming(chained);
+  if (!arming.valid) {
+    refuse(
+      'adversarial-review ARMING is UNVERIFIABLE — a dispatch dropped or contradicted a declared review_policy without a recorded operator stand-down; an omission is never read as "not required"',
+    );
+  }
+  const { armed, adversary } = arming.lanes.get(laneId) ?? {};
+  if (!armed) return undefined;
+  const reviews = evaluateGauntletRounds(chained);
+  if (!reviews.valid) {
+    refuse(
+      "lane declares adversarial review but the gauntlet record is UNVERIFIABLE — a malformed, forged, or mis-sequenced round/verdict row means no verdict can be trusted; restore the chain before accept",
+    );
+  }
+  const last = reviews.lanes.get(laneId)?.rounds.at(-1);
+  if (!last) {
+    refuse(
+      `lane declares adversarial review (adversary: ${adversary}) but no gauntlet round has been opened — open a round bound to the exact head under review`,
+    );
+  }
+  const { round, opened, verdict, operatorVerified } = last;
+  if (!verdict) {
+    refuse(
+      `gauntlet round ${round} is OPEN without a verdict — the declared adversary (${opened.adversary}) must record SAFE or UNSAFE before accept`,
+    );
+  }
+  if (verdict.adversary !== adversary) {
+    refuse(
+      `the latest gauntlet verdict is from ${verdict.adversary}, but the dispatch declares adversary ${adversary} — a substitute reviewer does not satisfy the declaration`,
+    );
+  }
+  if (verdict.verdict !== "SAFE") {
+    refuse(
+      `the latest gauntlet verdict is UNSAFE (${verdict.findingsCount} finding(s) by ${verdict.adversary}, round ${round}) — the lane cannot merge on an unsafe verdict`,
+    );
+  }
+  if (!operatorVerified) {
+    refuse(
+      `gauntlet verdict ${verdict.id} is not operator-verified — the operator must independently confirm the adversary's SAFE verdict before it satisfies the gate`,
+    );
+  }
+  return verdict.reviewedHead;
+}
+
+function textOf(value: unknown): string | undefined {
+  return typeof value === "string" ? value : undefined;
+}
