@@ -1,0 +1,336 @@
+import { readdir, readFile, stat } from "node:fs/promises";
+import path from "node:path";
+import { normalizedPath } from "../platform/paths.js";
+import { isProcessAlive, ownBootedAtMs, sameBootInstant } from "../platform/processFacts.js";
+import { askGit, tryGit } from "./bridgeGit.js";
+import {
+  isInsideDir,
+  listWorktrees,
+  readOwnershipMarker,
+  type WorktreeOwnershipMarker,
+  type WorktreeRegistration,
+  worktreesRoot,
+} from "./worktreeLifecycle.js";
+
+/**
+ * Decides which isolated copies may be removed, and removes exactly those. A copy that can't be proven
+ * to be ours, or that may hold work that exists nowhere else, is spared.
+ */
+
+const HOUR_MS = 3_600_000;
+export const WORKTREE_IDLE_GRACE_MS = 24 * HOUR_MS;
+/** Adding a worktree of a large repository takes a while, and the marker is written after it. */
+const OWNERSHIP_LOOKBEHIND_MS = 15 * 60_000;
+const OWNERSHIP_LOOKAHEAD_MS = 5 * 60_000;
+
+export type SparingRule =
+  | "main-worktree"
+  | "outside-corvane-root"
+  | "locked"
+  | "not-corvane-owned"
+  | "marker-mismatch"
+  | "ownership-window"
+  | "state-unreadable"
+  | "uncommitted-work"
+  | "detached-head"
+  | "owned-by-live-instance"
+  | "within-grace";
+
+export interface WorktreeReclaimEntry {
+  path: string;
+  branch: string | null;
+  head: string | null;
+  /** Null until git was asked. */
+  dirtyFileCount: number | null;
+  dirtySample: string[];
+  idleHours: number | null;
+  /** The folder is gone; only git's entry is left. */
+  staleRegistration: boolean;
+  class: "spared" | "reclaimable";
+  sparedBy?: SparingRule;
+  summary: string;
+}
+
+export interface WorktreeReclaimPlan {
+  repo: string;
+  /** Empty when the repository couldn't be read. */
+  root: string;
+  ok: boolean;
+  error?: string;
+  entries: WorktreeReclaimEntry[];
+}
+
+export interface WorktreeRemoval {
+  path: string;
+  branch: string | null;
+  head: string | null;
+  removed: boolean;
+  refusedReason?: string;
+}
+
+export interface WorktreeReclaimResult {
+  repo: string;
+  root: string;
+  ok: boolean;
+  error?: string;
+  removed: WorktreeRemoval[];
+  spared: WorktreeReclaimEntry[];
+}
+
+export interface ReclaimOptions {
+  now?: number;
+  graceMs?: number;
+}
+
+/** Judges every worktree of a repository. Changes nothing and never fails. */
+export async function planWorktreeReclaim(
+  repositoryPath: string,
+  { now = Date.now(), graceMs = WORKTREE_IDLE_GRACE_MS }: ReclaimOptions = {},
+): Promise<WorktreeReclaimPlan> {
+  const top = (await tryGit(repositoryPath, ["rev-parse", "--show-toplevel"]))?.trim();
+  if (!top) {
+    const error = `not a readable git repository: ${repositoryPath}`;
+    return { repo: path.resolve(repositoryPath), root: "", ok: false, error, entries: [] };
+  }
+  const repo = path.resolve(top);
+  const root = worktreesRoot(repo);
+  const adminFolders = await adminDirsByWorktreePath(repo);
+  const entries: WorktreeReclaimEntry[] = [];
+  for (const registration of await listWorktrees(repo)) {
+    const adminFolder = adminFolders.get(normalizedPath(registration.path));
+    entries.push(await judge(registration, { repo, root, adminFolder, now, graceMs }));
+  }
+  return { repo, root, ok: true, entries };
+}
+
+/** Removes what the plan calls reclaimable. Git is never forced. */
+export async function reclaimWorktrees(
+  repositoryPath: string,
+  options: ReclaimOptions & { plan?: WorktreeReclaimPlan } = {},
+): Promise<WorktreeReclaimResult> {
+  const plan = options.plan ?? (await planWorktreeReclaim(repositoryPath, options));
+  const { repo, root, ok, error, entries } = plan;
+  if (!ok) return { repo, root, ok, error, removed: [], spared: [] };
+  const removed: WorktreeRemoval[] = [];
+  for (const entry of entries.filter((each) => each.class === "reclaimable")) {
+    const refusedReason = await removeWorktree(repo, entry);
+    removed.push({
+      path: entry.path,
+      branch: entry.branch,
+      head: entry.head,
+      removed: refusedReason === null,
+      ...(refusedReason !== null && { refusedReason }),
+    });
+  }
+  return { repo, root, ok, removed, spared: entries.filter((each) => each.class === "spared") };
+}
+
+/** Null when the worktree was removed, else why not. */
+async function removeWorktree(repo: string, entry: WorktreeReclaimEntry): Promise<string | null> {
+  if (!entry.staleRegistration) {
+    // An agent may have begun to write since the plan was made.
+    const dirty = await dirtyEntries(entry.path);
+    if (dirty === null) {
+      return "git status became unreadable between the plan and the act — refusing";
+    }
+    if (dirty.length > 0) {
+      return `${dirty.length} uncommitted file(s) appeared between the plan and the act — refusing`;
+    }
+  }
+  const { ok, stdout, stderr } = await askGit(repo, ["worktree", "remove", entry.path]);
+  if (ok) return null;
+  return `git worktree remove refused: ${(stderr.trim() || stdout.trim()).slice(0, 300)}`;
+}
+
+// Judging
+
+interface JudgingContext {
+  repo: string;
+  root: string;
+  /** Where git keeps the worktree's own records. */
+  adminFolder: string | undefined;
+  now: number;
+  graceMs: number;
+}
+
+/** The first rule that applies decides. Whatever protects comes before anything that reclaims. */
+async function judge(
+  registration: WorktreeRegistration,
+  context: JudgingContext,
+): Promise<WorktreeReclaimEntry> {
+  const { path: folder, branch, head, prunable } = registration;
+  const entry: Omit<WorktreeReclaimEntry, "class" | "summary"> = {
+    path: folder,
+    branch,
+    head,
+    dirtyFileCount: null,
+    dirtySample: [],
+    idleHours: null,
+    staleRegistration: prunable,
+  };
+  const spare = (sparedBy: SparingRule, summary: string): WorktreeReclaimEntry => ({
+    ...entry,
+    class: "spared",
+    sparedBy,
+    summary,
+  });
+  const reclaim = (summary: string): WorktreeReclaimEntry => ({
+    ...entry,
+    class: "reclaimable",
+    summary,
+  });
+
+  const foreign = strangerByPlace(registration, context);
+  if (foreign) return spare(...foreign);
+  const { adminFolder } = context;
+  const marker = adminFolder === undefined ? null : await readOwnershipMarker(adminFolder);
+  if (adminFolder === undefined || marker === null) {
+    return spare(
+      "not-corvane-owned",
+      `${folder} carries no Ostrand ownership marker — it was created by hand or by another tool`,
+    );
+  }
+  const mismatch = await strangerByMarker(registration, marker, adminFolder);
+  if (mismatch) return spare(...mismatch);
+
+  if (prunable) {
+    const reason = registration.prunableReason || "prunable";
+    return reclaim(
+      `${folder} is registered but its directory is gone (${reason}) — clearing the dangling admin entry removes no files`,
+    );
+  }
+  const dirty = await dirtyEntries(folder);
+  if (dirty === null) {
+    return spare(
+      "state-unreadable",
+      `${folder}: git status could not be read, so whether it holds uncommitted work is unknown — refusing`,
+    );
+  }
+  entry.dirtyFileCount = dirty.length;
+  entry.dirtySample = dirty.slice(0, 10);
+  if (dirty.length > 0) {
+    return spare(
+      "uncommitted-work",
+      `${folder} holds ${dirty.length} uncommitted file(s) — the only copy of that work. Not removed. First: ${dirty.slice(0, 5).join(", ")}`,
+    );
+  }
+  if (registration.detached || branch === null) {
+    return spare(
+      "detached-head",
+      `${folder} is on a detached HEAD at ${head ?? "an unknown commit"} — removal would leave any commit made here reachable from no branch, and git would not warn. Give it a branch first`,
+    );
+  }
+
+  const lastActivity = Math.max(marker.createdAtMs, await committedAt(folder));
+  const idleMs = context.now - lastActivity;
+  const idleHours = Math.round((idleMs / HOUR_MS) * 10) / 10;
+  entry.idleHours = idleHours;
+  if (idleMs < context.graceMs) {
+    const grace = `last saw activity ${idleHours}h ago (grace ${Math.round(context.graceMs / HOUR_MS)}h) — a lane may still be in flight`;
+    return ownerMayLive(marker)
+      ? spare(
+          "owned-by-live-instance",
+          `${folder} belongs to Ostrand instance ${marker.ownerPid}, which is still running, and ${grace}`,
+        )
+      : spare("within-grace", `${folder} ${grace}`);
+  }
+  return reclaim(
+    `${folder} is clean on branch ${branch} at ${head?.slice(0, 12) ?? "?"}, idle ${idleHours}h. Everything committed stays on ${branch}; re-create with: git worktree add "${folder}" ${branch}`,
+  );
+}
+
+type Sparing = [rule: SparingRule, summary: string];
+
+function strangerByPlace(
+  { path: folder, bare, locked, lockedReason }: WorktreeRegistration,
+  { repo, root }: JudgingContext,
+): Sparing | null {
+  if (bare || normalizedPath(folder) === normalizedPath(repo)) {
+    return ["main-worktree", `${folder} is the repository's own working tree`];
+  }
+  if (!isInsideDir(folder, root)) {
+    return [
+      "outside-corvane-root",
+      `${folder} is not under the Ostrand sandbox root ${root} — Ostrand did not place it there`,
+    ];
+  }
+  if (locked) {
+    const reason = lockedReason === "" ? "" : ` (${lockedReason})`;
+    return ["locked", `${folder} is locked${reason} — git worktree lock means do not touch`];
+  }
+  return null;
+}
+
+async function strangerByMarker(
+  { path: folder, branch, prunable }: WorktreeRegistration,
+  marker: WorktreeOwnershipMarker,
+  adminFolder: string,
+): Promise<Sparing | null> {
+  const moved = normalizedPath(marker.workspace) !== normalizedPath(folder);
+  if (moved || (branch !== null && branch !== marker.branch)) {
+    return [
+      "marker-mismatch",
+      `${folder} carries a marker for ${marker.workspace} on ${marker.branch} — it has been moved or re-pointed since Ostrand created it`,
+    ];
+  }
+  if (prunable) return null;
+  // Git writes this file when it adds the worktree, and never again.
+  const added = await stat(path.join(adminFolder, "gitdir")).then(
+    ({ mtimeMs }) => mtimeMs,
+    () => Number.NaN,
+  );
+  const inWindow =
+    added >= marker.createdAtMs - OWNERSHIP_LOOKBEHIND_MS &&
+    added <= marker.createdAtMs + OWNERSHIP_LOOKAHEAD_MS;
+  if (inWindow) return null;
+  const dated = Number.isNaN(added) ? "unreadable" : new Date(added).toISOString();
+  return [
+    "ownership-window",
+    `${folder}: Ostrand recorded creating it at ${marker.createdAt} but git's own admin record is dated ${dated} — outside the ownership window, so it is treated as a stranger`,
+  ];
+}
+
+function ownerMayLive({ ownerPid, ownerBootedAtMs }: WorktreeOwnershipMarker): boolean {
+  const isThisProcess =
+    ownerPid === process.pid && sameBootInstant(ownerBootedAtMs, ownBootedAtMs());
+  return isThisProcess || isProcessAlive(ownerPid);
+}
+
+/** Uncommitted and untracked work; null when git can't tell. An untracked folder is one entry. */
+async function dirtyEntries(worktree: string): Promise<string[] | null> {
+  const status = await tryGit(worktree, [
+    "status",
+    "--porcelain",
+    "--untracked-files=normal",
+    "--ignore-submodules=none",
+  ]);
+  if (status === null) return null;
+  return status
+    .split(/\r?\n/)
+    .filter((line) => line.trim() !== "")
+    .map((line) => (line.length > 3 ? line.slice(3) : line).trim());
+}
+
+async function committedAt(worktree: string): Promise<number> {
+  const answer = await tryGit(worktree, ["log", "-1", "--format=%cI", "HEAD"]);
+  const time = Date.parse(answer?.trim() ?? "");
+  return Number.isNaN(time) ? 0 : time;
+}
+
+/**
+ * Git's own records of each worktree, read from the repository's side: the folder of a worktree may be
+ * gone while its records are still there.
+ */
+async function adminDirsByWorktreePath(repo: string): Promise<Map<string, string>> {
+  const found = new Map<string, string>();
+  const question = ["rev-parse", "--path-format=absolute", "--git-common-dir"];
+  const common = (await tryGit(repo, question))?.trim();
+  if (!common) return found;
+  const records = path.join(common, "worktrees");
+  for (const name of await readdir(records).catch(() => [])) {
+    const folder = path.join(records, name);
+    const gitFile = await readFile(path.join(folder, "gitdir"), "utf8").catch(() => "");
+    if (gitFile.trim() !== "") found.set(normalizedPath(path.dirname(gitFile.trim())), folder);
+  }
+  return found;
+}
