@@ -1,5 +1,11 @@
 import { readdir, readFile, stat } from "node:fs/promises";
 import path from "node:path";
+import type {
+  WorktreeReclaimEntry,
+  WorktreeReclaimPlan,
+  WorktreeReclaimResult,
+  WorktreeRemoval,
+} from "../../common/worktreeReclaim.js";
 import { normalizedPath } from "../platform/paths.js";
 import { isProcessAlive, ownBootedAtMs, sameBootInstant } from "../platform/processFacts.js";
 import { askGit, tryGit } from "./bridgeGit.js";
@@ -23,7 +29,7 @@ export const WORKTREE_IDLE_GRACE_MS = 24 * HOUR_MS;
 const OWNERSHIP_LOOKBEHIND_MS = 15 * 60_000;
 const OWNERSHIP_LOOKAHEAD_MS = 5 * 60_000;
 
-export type SparingRule =
+type SparingRule =
   | "main-worktree"
   | "outside-corvane-root"
   | "locked"
@@ -35,47 +41,6 @@ export type SparingRule =
   | "detached-head"
   | "owned-by-live-instance"
   | "within-grace";
-
-export interface WorktreeReclaimEntry {
-  path: string;
-  branch: string | null;
-  head: string | null;
-  /** Null until git was asked. */
-  dirtyFileCount: number | null;
-  dirtySample: string[];
-  idleHours: number | null;
-  /** The folder is gone; only git's entry is left. */
-  staleRegistration: boolean;
-  class: "spared" | "reclaimable";
-  sparedBy?: SparingRule;
-  summary: string;
-}
-
-export interface WorktreeReclaimPlan {
-  repo: string;
-  /** Empty when the repository couldn't be read. */
-  root: string;
-  ok: boolean;
-  error?: string;
-  entries: WorktreeReclaimEntry[];
-}
-
-export interface WorktreeRemoval {
-  path: string;
-  branch: string | null;
-  head: string | null;
-  removed: boolean;
-  refusedReason?: string;
-}
-
-export interface WorktreeReclaimResult {
-  repo: string;
-  root: string;
-  ok: boolean;
-  error?: string;
-  removed: WorktreeRemoval[];
-  spared: WorktreeReclaimEntry[];
-}
 
 export interface ReclaimOptions {
   now?: number;
