@@ -1,3 +1,5 @@
+import type { ThemePreference } from "../../common/theme.js";
+
 /**
  * The desktop as the main process sees it: application facts and life, windows, request
  * channels, dialogs, the system's own services and its key store. Nothing else in the main
@@ -253,6 +255,8 @@ export interface ChannelRequest {
 // Dialogs: over a window, or free when there is none (or it is destroyed).
 
 export interface Dialogs {
+  /** The look of every dialog that is opened from now on. Follows the system until it is told. */
+  setTheme(theme: ThemePreference): void;
   /** Answers the index of the chosen button. Rejects when the box can't be shown. */
   showMessage(box: MessageBox, over?: AppWindow): Promise<number>;
   /** Answers one absolute path, or null when the user chose none. */

@@ -35,7 +35,7 @@ export function windowsFolder(environment: NodeJS.ProcessEnv = process.env): str
 
 /** A program of Windows itself, never whichever one of that name comes first on PATH. */
 export function windowsSystemProgram(
-  name: "cmd.exe" | "reg.exe" | "taskkill.exe" | "where.exe",
+  name: "cmd.exe" | "reg.exe" | "rundll32.exe" | "taskkill.exe" | "where.exe",
   folder = windowsFolder(),
 ): string {
   return path.win32.join(folder, "System32", name);

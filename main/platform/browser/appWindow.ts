@@ -1,19 +1,23 @@
 import { randomUUID } from "node:crypto";
+import type { ChannelRegistry } from "../channelRegistry.js";
 import type {
   AppWindow,
   ChannelRequest,
+  Notice,
   Rectangle,
   WindowEvents,
   WindowOptions,
 } from "../desktop.js";
 import { createEvents, wasHeld } from "../events.js";
 import type { Browser } from "./browserProcess.js";
-import type { ChannelRegistry } from "./channels.js";
+import type { DialogOwner } from "./dialogWindow.js";
+import { evaluate } from "./evaluate.js";
 import { trackFrames } from "./frames.js";
 import { groundPage } from "./groundPage.js";
 import type { MenuKey } from "./menuKeys.js";
 import { createPageMessages, type Sender } from "./pageMessages.js";
 import { type PageMessage, pageScript } from "./pageScript.js";
+import type { ProtocolConnection } from "./protocol.js";
 import { watchPulse } from "./pulse.js";
 import { trackBounds } from "./windowBounds.js";
 
@@ -34,7 +38,11 @@ export interface OpenWindow extends AppWindow {
   /** The window is gone, whatever the reason. */
   end(): void;
   targetId: string;
+  asDialogOwner: DialogOwner;
+  showNotice(notice: Notice): void;
 }
+
+const FLASH_MS = 700;
 
 export async function openAppWindow(
   options: WindowOptions,
@@ -57,6 +65,7 @@ export async function openAppWindow(
   let asked = false;
   let navigating = false;
   let flashing: NodeJS.Timeout | undefined;
+  const notices: Notice[] = [];
   let judge: (address: string) => boolean = () => true;
   let hearNewWindow: (address: string) => void = () => {};
 
@@ -71,17 +80,23 @@ export async function openAppWindow(
     switch (message[0]) {
       case "request": {
         const [, id, channel, payloads] = message;
-        registry.request(id, channel, payloads, requestFrom(sender)).then(sender.answer);
+        registry.request(channel, requestFrom(sender), payloads).then(
+          (answer) => sender.answer(id, channel, answer),
+          (error) => sender.refuse(id, channel, error),
+        );
         break;
       }
       case "send":
-        registry.send(message[1], message[2], requestFrom(sender));
+        registry.send(message[1], requestFrom(sender), message[2]);
         break;
       case "key":
         keys[message[1]]?.run();
         break;
       case "newWindow":
         hearNewWindow(message[1]);
+        break;
+      case "noticeClicked":
+        notices[message[1]]?.onClick();
         break;
       case "state": {
         const gained = message[1].focused && !focused;
@@ -132,7 +147,7 @@ export async function openAppWindow(
     if (!judge(frames.topAddress())) return go(home);
     // The browser asks before closing only when somebody has touched the page.
     attempt(session.send("Runtime.evaluate", { expression: "0", userGesture: true }));
-    writeTitle();
+    writeTitle(title);
     loaded = true;
     events.emit("loaded", undefined);
     if (shown) return;
@@ -182,28 +197,16 @@ export async function openAppWindow(
     events.emit("consoleLine", { text });
   });
 
-  function writeTitle(): void {
-    const expression = `document.title = ${JSON.stringify(title)}`;
+  function writeTitle(text: string): void {
+    const expression = `document.title = ${JSON.stringify(text)}`;
     attempt(session.send("Runtime.evaluate", { expression }));
   }
-
-  const evaluate = async (expression: string) => {
-    const { result, exceptionDetails } = await session.send("Runtime.evaluate", {
-      expression,
-      awaitPromise: true,
-      returnByValue: true,
-    });
-    if (exceptionDetails) {
-      throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-    }
-    return result.value;
-  };
 
   const window: OpenWindow = {
     pageId,
     load(address) {
       home = address;
-      go(address);
+      attempt(grantPermissions(connection, address).then(() => go(address)));
     },
 
     show() {
@@ -220,9 +223,22 @@ export async function openAppWindow(
     },
     setTitle(text) {
       title = text;
-      writeTitle();
+      writeTitle(title);
     },
-    flash() {},
+    flash(on) {
+      clearInterval(flashing);
+      flashing = undefined;
+      // The taskbar shows the title, and every system follows its changes.
+      let marked = false;
+      if (on) {
+        flashing = setInterval(() => {
+          marked = !marked;
+          writeTitle(marked ? `● ${title}` : title);
+        }, FLASH_MS);
+      } else {
+        writeTitle(title);
+      }
+    },
     setProgress() {
       throw new Error("This system's taskbar shows no progress.");
     },
@@ -242,9 +258,9 @@ export async function openAppWindow(
     address: frames.topAddress,
     isLoaded: () => loaded,
     push(channel, payload) {
-      if (!destroyed) messages.push(channel, payload);
+      if (!destroyed) messages.push(["push", channel, payload]);
     },
-    evaluate,
+    evaluate: (expression) => evaluate(session, expression),
     async capture() {
       const { data } = await session.send("Page.captureScreenshot", { format: "png" });
       return Buffer.from(data, "base64");
@@ -264,6 +280,23 @@ export async function openAppWindow(
     wasAskedToClose: () => asked,
     end,
     targetId,
+    showNotice(notice) {
+      messages.push(["notice", notices.push(notice) - 1, notice.title, notice.body]);
+    },
+    asDialogOwner: {
+      bounds: bounds.current,
+      closed: new Promise((resolve) => events.on("destroyed", resolve)),
+      block(turnTo) {
+        const ignoreInput = (ignore: boolean) =>
+          attempt(session.send("Input.setIgnoreInputEvents", { ignore }));
+        ignoreInput(true);
+        const stop = events.on("focused", turnTo);
+        return () => {
+          stop();
+          ignoreInput(false);
+        };
+      },
+    },
   };
 
   await Promise.all([
@@ -275,15 +308,26 @@ export async function openAppWindow(
       source: pageScript({
         ...names,
         keys: keys.map(({ run, ...key }) => key),
-        macOS: process.platform === "darwin",
         bridge: options.bridge ?? "",
       }),
     }),
     options.neverThrottle && session.send("Emulation.setFocusEmulationEnabled", { enabled: true }),
   ]);
   hearDarkPreference(
-    (await evaluate("matchMedia('(prefers-color-scheme: dark)').matches")) === true,
+    (await evaluate(session, "matchMedia('(prefers-color-scheme: dark)').matches")) === true,
   );
   await bounds.place(place);
   return window;
+}
+
+/** What the application's page may do without asking. Everything else stays as the browser has it. */
+async function grantPermissions(connection: ProtocolConnection, address: string): Promise<void> {
+  const { protocol, origin } = new URL(address);
+  for (const name of ["notifications", "clipboard-write"]) {
+    await connection.send("Browser.setPermission", {
+      permission: { name },
+      setting: "granted",
+      origin: protocol === "file:" ? "file://" : origin,
+    });
+  }
 }

@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
+import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { pause } from "../heldFiles.js";
 import { connectProtocol, type ProtocolConnection, type ProtocolSession } from "./protocol.js";
@@ -63,6 +64,7 @@ function launch(options: BrowserOptions): Omit<Browser, "openPage"> {
   const child = spawn(options.program, browserArguments(options), {
     // A group of its own: Ctrl+C in the terminal must not take the windows before the quit question.
     detached: process.platform !== "win32",
+    env: browserEnvironment(options),
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
   });
   let asked = false;
@@ -111,8 +113,15 @@ function profileArguments({ profileFolder }: BrowserOptions): string[] {
     `--user-data-dir=${profileFolder}`,
     "--no-first-run",
     "--no-default-browser-check",
+    // Without this the browser heads its windows with a warning about the rules for host names.
+    "--test-type",
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
   ];
+}
+
+/** Crash reports would otherwise go to the folder of the user's own browser. */
+function browserEnvironment({ profileFolder }: BrowserOptions): NodeJS.ProcessEnv {
+  return { ...process.env, BREAKPAD_DUMP_LOCATION: join(profileFolder, "Crash Reports") };
 }
 
 /**
@@ -138,6 +147,7 @@ async function createPageOpener(
     const targetId = await new Promise<string>((resolve, reject) => {
       expected.set(token, resolve);
       const starter = spawn(options.program, [...profileArguments(options), `--app=${address}`], {
+        env: browserEnvironment(options),
         stdio: "ignore",
       });
       starter.on("error", reject);

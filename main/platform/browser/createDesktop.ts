@@ -1,10 +1,13 @@
 import { join } from "node:path";
+import { createChannelRegistry } from "../channelRegistry.js";
 import type { Desktop, LifeEvents } from "../desktop.js";
 import { createEvents, wasHeld } from "../events.js";
+import { openAddress, openPath, showInFolder } from "../openInSystem.js";
+import { createSecrets, systemKeyStore } from "../secrets.js";
 import { claimInstance } from "../singleInstance.js";
 import { systemVersion } from "../systemVersion.js";
 import { userFolder } from "../userFolders.js";
-import { createChannelRegistry } from "./channels.js";
+import { createDialogs } from "./dialogs.js";
 import { keepBrowser } from "./startedBrowser.js";
 import { createWindowList } from "./windowList.js";
 
@@ -44,7 +47,12 @@ export function createDesktop(options: DesktopOptions): Desktop {
       },
     },
   );
-  const list = createWindowList(browser, registry, life, () => void quit());
+  const list = createWindowList(browser, registry, {
+    quit: () => void quit(),
+    lastClosed() {
+      if (!quitting) life.emit("allWindowsClosed", undefined);
+    },
+  });
 
   let quitting = false;
   async function quit(): Promise<void> {
@@ -101,42 +109,16 @@ export function createDesktop(options: DesktopOptions): Desktop {
     },
     windows: list.windows,
     channels: registry.channels,
-    dialogs: {
-      showMessage() {
-        throw new Error("Not built yet.");
-      },
-      pickPath() {
-        throw new Error("Not built yet.");
-      },
-      openPrompt() {
-        throw new Error("Not built yet.");
-      },
-    },
+    dialogs: createDialogs(browser, folder, list.dialogOwner),
     system: {
-      openAddress() {
-        throw new Error("Not built yet.");
-      },
-      openPath() {
-        throw new Error("Not built yet.");
-      },
-      showInFolder() {
-        throw new Error("Not built yet.");
-      },
-      noticesSupported: () => false,
-      showNotice() {
-        throw new Error("Not built yet.");
-      },
+      openAddress,
+      openPath,
+      showInFolder: (target) => void showInFolder(target),
+      noticesSupported: () => list.windows.all().length > 0,
+      showNotice: list.showNotice,
       setApplicationId() {},
       setJumpList() {},
     },
-    secrets: {
-      available: async () => false,
-      seal() {
-        throw new Error("Not built yet.");
-      },
-      unseal() {
-        throw new Error("Not built yet.");
-      },
-    },
+    secrets: createSecrets(systemKeyStore(options.productName)),
   };
 }

@@ -1,3 +1,4 @@
+import { remoteErrorPrefix } from "../../../common/bridge.js";
 import { createMessageCodec } from "./messageCodec.js";
 import type { LayerMessage, PageMessage } from "./pageScript.js";
 import type { ProtocolSession } from "./protocol.js";
@@ -5,12 +6,13 @@ import type { ProtocolSession } from "./protocol.js";
 /** A document that sent something: a request is answered to it, or to nobody. */
 export interface Sender {
   contextId: number;
-  answer(message: LayerMessage): void;
+  answer(id: number, channel: string, answer: unknown): void;
+  refuse(id: number, channel: string, error: unknown): void;
 }
 
 export interface PageMessages {
   /** Sends to the document that the window shows now. Pushes arrive in order. */
-  push(channel: string, payload: unknown): void;
+  push(message: LayerMessage): void;
 }
 
 /** Long messages go in pieces of this many characters, so that others find room between them. */
@@ -42,9 +44,20 @@ export function createPageMessages(
   session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
     if (name !== binding) return;
     const deliverer = deliverers.get(executionContextId);
+    const reply = (message: LayerMessage) => void deliver(deliverer, codec.encode(message));
+    const refuse: Sender["refuse"] = (id, channel, error) =>
+      reply(["failure", id, `${remoteErrorPrefix(channel)}${error}`]);
     receive(codec.decode(payload) as PageMessage, {
       contextId: executionContextId,
-      answer: (message) => void deliver(deliverer, codec.encode(message)),
+      refuse,
+      answer(id, channel, answer) {
+        try {
+          reply(["answer", id, answer]);
+        } catch (error) {
+          // Some values can't be sent: a circle, for example.
+          refuse(id, channel, error);
+        }
+      },
     });
   });
 
@@ -72,8 +85,8 @@ export function createPageMessages(
   let longPushes = 0;
   let lastPush = Promise.resolve();
   return {
-    push(channel, payload) {
-      const text = codec.encode(["push", channel, payload] satisfies LayerMessage);
+    push(message) {
+      const text = codec.encode(message);
       const deliverer = topDeliverer;
       if (longPushes === 0 && text.length <= PIECE_LENGTH) {
         void deliver(deliverer, text);

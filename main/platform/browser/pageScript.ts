@@ -8,6 +8,7 @@ export type PageMessage =
   | [kind: "send", channel: string, payloads: unknown[]]
   | [kind: "key", index: number]
   | [kind: "newWindow", address: string]
+  | [kind: "noticeClicked", id: number]
   | [kind: "state", state: PageState];
 
 export interface PageState {
@@ -19,7 +20,8 @@ export interface PageState {
 export type LayerMessage =
   | [kind: "answer", id: number, answer: unknown]
   | [kind: "failure", id: number, message: string]
-  | [kind: "push", channel: string, payload: unknown];
+  | [kind: "push", channel: string, payload: unknown]
+  | [kind: "notice", id: number, title: string, body: string];
 
 /** Takes one piece of a message; the message is complete with its last piece. */
 export type Deliver = (messageId: number, piece: string, last: boolean) => void;
@@ -30,7 +32,6 @@ export interface PageScriptOptions {
   /** Marks the one console line that hands over `deliver`; no page can guess it. */
   mark: string;
   keys: readonly PageKey[];
-  macOS: boolean;
   /** Text of the bridge script. */
   bridge: string;
 }
@@ -39,7 +40,7 @@ export interface PageScriptOptions {
  * The text that runs first in every document of a window. Its functions are taken as text from this
  * file, so none of them may use anything but its arguments and the page's globals.
  */
-export function pageScript({ binding, mark, keys, macOS, bridge }: PageScriptOptions): string {
+export function pageScript({ binding, mark, keys, bridge }: PageScriptOptions): string {
   return `(() => {
     // Some compilers wrap named functions in a call of this helper.
     const __name = (named) => named;
@@ -49,10 +50,18 @@ export function pageScript({ binding, mark, keys, macOS, bridge }: PageScriptOpt
     const tell = (message) => send(codec.encode(message));
     const { transport, deliver } = (${createPageTransport})(codec, tell);
     console.debug(${JSON.stringify(mark)}, deliver);
-    (${tameBrowser})(tell, ${JSON.stringify(keys)}, ${macOS});
+    (${tameBrowser})(tell, ${JSON.stringify(keys)}, ${process.platform === "darwin"});
     (${reportState})(tell);
     ((transport) => {${bridge}
     })(transport);
+  })()`;
+}
+
+/** The same for a page that has no way to the layer. */
+export function tamePageScript(): string {
+  return `(() => {
+    const __name = (named) => named;
+    (${tameBrowser})(() => {}, [], ${process.platform === "darwin"});
   })()`;
 }
 
@@ -66,21 +75,35 @@ function createPageTransport(
   let lastId = 0;
 
   function receive(message: LayerMessage): void {
-    if (message[0] === "push") {
-      for (const listener of [...(listeners.get(message[1]) ?? [])]) {
-        try {
-          listener(message[2]);
-        } catch (error) {
-          reportError(error);
-        }
+    switch (message[0]) {
+      case "answer":
+        waiting.get(message[1])?.resolve(message[2]);
+        waiting.delete(message[1]);
+        break;
+      case "failure":
+        waiting.get(message[1])?.reject(new Error(message[2]));
+        waiting.delete(message[1]);
+        break;
+      case "push":
+        hear(message[1], message[2]);
+        break;
+      case "notice": {
+        const [, id, title, body] = message;
+        const icon = document.querySelector<HTMLLinkElement>("link[rel~=icon]")?.href ?? "";
+        new Notification(title, { body, icon }).onclick = () => tell(["noticeClicked", id]);
       }
-      return;
     }
-    const [kind, id, value] = message;
-    const request = waiting.get(id);
-    waiting.delete(id);
-    if (kind === "answer") request?.resolve(value);
-    else request?.reject(new Error(String(value)));
+  }
+
+  /** One listener that fails must not keep the push from the others. */
+  function hear(channel: string, payload: unknown): void {
+    for (const listener of [...(listeners.get(channel) ?? [])]) {
+      try {
+        listener(payload);
+      } catch (error) {
+        reportError(error);
+      }
+    }
   }
 
   return {

@@ -10,6 +10,7 @@ export interface WindowBounds {
   isMinimized(): boolean;
   isMaximized(): boolean;
   normal(): Rectangle;
+  current(): Rectangle;
 }
 
 type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
@@ -26,6 +27,7 @@ export async function trackBounds(
   const { windowId } = await connection.send("Browser.getWindowForTarget", { targetId });
   let state: WindowState = "normal";
   let normal: Rectangle = { x: 0, y: 0, ...minimum };
+  let current = normal;
   let tooSmall: NodeJS.Timeout | undefined;
 
   async function read(): Promise<{ state: WindowState; bounds: Rectangle }> {
@@ -51,6 +53,7 @@ export async function trackBounds(
     const now = await read();
     const before = { state, normal };
     state = now.state;
+    current = now.bounds;
     if (state === "normal") normal = now.bounds;
 
     if (state === "maximized" && before.state !== "maximized") events.emit("maximized", undefined);
@@ -77,6 +80,7 @@ export async function trackBounds(
   }
 
   normal = (await read()).bounds;
+  current = normal;
   return {
     refresh,
     place,
@@ -87,5 +91,6 @@ export async function trackBounds(
     isMinimized: () => state === "minimized",
     isMaximized: () => state === "maximized",
     normal: () => normal,
+    current: () => current,
   };
 }

@@ -1,9 +1,9 @@
-import type { LifeEvents, MenuItem, Rectangle, WindowOptions, Windows } from "../desktop.js";
-import type { EventSource } from "../events.js";
+import type { ChannelRegistry } from "../channelRegistry.js";
+import type { AppWindow, MenuItem, Notice, Rectangle, WindowOptions, Windows } from "../desktop.js";
 import { pause } from "../heldFiles.js";
 import { type OpenWindow, openAppWindow } from "./appWindow.js";
 import type { Browser } from "./browserProcess.js";
-import type { ChannelRegistry } from "./channels.js";
+import type { DialogOwner } from "./dialogWindow.js";
 import { menuKeys } from "./menuKeys.js";
 import type { StartedBrowser } from "./startedBrowser.js";
 
@@ -14,6 +14,10 @@ export interface WindowList {
   follow(browser: Browser): void;
   /** The browser is gone, and every window with it. */
   forgetAll(): void;
+  /** Nobody when the window is closed already. */
+  dialogOwner(window: AppWindow | undefined): DialogOwner | undefined;
+  /** Only a page can show a notice, so this takes an open window. */
+  showNotice(notice: Notice): void;
   /** False when one of the windows was held open. */
   askAllToClose(): Promise<boolean>;
 }
@@ -24,8 +28,7 @@ const DEATH_FOLLOWS_MS = 500;
 export function createWindowList(
   browser: StartedBrowser,
   registry: ChannelRegistry,
-  life: EventSource<LifeEvents>,
-  quit: () => void,
+  { lastClosed, quit }: { lastClosed(): void; quit(): void },
 ): WindowList {
   let windows: OpenWindow[] = [];
   let menu: readonly MenuItem[] = [];
@@ -45,7 +48,7 @@ export function createWindowList(
     const died = ended.then(() => true);
     const lived = pause(DEATH_FOLLOWS_MS, { ref: false }).then(() => false);
     if (window.wasAskedToClose() || !(await Promise.race([died, lived]))) {
-      life.emit("allWindowsClosed", undefined);
+      lastClosed();
     }
   }
 
@@ -82,6 +85,12 @@ export function createWindowList(
     },
     forgetAll() {
       for (const window of windows) forget(window);
+    },
+    dialogOwner: (wanted) => windows.find((window) => window === wanted)?.asDialogOwner,
+    showNotice(notice) {
+      const window = windows[0];
+      if (!window) throw new Error("No window is open to show the notice.");
+      window.showNotice(notice);
     },
     async askAllToClose() {
       for (const window of windows) {

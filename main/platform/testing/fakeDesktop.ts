@@ -1,8 +1,7 @@
+import { createChannelRegistry } from "../channelRegistry.js";
 import type {
   AppFacts,
   AppWindow,
-  ChannelHandler,
-  ChannelListener,
   ChannelRequest,
   Desktop,
   FolderName,
@@ -85,8 +84,7 @@ export function createFakeDesktop(
   facts: Partial<Omit<FakeFacts, "folder">> & { folders?: FakeFacts["folders"] } = {},
 ): FakeDesktop {
   const life = createEvents<LifeEvents>();
-  const handlers = new Map<string, ChannelHandler>();
-  const listeners = new Map<string, ChannelListener[]>();
+  const registry = createChannelRegistry();
   let ready = false;
   let nextPageId = 1;
 
@@ -145,16 +143,9 @@ export function createFakeDesktop(
         desktop.menu = items;
       },
     },
-    channels: {
-      handle(channel, handler) {
-        if (handlers.has(channel)) throw new Error(`"${channel}" has a handler already.`);
-        handlers.set(channel, handler);
-      },
-      listen(channel, listener) {
-        listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
-      },
-    },
+    channels: registry.channels,
     dialogs: {
+      setTheme() {},
       async showMessage(box, over) {
         desktop.messageBoxes.push({ box, over });
         return desktop.answers.buttons.shift() ?? box.cancelButton;
@@ -206,15 +197,10 @@ export function createFakeDesktop(
     quits: 0,
     exitCodes: [],
     answers: { buttons: [], paths: [], prompts: [] },
-    async request(channel, payloads = [], from = {}) {
-      const handler = handlers.get(channel);
-      if (!handler) throw new Error(`No handler is registered for "${channel}".`);
-      return handler(senderOf(from), ...payloads);
-    },
-    send(channel, payloads = [], from = {}) {
-      for (const listener of listeners.get(channel) ?? []) listener(senderOf(from), ...payloads);
-    },
-    handledChannels: () => [...handlers.keys()],
+    request: async (channel, payloads = [], from = {}) =>
+      registry.request(channel, senderOf(from), payloads),
+    send: (channel, payloads = [], from = {}) => registry.send(channel, senderOf(from), payloads),
+    handledChannels: registry.handledChannels,
   };
   return desktop;
 }

@@ -1,0 +1,60 @@
+import { homedir } from "node:os";
+import path from "node:path";
+import type { FolderName, PathPicker } from "../desktop.js";
+import type { DialogWindow } from "./dialogWindow.js";
+import { fileSystemRoots, isFolderPath, listFolder, makeFolder } from "./pickerFolders.js";
+import type { PickerPlace, PickerWish } from "./pickerPage.js";
+
+const PLACES: [name: string, folder: FolderName][] = [
+  ["Home", "home"],
+  ["Desktop", "desktop"],
+  ["Documents", "documents"],
+  ["Downloads", "downloads"],
+];
+
+/** Where people keep things, as far as this system has it. */
+export async function pickerPlaces(folder: (name: FolderName) => string): Promise<PickerPlace[]> {
+  const own = PLACES.flatMap(([name, kind]) => {
+    try {
+      return [{ name, path: folder(kind) }];
+    } catch {
+      return [];
+    }
+  });
+  const roots = (await fileSystemRoots()).map((root) => ({
+    name: root === "/" ? "Computer" : root,
+    path: root,
+  }));
+  return [...own, ...roots];
+}
+
+/** Carries out what the user wishes until a path is chosen. Closing the window chooses none. */
+export async function pickedPath(
+  window: DialogWindow,
+  { allow }: PathPicker,
+  start: string,
+): Promise<string | null> {
+  let folder = start;
+  async function show(next: string, select: string | null = null): Promise<void> {
+    const listing = await listFolder(next, allow !== "folders");
+    folder = next;
+    await window.call("show", listing, select);
+  }
+
+  await show(start);
+  for (;;) {
+    const wish = (await window.evaluate("nextWish()")) as PickerWish;
+    if (wish.kind === "cancel") return null;
+    if (wish.kind === "choose") return wish.path;
+    if (wish.kind === "open") {
+      const target = path.resolve(folder, wish.path.replace(/^~(?=$|[\\/])/, homedir()));
+      // A path that was typed may name a file.
+      const isFile = allow !== "folders" && !(await isFolderPath(target));
+      await show(isFile ? path.dirname(target) : target, isFile ? target : folder);
+    } else {
+      const made = await makeFolder(folder, wish.name);
+      if ("path" in made) await show(folder, made.path);
+      else await window.call("complain", made.problem);
+    }
+  }
+}

@@ -1,0 +1,87 @@
+import { constants } from "node:fs";
+import { access, mkdir, readdir, stat } from "node:fs/promises";
+import path from "node:path";
+import { errorCodeOf } from "../heldFiles.js";
+import type { PickerEntry, PickerListing } from "./pickerPage.js";
+
+/** What a folder holds: folders first, names in the order in which people count. */
+export async function listFolder(folder: string, withFiles: boolean): Promise<PickerListing> {
+  const parent = path.dirname(folder);
+  const listing = { path: folder, parent: parent === folder ? null : parent };
+  try {
+    const found = await readdir(folder, { withFileTypes: true });
+    const entries = await Promise.all(
+      found
+        .filter(({ name }) => !name.startsWith("."))
+        .map(async (entry): Promise<PickerEntry> => {
+          const entryPath = path.join(folder, entry.name);
+          const isFolder = entry.isSymbolicLink()
+            ? await isFolderPath(entryPath)
+            : entry.isDirectory();
+          return { name: entry.name, path: entryPath, isFolder };
+        }),
+    );
+    const byName = new Intl.Collator(undefined, { numeric: true }).compare;
+    return {
+      ...listing,
+      problem: "",
+      entries: entries
+        .filter((entry) => withFiles || entry.isFolder)
+        .sort(
+          (one, other) =>
+            Number(other.isFolder) - Number(one.isFolder) || byName(one.name, other.name),
+        ),
+    };
+  } catch (error) {
+    return { ...listing, entries: [], problem: folderProblem(error) };
+  }
+}
+
+/** Makes a folder. Answers its path, or the sentence that says why there is none. */
+export async function makeFolder(
+  parent: string,
+  name: string,
+): Promise<{ path: string } | { problem: string }> {
+  const folder = path.join(parent, name);
+  if (name.trim() === "" || path.dirname(folder) !== parent) {
+    return { problem: "Enter a name without slashes." };
+  }
+  try {
+    await mkdir(folder);
+    return { path: folder };
+  } catch (error) {
+    if (errorCodeOf(error) === "EEXIST") return { problem: `There is already a “${name}” here.` };
+    return { problem: `The folder couldn't be made here (${errorCodeOf(error)}).` };
+  }
+}
+
+export async function isFolderPath(candidate: string): Promise<boolean> {
+  return stat(candidate).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
+}
+
+/** The roots of the file system: one, or one for each drive. */
+export async function fileSystemRoots(): Promise<string[]> {
+  if (process.platform !== "win32") return ["/"];
+  const drives = [..."ABCDEFGHIJKLMNOPQRSTUVWXYZ"].map((letter) => `${letter}:\\`);
+  const found = await Promise.all(
+    drives.map((drive) =>
+      access(drive, constants.F_OK).then(
+        () => true,
+        () => false,
+      ),
+    ),
+  );
+  return drives.filter((_, index) => found[index]);
+}
+
+function folderProblem(error: unknown): string {
+  const code = errorCodeOf(error);
+  if (code === "EACCES" || code === "EPERM")
+    return "You don't have permission to open this folder.";
+  if (code === "ENOENT") return "There is no such folder.";
+  if (code === "ENOTDIR") return "This is a file, not a folder.";
+  return `This folder can't be read (${code}).`;
+}

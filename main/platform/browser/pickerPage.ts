@@ -1,0 +1,285 @@
+import type { ThemePreference } from "../../../common/theme.js";
+import type { PathPicker } from "../desktop.js";
+import { dialogPage } from "./dialogLook.js";
+import { escapeHtml } from "./groundPage.js";
+
+export interface PickerEntry {
+  name: string;
+  path: string;
+  isFolder: boolean;
+}
+
+/** What the page shows: one folder. */
+export interface PickerListing {
+  path: string;
+  parent: string | null;
+  entries: PickerEntry[];
+  /** A sentence in place of the entries. */
+  problem: string;
+}
+
+export interface PickerPlace {
+  name: string;
+  path: string;
+}
+
+/** What the user asked for; the page can't reach the file system itself. */
+export type PickerWish =
+  | { kind: "open"; path: string }
+  | { kind: "make"; name: string }
+  | { kind: "choose"; path: string }
+  | { kind: "cancel" };
+
+export const PICKER_SIZE = { width: 760, height: 540 };
+
+/**
+ * The page of the file and folder picker. `nextWish()` waits for what the user wants, `show`
+ * shows a folder and `complain` a sentence.
+ */
+export function pickerPage(
+  picker: PathPicker,
+  places: readonly PickerPlace[],
+  theme: ThemePreference,
+): string {
+  const placeButtons = places.map(
+    ({ name, path }) =>
+      `<li><button data-path="${escapeHtml(path)}" title="${escapeHtml(path)}">${escapeHtml(name)}</button></li>`,
+  );
+  return dialogPage({
+    title: picker.title,
+    theme,
+    style: STYLE,
+    body: `
+<header>
+  <button id="up" title="Folder above (Backspace)" aria-label="Folder above">↑</button>
+  <input id="path" aria-label="Folder" spellcheck="false" autocomplete="off">
+  <button id="new">New folder…</button>
+</header>
+<form id="naming" hidden>
+  <input id="name" aria-label="Name of the new folder" placeholder="Name of the new folder"
+    spellcheck="false" autocomplete="off">
+  <button class="primary">Make folder</button>
+</form>
+<nav aria-label="Places"><ul>${placeButtons.join("")}</ul></nav>
+<section>
+  <ul id="entries" role="listbox" tabindex="0" aria-label="Contents"></ul>
+  <p id="problem" role="alert"></p>
+</section>
+<footer>
+  <output id="choice"></output>
+  <div class="buttons">
+    <button id="cancel">Cancel</button>
+    <button id="choose" class="primary">${escapeHtml(picker.button)}</button>
+  </div>
+</footer>`,
+    script: `(${runPicker})(${JSON.stringify(picker.allow)});`,
+  });
+}
+
+function runPicker(allow: PathPicker["allow"]): void {
+  const ROW_HEIGHT = 32;
+  const element = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind;
+  const list = element<HTMLUListElement>("entries");
+  const pathField = element<HTMLInputElement>("path");
+  const naming = element<HTMLFormElement>("naming");
+  const nameField = element<HTMLInputElement>("name");
+  const chooseButton = element<HTMLButtonElement>("choose");
+
+  let listing: PickerListing = { path: "", parent: null, entries: [], problem: "" };
+  let selected = -1;
+  let typed = "";
+  let typedAt = 0;
+
+  const wishes: PickerWish[] = [];
+  let hearWish: ((wish: PickerWish) => void) | undefined;
+  const wish = (next: PickerWish) => {
+    if (hearWish) hearWish(next);
+    else wishes.push(next);
+    hearWish = undefined;
+  };
+
+  function choice(): string | undefined {
+    const entry = listing.entries[selected];
+    if (!entry) return allow === "files" || listing.problem ? undefined : listing.path;
+    return entry.isFolder && allow === "files" ? undefined : entry.path;
+  }
+
+  /** Makes the rows that can be seen: a folder may hold very many. */
+  function drawRows(): void {
+    const first = Math.max(0, Math.floor(list.scrollTop / ROW_HEIGHT) - 1);
+    const count = Math.ceil(list.clientHeight / ROW_HEIGHT) + 2;
+    const rows = listing.entries.slice(first, first + count).map(({ name, isFolder }, offset) => {
+      const row = document.createElement("li");
+      const index = first + offset;
+      row.id = `entry-${index}`;
+      row.role = "option";
+      row.ariaSelected = String(index === selected);
+      row.ariaPosInSet = String(index + 1);
+      row.ariaSetSize = String(listing.entries.length);
+      row.className = isFolder ? "folder" : "file";
+      row.style.top = `${index * ROW_HEIGHT}px`;
+      row.textContent = name;
+      return row;
+    });
+    const end = document.createElement("li");
+    end.role = "presentation";
+    end.style.top = `${listing.entries.length * ROW_HEIGHT - 1}px`;
+    list.replaceChildren(...rows, end);
+  }
+
+  function select(index: number): void {
+    selected = Math.max(-1, Math.min(index, listing.entries.length - 1));
+    const top = Math.max(0, selected) * ROW_HEIGHT;
+    const lowest = top + ROW_HEIGHT - list.clientHeight;
+    list.scrollTop = Math.max(lowest, Math.min(list.scrollTop, top));
+    drawRows();
+    if (selected === -1) list.removeAttribute("aria-activedescendant");
+    else list.setAttribute("aria-activedescendant", `entry-${selected}`);
+    element("choice").textContent = choice() ?? "";
+    chooseButton.disabled = choice() === undefined;
+  }
+
+  function choose(): void {
+    const path = choice();
+    if (path !== undefined) wish({ kind: "choose", path });
+  }
+
+  function openSelected(): void {
+    const entry = listing.entries[selected];
+    if (entry?.isFolder) wish({ kind: "open", path: entry.path });
+    else choose();
+  }
+
+  function openParent(): void {
+    if (listing.parent !== null) wish({ kind: "open", path: listing.parent });
+  }
+
+  /** Typing letters goes to the first name that begins with them. */
+  function findTyped(letter: string): void {
+    const now = Date.now();
+    typed = now - typedAt > 1000 ? letter : typed + letter;
+    typedAt = now;
+    const found = listing.entries.findIndex(({ name }) =>
+      name.toLowerCase().startsWith(typed.toLowerCase()),
+    );
+    if (found !== -1) select(found);
+  }
+
+  function nameFolder(open: boolean): void {
+    naming.hidden = !open;
+    nameField.value = "";
+    if (open) nameField.focus();
+    else list.focus();
+  }
+
+  list.addEventListener("keydown", (event) => {
+    const pageRows = Math.max(1, Math.floor(list.clientHeight / ROW_HEIGHT) - 1);
+    const steps: Record<string, number> = {
+      ArrowDown: selected + 1,
+      ArrowUp: Math.max(0, selected - 1),
+      PageDown: selected + pageRows,
+      PageUp: Math.max(0, selected - pageRows),
+      Home: 0,
+      End: listing.entries.length - 1,
+    };
+    const step = steps[event.key];
+    if (step !== undefined) select(step);
+    else if (event.key === "Enter") openSelected();
+    else if (event.key === "Backspace") openParent();
+    else if (event.key.length === 1 && !event.ctrlKey && !event.metaKey) findTyped(event.key);
+    else return;
+    event.preventDefault();
+  });
+  list.addEventListener("scroll", drawRows);
+  list.addEventListener("mousedown", (event) => {
+    const y = event.clientY - list.getBoundingClientRect().top + list.scrollTop;
+    const index = Math.floor(y / ROW_HEIGHT);
+    select(index < listing.entries.length ? index : -1);
+  });
+  list.addEventListener("dblclick", openSelected);
+
+  pathField.addEventListener("keydown", (event) => {
+    if (event.key === "Enter") wish({ kind: "open", path: pathField.value });
+  });
+  naming.addEventListener("submit", (event) => {
+    event.preventDefault();
+    wish({ kind: "make", name: nameField.value });
+  });
+  element("up").addEventListener("click", openParent);
+  element("new").addEventListener("click", () => nameFolder(naming.hidden !== false));
+  for (const place of document.querySelectorAll<HTMLElement>("nav button")) {
+    place.addEventListener("click", () => wish({ kind: "open", path: place.dataset.path ?? "" }));
+  }
+  element("cancel").addEventListener("click", () => wish({ kind: "cancel" }));
+  chooseButton.addEventListener("click", choose);
+  addEventListener("keydown", (event) => {
+    if (event.key !== "Escape") return;
+    if (naming.hidden) wish({ kind: "cancel" });
+    else nameFolder(false);
+  });
+
+  const complain = (problem: string) => {
+    element("problem").textContent = problem;
+  };
+  const show = (next: PickerListing, selectPath: string | null) => {
+    listing = next;
+    pathField.value = next.path;
+    element<HTMLButtonElement>("up").disabled = next.parent === null;
+    complain(next.problem);
+    list.scrollTop = 0;
+    select(next.entries.findIndex(({ path }) => path === selectPath));
+    nameFolder(false);
+  };
+  const nextWish = () =>
+    new Promise<PickerWish>((resolve) => {
+      const waiting = wishes.shift();
+      if (waiting) resolve(waiting);
+      else hearWish = resolve;
+    });
+  Object.assign(window, { show, complain, nextWish });
+}
+
+const STYLE = `
+body {
+  display: grid; height: 100vh; gap: 12px 16px;
+  grid-template: auto auto minmax(0, 1fr) auto / 148px minmax(0, 1fr);
+}
+header, form, footer { grid-column: 1 / -1; display: flex; gap: 8px; }
+form { grid-row: 2; }
+form[hidden] { display: none; }
+header button, form button { min-width: 0; white-space: nowrap; }
+input { flex: 1; min-width: 0; }
+ul { margin: 0; padding: 0; list-style: none; }
+nav { grid-row: 3; overflow: auto; padding: 2px; }
+nav button {
+  width: 100%; padding: 5px 10px; border-color: transparent; background: none; text-align: left;
+  overflow: hidden; text-overflow: ellipsis; white-space: nowrap;
+}
+section {
+  grid-row: 3; position: relative; border: 1px solid var(--line); border-radius: 8px;
+  background: var(--surface); overflow: hidden;
+}
+#entries {
+  position: relative; height: 100%; overflow: auto; outline-offset: -2px; border-radius: 8px;
+}
+#entries li { position: absolute; inset-inline: 0; height: 1px; }
+#entries [role="option"] {
+  height: 32px; padding: 5px 10px 5px 38px;
+  overflow: hidden; text-overflow: ellipsis; white-space: nowrap;
+}
+#entries [role="option"]::before {
+  content: ""; position: absolute; left: 14px; top: 10px; width: 14px; height: 11px;
+  border: 1.5px solid var(--dim); border-radius: 2px;
+}
+#entries .folder::before { background: var(--accent); border-color: var(--accent); opacity: 0.75; }
+#entries [role="option"]:hover { background: color-mix(in srgb, var(--accent) 10%, transparent); }
+#entries [aria-selected="true"] { background: color-mix(in srgb, var(--accent) 24%, transparent); }
+#problem { position: absolute; inset: auto 16px 12px; margin: 0; color: var(--error); }
+#problem:empty { display: none; }
+footer { grid-row: 4; align-items: center; }
+footer output {
+  flex: 1; min-width: 0; color: var(--dim); overflow: hidden; white-space: nowrap;
+  text-overflow: ellipsis; direction: rtl; text-align: left; unicode-bidi: plaintext;
+}
+.buttons { flex-wrap: nowrap; }
+`;

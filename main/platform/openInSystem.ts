@@ -1,0 +1,106 @@
+import { spawn } from "node:child_process";
+import { stat } from "node:fs/promises";
+import path from "node:path";
+import { pathToFileURL } from "node:url";
+import { windowsFolder, windowsSystemProgram } from "./processFacts.js";
+
+/**
+ * Hands addresses and paths to the system. Each goes as one argument to one program, never through
+ * a shell, so nothing in them can start anything else.
+ */
+
+export interface OpenerCommand {
+  program: string;
+  arguments: string[];
+  /** Windows' own programs read the rest of the line as it stands. */
+  verbatimArguments?: boolean;
+}
+
+/** How long an opener may take to say that it failed. Some stay as long as what they opened. */
+const FAILURE_TIME_MS = 5000;
+
+/** Opens a web address in the system's browser. Rejects when that fails. */
+export async function openAddress(address: string): Promise<void> {
+  const { protocol, href } = new URL(address);
+  if (protocol !== "http:" && protocol !== "https:") {
+    throw new Error(`Only web addresses can be opened in the browser, not ${protocol}`);
+  }
+  const failure = await run(openCommand(href, process.platform));
+  if (failure) throw new Error(`The system's browser could not be opened: ${failure}`);
+}
+
+/** Opens a file or folder with the program that the system has for it. Answers the failure, or "". */
+export async function openPath(target: string): Promise<string> {
+  const exists = await stat(target).then(
+    () => true,
+    () => false,
+  );
+  if (!exists) return `There is no ${target}.`;
+  return run(openCommand(path.resolve(target), process.platform));
+}
+
+/** Shows an item in the file manager, selected where the file manager can do that. */
+export async function showInFolder(target: string): Promise<void> {
+  const failure = await run(showCommand(target, process.platform));
+  if (failure && process.platform === "linux") await openPath(path.dirname(target));
+}
+
+export function openCommand(target: string, platform: NodeJS.Platform): OpenerCommand {
+  if (platform === "darwin") return { program: "/usr/bin/open", arguments: [target] };
+  if (platform !== "win32") return { program: "xdg-open", arguments: [target] };
+  return {
+    program: windowsSystemProgram("rundll32.exe"),
+    arguments: ["url.dll,FileProtocolHandler", target],
+    verbatimArguments: true,
+  };
+}
+
+export function showCommand(target: string, platform: NodeJS.Platform): OpenerCommand {
+  if (platform === "darwin") return { program: "/usr/bin/open", arguments: ["-R", target] };
+  if (platform === "win32") {
+    return {
+      program: path.win32.join(windowsFolder(), "explorer.exe"),
+      arguments: [`/select,"${target}"`],
+      verbatimArguments: true,
+    };
+  }
+  // A comma would begin another item.
+  const address = pathToFileURL(target).href.replaceAll(",", "%2C");
+  return {
+    program: "dbus-send",
+    arguments: [
+      "--session",
+      "--print-reply",
+      "--dest=org.freedesktop.FileManager1",
+      "/org/freedesktop/FileManager1",
+      "org.freedesktop.FileManager1.ShowItems",
+      `array:string:${address}`,
+      "string:",
+    ],
+  };
+}
+
+/** Answers what went wrong, or "". What was opened outlives this process. */
+function run(command: OpenerCommand): Promise<string> {
+  return new Promise((resolve) => {
+    const child = spawn(command.program, command.arguments, {
+      stdio: "ignore",
+      detached: process.platform !== "win32",
+      windowsVerbatimArguments: command.verbatimArguments ?? false,
+    });
+    const settle = (failure: string) => {
+      clearTimeout(patience);
+      resolve(failure);
+    };
+    const patience = setTimeout(() => settle(""), FAILURE_TIME_MS);
+    child.unref();
+    child.on("error", () => settle(`${command.program} could not be started.`));
+    child.on("exit", (code) => settle(code === 0 ? "" : openerFailure(command.program, code)));
+  });
+}
+
+/** `xdg-open` says by its code alone what is missing. */
+function openerFailure(program: string, code: number | null): string {
+  if (program === "xdg-open" && code === 3) return "No program on this system opens it.";
+  return `${program} failed (${code ?? "stopped"}).`;
+}
