@@ -1,4 +1,5 @@
-import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { rmSync } from "node:fs";
+import { mkdir, mkdtemp, readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { bench, describe } from "vitest";
@@ -14,8 +15,9 @@ import { readEventLinesWithIngestion } from "./ingestion.js";
 // Hooks don't run for benchmarks, so the boards are made first and go with the last of these.
 const folder = await mkdtemp(path.join(tmpdir(), "bench-"));
 const last = {
-  teardown: (_task: unknown, mode?: string) =>
-    mode === "run" ? rm(folder, { recursive: true }) : undefined,
+  teardown(_task: unknown, mode?: string) {
+    if (mode === "run") rmSync(folder, { recursive: true });
+  },
 };
 
 async function makeBoard(name: string): Promise<string> {
