@@ -5,6 +5,7 @@ import { sameWorkspacePath, VERIFY_FAULTS } from "../../../common/verifyPass.js"
 import { pathPresent } from "../boardPathSafety.js";
 import { type AnchoredEventChainWalk, eventPathOf } from "../headRecords.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
+import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 import { evaluateLaneCommands, type LaneCommandEvaluation } from "../lanes/laneAuthority.js";
 import { evaluateGauntletArming } from "../lanes/reviewArming.js";
 import { evaluateGauntletRounds } from "../lanes/reviewRounds.js";
@@ -127,7 +128,7 @@ function currentDispatch(
   const pinned = chained.flatMap((record, index) => {
     const { type, id, pin } = record;
     if (type !== "dispatch" || record.taskId !== taskId || !isJsonObject(pin)) return [];
-    const by = agentOf(record);
+    const by = dispatchedAgent(record);
     if (typeof id !== "string" || !epochs.has(id) || (agent && by !== agent)) return [];
     return [{ taskId, agent: by, position: index + 1, pin, workspace: pin.sandboxWorkspace }];
   });
@@ -163,10 +164,6 @@ function currentDispatch(
   const { workspace } = dispatch;
   if (typeof workspace !== "string") refuse("the dispatch pin carries no sandbox workspace");
   return { ...dispatch, workspace };
-}
-
-function agentOf({ agentId, agent }: BoardEventRecord): string {
-  return typeof agentId === "string" ? agentId : safeAgentSlug(textOf(agent) ?? "");
 }
 
 /** The newest verification of the copy, if it passed and nothing came after it. */

@@ -6,7 +6,7 @@ import type {
   GAUNTLET_REVIEW_POLICY,
   GAUNTLET_REVIEW_POLICY_NONE,
 } from "../../../common/laneReviews.js";
-import { type LaneTarget, laneControlId } from "../../../common/lanes.js";
+import { type LaneTarget, laneControlId, safeAgentSlug } from "../../../common/lanes.js";
 import type { StateRead } from "../../../common/packet/states.js";
 import { isAgentId, isCanonicalTaskId, isOneLine, textFields } from "./fields.js";
 
@@ -73,6 +73,12 @@ export interface ProjectedDispatch extends LaneTarget {
   id: string;
   at: string;
   chainPosition: number;
+}
+
+/** The agent that a dispatch was sent to, as a registry id or, for older records, as a slug. */
+export function dispatchedAgent({ agentId, agent }: BoardEventRecord): string {
+  if (typeof agentId === "string") return agentId;
+  return safeAgentSlug(typeof agent === "string" ? agent : "");
 }
 
 /**

@@ -1,0 +1,117 @@
+import { OPERATOR_TEXT_MAX, safeAgentSlug } from "../../../common/lanes.js";
+import { ACCEPT_NEEDS_VERIFIED_WORK } from "../../../common/packetEvents.js";
+import { resolveChainAcceptGate } from "../acceptance/acceptGate.js";
+import { walkAnchoredEventChain } from "../headRecords.js";
+import { resolveStableAgentId } from "../lanes/agentIdentity.js";
+import { dispatchedAgent } from "../lanes/dispatchRecord.js";
+import { newRecordId } from "../lanes/fields.js";
+import { findHeldLane } from "../lanes/laneControls.js";
+import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
+import {
+  formerAssigneeRefusal,
+  heldVerbRefusal,
+  laneControlUnverifiableRefusal,
+} from "../lanes/refusals.js";
+import { walkWithSecondLook } from "../lanes/secondLook.js";
+import { type ActOutcome, lineOf, type PacketAct, refusal } from "./packetAct.js";
+
+/**
+ * Takes the work as it is. Only when its gate is red does the record get an entry: the operator's
+ * reason for going on.
+ */
+export async function acceptReturn(act: PacketAct): Promise<ActOutcome> {
+  const { name, taskId, request } = act;
+  const lanes = await heldLanesFromEventPath(act.eventPath);
+  if (lanes.integrity !== "verified") throw laneControlUnverifiableRefusal(name);
+  const agentId = await namedAgent(act);
+  const former = lanes.formerAssignees.filter((assignee) => assignee.taskId === taskId);
+  if (agentId === undefined && former.length > 0) {
+    throw refusal(
+      act,
+      `${taskId} has a recorded REASSIGN history; choose the exact currently assigned agent so a former-assignee return cannot be accepted quietly.`,
+    );
+  }
+  const left = former.find(({ formerAgent }) => safeAgentSlug(formerAgent) === agentId);
+  if (left) throw formerAssigneeRefusal(name, left);
+  const hold = findHeldLane(lanes.heldLanes, taskId, agentId);
+  if (hold) throw heldVerbRefusal(name, hold);
+
+  // The append lock is held, and the second look would wait for it.
+  const gate = await consultGate(act, agentId, walkAnchoredEventChain);
+  if (gate.green) return { echo: {} };
+  const reason = lineOf(request.overrideReason);
+  if (reason === "") {
+    throw new Error(
+      `${ACCEPT_NEEDS_VERIFIED_WORK}${gate.reason}. To accept anyway, provide an explicit override reason — it will be recorded on the event chain.`,
+    );
+  }
+  const at = new Date();
+  const { warning } = await act.append({
+    id: newRecordId("accept-override", taskId, at),
+    type: "accept_override",
+    taskId,
+    reason: reason.slice(0, 500),
+    gateReason: gate.reason,
+    at: at.toISOString(),
+  });
+  return { echo: { overrideRecorded: true }, warning };
+}
+
+/** Sends the work back. What the gate says of it is kept, and refuses nothing. */
+export async function requestChanges(act: PacketAct): Promise<ActOutcome> {
+  const { name, taskId, request } = act;
+  const asked = request.changeRequestReason;
+  const reason = typeof asked === "string" ? asked.trim().slice(0, OPERATOR_TEXT_MAX) : "";
+  if (reason === "") {
+    throw new Error(
+      `${name} requires a reason — it is recorded on the event chain and carried to the agent's next dispatch.`,
+    );
+  }
+  const agentId = await namedAgent(act);
+  const gate = await consultGate(act, agentId, walkWithSecondLook);
+  const dispatchId = await newestDispatchId(act, agentId);
+  const at = new Date();
+  const { warning } = await act.append({
+    id: newRecordId("request-changes", taskId, at),
+    type: "request_changes",
+    taskId,
+    agent: agentId ?? null,
+    reason,
+    gateReason: gate.green ? null : gate.reason,
+    dispatchId,
+    at: at.toISOString(),
+  });
+  return { echo: { changeRequestRecorded: true }, warning };
+}
+
+/** The lane's agent, when the request names one. */
+async function namedAgent({ request, boardFolderPath }: PacketAct): Promise<string | undefined> {
+  const agentId = lineOf(request.agentId);
+  return agentId === "" ? undefined : await resolveStableAgentId(boardFolderPath, "", agentId);
+}
+
+function consultGate(
+  { boardFolderPath, taskId, request }: PacketAct,
+  agentId: string | undefined,
+  walk: typeof walkWithSecondLook,
+) {
+  const claimed = request.workspacePath;
+  const claimedWorkspace = typeof claimed === "string" ? claimed : undefined;
+  return resolveChainAcceptGate(boardFolderPath, taskId, { claimedWorkspace, agentId, walk });
+}
+
+/** The round that is being answered; null when the record can't say. */
+async function newestDispatchId(
+  { eventPath, taskId }: PacketAct,
+  agentId: string | undefined,
+): Promise<string | null> {
+  const walk = await walkWithSecondLook(eventPath).catch(() => null);
+  if (!walk?.valid || !walk.anchorValid) return null;
+  const dispatch = walk.chained.findLast(
+    (record) =>
+      record.type === "dispatch" &&
+      record.taskId === taskId &&
+      (agentId === undefined || dispatchedAgent(record) === agentId),
+  );
+  return typeof dispatch?.id === "string" ? dispatch.id : null;
+}

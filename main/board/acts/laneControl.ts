@@ -1,0 +1,131 @@
+import { FULL_HUMAN_HOLD_LEVEL } from "../../../common/lanes.js";
+import { walkAnchoredEventChain } from "../headRecords.js";
+import { holdRecord, releaseRecord, repairRecord } from "../lanes/controlRecords.js";
+import { laneTarget } from "../lanes/fields.js";
+import { evaluateLaneControls, findHeldLane } from "../lanes/laneControls.js";
+import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
+import { laneControlUnverifiableRefusal } from "../lanes/refusals.js";
+import {
+  type ActOutcome,
+  boundAssignment,
+  lineOf,
+  operatorText,
+  type PacketAct,
+  refusal,
+  requiredAgent,
+} from "./packetAct.js";
+
+/** Stops every act on a lane, or lets it go on. A release ends exactly the hold that it cites. */
+export async function holdOrReleaseLane(act: PacketAct): Promise<ActOutcome> {
+  const { name, taskId, filePath, eventPath } = act;
+  const reason = operatorText(act.request.operatorReason);
+  if (reason === "") {
+    throw new Error(
+      `${name} requires a typed reason — the reason is recorded on the event chain before the lane control takes effect.`,
+    );
+  }
+  const agentId = await requiredAgent(act);
+  requireFullHuman(act, "is not supported in v1; use FULL_HUMAN.");
+  const lanes = await heldLanesFromEventPath(eventPath);
+  if (lanes.integrity !== "verified") throw laneControlUnverifiableRefusal(name);
+  const lane = laneTarget(taskId, agentId, filePath);
+  // Before its first dispatch a task has no lane yet, and can be held all the same.
+  if (
+    !boundAssignment(act, lanes, lane) &&
+    lanes.assignments.some((assignment) => assignment.taskId === taskId)
+  ) {
+    throw refusal(
+      act,
+      `${lane.laneId} has no current chain-projected assignment. Refresh the exact lane target.`,
+    );
+  }
+
+  const hold = findHeldLane(lanes.heldLanes, taskId, agentId);
+  if (name === "operator_hold") {
+    if (hold) {
+      throw refusal(
+        act,
+        `lane ${lane.laneId} is already HELD at ${hold.level} by record ${hold.id}.`,
+      );
+    }
+    return await recorded(act, holdRecord(lane, reason), "hold");
+  }
+  if (!hold) throw refusal(act, `lane ${lane.laneId} is not held by a validated chain record.`);
+  return await recorded(act, releaseRecord(lane, hold, reason), "release");
+}
+
+async function recorded(
+  act: PacketAct,
+  record: ReturnType<typeof holdRecord> | ReturnType<typeof releaseRecord>,
+  laneControlRecorded: "hold" | "release",
+): Promise<ActOutcome> {
+  const { chainHash, chainPosition, warning } = await act.append(record);
+  const { state, laneId: lane, level, reason, at } = record;
+  return {
+    block: { state, lane, level, reason, position: chainPosition, at },
+    echo: {
+      laneControlRecorded,
+      laneControlRecordId: record.id,
+      laneControlChainHash: chainHash,
+    },
+    warning,
+  };
+}
+
+/**
+ * The way out of lane control that can't be validated. It never trusts the broken records: every
+ * lane that they could concern is held until the operator releases it.
+ */
+export async function repairLaneControl(act: PacketAct): Promise<ActOutcome> {
+  const { name, taskId, filePath, eventPath } = act;
+  const reason = operatorText(act.request.operatorReason);
+  if (reason === "") {
+    throw new Error(
+      `${name} requires a typed reason — repair is an explicit operator adjudication recorded on the event chain.`,
+    );
+  }
+  const agentId = await requiredAgent(act, "the fail-closed recovery target");
+  requireFullHuman(act, "is not supported; repair always recovers lanes at FULL_HUMAN.");
+  const { valid, anchorValid, chained } = await walkAnchoredEventChain(eventPath);
+  if (!valid || !anchorValid) {
+    throw refusal(
+      act,
+      "the event hash chain or mirrored anchors are invalid. Restore those bytes first; schema repair cannot replace tamper evidence.",
+    );
+  }
+  const evaluation = evaluateLaneControls(chained);
+  if (evaluation.valid) {
+    throw refusal(act, "lane-control schema is already verified; no repair checkpoint is needed.");
+  }
+  if (evaluation.unidentifiedRecordCount > 0) {
+    throw refusal(
+      act,
+      `${evaluation.unidentifiedRecordCount} malformed lane-control record(s) cannot be attributed to an exact lane. Restore or repair those event bytes manually; an unknown record could represent a HOLD on another lane.`,
+    );
+  }
+  if (evaluation.invalidRecordCount === 0) {
+    throw refusal(
+      act,
+      "no lane-control record failed. The lane commands on the chain can't be validated, and a repair can't mend them. Restore the event chain first.",
+    );
+  }
+
+  const record = repairRecord(laneTarget(taskId, agentId, filePath), reason, chained, evaluation);
+  const { chainHash, chainPosition, warning } = await act.append(record);
+  const { laneId: lane, level, at } = record;
+  return {
+    block: { state: "HELD", lane, level, reason, position: chainPosition, at },
+    echo: {
+      laneControlRepairRecorded: true,
+      laneControlRecoveredLaneCount: record.recoveredHolds.length,
+      laneControlRecordId: record.id,
+      laneControlChainHash: chainHash,
+    },
+    warning,
+  };
+}
+
+function requireFullHuman({ name, request }: PacketAct, why: string): void {
+  const level = lineOf(request.autonomyLevel).toUpperCase() || FULL_HUMAN_HOLD_LEVEL;
+  if (level !== FULL_HUMAN_HOLD_LEVEL) throw new Error(`${name} autonomyLevel ${level} ${why}`);
+}

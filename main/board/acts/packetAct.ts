@@ -1,0 +1,88 @@
+import type { JsonObject } from "../../../common/json.js";
+import {
+  type LaneAssignment,
+  type LaneProjection,
+  type LaneTarget,
+  OPERATOR_TEXT_MAX,
+} from "../../../common/lanes.js";
+import type { SignalFields } from "../../../common/packet/signalBlock.js";
+import type { PacketEventResult } from "../../../common/packetEvents.js";
+import { singleLine } from "../../../common/signalText.js";
+import type { AppendedEvent, NewBoardEvent } from "../appendEvent.js";
+import { resolveStableAgentId } from "../lanes/agentIdentity.js";
+import { isBlank } from "../lanes/fields.js";
+import { formerAssigneeRefusal } from "../lanes/refusals.js";
+import type { PacketTarget } from "./packetRequest.js";
+
+/** One act, once the request is checked and the packet read. */
+export interface PacketAct extends PacketTarget {
+  /** The action in lower case, as refusals name it. */
+  name: string;
+  request: JsonObject;
+  /** The packet's text at the start of the act. */
+  packet: string;
+  eventPath: string;
+  append<Event extends NewBoardEvent>(record: Event): Promise<AppendedEvent>;
+}
+
+/** What an act did, for the packet and for the answer. */
+export interface ActOutcome {
+  /** The act's own members of the packet's block. */
+  block?: Partial<SignalFields>;
+  echo: Partial<PacketEventResult>;
+  warning?: string;
+  /** The record was there already, so its block may be too. */
+  mayRepeat?: boolean;
+}
+
+export function refusal({ name }: PacketAct, reason: string): Error {
+  return new Error(`${name} refused: ${reason}`);
+}
+
+/** A field's text on one line; empty when it is absent or no text. */
+export function lineOf(value: unknown): string {
+  return typeof value === "string" ? singleLine(value) : "";
+}
+
+/** The operator's own words, recorded as they are; empty when they say nothing. */
+export function operatorText(value: unknown): string {
+  const text = typeof value === "string" ? value.slice(0, OPERATOR_TEXT_MAX) : "";
+  return isBlank(text) ? "" : text;
+}
+
+/** The registry id of the lane's agent. `what` is explicit by it. */
+export async function requiredAgent(act: PacketAct, what = "the governed lane"): Promise<string> {
+  const agentId = lineOf(act.request.agentId);
+  if (agentId === "") throw new Error(`${act.name} requires agentId so ${what} is explicit.`);
+  return await resolveStableAgentId(act.boardFolderPath, "", agentId);
+}
+
+/** The lane's current assignment. Refuses a lane without one, and one of another packet. */
+export function requiredAssignment(
+  act: PacketAct,
+  lanes: LaneProjection,
+  lane: LaneTarget,
+  advice = "Refresh the exact lane target.",
+): LaneAssignment {
+  const assignment = boundAssignment(act, lanes, lane);
+  if (assignment) return assignment;
+  throw refusal(act, `${lane.laneId} has no current chain-projected assignment. ${advice}`);
+}
+
+/** The same, where a lane may have none. */
+export function boundAssignment(
+  act: PacketAct,
+  lanes: LaneProjection,
+  { laneId, packetPath }: LaneTarget,
+): LaneAssignment | undefined {
+  const assignment = lanes.assignments.find((current) => current.laneId === laneId);
+  const former = lanes.formerAssignees.find(({ formerLaneId }) => formerLaneId === laneId);
+  if (!assignment && former) throw formerAssigneeRefusal(act.name, former);
+  if (assignment && assignment.packetPath !== packetPath) {
+    throw refusal(
+      act,
+      `${laneId} is bound to ${assignment.packetPath}, not ${packetPath}. Refresh the exact lane target.`,
+    );
+  }
+  return assignment;
+}

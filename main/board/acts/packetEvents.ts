@@ -1,0 +1,191 @@
+import path from "node:path";
+import type { JsonObject } from "../../../common/json.js";
+import {
+  assertTransition,
+  normalizeStateForWrite,
+  replaceOrInsertState,
+  TASK_ID_RE,
+} from "../../../common/packet/packet.js";
+import { type SignalFields, signalBlock } from "../../../common/packet/signalBlock.js";
+import { parseSignalPayloads, type SignalPayload } from "../../../common/packet/signalPayloads.js";
+import type { PacketState } from "../../../common/packet/states.js";
+import type { PacketEventResult } from "../../../common/packetEvents.js";
+import { numericOrUndefined, requireString } from "../../../common/signalText.js";
+import { appendEventLine } from "../appendEvent.js";
+import { withLandedWarning } from "../durableWrites.js";
+import { type BoardEffects, realEffects } from "../effects.js";
+import { eventPathOf } from "../headRecords.js";
+import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
+import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
+import { acceptReturn, requestChanges } from "./judgeReturn.js";
+import { reassignLane, steerLane } from "./laneCommands.js";
+import { holdOrReleaseLane, repairLaneControl } from "./laneControl.js";
+import { type ActOutcome, lineOf, type PacketAct } from "./packetAct.js";
+import {
+  assertBoardPaths,
+  assertExpectedHash,
+  assertPacketFile,
+  type PacketTarget,
+  packetTargetOf,
+  readPacketOfTask,
+  requestObject,
+} from "./packetRequest.js";
+import {
+  confirmReviewVerdict,
+  openReviewRound,
+  recordReviewVerdict,
+  standDownReview,
+} from "./reviewRounds.js";
+
+const APPEND = "appendPacketEvent";
+
+type Act = (act: PacketAct) => Promise<ActOutcome>;
+
+/** From their first look at the record to the change of the packet, nobody else writes the board. */
+const LANE_ACTS = new Map<string, Act>([
+  ["accept", acceptReturn],
+  ["operator_hold", holdOrReleaseLane],
+  ["operator_release", holdOrReleaseLane],
+  ["operator_repair_lane_control", repairLaneControl],
+  ["operator_steer", steerLane],
+  ["operator_reassign", reassignLane],
+  ["gauntlet_round_opened", openReviewRound],
+  ["gauntlet_verdict", recordReviewVerdict],
+  ["gauntlet_operator_verified", confirmReviewVerdict],
+  ["gauntlet_stand_down", standDownReview],
+]);
+
+const noRecord: Act = async () => ({ echo: {} });
+
+/**
+ * One act of the operator on a packet. Its record, if it has one, lands before the packet changes:
+ * the record is the authority, and the packet only says what happened.
+ */
+export async function appendPacketEvent(
+  input: unknown,
+  effects: BoardEffects = realEffects,
+): Promise<PacketEventResult> {
+  const request = requestObject(APPEND, input);
+  const target = packetTargetOf(request);
+  requireString(request.verdict, "verdict");
+  assertBoardPaths(APPEND, target);
+  assertPacketFile(APPEND, target);
+
+  const name = lineOf(request.action).toLowerCase();
+  const laneAct = LANE_ACTS.get(name);
+  // A task id that is none is refused with the packet, before anything is written.
+  if (laneAct && TASK_ID_RE.test(target.taskId)) {
+    return await withLaneVerbWrite(
+      target.boardFolderPath,
+      target.taskId,
+      () => takeAct(request, target, name, laneAct, { assumeLocked: true, effects }),
+      { effects },
+    );
+  }
+  const act = name === "request_changes" ? requestChanges : (laneAct ?? noRecord);
+  return await takeAct(request, target, name, act, { assumeLocked: false, effects });
+}
+
+async function takeAct(
+  request: JsonObject,
+  target: PacketTarget,
+  name: string,
+  act: Act,
+  appendOptions: { assumeLocked: boolean; effects: BoardEffects },
+): Promise<PacketEventResult> {
+  const { boardFolderPath, filePath, taskId } = target;
+  const packet = await readPacketOfTask(filePath, taskId);
+  assertExpectedHash(packet, request.expectedHash);
+  if (LANE_ACTS.has(name) && name !== "accept" && request.state !== undefined) {
+    throw new Error(
+      `${name} is a lane-control overlay and must not replace the packet workflow State. The chained record is the lane authority.`,
+    );
+  }
+  const state = request.state ? normalizeStateForWrite(request.state) : undefined;
+  if (state) assertRequestedTransition(packet, request, state);
+
+  const eventPath = eventPathOf(boardFolderPath);
+  let recorded = false;
+  const outcome = await act({
+    ...target,
+    name,
+    request,
+    packet,
+    eventPath,
+    async append(record) {
+      const appended = await appendEventLine(eventPath, record, appendOptions);
+      recorded = true;
+      return appended;
+    },
+  });
+
+  const block = signalBlock({ ...blockOfRequest(request, taskId, state), ...outcome.block });
+  const { hash } = await changePacketFile(filePath, (text) => {
+    assertExpectedHash(text, request.expectedHash);
+    // An act with a record stands by now, whatever became of the State meanwhile.
+    if (state && !recorded) assertRequestedTransition(text, request, state);
+    const moved = state ? replaceOrInsertState(text, state) : text;
+    return outcome.mayRepeat && holdsBlock(text, block) ? moved : appendToPacket(moved, block);
+  });
+  const result: PacketEventResult = {
+    filePath,
+    filename: path.basename(filePath),
+    hash,
+    overrideRecorded: false,
+    changeRequestRecorded: false,
+    ...outcome.echo,
+  };
+  return withLandedWarning(result, outcome.warning);
+}
+
+function assertRequestedTransition(packet: string, request: JsonObject, to: PacketState): void {
+  const { action, fromState, evidenceCount } = request;
+  assertTransition(
+    packet,
+    {
+      action,
+      fromState: typeof fromState === "string" ? fromState : undefined,
+      evidenceCount: numericOrUndefined(evidenceCount),
+    },
+    to,
+  );
+}
+
+function blockOfRequest(
+  request: JsonObject,
+  taskId: string,
+  state: PacketState | undefined,
+): SignalFields {
+  return {
+    taskId,
+    state: state ?? "UNKNOWN",
+    owner: lineOf(request.owner),
+    reviewer: lineOf(request.reviewer),
+    action: lineOf(request.action),
+    verdict: lineOf(request.verdict),
+    next: lineOf(request.next),
+  };
+}
+
+const SAME_BLOCK_KEYS = [
+  "state",
+  "verdict",
+  "lane",
+  "reason",
+  "position",
+  "at",
+  "command_id",
+  "request_id",
+];
+
+/** A repeated command whose first attempt reached the packet adds nothing to it. */
+function holdsBlock(packet: string, block: string): boolean {
+  const identityOf = ({ payload }: { payload: SignalPayload }) =>
+    JSON.stringify([
+      (payload.get("task") ?? payload.get("taskid") ?? payload.get("id"))?.toUpperCase(),
+      payload.get("action")?.toLowerCase(),
+      ...SAME_BLOCK_KEYS.map((key) => payload.get(key)),
+    ]);
+  const [own] = parseSignalPayloads(block).map(identityOf);
+  return parseSignalPayloads(packet).some((found) => identityOf(found) === own);
+}

@@ -1,0 +1,43 @@
+import { readFile, writeFile } from "node:fs/promises";
+import path from "node:path";
+import type { PacketEventRequest } from "../../../../common/packetEvents.js";
+import { appendBoardEventLine, type NewBoardEvent } from "../../appendEvent.js";
+import { eventPathOf, walkAnchoredEventChain } from "../../headRecords.js";
+import type { DispatchRecord } from "../../lanes/dispatchRecord.js";
+import { heldLanesFromEventPath } from "../../lanes/laneProjection.js";
+import { dispatchOf } from "../../lanes/testing/chain.js";
+import { makeBoard } from "../../testing/boards.js";
+import { appendPacketEvent } from "../packetEvents.js";
+
+export const TASK = "TASK-0042";
+
+/** A board with one packet, and the acts on it. */
+export async function makeActBoard(state = "RETURNED", header = "") {
+  const boardFolderPath = await makeBoard();
+  const filePath = path.join(boardFolderPath, "queue", `${TASK}-mend.md`);
+  await writeFile(filePath, `# ${TASK} - Mend\nState: ${state}\n${header}\nSee docs/report.md\n`);
+  const eventPath = eventPathOf(boardFolderPath);
+  const record = <Event extends NewBoardEvent>(event: Event) =>
+    appendBoardEventLine(boardFolderPath, event);
+  return {
+    boardFolderPath,
+    filePath,
+    eventPath,
+    record,
+    dispatch: (agent: string, changes: Partial<DispatchRecord> = {}) =>
+      record(dispatchOf(TASK, agent, { packetPath: filePath, ...changes })),
+    act: (action: string, changes: Partial<PacketEventRequest> = {}) =>
+      appendPacketEvent({
+        boardFolderPath,
+        filePath,
+        taskId: TASK,
+        verdict: "As agreed.",
+        action,
+        agentId: "codex",
+        ...changes,
+      }),
+    packet: () => readFile(filePath, "utf8"),
+    records: async () => (await walkAnchoredEventChain(eventPath)).chained,
+    lanes: () => heldLanesFromEventPath(eventPath),
+  };
+}
