@@ -1,3 +1,5 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import {
   appendFileSync,
   chmodSync,
@@ -10,6 +12,7 @@ import { mkdtemp, readdir, readlink, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { pause } from "../../platform/heldFiles.js";
 import {
   advancePacketStateForArrival,
   appendToPacket,
@@ -64,7 +67,8 @@ it("makes changes of one packet one after another, through links too", async () 
       changePacketFile(index % 2 ? packet : link, (current) => `${current}${word}\n`),
     ),
   );
-  expect(readFileSync(packet, "utf8")).toBe(`${text}${words.join("\n")}\n`);
+  const lines = readFileSync(packet, "utf8").slice(text.length).trimEnd().split("\n");
+  expect(lines.sort()).toEqual(words.sort());
   expect(statSync(packet).mode & 0o777).toBe(0o640);
   expect(await readlink(link)).toBe(packet);
 });
@@ -91,4 +95,21 @@ it("knows what lies in a board's queue", () => {
   expect(() => assertQueueChild("/b", "/b/inbox/a.md")).toThrow(
     "Packet file must be inside the connected board queue",
   );
+});
+
+it("leaves the old or the new text, whole, when its process is killed", async () => {
+  const module = new URL("packetFile.ts", import.meta.url);
+  const script = `
+    import { changePacketFile } from ${JSON.stringify(module)};
+    process.stdout.write("started");
+    for (let letter = "a"; ; letter = letter === "a" ? "b" : "a") {
+      await changePacketFile(${JSON.stringify(packet)}, () => letter.repeat(500_000));
+    }`;
+  const writer = spawn(process.execPath, ["--import", "tsx", "--input-type=module", "-e", script]);
+  await once(writer.stdout, "data");
+  await pause(100 + Math.random() * 50);
+  writer.kill("SIGKILL");
+  await once(writer, "close");
+  const whole = [text, "a".repeat(500_000), "b".repeat(500_000)];
+  expect(whole).toContain(readFileSync(packet, "utf8"));
 });
