@@ -4,12 +4,7 @@ import { chmod, mkdir, mkdtemp, realpath, rm, symlink, writeFile } from "node:fs
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import {
-  byDeadline,
-  captureCheckInputs,
-  normalizeLinkTarget,
-  readCheckInputs,
-} from "./checkInputs.js";
+import { captureCheckInputs, normalizeLinkTarget, readCheckInputs } from "./checkInputs.js";
 
 let above: string;
 let copy: string;
@@ -87,16 +82,6 @@ it("gives every key a state when the time is over", async () => {
   expect(new Set(inputs.map(({ state }) => state))).toEqual(new Set(["unread"]));
   expect(inputs.at(-1)?.at).toBe("node_modules/.bin");
   expect(inputs.map(({ at }) => at)).toEqual(expect.arrayContaining(["run", "x", "../.npmrc"]));
-});
-
-it("never waits past a deadline, and ignores what comes after it", async () => {
-  const late = await byDeadline(
-    () => new Promise<string>((_, reject) => setTimeout(() => reject(new Error("late")), 60)),
-    Date.now() + 20,
-    () => "in time",
-  );
-  expect(late).toBe("in time");
-  await new Promise((resolve) => setTimeout(resolve, 80));
 });
 
 it.each([

@@ -4,6 +4,7 @@ import { lstat, open, opendir, readlink } from "node:fs/promises";
 import path from "node:path";
 import type { CheckInputRecord, CheckInputState } from "../../common/checkInputs.js";
 import { CHECK_INPUTS_VERSION } from "../../common/checkInputs.js";
+import { byDeadline } from "../platform/deadlines.js";
 import { isMissing } from "../platform/heldFiles.js";
 import {
   captureInputKeys,
@@ -68,29 +69,6 @@ export async function captureCheckInputs(
   for (const state of await readCheckInputs(runCopy, missing, limits)) states.set(state.at, state);
   const inputs = keys.map((at): CheckInputState => states.get(at) ?? { at, state: "unread" });
   return { version: CHECK_INPUTS_VERSION, inputs };
-}
-
-/**
- * The work's result, or the late answer once the deadline has passed. Work that comes too late goes on
- * by itself, and nobody hears of it.
- */
-export async function byDeadline<T>(
-  work: () => Promise<T>,
-  deadline: number | undefined,
-  late: () => T,
-): Promise<T> {
-  if (deadline === undefined) return await work();
-  const left = deadline - Date.now();
-  if (left <= 0) return late();
-  let timer: NodeJS.Timeout | undefined;
-  const overdue = new Promise<T>((resolve) => {
-    timer = setTimeout(() => resolve(late()), left);
-  });
-  try {
-    return await Promise.race([work(), overdue]);
-  } finally {
-    clearTimeout(timer);
-  }
 }
 
 class TooLarge extends Error {}

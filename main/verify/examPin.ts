@@ -3,6 +3,7 @@ import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import type { CheckInputState } from "../../common/checkInputs.js";
 import type { DispatchPin, ExamConfigHash, ExamConfigHashes } from "../../common/examPin.js";
+import { byDeadline } from "../platform/deadlines.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { normalizedPath, realPathOfExistingPart } from "../platform/paths.js";
 import { isSafeComponent } from "./agentBridge.js";
@@ -14,7 +15,6 @@ import {
   orderCheapestFirst,
 } from "./checkInputKeys.js";
 import {
-  byDeadline,
   CHECK_INPUT_AHEAD_BOUND_MS,
   CHECK_INPUT_LOCKED_BOUND_MS,
   captureCheckInputs,

@@ -1,0 +1,63 @@
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { repositoryExists } from "./repositoryExists.js";
+import { inspectRepository } from "./repositoryInspect.js";
+import {
+  makeTestFolder,
+  makeTestRepository,
+  repositoryAt,
+  type TestFolder,
+} from "./testing/testRepository.js";
+
+let folder: TestFolder;
+const at = (...names: string[]) => path.join(folder.path, ...names);
+beforeEach(() => {
+  folder = makeTestFolder();
+  makeTestRepository(at("shop"), { "src/a": "" });
+  mkdirSync(at("new", "inner"), { recursive: true });
+  repositoryAt(at("new")).git("init");
+  mkdirSync(at("plain"));
+  writeFileSync(at("file"), "");
+  symlinkSync(at("new"), at("link"));
+});
+afterEach(() => folder.remove());
+
+it("tells whether a folder can host agent work", async () => {
+  const states = {
+    "": { state: "missing" },
+    "shop/src": { state: "ok" },
+    "shop/.git": { state: "not-git" },
+    plain: { state: "not-git" },
+    file: { state: "missing" },
+    gone: { state: "missing" },
+    new: { state: "no-commits" },
+    link: { state: "no-commits" },
+    "new/inner": { state: "no-commits", repository: at("new") },
+  };
+  for (const [name, verdict] of Object.entries(states)) {
+    const given = name === "" ? "" : at(name);
+    expect(await inspectRepository(` ${given} `)).toEqual({ path: given, ...verdict });
+  }
+  expect(await inspectRepository("shop")).toEqual({ path: "shop", state: "missing" });
+});
+
+it("tells a missing git and a repository that git refuses", async () => {
+  writeFileSync(at("shop", ".git", "config"), "[core\n");
+  expect(await inspectRepository(at("shop"))).toMatchObject({
+    state: "git-error",
+    detail: expect.stringContaining("bad config line"),
+  });
+  const ownPath = process.env.PATH;
+  process.env.PATH = "/none";
+  const { state } = await inspectRepository(at("shop"));
+  process.env.PATH = ownPath;
+  expect(state).toBe("git-missing");
+});
+
+it("knows an existing folder by its absolute path alone", async () => {
+  const answers = [` ${at("plain")} `, at("file"), at("gone"), "plain", " ", 3].map(
+    repositoryExists,
+  );
+  expect(await Promise.all(answers)).toEqual([true, false, false, false, false, false]);
+});
