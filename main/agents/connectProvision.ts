@@ -14,10 +14,10 @@ import type { ProgramResult } from "../platform/processes.js";
 
 /** The installer lays the programs out under these names, and the helper looks beside itself. */
 const BUNDLED_CONNECT_DIR = "connect";
-const PROVISIONER_EXE = "corvane-connect.exe";
+export const PROVISIONER_EXE = "corvane-connect.exe";
 const SERVER_EXE = "tavrin-mcp.exe";
 const HOOK_DIR = "corvane-hook";
-const HOOK_EXE = "corvane-hook.exe";
+export const HOOK_EXE = "corvane-hook.exe";
 const HOOK_CONTENTS = "_internal";
 const HOOK_LIBRARY = "base_library.zip";
 /** The versioned runtime; the stable-interface `python3.dll` doesn't count. */

@@ -1,0 +1,88 @@
+import type { GuardDryRunResult, GuardSetup } from "../../common/guardStatus.js";
+import { runGuardDryRun } from "./guardDryRun.js";
+
+/**
+ * One line of the walk log: how long the first look at a working guard took. It holds no command,
+ * path or folder.
+ */
+export interface GuardWalkLine {
+  at: string;
+  type: "guard.dry-run";
+  outcome: "caught" | "allowed" | "did-not-run";
+  decision?: "deny" | "ask";
+  rule?: string;
+  connectToCatchMs: number | null;
+  launchToCatchMs: number | null;
+}
+
+interface WalkTimes {
+  now: number;
+  /** The first Connect since the start. */
+  connectedAt: number | null;
+  launchedAt: number;
+}
+
+export function guardWalkRecord(
+  result: GuardDryRunResult,
+  { now, connectedAt, launchedAt }: WalkTimes,
+): GuardWalkLine {
+  const line = { at: new Date(now).toISOString(), type: "guard.dry-run" } as const;
+  const untimed = { connectToCatchMs: null, launchToCatchMs: null };
+  if (!result.ok) return { ...line, outcome: "did-not-run", ...untimed };
+  const { verdict } = result;
+  if (verdict.decision === "allowed") return { ...line, outcome: "allowed", ...untimed };
+  return {
+    ...line,
+    outcome: "caught",
+    decision: verdict.decision,
+    rule: verdict.rule,
+    connectToCatchMs: connectedAt === null ? null : Math.max(0, now - connectedAt),
+    launchToCatchMs: Math.max(0, now - launchedAt),
+  };
+}
+
+export interface GuardDryRunnerDeps {
+  readSetup(): Promise<GuardSetup>;
+  run?: (setup: GuardSetup) => Promise<GuardDryRunResult>;
+  now?: () => number;
+  connectedAt(): number | null;
+  launchedAt: number;
+  /** Appends to the walk log. */
+  appendLine(text: string): Promise<void>;
+  log?: (text: string) => void;
+}
+
+/** One dry run at a time: a second click joins the one that runs. */
+export function createGuardDryRunner({
+  readSetup,
+  run = runGuardDryRun,
+  now = Date.now,
+  connectedAt,
+  launchedAt,
+  appendLine,
+  log,
+}: GuardDryRunnerDeps): () => Promise<GuardDryRunResult> {
+  let running: Promise<GuardDryRunResult> | undefined;
+
+  // Diagnostics: whatever fails here, the answer stands.
+  const note = async (result: GuardDryRunResult) => {
+    const line = guardWalkRecord(result, { now: now(), connectedAt: connectedAt(), launchedAt });
+    void appendLine(`${JSON.stringify(line)}\n`).catch(() => {});
+    const { outcome, connectToCatchMs } = line;
+    const taken = connectToCatchMs === null ? "" : `, ${connectToCatchMs} ms from Connect`;
+    log?.(`[first-run walk] guard dry run: ${outcome}${taken}`);
+  };
+
+  return () => {
+    running ??= readSetup()
+      .then(run)
+      .then((result) => {
+        void note(result).catch(() => {});
+        return result;
+      })
+      .finally(() => {
+        running = undefined;
+      });
+    return running;
+  };
+}
