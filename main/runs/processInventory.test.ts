@@ -47,7 +47,7 @@ test("Windows' unreadable values stay unknown, and entries without an id are dro
 
 test("ps lines are read whole, with spaces in names", () => {
   const text =
-    "  12  1 01:00 0:01.50 1234 /usr/sbin/my daemon\r\n 13 1 - 00:00 1 x\n 14 1 00:01 x y\n";
+    "  12  1 01:00 0:01.50 1234 /usr/sbin/my daemon\r\n 13 1 - 00:00 1 x\n 14 1 00:01 x y\n15 1 01:00 00:00 0 sh <defunct>\n";
   const { samples, deniedCount } = parsePosixInventory(text, 3_600_000);
   expect(samples).toMatchObject([
     {

@@ -160,7 +160,8 @@ export function parsePosixInventory(text: string, nowMs: number): ParsedTable {
   const samples: ProcessSample[] = [];
   for (const line of text.split(/\r?\n/)) {
     const columns = PS_LINE.exec(line.trim());
-    if (!columns) continue;
+    // One that has ended and only waits for its parent to notice is no live process.
+    if (!columns || line.includes("<defunct>")) continue;
     const [, pid, ppid, elapsed = "", cpu = "", rssKib, command = ""] = columns;
     const age = parsePosixDuration(elapsed);
     samples.push({

@@ -2,19 +2,13 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { appendFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
-import type { HostSnapshot } from "../../common/capacity.js";
 import type { RunEventPayload } from "../../common/runs.js";
 import { appendBoardEventLine } from "../board/appendEvent.js";
 import { holdRecord } from "../board/lanes/controlRecords.js";
 import { laneTarget } from "../board/lanes/fields.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 import { brakeReservationCounts } from "./brakeReservations.js";
-import {
-  acquireRunSlot,
-  activeSlotCount,
-  queuedCount,
-  type RunSlotTicket,
-} from "./resourceGovernor.js";
+import { activeSlotCount, queuedCount } from "./resourceGovernor.js";
 import {
   approveRunCommand,
   describeRunCommand,
@@ -23,7 +17,7 @@ import {
 import { listRuns, retryRun, stopRun } from "./runControls.js";
 import { startRun } from "./runManager.js";
 import { activeRuns, flushRunHistory, setRunEventSink } from "./runRecords.js";
-import { makeRunBoard, printReturn } from "./testing/runBoard.js";
+import { fillSlots, makeRunBoard, printReturn } from "./testing/runBoard.js";
 
 /** The run as it ended, with everything saved. */
 async function ended({ runId }: { runId: string }): Promise<RunEventPayload> {
@@ -32,23 +26,6 @@ async function ended({ runId }: { runId: string }): Promise<RunEventPayload> {
   const run = listRuns().find((listed) => listed.runId === runId);
   if (!run) throw new Error(`${runId} isn't listed.`);
   return run;
-}
-
-/** Leaves the next start no slot, until the answer is called. */
-async function fillSlots(): Promise<() => void> {
-  const readSnapshot = async (): Promise<HostSnapshot> => ({
-    parallelism: 64,
-    totalMemBytes: 2 ** 38,
-    freeMemBytes: 2 ** 37,
-    freeMemRatio: 0.5,
-    platform: "linux",
-    at: "",
-  });
-  const slots: RunSlotTicket[] = [];
-  for (let n = 0; n < 8; n += 1) slots.push(await acquireRunSlot({ readSnapshot }));
-  return () => {
-    for (const slot of slots) slot.release();
-  };
 }
 
 const nothingHeld = (board: string) =>

@@ -208,7 +208,7 @@ async function launchRun(
   if (record.pid !== null) void registerRunChild(record.runId, record.pid, launch);
   record.status = "running";
   record.waitMessage = null;
-  activeRuns.set(record.runId, { record, child, noteLog: (text) => log.note(text) });
+  activeRuns.set(record.runId, { record, child, log });
   brake.phase = "running";
   leaveQueue(record);
   emitRun(record);

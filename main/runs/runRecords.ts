@@ -4,7 +4,7 @@ import type { RunEventPayload, RunRecord, RunStartInput } from "../../common/run
 import type { StartedProgram } from "../platform/processes.js";
 import { runLogPath } from "./runFolders.js";
 import { saveCompletedRun } from "./runHistory.js";
-import { observeRunLogFacts } from "./runLog.js";
+import { observeRunLogFacts, type RunLog } from "./runLog.js";
 
 /**
  * What the supervisor knows of its runs, for the life of the application. After a restart only
@@ -14,8 +14,7 @@ import { observeRunLogFacts } from "./runLog.js";
 export interface ActiveRun {
   record: RunRecord;
   child: StartedProgram;
-  /** Writes through the run's own log stream; false when that is closed or broken. */
-  noteLog: (text: string) => Promise<boolean>;
+  log: RunLog;
 }
 
 /** Spawned and not yet finished. */

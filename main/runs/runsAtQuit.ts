@@ -103,7 +103,7 @@ async function waitWhile(isTrue: () => boolean, atMostMs: number): Promise<void>
   while (isTrue() && Date.now() < deadline) await pause(LOOK_EVERY_MS);
 }
 
-async function recordAsUnknown({ record, noteLog }: ActiveRun, quitTime: string): Promise<void> {
+async function recordAsUnknown({ record, log }: ActiveRun, quitTime: string): Promise<void> {
   await saveRunToHistory({
     ...record,
     status: "unknown-after-quit",
@@ -116,8 +116,11 @@ async function recordAsUnknown({ record, noteLog }: ActiveRun, quitTime: string)
   const note = supervisorNote(
     `[Ostrand quit at ${quitTime} while this run was live; its outcome was not observed]`,
   );
+  const noted = log.note(note);
+  // Whatever the agent prints from here on is lost, as the operator was told.
+  void log.close();
   // A log that doesn't answer in time has taken the note; writing it again would double it.
-  const written = await Promise.race([noteLog(note), pause(QUIT_NOTE_WAIT_MS).then(() => true)]);
+  const written = await Promise.race([noted, pause(QUIT_NOTE_WAIT_MS).then(() => true)]);
   if (!written) await appendFile(record.logPath, note).catch(() => {});
 }
 

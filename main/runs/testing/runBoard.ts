@@ -1,10 +1,13 @@
 import { chmod, mkdir, realpath, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { onTestFinished, vi } from "vitest";
+import type { HostSnapshot } from "../../../common/capacity.js";
 import type { RunStartInput } from "../../../common/runs.js";
 import { appendBoardEventLine } from "../../board/appendEvent.js";
 import { dispatchOf, pinOf } from "../../board/lanes/testing/chain.js";
 import { makeBoard, makeFolder } from "../../board/testing/boards.js";
+import { ABSOLUTE_MAX_CONCURRENCY } from "../capacityPlan.js";
+import { acquireRunSlot, activeSlotCount, type RunSlotTicket } from "../resourceGovernor.js";
 import { activeRuns, flushRunHistory } from "../runRecords.js";
 
 export type RunBoard = Awaited<ReturnType<typeof makeRunBoard>>;
@@ -76,4 +79,22 @@ export async function makeRunBoard() {
 /** A shell command that prints this agent's return. */
 export function printReturn(verdict = "Done", taskId = "TASK-0007"): string {
   return `printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=${taskId}\\nstate=RETURNED\\nverdict=${verdict}\\n\`\`\`\\n'`;
+}
+
+/** Leaves the next start no slot, until the answer is called. */
+export async function fillSlots(): Promise<() => void> {
+  const readSnapshot = async (): Promise<HostSnapshot> => ({
+    parallelism: 64,
+    totalMemBytes: 2 ** 38,
+    freeMemBytes: 2 ** 37,
+    freeMemRatio: 0.5,
+    platform: "linux",
+    at: "",
+  });
+  const slots: RunSlotTicket[] = [];
+  while (activeSlotCount() < ABSOLUTE_MAX_CONCURRENCY)
+    slots.push(await acquireRunSlot({ readSnapshot }));
+  return () => {
+    for (const slot of slots) slot.release();
+  };
 }

@@ -1,0 +1,127 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, readFileSync } from "node:fs";
+import path from "node:path";
+import { createInterface } from "node:readline";
+import { fileURLToPath } from "node:url";
+import { expect, test, vi } from "vitest";
+import { describeQuitChoices, type RunRecord } from "../../common/runs.js";
+import { isProcessAlive } from "../platform/processFacts.js";
+import { holdStartupOwnChildren } from "./keptAgents.js";
+import { readOwnChildRegistry } from "./ownChildren.js";
+import { listRuns, listRunsForBoard, stopRun } from "./runControls.js";
+import { startRun } from "./runManager.js";
+import { activeRuns } from "./runRecords.js";
+import { listLiveRuns, recordLiveRunsAtQuit, stopLiveRuns } from "./runsAtQuit.js";
+import { planRunTempSweep } from "./runTempLifecycle.js";
+import { fillSlots, makeRunBoard } from "./testing/runBoard.js";
+
+const APP = fileURLToPath(new URL("testing/quittingApp.ts", import.meta.url));
+
+test("an agent that is kept at quit runs to its end, and holds its lane until then", async () => {
+  const { board, agent, dispatch, machine } = await makeRunBoard();
+  // Far more than a pipe holds, so that it can't end while nobody reads.
+  await agent(
+    "codex",
+    `yes | head -c 3000000; sleep 3; yes | head -c 3000000; echo > ${machine}/last`,
+  );
+  const input = await dispatch();
+  const app = spawn(process.execPath, ["--import", "tsx", APP, JSON.stringify(input)], {
+    stdio: ["pipe", "pipe", "inherit"],
+  });
+  const lines = createInterface(app.stdout)[Symbol.asyncIterator]();
+  const run: RunRecord = JSON.parse((await lines.next()).value);
+  app.stdin.end();
+  const accounting = JSON.parse((await lines.next()).value);
+  expect(accounting.unknownAfterQuit).toEqual([run.runId]);
+  if (app.exitCode === null) await once(app, "exit");
+  const pid = run.pid ?? 0;
+  expect(isProcessAlive(pid)).toBe(true);
+
+  const [remembered] = await listRunsForBoard(board);
+  expect(remembered).toMatchObject({ status: "unknown-after-quit", exitCode: null });
+  expect(readFileSync(run.logPath, "utf8").slice(-200)).toMatch(
+    /\n\[Ostrand quit at \S+ while this run was live; its outcome was not observed\]\n$/,
+  );
+
+  // The next start of the application.
+  holdStartupOwnChildren(await readOwnChildRegistry());
+  await expect(startRun(input)).rejects.toThrow(
+    `start refused: TASK-0007 → codex is still running from before Ostrand was closed (${run.runId}, pid ${pid}). Stop it or wait for it to finish.`,
+  );
+  expect((await planRunTempSweep()).entries).toMatchObject([{ wouldRemove: false }]);
+  await vi.waitUntil(() => existsSync(path.join(machine, "last")), { timeout: 10_000 });
+  await agent("codex", "true");
+  await vi.waitUntil(() => startRun(input).catch(() => false), { timeout: 5000, interval: 100 });
+});
+
+test("stopping at quit leaves no process, and says which agents ignore it", async () => {
+  const { agent, dispatch } = await makeRunBoard();
+  await agent("codex", "exec sleep 60");
+  await agent("kimi", "trap '' TERM; echo ready; while :; do sleep 0.1; done");
+  const polite = await startRun(await dispatch("codex"));
+  const stubborn = await startRun(await dispatch("kimi"));
+  await vi.waitUntil(() => activeRuns.get(stubborn.runId)?.record.tail);
+  expect(listLiveRuns().map(({ runId }) => runId)).toEqual([polite.runId, stubborn.runId]);
+  expect(await stopLiveRuns(1000)).toEqual({
+    stopped: [polite.runId],
+    unconfirmed: [stubborn.runId],
+    failed: [],
+  });
+  expect(listLiveRuns()).toEqual([]);
+  expect(isProcessAlive(polite.pid ?? 0)).toBe(false);
+});
+
+/** The last test: after it nothing starts in this process any more. */
+test("the accounting waits for exits on their way, cancels what waits and lets nothing start", async () => {
+  const { board, agent, dispatch } = await makeRunBoard();
+  await agent("codex", "trap 'sleep 1; exit 0' TERM; echo ready; while :; do sleep 0.05; done");
+  const stopping = await startRun(await dispatch());
+  await vi.waitUntil(() => activeRuns.get(stopping.runId)?.record.tail);
+  await stopRun(stopping.runId);
+
+  await fillSlots();
+  const waiting = startRun(await dispatch("codex", "TASK-0008"));
+  const late = dispatch("codex", "TASK-0009");
+  const { runId } = await vi.waitUntil(() => listRuns().find(({ status }) => status === "queued"));
+  const next = await late;
+
+  const accounting = recordLiveRunsAtQuit();
+  await expect(startRun(next)).rejects.toThrow("start refused: Ostrand is closing.");
+  expect(await accounting).toEqual({
+    exitObserved: [stopping.runId],
+    cancelledQueued: [runId],
+    unknownAfterQuit: [],
+  });
+  expect((await waiting).status).toBe("killed");
+  const remembered = await listRunsForBoard(board);
+  expect(remembered.map(({ status, exitCode }) => [status, exitCode]).slice(0, 2)).toEqual([
+    ["killed", 0],
+    ["killed", null],
+  ]);
+});
+
+const run = (status: RunRecord["status"]) => ({ agent: "codex", taskId: "TASK-1", status });
+
+test("the question names what is live, and what becomes of it on this platform", () => {
+  const { message, detail, buttons } = describeQuitChoices(
+    [run("running"), run("queued")],
+    "linux",
+  );
+  expect(message).toBe("2 agent runs are still live: 1 running, 1 queued.");
+  expect(detail).toBe(
+    [
+      "codex on TASK-1 (running)\ncodex on TASK-1 (queued)",
+      "Stop and quit: each running process is stopped and recorded as stopped. The queued run has not started: quitting cancels it before any process starts and records that cancellation.",
+      "Keep them running and quit: each running process continues on its own, Ostrand stops watching it, its output is no longer captured, and it is recorded as unknown after quit. The queued run has not started: quitting cancels it before any process starts and records that cancellation.",
+    ].join("\n\n"),
+  );
+  expect(buttons).toEqual(["Stop and quit", "Keep them running and quit", "Cancel"]);
+  expect(describeQuitChoices([run("running")], "win32")).toMatchObject({
+    message: "1 agent run is still running.",
+    buttons: ["Stop and quit", "Quit without stopping them", "Cancel"],
+  });
+  const queued = describeQuitChoices(Array(3).fill(run("queued")), "linux");
+  expect(queued.message).toBe("3 agent runs are still queued.");
+  expect(queued.detail).toContain(" The 3 queued runs have not started: ");
+});
