@@ -1,0 +1,64 @@
+import type { BoardEventRecord } from "../../common/boardRecord.js";
+import { isJsonObject, type JsonObject } from "../../common/json.js";
+import type { AcpActivity } from "../../common/opsSnapshot.js";
+import { CHAIN_HASH_RE } from "./guardActivity.js";
+
+const SESSIONS = 5;
+const TURNS = 10;
+const COUNT_MAX = 100_000;
+
+/** What editors did with agents that the relay governs, from the validated records alone. */
+export function projectAcpActivity(
+  records: readonly BoardEventRecord[],
+  verified: boolean,
+): AcpActivity {
+  const activity: AcpActivity = { sessions: [], turns: [] };
+  const { sessions, turns } = activity;
+  for (let index = records.length - 1; verified && index >= 0; index -= 1) {
+    const record = records[index];
+    if (!record || typeof record.at !== "string" || !CHAIN_HASH_RE.test(record.chainHash)) continue;
+    const place = {
+      chainHash: record.chainHash,
+      chainPosition: index + 1,
+      at: record.at.slice(0, 64),
+    };
+    if (record.type === "acp.session_new" && sessions.length < SESSIONS) {
+      sessions.push({ ...place, ...sessionOf(record) });
+    } else if (record.type === "acp.turn_end" && turns.length < TURNS) {
+      const turn = turnOf(record);
+      if (turn) turns.push({ ...place, ...turn });
+    }
+    if (sessions.length === SESSIONS && turns.length === TURNS) break;
+  }
+  return activity;
+}
+
+function sessionOf({ downstream, mcpServers }: Readonly<JsonObject>) {
+  const name = isJsonObject(downstream) ? downstream.name : undefined;
+  const servers = (Array.isArray(mcpServers) ? mcpServers : []).filter(
+    (server) => typeof server === "string",
+  );
+  return {
+    downstreamName: typeof name === "string" && name !== "" ? name.slice(0, 120) : "unknown agent",
+    mcpServers: servers.slice(0, 20).map((server) => server.slice(0, 80)),
+  };
+}
+
+function turnOf(record: Readonly<JsonObject>) {
+  const { stopReason, permissionRequests, refusedByGuard, forwardedToEditor } = record;
+  if (!isCount(permissionRequests) || !isCount(refusedByGuard) || !isCount(forwardedToEditor)) {
+    return undefined;
+  }
+  return {
+    stopReason: typeof stopReason === "string" ? stopReason.slice(0, 40) : null,
+    failed: record.failed === true,
+    canonAdded: record.canonAdded === true,
+    permissionRequests,
+    refusedByGuard,
+    forwardedToEditor,
+  };
+}
+
+function isCount(value: unknown): value is number {
+  return typeof value === "number" && Number.isInteger(value) && value >= 0 && value <= COUNT_MAX;
+}
