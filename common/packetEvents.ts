@@ -68,3 +68,15 @@ export interface PacketEventResult {
 /** How refusals of an accept begin; the page tells them apart by it. */
 export const ACCEPT_REFUSED = "accept refused: ";
 export const ACCEPT_NEEDS_VERIFIED_WORK = "accept requires verified work: ";
+
+/** A reference to outside evidence, as the page adds it to a packet. */
+export interface EvidenceRefRequest {
+  boardFolderPath: string;
+  filePath: string;
+  taskId: string;
+  evidenceRef: string;
+  note?: string;
+  expectedHash?: string;
+}
+
+export type EvidenceRefResult = Pick<PacketEventResult, "filePath" | "filename" | "hash">;

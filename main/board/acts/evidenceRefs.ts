@@ -1,0 +1,42 @@
+import path from "node:path";
+import type { EvidenceRefResult } from "../../../common/packetEvents.js";
+import { cleanEvidenceRef, requireString } from "../../../common/signalText.js";
+import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
+import { lineOf } from "./packetAct.js";
+import {
+  assertBoardPaths,
+  assertExpectedHash,
+  assertPacketFile,
+  assertPacketTaskId,
+  packetTargetOf,
+  requestObject,
+} from "./packetRequest.js";
+
+const APPEND = "appendEvidenceRef";
+
+/** Ties a packet to outside evidence. It is the packet's content, so the record gets no entry. */
+export async function appendEvidenceRef(input: unknown): Promise<EvidenceRefResult> {
+  const request = requestObject(APPEND, input);
+  const target = packetTargetOf(request);
+  const reference = cleanEvidenceRef(requireString(request.evidenceRef, "evidenceRef"));
+  if (reference === "") throw new Error("evidenceRef must be a non-empty string");
+  assertBoardPaths(APPEND, target);
+  assertPacketFile(APPEND, target);
+
+  const { filePath, taskId } = target;
+  const note = lineOf(request.note);
+  const section = [
+    "## Evidence References",
+    "",
+    `- ${reference}`,
+    `  - task: ${taskId}`,
+    `  - added_at: ${new Date().toISOString()}`,
+    ...(note ? [`  - note: ${note}`] : []),
+  ].join("\n");
+  const { hash } = await changePacketFile(filePath, (text) => {
+    assertPacketTaskId(filePath, taskId, text);
+    assertExpectedHash(text, request.expectedHash);
+    return appendToPacket(text, section);
+  });
+  return { filePath, filename: path.basename(filePath), hash };
+}
