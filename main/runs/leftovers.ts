@@ -1,0 +1,96 @@
+import type { ReclaimSurvey, WorktreeSurvey } from "../../common/leftovers.js";
+import { planWorktreeReclaim } from "../verify/worktreeReclaim.js";
+import { mergeOwnChildren, type OwnChildRecord, readOwnChildRegistry } from "./ownChildren.js";
+import { type ProcessInventory, readProcessInventory } from "./processInventory.js";
+import { classifyProcesses } from "./processJudgement.js";
+import { planRunTempSweep } from "./runTempLifecycle.js";
+
+const PROTECTED_SAMPLES = 25;
+
+export interface SurveyOptions {
+  /** The temp folder. Default: the system's. */
+  base?: string;
+  now?: number;
+  selfPid?: number;
+  inventory?: ProcessInventory;
+  /** In place of what the run temp folders say now. */
+  ownChildren?: readonly OwnChildRecord[];
+  /** Besides that: what an earlier sweep has removed the markers of. */
+  extraOwnChildren?: readonly OwnChildRecord[];
+  idleHoursThreshold?: number;
+  /** Repositories whose isolated copies are looked at. Default: none. */
+  repoPaths?: readonly string[];
+  worktreeGraceMs?: number;
+}
+
+/** What agent runs have left on this computer. It removes nothing and stops nothing. */
+export async function surveyReclaim(options: SurveyOptions = {}): Promise<ReclaimSurvey> {
+  const { base, now = Date.now(), selfPid = process.pid, idleHoursThreshold } = options;
+  const inventory = options.inventory ?? (await readProcessInventory({ now }));
+  const ownChildren = mergeOwnChildren(
+    options.ownChildren ?? (await readOwnChildRegistry(base)),
+    options.extraOwnChildren ?? [],
+  );
+  const pids = new Set(inventory.samples.map(({ pid }) => pid));
+  // An id that another process has by now counts as alive too: that can only protect.
+  const liveOwnerPids = new Set(
+    ownChildren.map(({ ownerPid }) => ownerPid).filter((pid) => pids.has(pid)),
+  );
+  const context = { selfPid, ownChildren, liveOwnerPids, now, idleHoursThreshold };
+  const judgements = classifyProcesses(inventory, context);
+  const ofClass = (name: string) => judgements.filter((judgement) => judgement.class === name);
+  const spared = ofClass("protected");
+  const { root, entries } = await planRunTempSweep(base, { now });
+
+  return {
+    at: new Date(now).toISOString(),
+    platform: inventory.platform,
+    inventoryOk: inventory.ok,
+    ...(inventory.error !== undefined && { inventoryError: inventory.error }),
+    inventoryLimits: inventory.limits,
+    processCount: inventory.samples.length,
+    deniedCount: inventory.deniedCount,
+    corvaneOrphans: ofClass("corvane-orphan"),
+    foreignOrphans: ofClass("foreign-orphan"),
+    protectedCount: spared.length,
+    protectedSamples: spared.slice(0, PROTECTED_SAMPLES),
+    insufficientEvidenceCount: ofClass("insufficient-evidence").length,
+    tempRoot: root,
+    reclaimableTempDirs: entries.flatMap(({ wouldRemove, ...entry }) =>
+      wouldRemove ? [entry] : [],
+    ),
+    worktrees: await surveyWorktrees(options, now),
+  };
+}
+
+/** One repository after the other: each costs several git calls for every copy. */
+async function surveyWorktrees(
+  { repoPaths = [], worktreeGraceMs: graceMs }: SurveyOptions,
+  now: number,
+): Promise<WorktreeSurvey[]> {
+  const sections: WorktreeSurvey[] = [];
+  for (const repoPath of repoPaths) {
+    const { entries, ...section } = await planWorktreeReclaim(repoPath, { now, graceMs });
+    sections.push({
+      ...section,
+      reclaimable: entries.filter((entry) => entry.class === "reclaimable"),
+      spared: entries.filter((entry) => entry.class === "spared"),
+    });
+  }
+  return sections;
+}
+
+/** The survey without what was stopped or has ended since. It never adds and never judges anew. */
+export function withoutSettledLeftovers(
+  survey: ReclaimSurvey,
+  settled: { reclaimedPids: ReadonlySet<number>; isAlive: (pid: number) => boolean },
+): ReclaimSurvey {
+  const remains = ({ pid }: { pid: number }) =>
+    !settled.reclaimedPids.has(pid) && settled.isAlive(pid);
+  const corvaneOrphans = survey.corvaneOrphans.filter(remains);
+  const foreignOrphans = survey.foreignOrphans.filter(remains);
+  const isSame =
+    corvaneOrphans.length === survey.corvaneOrphans.length &&
+    foreignOrphans.length === survey.foreignOrphans.length;
+  return isSame ? survey : { ...survey, corvaneOrphans, foreignOrphans };
+}

@@ -1,0 +1,122 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { readFile, rm, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { ReclaimSurvey } from "../../common/leftovers.js";
+import { makeBoard, makeFolder } from "../board/testing/boards.js";
+import { hasExited } from "../platform/processes.js";
+import { surveyReclaim, withoutSettledLeftovers } from "./leftovers.js";
+import { applyReclaim, reclaimedPids, startedAtBinding } from "./reclaim.js";
+import { createRunTempDir, registerRunChild } from "./runTempLifecycle.js";
+
+/** A process without children, since those would protect it. */
+function startSleeper(): ChildProcess & { pid: number } {
+  const sleeper = spawn("sleep", ["60"], { stdio: "ignore" });
+  onTestFinished(() => void sleeper.kill());
+  return Object.assign(sleeper, { pid: sleeper.pid ?? 0 });
+}
+
+/** A run's process whose application is gone, with the marker that proves it. */
+async function leaveRun(base: string, runId: string) {
+  const child = startSleeper();
+  const marker = path.join(await createRunTempDir(runId, base), ".cv-run.json");
+  await registerRunChild(runId, child.pid, null, base);
+  const text = await readFile(marker, "utf8");
+  await writeFile(marker, text.replace(`"ownerPid":${process.pid}`, '"ownerPid":99999999'));
+  return child;
+}
+
+async function recordsOf(board: string): Promise<Record<string, unknown>[]> {
+  const text = await readFile(path.join(board, ".tavrin", "events.jsonl"), "utf8").catch(() => "");
+  return text
+    .split("\n")
+    .filter(Boolean)
+    .map((line) => JSON.parse(line));
+}
+
+test("a leftover run is stopped between its plan and its result on the record", async () => {
+  const board = await makeBoard();
+  const base = await makeFolder();
+  const child = await leaveRun(base, "run-1");
+  const stranger = startSleeper();
+  const survey = await surveyReclaim({ base });
+  expect(survey.corvaneOrphans.map(({ pid }) => pid)).toEqual([child.pid]);
+
+  const outcome = await applyReclaim({ boardFolderPath: board, base });
+  expect(reclaimedPids(outcome)).toEqual([child.pid]);
+  await vi.waitUntil(() => hasExited(child));
+  expect(hasExited(stranger)).toBe(false);
+  const [plan, result, ...more] = await recordsOf(board);
+  expect(plan).toMatchObject({
+    id: outcome.planRecordId,
+    state: "PLANNED",
+    ownProcessesPlanned: [{ pid: child.pid, name: "sleep" }],
+  });
+  expect(plan?.id).toMatch(/^reclaim-\d{14}-[0-9a-f]{6}$/);
+  expect(result).toMatchObject({
+    state: "RECLAIMED",
+    reclaimRecordId: plan?.id,
+    ownProcessesKilled: [{ pid: child.pid, killed: true, refusedReason: null }],
+  });
+  expect(more).toEqual([]);
+
+  await rm(path.join(base, "corvane-runs"), { recursive: true, force: true });
+  const again = await applyReclaim({ boardFolderPath: board, base });
+  expect([again.noop, again.planRecordId]).toEqual([true, undefined]);
+  expect(await recordsOf(board)).toHaveLength(2);
+});
+
+test("when the plan can't be recorded nothing is touched", async () => {
+  const base = await makeFolder();
+  const child = await leaveRun(base, "run-1");
+  const noBoard = await makeFolder();
+  await expect(applyReclaim({ boardFolderPath: noBoard, base })).rejects.toThrow("isn't a board");
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(hasExited(child)).toBe(false);
+});
+
+test("a stranger is stopped only by an approval of this very process", async () => {
+  const board = await makeBoard();
+  const base = await makeFolder();
+  const [approved, reused, unbound] = [startSleeper(), startSleeper(), startSleeper()];
+  const look = { base, idleHoursThreshold: 0 };
+  const shown = (await surveyReclaim(look)).foreignOrphans.find(({ pid }) => pid === approved.pid);
+  const outcome = await applyReclaim({
+    ...look,
+    boardFolderPath: board,
+    approvedForeignKills: [
+      { pid: approved.pid, startedAt: shown?.startedAt ?? null },
+      { pid: reused.pid, startedAt: "2026-01-01T00:00:00.000Z" },
+      { pid: unbound.pid, startedAt: null },
+      { pid: 99999999, startedAt: null },
+    ],
+  });
+  const refusals = outcome.approvedForeignOutcomes.map(({ refusedReason = "" }) => refusedReason);
+  expect(refusals).toEqual([
+    "",
+    expect.stringMatching(/The pid was reused; refusing\.$/),
+    expect.stringMatching(/cannot be bound to a process; refusing\.$/),
+    expect.stringMatching(/^pid 99999999 is no longer reported as a foreign orphan/),
+  ]);
+  await vi.waitUntil(() => hasExited(approved));
+  expect([hasExited(reused), hasExited(unbound)]).toEqual([false, false]);
+});
+
+test.each([
+  ["linux", "2026-01-01T00:00:00.000Z", "2026-01-01T00:00:02.000Z", "holds"],
+  ["linux", "2026-01-01T00:00:00.000Z", "2026-01-01T00:00:02.001Z", "different-process"],
+  ["win32", "2026-01-01T00:00:00.000Z", "2026-01-01T00:00:00.001Z", "different-process"],
+  ["win32", null, null, "unreadable"],
+])("on %s %s and %s: %s", (platform, now, bound, answer) => {
+  expect(startedAtBinding(now, bound, platform)).toBe(answer);
+});
+
+test("what was stopped or has ended isn't offered again", async () => {
+  const survey = await surveyReclaim({ base: await makeFolder(), idleHoursThreshold: 0 });
+  const [first, ...rest] = survey.foreignOrphans;
+  const settle = (isAlive: () => boolean, ...pids: number[]): ReclaimSurvey =>
+    withoutSettledLeftovers(survey, { reclaimedPids: new Set(pids), isAlive });
+  expect(settle(() => true)).toBe(survey);
+  expect(settle(() => true, first?.pid ?? 0).foreignOrphans).toEqual(rest);
+  expect(settle(() => false).foreignOrphans).toEqual([]);
+});

@@ -1,0 +1,191 @@
+import type {
+  ForeignKillApproval,
+  KillOutcome,
+  ProcessJudgement,
+  ReclaimOutcome,
+  ReclaimSurvey,
+  WorktreeSurvey,
+} from "../../common/leftovers.js";
+import { type AppendedEvent, appendBoardEventLine } from "../board/appendEvent.js";
+import { joinWarnings } from "../board/durableWrites.js";
+import { runTaskkill } from "../platform/processStops.js";
+import { reclaimWorktrees } from "../verify/worktreeReclaim.js";
+import { type SurveyOptions, surveyReclaim } from "./leftovers.js";
+import { type BoundApproval, planRecord, resultRecord } from "./reclaimRecords.js";
+import { sweepRunTempDirs, tempRoot } from "./runTempLifecycle.js";
+
+/** `tree` also stops what the process started, where the platform can. Answers whether it landed. */
+export type Killer = (pid: number, mode: "tree" | "single") => Promise<boolean>;
+
+export interface ReclaimInput extends SurveyOptions {
+  /** Gets the records. */
+  boardFolderPath: string;
+  approvedForeignKills?: readonly ForeignKillApproval[];
+  killer?: Killer;
+}
+
+/**
+ * Stops and removes what earlier runs left behind. The plan goes on the board's record before
+ * anything is touched, so that a stop can always be traced to the evidence for it. Rejects only
+ * when the plan can't be recorded; then nothing was done.
+ */
+export async function applyReclaim(input: ReclaimInput): Promise<ReclaimOutcome> {
+  const { boardFolderPath, approvedForeignKills = [], base, now = Date.now() } = input;
+  const survey = await surveyReclaim({ ...input, now });
+  const approvals = approvedForeignKills.map((approval) => bindApproval(approval, survey));
+  const noop =
+    survey.corvaneOrphans.length === 0 &&
+    approvals.every(({ refusal }) => refusal !== null) &&
+    survey.reclaimableTempDirs.length === 0 &&
+    survey.worktrees.every(({ reclaimable }) => reclaimable.length === 0);
+
+  // A reclaim that changes nothing records nothing: the records that matter stay easy to find.
+  const plan = noop ? undefined : planRecord(survey, approvals, now);
+  const planned = plan && (await appendBoardEventLine(boardFolderPath, plan));
+  const outcome: ReclaimOutcome = {
+    survey,
+    ownProcessesKilled: [],
+    approvedForeignOutcomes: [],
+    tempSweep: { root: tempRoot(base), removed: [], skipped: [], reclaimedBytes: 0 },
+    worktreeReclaims: [],
+    ...(plan && planned && { planRecordId: plan.id, planChainHash: planned.chainHash }),
+    noop,
+  };
+  if (planned?.headBehind !== undefined) {
+    // The result would be refused, and what was done would be lost.
+    outcome.notActed = reclaimNotActedText(planned.headBehind);
+    return outcome;
+  }
+
+  await act(outcome, approvals, input, now);
+  if (!plan || !planned) return outcome;
+  const recorded = await recordResult(boardFolderPath, plan.id, outcome);
+  const warning = joinWarnings(planned.warning, recorded.warning);
+  return { ...outcome, ...recorded.members, ...(warning !== undefined && { warning }) };
+}
+
+export function reclaimNotActedText(code: string): string {
+  return `The plan is recorded, but the board's head record couldn't be updated (${code}), so the board needs Repair before anything is reclaimed. Nothing was stopped or removed. Use Repair, then reclaim again.`;
+}
+
+/** Own ones first. A refusal is no stop. */
+export function reclaimedPids(outcome: ReclaimOutcome): number[] {
+  return [...outcome.ownProcessesKilled, ...outcome.approvedForeignOutcomes]
+    .filter(({ killed }) => killed)
+    .map(({ pid }) => pid);
+}
+
+/** The same stop that the supervisor sends; a process of somebody else is always stopped alone. */
+export async function defaultKiller(pid: number, mode: "tree" | "single"): Promise<boolean> {
+  if (mode === "tree" && process.platform === "win32") {
+    const { end } = await runTaskkill(pid);
+    return end.kind === "exited" && end.code === 0;
+  }
+  try {
+    return process.kill(pid, "SIGTERM");
+  } catch {
+    return false;
+  }
+}
+
+/** The operator approved one process, and by now its id may belong to another. */
+function bindApproval(approval: ForeignKillApproval, survey: ReclaimSurvey): BoundApproval {
+  const { pid, startedAt: bound } = approval;
+  const judged = survey.foreignOrphans.find((orphan) => orphan.pid === pid);
+  const refuse = (refusal: string | null) => ({ approval, judged, refusal });
+  if (!judged) {
+    return refuse(
+      `pid ${pid} is no longer reported as a foreign orphan — it may have exited, or it is now protected. Nothing was done to it.`,
+    );
+  }
+  const now = judged.startedAt;
+  switch (startedAtBinding(now, bound, survey.platform)) {
+    case "unreadable":
+      return refuse(
+        `pid ${pid}'s start time could not be read (approval bound to ${bound}, now reported as ${now}), so the approval cannot be bound to a process; refusing.`,
+      );
+    case "different-process":
+      return refuse(
+        `pid ${pid} now reports start time ${now} but the approval was bound to ${bound}. The pid was reused; refusing.`,
+      );
+    case "holds":
+      return refuse(null);
+  }
+}
+
+/** Outside Windows a start time is worked out from an age in whole seconds. */
+const POSIX_STARTED_AT_TOLERANCE_MS = 2000;
+
+export function startedAtBinding(
+  reportedNow: string | null,
+  boundTo: string | null,
+  platform: string,
+): "holds" | "different-process" | "unreadable" {
+  if (reportedNow === null || boundTo === null) return "unreadable";
+  if (reportedNow === boundTo) return "holds";
+  const apart = Math.abs(Date.parse(reportedNow) - Date.parse(boundTo));
+  return platform !== "win32" && apart <= POSIX_STARTED_AT_TOLERANCE_MS
+    ? "holds"
+    : "different-process";
+}
+
+/** One step after another, never side by side. */
+async function act(
+  outcome: ReclaimOutcome,
+  approvals: readonly BoundApproval[],
+  { base, repoPaths = [], worktreeGraceMs: graceMs, killer = defaultKiller }: ReclaimInput,
+  now: number,
+): Promise<void> {
+  for (const orphan of outcome.survey.corvaneOrphans) {
+    outcome.ownProcessesKilled.push(outcomeOf(orphan, await killer(orphan.pid, "tree")));
+  }
+  for (const { approval, judged, refusal } of approvals) {
+    const { pid } = approval;
+    outcome.approvedForeignOutcomes.push(
+      judged && refusal === null
+        ? outcomeOf(judged, await killer(pid, "single"))
+        : {
+            pid,
+            name: judged?.name ?? "unknown",
+            killed: false,
+            refusedReason: refusal ?? "",
+            evidence: judged?.evidence ?? [],
+          },
+    );
+  }
+  outcome.tempSweep = await sweepRunTempDirs(base, { now });
+  for (const [index, repoPath] of repoPaths.entries()) {
+    const section = outcome.survey.worktrees[index];
+    const plan = section && planOf(section);
+    outcome.worktreeReclaims.push(await reclaimWorktrees(repoPath, { plan, now, graceMs }));
+  }
+}
+
+function outcomeOf({ pid, name, evidence }: ProcessJudgement, killed: boolean): KillOutcome {
+  const refusal = killed ? {} : { refusedReason: "the signal did not land (already gone?)" };
+  return { pid, name, killed, ...refusal, evidence };
+}
+
+/** What was recorded is what is removed, and no second opinion. */
+function planOf({ reclaimable, spared, ...section }: WorktreeSurvey) {
+  return { ...section, entries: [...reclaimable, ...spared] };
+}
+
+/** What was done stands, whatever becomes of its record. */
+async function recordResult(
+  boardFolderPath: string,
+  planId: string,
+  outcome: ReclaimOutcome,
+): Promise<{ warning?: string; members: Partial<ReclaimOutcome> }> {
+  const record = resultRecord(planId, outcome);
+  let appended: AppendedEvent;
+  try {
+    appended = await appendBoardEventLine(boardFolderPath, record);
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error);
+    const resultNotRecorded = `The reclaim ran, but what it did couldn't be added to the board's record: ${reason}`;
+    return { members: { resultNotRecorded } };
+  }
+  const members = { resultRecordId: record.id, resultChainHash: appended.chainHash };
+  return { warning: appended.warning, members };
+}
