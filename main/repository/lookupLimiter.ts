@@ -1,0 +1,51 @@
+export interface Limiter {
+  /** The task's own end, or null when it never ran. */
+  run<T>(task: () => Promise<T>, deadline: number): Promise<T | null>;
+}
+
+/**
+ * Lets a few tasks run at once and some more wait. A task that outlives its deadline keeps its place
+ * until it ends, because what it asked of the system still goes on.
+ */
+export function createLimiter(capacity: number, { maxQueue }: { maxQueue: number }): Limiter {
+  let running = 0;
+  let waiting: { start(): void; giveUp(): void; deadline: number }[] = [];
+
+  const startWaiting = () => {
+    while (running < capacity) {
+      const next = waiting.shift();
+      if (!next) return;
+      if (next.deadline <= Date.now()) next.giveUp();
+      else next.start();
+    }
+  };
+  const dropOverdue = () => {
+    const now = Date.now();
+    for (const entry of waiting) if (entry.deadline <= now) entry.giveUp();
+    waiting = waiting.filter((entry) => entry.deadline > now);
+  };
+
+  return {
+    run: (task, deadline) =>
+      new Promise((resolve, reject) => {
+        const start = () => {
+          running += 1;
+          // The task may fail before its first pause, and that must free its place too.
+          Promise.resolve()
+            .then(task)
+            .then(resolve, reject)
+            .finally(() => {
+              running -= 1;
+              startWaiting();
+            });
+        };
+        const giveUp = () => resolve(null);
+        if (running >= capacity || waiting.length > 0) {
+          dropOverdue();
+          if (waiting.length >= maxQueue) return giveUp();
+        }
+        waiting.push({ start, giveUp, deadline });
+        startWaiting();
+      }),
+  };
+}

@@ -1,0 +1,279 @@
+import { createHash } from "node:crypto";
+import { open, realpath, stat } from "node:fs/promises";
+import path from "node:path";
+import { isJsonObject } from "../../common/json.js";
+import { byDeadline } from "../platform/deadlines.js";
+import { isPathInside, pathSyntaxOf } from "../platform/paths.js";
+import { worktreesRoot } from "../verify/worktreeLifecycle.js";
+import { createLimiter } from "./lookupLimiter.js";
+
+/**
+ * Tells the page which folders belong to the same repository, by ids that carry no path. The page is
+ * not trusted with the file system: only folders under the open board and the operator's own
+ * repositories are looked at, as written and with links resolved, and every look-up is bounded.
+ */
+
+const MAX_WORKSPACES = 64;
+const MAX_ROOTS = 16;
+const MAX_PATH_LENGTH = 1024;
+const MAX_WALK_UP = 40;
+const MAX_GIT_FILE_BYTES = 4096;
+export const REPO_LOOKUP_DEADLINE_MS = 1500;
+const REPO_LOOKUP_CONCURRENCY = 2;
+
+type Platform = NodeJS.Platform;
+
+export type RepoIdentities =
+  { ok: true; ids: Record<string, string | null> } | { ok: false; reason: string };
+
+export interface RepoIdentityContext {
+  /** The boards that the calling window opened. */
+  knownBoards: Iterable<string>;
+  platform?: Platform;
+}
+
+const limiter = createLimiter(REPO_LOOKUP_CONCURRENCY, { maxQueue: MAX_WORKSPACES });
+
+/** Never fails: a folder for which nothing is found in time answers null. */
+export async function resolveRepoIdentities(
+  input: unknown,
+  { knownBoards, platform = process.platform }: RepoIdentityContext,
+): Promise<RepoIdentities> {
+  if (!isJsonObject(input)) return { ok: false, reason: "invalid input" };
+  const board = input.boardFolderPath;
+  if (!isLocalAbsolutePath(board, platform)) {
+    return { ok: false, reason: "boardFolderPath must be a local absolute path" };
+  }
+  const isOpen = [...knownBoards].some(
+    (known) => isLocalAbsolutePath(known, platform) && samePath(known, board, platform),
+  );
+  if (!isOpen) return { ok: false, reason: "not a board this window opened" };
+  if (!Array.isArray(input.workspaces)) {
+    return { ok: false, reason: "workspaces must be a list" };
+  }
+  const roots = Array.isArray(input.roots) ? input.roots : [];
+  const area = createArea(board, roots, platform);
+  const texts = input.workspaces.filter((text) => typeof text === "string");
+  const workspaces = [...new Set(texts)].slice(0, MAX_WORKSPACES);
+  const ids = await Promise.all(
+    workspaces.map(async (text) => [text, await identify(text, board, area)] as const),
+  );
+  return { ok: true, ids: Object.fromEntries(ids) };
+}
+
+async function identify(text: string, board: string, area: Area): Promise<string | null> {
+  const { platform } = area;
+  const workspace = text.trim();
+  if (workspace === "" || workspace.length > MAX_PATH_LENGTH) return null;
+  // Rooted without a drive or relative to one, it would be read against this process's own folder.
+  if (!isSafePointer(workspace, platform)) return null;
+  const absolute = pathSyntaxOf(platform).resolve(board, workspace);
+  if (!isLocalAbsolutePath(absolute, platform) || !area.mayLookAt(absolute)) return null;
+  const deadline = Date.now() + REPO_LOOKUP_DEADLINE_MS;
+  const lookUp = async () => {
+    const real = await area.permitted(absolute);
+    const stopAt = real === null ? undefined : await area.rootOf(real);
+    if (real === null || stopAt === undefined) return null;
+    const common = await gitCommonDir(real, stopAt, platform, area.permitted);
+    return common === null ? null : repoIdFor(common, platform);
+  };
+  return await orNullBy(deadline, () => limiter.run(lookUp, deadline));
+}
+
+function orNullBy<T>(deadline: number, work: () => Promise<T>): Promise<T | null> {
+  return byDeadline<T | null>(
+    () => work().catch(() => null),
+    deadline,
+    () => null,
+  );
+}
+
+export function repoIdFor(commonDir: string, platform: Platform = process.platform): string {
+  const text = foldCase(pathSyntaxOf(platform).resolve(commonDir), platform);
+  return `repo-${createHash("sha256").update(text).digest("hex").slice(0, 16)}`;
+}
+
+// Where look-ups may go
+
+interface Area {
+  platform: Platform;
+  /** By the path's text alone, before the file system is asked anything. */
+  mayLookAt(target: string): boolean;
+  /** The real path of a target that may be looked at, as written and really. */
+  permitted(target: string): Promise<string | null>;
+  /** The first root that holds a real path. */
+  rootOf(realTarget: string): Promise<string | undefined>;
+}
+
+interface LexicalRoot {
+  path: string;
+  /** The folder of isolated copies beside a repository. */
+  sibling: boolean;
+}
+
+function createArea(board: string, roots: readonly unknown[], platform: Platform): Area {
+  const syntax = pathSyntaxOf(platform);
+  const kept = roots.filter((root) => isLocalAbsolutePath(root, platform)).slice(0, MAX_ROOTS);
+  const lexical: LexicalRoot[] = [{ path: syntax.resolve(board), sibling: false }];
+  for (const root of kept.map((each) => syntax.resolve(each))) {
+    lexical.push({ path: root, sibling: false }, { path: worktreesRoot(root), sibling: true });
+  }
+  const isUnder = (root: string, target: string) =>
+    isPathInside(target, root, { platform, dottedNames: false });
+  const mayLookAt = (target: string) => lexical.some((root) => isUnder(root.path, target));
+
+  let realRoots: Promise<string[]> | undefined;
+  const rootOf = async (realTarget: string) => {
+    realRoots ??= findRealRoots(lexical, platform);
+    return (await realRoots).find((root) => isUnder(root, realTarget));
+  };
+  const permitted = async (target: string) => {
+    if (!mayLookAt(target)) return null;
+    const real = await localRealPath(target, platform);
+    return real !== null && (await rootOf(real)) !== undefined ? real : null;
+  };
+  return { platform, mayLookAt, permitted, rootOf };
+}
+
+async function findRealRoots(lexical: readonly LexicalRoot[], platform: Platform) {
+  const find = async () => {
+    const found: string[] = [];
+    for (const root of lexical) {
+      const real = await localRealPath(root.path, platform);
+      if (real === null) continue;
+      // A folder of copies that is a link to somewhere else would open that place to the page.
+      if (root.sibling && !(await isWhereItsNameSays(root.path, real, platform))) continue;
+      found.push(real);
+    }
+    return found;
+  };
+  return (await orNullBy(Date.now() + REPO_LOOKUP_DEADLINE_MS, find)) ?? [];
+}
+
+async function isWhereItsNameSays(folder: string, real: string, platform: Platform) {
+  const { basename, dirname, join } = pathSyntaxOf(platform);
+  const parent = await realpath(dirname(folder)).catch(() => null);
+  return parent !== null && samePath(real, join(parent, basename(folder)), platform);
+}
+
+async function localRealPath(target: string, platform: Platform): Promise<string | null> {
+  const real = await realpath(target).catch(() => null);
+  // A mapped network drive resolves to a network path.
+  return isLocalAbsolutePath(real, platform) ? real : null;
+}
+
+// Git's common folder
+
+/**
+ * The folder that all work trees of a repository share, found from a folder inside one of them. The
+ * walk up ends at `stopAt`.
+ */
+export async function gitCommonDir(
+  workspace: string,
+  stopAt: string,
+  platform: Platform = process.platform,
+  permitted: (target: string) => Promise<string | null> = async (target) => target,
+): Promise<string | null> {
+  const { dirname, join, resolve } = pathSyntaxOf(platform);
+  if (!isLocalAbsolutePath(workspace, platform) || !(await isFolder(workspace))) return null;
+  let folder = await permitted(resolve(workspace));
+  for (let looked = 0; folder !== null && looked < MAX_WALK_UP; looked += 1) {
+    const entry = join(folder, ".git");
+    const status = await stat(entry).catch(() => null);
+    if (status?.isDirectory()) return await commonDirAt(entry, permitted);
+    if (status?.isFile()) return await commonDirFromGitFile(folder, platform, permitted);
+    const parent = dirname(folder);
+    if (samePath(folder, stopAt, platform) || parent === folder) return null;
+    folder = parent;
+  }
+  return null;
+}
+
+/** A linked work tree has a file `.git` that names its own folder, which names the common one. */
+async function commonDirFromGitFile(
+  folder: string,
+  platform: Platform,
+  permitted: (target: string) => Promise<string | null>,
+): Promise<string | null> {
+  const follow = (from: string, pointer: string | undefined) => {
+    if (!pointer || !isSafePointer(pointer, platform)) return null;
+    const target = pathSyntaxOf(platform).resolve(from, pointer);
+    return isLocalAbsolutePath(target, platform) ? target : null;
+  };
+  const text = await readSmallFile(path.join(folder, ".git"));
+  const pointer = /^gitdir:(.*)$/m.exec(text)?.[1]?.trim();
+  const named = follow(folder, pointer);
+  const gitFolder = named === null ? null : await permitted(named);
+  if (gitFolder === null || !(await isFolder(gitFolder))) return null;
+  const commonPointer = (await readSmallFile(path.join(gitFolder, "commondir"))).trim();
+  if (commonPointer === "") return await commonDirAt(gitFolder, permitted);
+  const common = follow(gitFolder, commonPointer);
+  return common === null ? null : await commonDirAt(common, permitted);
+}
+
+async function commonDirAt(
+  folder: string,
+  permitted: (target: string) => Promise<string | null>,
+): Promise<string | null> {
+  const real = await permitted(folder);
+  return real !== null && (await isGitCommonDir(real)) ? real : null;
+}
+
+export async function isGitCommonDir(folder: string): Promise<boolean> {
+  const head = await stat(path.join(folder, "HEAD")).catch(() => null);
+  if (!head?.isFile()) return false;
+  return (await isFolder(path.join(folder, "objects"))) || isFolder(path.join(folder, "refs"));
+}
+
+async function isFolder(target: string): Promise<boolean> {
+  return await stat(target).then(
+    (status) => status.isDirectory(),
+    () => false,
+  );
+}
+
+/** Empty when there is no such regular file, or a larger one. */
+async function readSmallFile(file: string): Promise<string> {
+  const status = await stat(file).catch(() => null);
+  if (!status?.isFile() || status.size > MAX_GIT_FILE_BYTES) return "";
+  const handle = await open(file);
+  try {
+    const buffer = Buffer.alloc(MAX_GIT_FILE_BYTES + 1);
+    const { bytesRead } = await handle.read(buffer, 0, buffer.length, 0);
+    return bytesRead > MAX_GIT_FILE_BYTES ? "" : buffer.toString("utf8", 0, bytesRead);
+  } finally {
+    await handle.close();
+  }
+}
+
+// Paths by their text
+
+const WINDOWS_DEVICE_NAME = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\..*)?$/i;
+
+/** No network or device path, and on Windows with a drive. */
+export function isLocalAbsolutePath(value: unknown, platform: Platform): value is string {
+  if (typeof value !== "string" || value === "" || value.length > MAX_PATH_LENGTH) return false;
+  if (value.includes("\0") || /^[\\/]{2}/.test(value)) return false;
+  if (platform !== "win32") return value.startsWith("/");
+  return (
+    /^[a-z]:[\\/]/i.test(value) &&
+    !value.split(/[\\/]/).some((segment) => WINDOWS_DEVICE_NAME.test(segment))
+  );
+}
+
+/** Whether a pointer of git, relative or absolute, can be followed without leaving the drive. */
+export function isSafePointer(target: string, platform: Platform): boolean {
+  if (target === "" || target.includes("\0") || /^[\\/]{2}/.test(target)) return false;
+  return platform !== "win32" || !/^(?:[\\/]|[a-z]:(?![\\/]))/i.test(target);
+}
+
+/** macOS ignores letter case here too. */
+function foldCase(value: string, platform: Platform): string {
+  const folded = value.replaceAll("\\", "/").replace(/\/+$/, "");
+  return platform === "win32" || platform === "darwin" ? folded.toLowerCase() : folded;
+}
+
+function samePath(one: string, other: string, platform: Platform): boolean {
+  const { resolve } = pathSyntaxOf(platform);
+  return foldCase(resolve(one), platform) === foldCase(resolve(other), platform);
+}
