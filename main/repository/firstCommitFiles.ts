@@ -1,0 +1,178 @@
+import { SECRET_PATHSPECS } from "./firstCommitRules.js";
+import { type GitRunner, type GitStepAnswer, type GitStepFailure, gitStep } from "./git.js";
+import { listNames, NAMED_FILES } from "./listedNames.js";
+
+/** Finds and stages the files of a first commit. Git never reads one that looks like a secret. */
+
+/** Runs one git step that writes to the repository. */
+export type WriteStep = (
+  gitArguments: readonly string[],
+  input?: Uint8Array,
+) => Promise<GitStepAnswer>;
+
+/** No line for each file whose line ends git would convert. */
+export const QUIET_LINE_ENDINGS = ["-c", "core.safecrlf=false"] as const;
+
+/** Takes names off git's list. The files stay, and git reads none of them. */
+const UNSTAGE = ["--literal-pathspecs", "rm", "--cached", "-f", "-q", "--ignore-unmatch"] as const;
+
+export interface SecretCheck {
+  ok: true;
+  /** Up to five names, those on git's list first. */
+  files: string[];
+  more: boolean;
+  /** Some are on git's list already. */
+  staged: boolean;
+  incomplete: boolean;
+}
+
+/** What a first commit would save that usually holds passwords or keys, before anything is staged. */
+export async function secretsTheCommitWouldSave(
+  runner: GitRunner,
+  top: string,
+): Promise<SecretCheck | GitStepFailure> {
+  const find = (...listed: string[]) =>
+    listNames(runner, top, [...listed, "--", ...SECRET_PATHSPECS]);
+  const cached = await find("--cached");
+  if (!cached.ok) return cached;
+  let stagedNames = cached.kept;
+  let incomplete = cached.incomplete;
+  if (stagedNames.length > 0 && !cached.more) {
+    // Deleted files leave git's list with the add.
+    const deleted = await find("--deleted");
+    if (!deleted.ok) return deleted;
+    stagedNames = stagedNames.filter((name) => !deleted.kept.includes(name));
+    incomplete ||= deleted.incomplete;
+  }
+  const others = await find("--others", "--exclude-standard");
+  if (!others.ok) return others;
+  incomplete ||= others.incomplete;
+  const found = [...stagedNames, ...others.kept];
+  return {
+    ok: true,
+    files: found.slice(0, NAMED_FILES),
+    more:
+      found.length > NAMED_FILES || cached.more || others.more || (incomplete && found.length > 0),
+    staged: stagedNames.length > 0 || cached.more,
+    incomplete,
+  };
+}
+
+export type AddAnswer =
+  | { ok: true }
+  | { ok: false; step: "secret-check" | "add"; failure: GitStepFailure }
+  | AddStoppedBySecrets;
+
+export interface AddStoppedBySecrets {
+  ok: false;
+  step: "secrets";
+  files: string[];
+  more: boolean;
+  incomplete: boolean;
+  /** Some of the files are on git's list. False also when git couldn't say. */
+  staged: boolean;
+  notAdded: boolean;
+}
+
+/** Stages what adding everything would stage, or nothing at all when a secret is among it. */
+export async function addAllButSecrets(
+  write: WriteStep,
+  runner: GitRunner,
+  top: string,
+): Promise<AddAnswer> {
+  const wouldAdd = ["--others", "--modified", "--exclude-standard"];
+  const listed = await listNames(runner, top, wouldAdd, { holdOthers: true });
+  if (!listed.ok) return { ok: false, step: "secret-check", failure: listed };
+  const stop = (files: string[], incomplete: boolean) =>
+    stoppedBySecrets(runner, top, files, { more: listed.more, incomplete });
+  if (listed.incomplete || listed.more) return await stop(listed.kept, true);
+  if (listed.kept.length > 0) {
+    const deleted = await listNames(runner, top, ["--deleted"]);
+    if (!deleted.ok) return { ok: false, step: "secret-check", failure: deleted };
+    if (deleted.incomplete || deleted.more) return await stop(listed.kept, true);
+    const present = listed.kept.filter((name) => !deleted.kept.includes(name));
+    if (present.length > 0) return await stop(present, false);
+    const unstaged = await unstage(write, listed.kept);
+    if (!unstaged.ok) return { ok: false, step: "add", failure: unstaged };
+  }
+  const added = await stageByName(write, listed.others);
+  return added.ok ? { ok: true } : { ok: false, step: "add", failure: added };
+}
+
+async function stoppedBySecrets(
+  runner: GitRunner,
+  top: string,
+  files: string[],
+  { more, incomplete }: { more: boolean; incomplete: boolean },
+): Promise<AddStoppedBySecrets> {
+  const onList = await onGitsList(runner, top, files);
+  return {
+    ok: false,
+    step: "secrets",
+    files: files.slice(0, NAMED_FILES),
+    more: files.length > NAMED_FILES || more || (incomplete && files.length > 0),
+    incomplete,
+    staged: onList !== null && files.some((name) => onList.has(name)),
+    notAdded: onList !== null && files.some((name) => !onList.has(name)),
+  };
+}
+
+/** Takes names off git's list, without reading the files. */
+export function unstage(write: WriteStep, names: readonly string[]): Promise<GitStepAnswer> {
+  return inBatches((batch) => write([...UNSTAGE, "--", ...batch]), names);
+}
+
+/** Those of the names that are on git's list; null when git couldn't say. */
+async function onGitsList(
+  runner: GitRunner,
+  top: string,
+  names: readonly string[],
+): Promise<Set<string> | null> {
+  const found = new Set<string>();
+  const answer = await inBatches(async (batch) => {
+    const list = ["--literal-pathspecs", "ls-files", "-z", "--cached", "--", ...batch];
+    const listed = await gitStep(runner, list, top);
+    if (!listed.ok) return listed;
+    if (listed.stdoutCut) return { ok: false, detail: "" };
+    for (const name of listed.stdout.split("\0")) found.add(name);
+    return listed;
+  }, names);
+  return answer.ok ? found : null;
+}
+
+/** Stages exactly these names, given as the bytes that git listed. */
+async function stageByName(write: WriteStep, names: readonly Buffer[]): Promise<GitStepAnswer> {
+  if (names.length === 0) return { ok: true, stdout: "" };
+  const end = Buffer.from([0]);
+  const input = names.flatMap((name) => {
+    // Git lists a repository inside this one as "sub/" and takes it by its name.
+    const isNested = name.length > 1 && name.at(-1) === 0x2f;
+    return [isNested ? name.subarray(0, -1) : name, end];
+  });
+  const update = ["update-index", "--add", "--remove", "-z", "--stdin"];
+  return await write([...QUIET_LINE_ENDINGS, ...update], Buffer.concat(input));
+}
+
+/** Windows allows 32,767 characters on a command line. */
+const BATCH_CHARS = 8000;
+
+/** Runs a step for as many names at a time as fit a command line. The first failure ends it. */
+export async function inBatches(
+  run: (names: readonly string[]) => Promise<GitStepAnswer>,
+  names: readonly string[],
+): Promise<GitStepAnswer> {
+  let answer: GitStepAnswer = { ok: true, stdout: "" };
+  let batch: string[] = [];
+  let size = 0;
+  for (const name of names) {
+    if (batch.length > 0 && size + name.length + 1 > BATCH_CHARS) {
+      answer = await run(batch);
+      if (!answer.ok) return answer;
+      batch = [];
+      size = 0;
+    }
+    batch.push(name);
+    size += name.length + 1;
+  }
+  return batch.length === 0 ? answer : await run(batch);
+}

@@ -1,0 +1,126 @@
+import { dependencyFolderOf, isSecretFile } from "./firstCommitRules.js";
+import { type GitRunner, type GitStepFailure, gitStep } from "./git.js";
+
+/** Reads git's listings name by name, so that a folder of any size is judged whole. */
+
+/** How many files or folders a refusal or notice names. */
+export const NAMED_FILES = 5;
+const MAX_LISTED_NAME_BYTES = 64 * 1024;
+const MAX_KEPT_SECRET_NAMES = 1000;
+/** About half a million names. */
+const MAX_KEPT_OTHER_NAME_BYTES = 32 * 1024 * 1024;
+
+/** Gets each name as text and as the exact bytes that git printed. */
+type Judge = (name: string, raw: Buffer) => void;
+
+export interface NameReader {
+  take(chunk: Buffer): void;
+  /** False: a name was too long to be read, so the listing isn't known whole. */
+  end(): boolean;
+}
+
+/** Hands on the names of a listing in which a zero byte ends each. */
+export function createNameReader(judge: Judge): NameReader {
+  let pieces: Buffer[] = [];
+  let size = 0;
+  let whole = true;
+  const add = (piece: Buffer) => {
+    size += piece.length;
+    // A cut name could name another file.
+    if (size > MAX_LISTED_NAME_BYTES) pieces = [];
+    else pieces.push(piece);
+  };
+  const finishName = () => {
+    if (size > MAX_LISTED_NAME_BYTES) whole = false;
+    else if (size > 0) {
+      const raw = Buffer.concat(pieces);
+      judge(raw.toString("utf8"), raw);
+    }
+    pieces = [];
+    size = 0;
+  };
+  return {
+    take(chunk) {
+      let start = 0;
+      for (let end = chunk.indexOf(0); end !== -1; end = chunk.indexOf(0, start)) {
+        add(chunk.subarray(start, end));
+        finishName();
+        start = end + 1;
+      }
+      add(chunk.subarray(start));
+    },
+    end() {
+      finishName();
+      return whole;
+    },
+  };
+}
+
+export interface SecretListing {
+  ok: true;
+  /** The first thousand names that usually hold passwords or keys. */
+  kept: string[];
+  /** There were more of them. */
+  more: boolean;
+  /** Something couldn't be read: never to be taken as clean. */
+  incomplete: boolean;
+  /** Every other name, when it was to be held. */
+  others: Buffer[];
+}
+
+export interface SavedListing extends SecretListing {
+  dependencies: string[];
+  moreDependencies: boolean;
+}
+
+/** Judges the output of a git command that lists names with a zero byte behind each. */
+export async function listSavedNames(
+  runner: GitRunner,
+  folder: string,
+  gitArguments: readonly string[],
+  { holdOthers = false }: { holdOthers?: boolean } = {},
+): Promise<SavedListing | GitStepFailure> {
+  const kept: string[] = [];
+  const others: Buffer[] = [];
+  const dependencies = new Set<string>();
+  let [more, moreDependencies, overflow] = [false, false, false];
+  let otherBytes = 0;
+  const reader = createNameReader((name, raw) => {
+    const dependency = dependencyFolderOf(name);
+    if (dependency !== null && !dependencies.has(dependency)) {
+      if (dependencies.size < NAMED_FILES) dependencies.add(dependency);
+      else moreDependencies = true;
+    }
+    if (isSecretFile(name)) {
+      if (kept.length < MAX_KEPT_SECRET_NAMES) kept.push(name);
+      else more = true;
+    } else if (holdOthers) {
+      otherBytes += raw.length;
+      if (otherBytes > MAX_KEPT_OTHER_NAME_BYTES) overflow = true;
+      else others.push(raw);
+    }
+  });
+  const answer = await gitStep(runner, gitArguments, folder, {
+    onStdout: (chunk) => reader.take(chunk),
+  });
+  if (!answer.ok) return answer;
+  return {
+    ok: true,
+    kept,
+    more,
+    incomplete: !reader.end() || overflow,
+    others,
+    dependencies: [...dependencies],
+    moreDependencies,
+  };
+}
+
+/** The same for `git ls-files`. */
+export function listNames(
+  runner: GitRunner,
+  folder: string,
+  listArguments: readonly string[],
+  options?: { holdOthers?: boolean },
+): Promise<SecretListing | GitStepFailure> {
+  return listSavedNames(runner, folder, ["ls-files", "-z", ...listArguments], options);
+}
