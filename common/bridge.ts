@@ -6,6 +6,8 @@
  * `common/`. Arguments are what the page promises to send; a handler receives them as `unknown`
  * and checks them itself.
  */
+import type { GovernorDescription } from "./capacity.js";
+import type { ReclaimOutcome, ReclaimRequest, ReclaimSurvey } from "./leftovers.js";
 import type { MenuCommand, MenuCommandSource } from "./navigation.js";
 import type { OpsSnapshot } from "./opsSnapshot.js";
 import type { CreateTaskRequest, CreateTaskResult } from "./packet/newTask.js";
@@ -16,6 +18,14 @@ import type {
   ReturnReportRequest,
   ReturnReportResult,
 } from "./packet/returns.js";
+import type {
+  ApproveRunCommandRequest,
+  RunCommandDescription,
+  RunCommandRequest,
+  RunEventPayload,
+  RunStartInput,
+} from "./runs.js";
+import type { BoardUsage } from "./startBrake.js";
 import type { ThemePreference } from "./theme.js";
 
 interface Request<Args extends unknown[] = [], Answer = unknown> {
@@ -77,20 +87,20 @@ export interface RequestChannels {
   "board:saveAccessProfile": Request<[input: unknown]>;
 
   // Runs, budget and leftovers
-  "run:list": Request<[boardFolderPath?: string]>;
-  "run:start": Request<[input: unknown]>;
+  "run:list": Request<[boardFolderPath?: string], RunEventPayload[]>;
+  "run:start": Request<[input: RunStartInput], RunEventPayload>;
   "run:stop": Request<[runId: string], boolean>;
-  "run:retry": Request<[runId: string]>;
-  "run:describeCommand": Request<[input: unknown]>;
-  "run:approveCommand": Request<[input: unknown]>;
+  "run:retry": Request<[runId: string], RunEventPayload>;
+  "run:describeCommand": Request<[input: RunCommandRequest], RunCommandDescription>;
+  "run:approveCommand": Request<[input: ApproveRunCommandRequest], { approved: true }>;
   "boundary:sync": Request<[rules: unknown]>;
   "budget:getCeiling": Request<[], number>;
   "budget:setCeiling": Request<[value: number], number>;
-  "budget:readUsage": Request<[folder: string]>;
-  "resource:describe": Request;
-  "resource:survey": Request;
-  "resource:startupSurvey": Request;
-  "resource:reclaim": Request<[input: unknown]>;
+  "budget:readUsage": Request<[folder: string], BoardUsage>;
+  "resource:describe": Request<[], GovernorDescription>;
+  "resource:survey": Request<[], ReclaimSurvey>;
+  "resource:startupSurvey": Request<[], ReclaimSurvey | null>;
+  "resource:reclaim": Request<[input: ReclaimRequest], ReclaimOutcome>;
 
   // Sources, repositories and files
   "board:pickSourceTarget": Request<[input: unknown], string | null>;
@@ -381,7 +391,7 @@ export interface TavrinBridge extends PlainOperations, ShapedOperations {
 
 /** What the main process sends to the page unasked. */
 export interface PushChannels {
-  "run:event": unknown;
+  "run:event": RunEventPayload;
   "updates:state": unknown;
   "menu:command": MenuCommandPayload;
   "notification:open": NotificationOpenPayload;

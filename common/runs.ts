@@ -75,6 +75,17 @@ export interface RunRecord {
 /** The snapshot of a record that windows and listings get. */
 export type RunEventPayload = RunRecord;
 
+export interface RunCommandRequest {
+  boardFolderPath: string;
+  /** The agent's exact id in the board's list. */
+  agentId: string;
+}
+
+export interface ApproveRunCommandRequest extends RunCommandRequest {
+  /** Of the command that the operator was shown. */
+  fingerprint: string;
+}
+
 /** What an agent's own command on the board needs before it may run. */
 export interface RunCommandDescription {
   needsApproval: boolean;

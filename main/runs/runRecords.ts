@@ -47,7 +47,9 @@ const FINISHED_RING_MAX = 20;
 const HISTORY_ERROR =
   "This run could not be saved to history. Keep its output before closing the app.";
 
-export function publicRunInput(payload: RunStartInput): RunStartInput {
+export function publicRunInput(
+  payload: Omit<RunStartInput, "workspace"> & { workspace?: string | null },
+): RunStartInput {
   const { boardFolderPath, taskId, agent, mode, packetPath, handoffPath, workspace } = payload;
   return {
     boardFolderPath,

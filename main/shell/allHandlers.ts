@@ -1,8 +1,9 @@
 import type { RequestHandlers } from "./requestHandlers.js";
+import { runHandlers } from "./runHandlers.js";
 import type { Shell } from "./shell.js";
 import { windowHandlers } from "./windowHandlers.js";
 
 /** The handler modules of all subjects; a new one adds its line. */
 export function allHandlers(shell: Shell): RequestHandlers[] {
-  return [windowHandlers(shell)];
+  return [runHandlers(shell), windowHandlers(shell)];
 }

@@ -1,19 +1,46 @@
+import { join } from "node:path";
+import { loadBudgetCeilingIntoEnv } from "../runs/budgetCeiling.js";
+import { setRunConsentStorePath } from "../runs/runCommandConsent.js";
+import { listRuns, stopRun } from "../runs/runControls.js";
+import { flushRunHistory, type RunEventSink, setRunEventSink } from "../runs/runRecords.js";
+import { listLiveRuns, recordLiveRunsAtQuit, stopLiveRuns } from "../runs/runsAtQuit.js";
+import { surveyAtStartUp } from "../runs/startupLeftovers.js";
 import type { CaptureRuns } from "./capture.js";
 import type { LiveRuns } from "./quitSequence.js";
+import type { Shell } from "./shell.js";
+import { createTaskbarPainter } from "./taskbar.js";
 
 /** What the shell itself needs of the agent runs. */
-export interface RunSupervisor extends LiveRuns, CaptureRuns {}
+export interface RunSupervisor extends LiveRuns, CaptureRuns {
+  /** Before the first request: whatever starts a process relies on it. Holds nothing up. */
+  begin(dataFolder: string, onRunEvent: RunEventSink): void;
+}
 
-/** Until there is a run supervisor no run can be live. */
 export const runSupervisor: RunSupervisor = {
-  listRuns: () => [],
-  stopRun: async () => false,
-  listLiveRuns: () => [],
-  stopLiveRuns: async () => ({ stopped: [], unconfirmed: [], failed: [] }),
-  recordLiveRunsAtQuit: async () => ({
-    exitObserved: [],
-    cancelledQueued: [],
-    unknownAfterQuit: [],
-  }),
-  flushRunHistory: async () => {},
+  begin(dataFolder, onRunEvent) {
+    loadBudgetCeilingIntoEnv(budgetCeilingFile(dataFolder));
+    setRunConsentStorePath(dataFolder);
+    setRunEventSink(onRunEvent);
+    void surveyAtStartUp();
+  },
+  listRuns,
+  stopRun,
+  listLiveRuns,
+  stopLiveRuns,
+  recordLiveRunsAtQuit,
+  flushRunHistory,
 };
+
+export function budgetCeilingFile(dataFolder: string): string {
+  return join(dataFolder, "budget-ceiling.json");
+}
+
+/** Every change of a run goes to every window, and to the taskbar. */
+export function pushRunEvents({ desktop, runs }: Shell): RunEventSink {
+  const paintTaskbar = createTaskbarPainter();
+  return (event) => {
+    const windows = desktop.windows.all();
+    for (const window of windows) window.push("run:event", event);
+    paintTaskbar(windows[0], runs.listLiveRuns().length);
+  };
+}

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { createFakeDesktop, type FakeDesktop } from "../platform/testing/fakeDesktop.js";
+import { createRunRecord, type RunEventSink } from "../runs/runRecords.js";
 import type { Launch } from "./launch.js";
 import type { LiveRun } from "./quitSequence.js";
 import { createShell, type Shell } from "./shell.js";
@@ -15,6 +16,7 @@ let folder: string;
 let desktop: FakeDesktop;
 let live: LiveRun[];
 let accounted: number;
+let reportRun: RunEventSink;
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), "start-up-"));
@@ -34,6 +36,9 @@ async function start(): Promise<Shell> {
     iconPath: "",
   };
   const shell = createShell(desktop, launch, {
+    begin(_dataFolder, onRunEvent) {
+      reportRun = onRunEvent;
+    },
     listLiveRuns: () => live,
     async stopLiveRuns() {
       const stopped = live.map((run) => run.runId);
@@ -121,6 +126,26 @@ test("a browser that dies opens the window again; the second time the applicatio
   await vi.waitFor(() => expect(desktop.quits).toBe(1));
   const crashes = await readFile(join(folder, "corvane-main-crash.jsonl"), "utf8");
   expect(crashes.match(/"child-process-gone","detail":{"type":"browser"/g)).toHaveLength(2);
+});
+
+test("a change of a run reaches the page, and the taskbar shows whether any is live", async () => {
+  await start();
+  const record = createRunRecord({
+    boardFolderPath: folder,
+    taskId: "TASK-0007",
+    agent: "codex",
+    mode: "execute",
+    packetPath: "",
+    handoffPath: "",
+    workspace: null,
+  });
+  live = [RUN];
+  reportRun(record);
+  expect(mainWindow().pushes).toEqual([{ channel: "run:event", payload: record }]);
+  expect(mainWindow().state.progress).toBe("indeterminate");
+  live = [];
+  reportRun(record);
+  expect(mainWindow().state.progress).toBe("none");
 });
 
 describe("closing the last window", () => {

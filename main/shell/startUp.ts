@@ -5,6 +5,7 @@ import { jumpListTasks, launchCommandFromArgv } from "./jumpList.js";
 import { createMainWindow, focusMainWindow, sendMenuCommand } from "./mainWindow.js";
 import { watchQuit } from "./quit.js";
 import { registerMessageChannels, registerRequestChannels } from "./requestHandlers.js";
+import { pushRunEvents } from "./runSupervisor.js";
 import type { Shell } from "./shell.js";
 import { clearVolatileChromiumCaches } from "./volatileCaches.js";
 
@@ -27,6 +28,7 @@ export async function startUp(shell: Shell): Promise<void> {
 async function getReady(shell: Shell): Promise<void> {
   const { desktop, launch } = shell;
   await clearVolatileChromiumCaches(desktop.facts.pageCacheFolder, shell.appendRuntimeCrashLog);
+  shell.runs.begin(shell.dataFolder, pushRunEvents(shell));
   const browserIsReady = desktop.life.ready();
 
   // The guard wraps every later registration, so it comes before the first one.

@@ -16,8 +16,12 @@ export interface RunningRuns {
   state: "checking" | "listed" | { unreadable: string };
 }
 
-export type RunsBridge = Pick<TavrinBridge, "listAgentRuns"> &
-  Partial<Pick<TavrinBridge, "onRunEvent" | "stopAgentRun">>;
+/** The bridge as a page that has failed sees it: nothing that comes from it is taken on trust. */
+export interface RunsBridge {
+  listAgentRuns(): Promise<unknown>;
+  onRunEvent?(callback: (event: unknown) => void): () => void;
+  stopAgentRun?: TavrinBridge["stopAgentRun"];
+}
 
 const POLL_INTERVAL_MS = 3000;
 
