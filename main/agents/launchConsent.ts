@@ -1,9 +1,9 @@
-import { createHash } from "node:crypto";
 import { mkdir, readFile } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject, type JsonObject, parseJson } from "../../common/json.js";
 import { createKeyedQueue } from "../../common/keyedQueue.js";
 import { writeFileAtomic } from "../board/durableWrites.js";
+import { sha256 } from "../platform/sha256.js";
 
 /*
  * The commands that the operator approved. The store lies in the per-user data folder, never on a
@@ -27,7 +27,7 @@ export function commandPreviewOf(template: string): string {
 
 /** Also the fingerprint that the operator's approval carries back. */
 export function launchConsentKey(scope: string, template: string): string {
-  return createHash("sha256").update(`${scope}\n${template}`).digest("hex");
+  return sha256(`${scope}\n${template}`);
 }
 
 /** Never fails: a store that can't be read, or none at all (""), approves nothing. */

@@ -1,0 +1,214 @@
+import { randomBytes } from "node:crypto";
+import { mkdir } from "node:fs/promises";
+import path from "node:path";
+import { GUARD_SETTINGS_FILE, type GuardChoice } from "../../common/guardRuleControls.js";
+import type {
+  GuardRuleChange,
+  GuardRulesRead,
+  GuardRulesRefusal,
+  GuardRulesSaveResult,
+} from "../../common/guardSettings.js";
+import { isJsonObject } from "../../common/json.js";
+import { createKeyedQueue } from "../../common/keyedQueue.js";
+import { compactTimestamp } from "../../common/times.js";
+import { readBytes, replaceUnlessChanged } from "../agents/replaceUnlessChanged.js";
+import { appendBoardEventLine, recordedGuardSettingsRules } from "../board/appendEvent.js";
+import {
+  assertBoardPathSafe,
+  requireBoardRoot,
+  requireStartedBoard,
+} from "../board/boardPathSafety.js";
+import { errorCodeOf } from "../platform/heldFiles.js";
+import { sha256 } from "../platform/sha256.js";
+import { applyGuardChanges, readGuardSettings } from "./guardSettingsFile.js";
+
+/** What each guard rule does on a board. Creates nothing and never fails. */
+export async function readGuardRuleSettings(input: unknown): Promise<GuardRulesRead> {
+  try {
+    const board = boardOf(input);
+    await requireBoardRoot(board);
+    return await readBoard(board);
+  } catch (error) {
+    return { ok: false, message: messageOf(error) };
+  }
+}
+
+async function readBoard(board: string): Promise<GuardRulesRead> {
+  const filePath = settingsPath(board);
+  const [file, recordedRules] = await Promise.all([
+    readBytes(filePath).then(
+      (bytes) => ({ bytes }),
+      (error: unknown) => ({ readError: errorCodeOf(error) || "EIO" }),
+    ),
+    recordedGuardSettingsRules(board),
+  ]);
+  const place = { ok: true, filePath, recordedRules } as const;
+  if ("readError" in file) {
+    return {
+      ...place,
+      digest: null,
+      ...file,
+      ...readGuardSettings(undefined),
+      state: "unreadable",
+    };
+  }
+  return { ...place, digest: digestOf(file.bytes), ...readGuardSettings(file.bytes) };
+}
+
+const saves = createKeyedQueue();
+
+/**
+ * Changes rules, if the file is still the one that the page read. The file is written first and the
+ * change recorded afterwards; an answer with `notRecorded` says that only the second failed. Never
+ * fails.
+ */
+export async function saveGuardRuleSettings(input: unknown): Promise<GuardRulesSaveResult> {
+  const request = isJsonObject(input) ? input : {};
+  const { baseDigest } = request;
+  const changes = validChanges(request.changes);
+  if (!changes || !isDigest(baseDigest)) return refused("invalid");
+  try {
+    const board = boardOf(input);
+    await requireStartedBoard(board);
+    // Not every disk tells letter case apart, and waiting for another board costs little.
+    return await saves.run(path.resolve(board).toLowerCase(), async () => {
+      const result = await save(board, changes, baseDigest);
+      return { ...result, read: await readGuardRuleSettings(board) };
+    });
+  } catch (error) {
+    return { ok: false, reason: "board", message: `Nothing was saved: ${messageOf(error)}` };
+  }
+}
+
+type Saved =
+  | { ok: true; chainPosition: number | null; warning?: string; notRecorded?: string }
+  | { ok: false; reason: GuardRulesRefusal; message: string };
+
+async function save(
+  board: string,
+  changes: GuardRuleChange[],
+  baseDigest: string | null,
+): Promise<Saved> {
+  const file = settingsPath(board);
+  let bytes: Buffer | undefined;
+  try {
+    bytes = await readBytes(file);
+  } catch {
+    return refused("unreadable");
+  }
+  if (digestOf(bytes) !== baseDigest) return refused("changed");
+  const applied = applyGuardChanges(bytes, changes);
+  if (!applied.ok) return refused(applied.reason);
+
+  try {
+    await mkdir(path.dirname(file), { recursive: true });
+    if (!(await replaceUnlessChanged(file, bytes, applied.text))) return refused("changed");
+  } catch (error) {
+    const code = errorCodeOf(error) || messageOf(error);
+    const message = `guard.json couldn't be saved (${code}). Nothing was changed.`;
+    return { ok: false, reason: "write_failed", message };
+  }
+  return record(board, {
+    changes: changes.map(({ rule, choice }) => ({
+      rule,
+      from: applied.from.get(rule),
+      to: choice,
+    })),
+    fileSha256: sha256(applied.text),
+    previousFileSha256: baseDigest,
+  });
+}
+
+interface GuardSettingsChange {
+  changes: { rule: string; from: GuardChoice | undefined; to: GuardChoice }[];
+  fileSha256: string;
+  previousFileSha256: string | null;
+}
+
+async function record(board: string, change: GuardSettingsChange): Promise<Saved> {
+  const now = new Date();
+  const stamp = compactTimestamp(now, { utc: true });
+  try {
+    const { chainPosition, warning } = await appendBoardEventLine(board, {
+      id: `guard-settings-${stamp}-${randomBytes(3).toString("hex")}`,
+      type: "guard_settings",
+      action: "change_rules",
+      actor: "operator",
+      ...change,
+      at: now.toISOString(),
+    });
+    return { ok: true, chainPosition, ...(warning !== undefined && { warning }) };
+  } catch (error) {
+    return { ok: true, chainPosition: null, notRecorded: messageOf(error) };
+  }
+}
+
+const REFUSED = {
+  invalid: "The change could not be read, so nothing was saved.",
+  changed:
+    "guard.json changed after this page read it, so nothing was saved. The page now shows what is there.",
+  unreadable:
+    "guard.json in this board can't be read, so the app won't write over it. Nothing was saved. Fix or remove the file by hand.",
+  disabled_not_a_list:
+    'In guard.json, "disabled" is not a list, so the guard ignores it. The app won\'t replace it. Nothing was saved. Fix it by hand.',
+  decisions_not_an_object:
+    'In guard.json, "decisions" is not a set of rule names and answers, so the guard ignores it. The app won\'t replace it. Nothing was saved. Fix it by hand.',
+  fixed: "That answer isn't a setting, so nothing was saved.",
+  unknown_rule: "The guard has no rule by that name, so nothing was saved.",
+  choice_not_offered: "That rule doesn't offer that choice, so nothing was saved.",
+  not_preserved:
+    "guard.json holds a value the app couldn't write back unchanged, so nothing was saved. Change the rule in the file by hand.",
+  no_changes: "Nothing was chosen, so nothing was saved.",
+} as const satisfies Partial<Record<GuardRulesRefusal, string>>;
+
+function refused(reason: keyof typeof REFUSED) {
+  return { ok: false, reason, message: REFUSED[reason] } as const;
+}
+
+// What a request may hold
+
+const MAX_CHANGES = 40;
+const MAX_RULE_ID = 100;
+
+function validChanges(list: unknown): GuardRuleChange[] | undefined {
+  return Array.isArray(list) && list.length <= MAX_CHANGES && list.every(isChange)
+    ? list
+    : undefined;
+}
+
+function isChange(value: unknown): value is GuardRuleChange {
+  if (!isJsonObject(value)) return false;
+  const { rule, choice } = value;
+  return (
+    typeof rule === "string" &&
+    rule.length >= 1 &&
+    rule.length <= MAX_RULE_ID &&
+    !/[\u0000-\u001f]/.test(rule) &&
+    (choice === "deny" || choice === "ask" || choice === "off")
+  );
+}
+
+function isDigest(value: unknown): value is string | null {
+  return value === null || (typeof value === "string" && /^[0-9a-f]{64}$/.test(value));
+}
+
+function boardOf(input: unknown): string {
+  const board = isJsonObject(input) ? input.boardFolderPath : input;
+  if (typeof board !== "string" || board.includes("\0") || !path.isAbsolute(board)) {
+    throw new Error("guard rules: the board folder must be a full path");
+  }
+  assertBoardPathSafe(board);
+  return board;
+}
+
+function settingsPath(board: string): string {
+  return path.join(board, ".tavrin", GUARD_SETTINGS_FILE);
+}
+
+function digestOf(bytes: Uint8Array | undefined): string | null {
+  return bytes === undefined ? null : sha256(bytes);
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
