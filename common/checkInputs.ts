@@ -1,3 +1,5 @@
+import { isJsonObject } from "./json.js";
+
 /**
  * Check inputs: the files and folders that decide which program a check really runs. They are noted
  * when a task starts and compared when its work is verified. The companion program reads and writes
@@ -42,10 +44,22 @@ export const CHECK_INPUT_STATES = [
 
 export type CheckInputStateName = (typeof CHECK_INPUT_STATES)[number];
 
+const CHECK_INPUT_STATUSES = ["compared", "unusable", "not_noted"] as const;
+
 /** What a verification says about the comparison with the start. */
 export interface CheckInputsStatus {
-  status: "compared" | "unusable" | "not_noted";
+  status: (typeof CHECK_INPUT_STATUSES)[number];
   /** Why there was nothing to compare with; only for `not_noted`. */
   detail?: string;
   caveats: string[];
+}
+
+/** What a `verify` record says about its inputs; undefined unless it has the form written here. */
+export function verifyCheckInputsOf(
+  value: unknown,
+): Pick<CheckInputsStatus, "status" | "caveats"> | undefined {
+  if (!isJsonObject(value) || !Array.isArray(value.caveats)) return undefined;
+  const status = CHECK_INPUT_STATUSES.find((known) => known === value.status);
+  const caveats = value.caveats.filter((caveat) => typeof caveat === "string");
+  return status && caveats.length === value.caveats.length ? { status, caveats } : undefined;
 }

@@ -1,8 +1,9 @@
 import type { AccessProfile } from "./access.js";
 import type { AgentKind, AgentProfile } from "./agents.js";
 import type { EventChainCheck } from "./boardRecord.js";
+import type { CheckInputsStatus } from "./checkInputs.js";
 import type { DispatchMode } from "./dispatch.js";
-import type { DispatchPin } from "./examPin.js";
+import type { JsonObject } from "./json.js";
 import type { GauntletRecord } from "./laneReviews.js";
 import type {
   Delivery,
@@ -68,12 +69,12 @@ export type EventChainStatus =
 export interface LaneFacts {
   /** Whether lane verbs can be applied safely. An empty board's can. */
   laneControlIntegrity: ProjectionIntegrity;
-  recentLaneControls: (HeldLane | LaneRelease)[];
-  heldLanes: HeldLane[];
-  recentLaneCommands: LaneCommand[];
-  laneAssignments: LaneAssignment[];
-  pendingSteering: (SteerCommand & Delivery)[];
-  formerAssignees: FormerAssignee[];
+  recentLaneControls: readonly (HeldLane | LaneRelease)[];
+  heldLanes: readonly HeldLane[];
+  recentLaneCommands: readonly LaneCommand[];
+  laneAssignments: readonly LaneAssignment[];
+  pendingSteering: readonly (SteerCommand & Delivery)[];
+  formerAssignees: readonly FormerAssignee[];
   /** By task id: how often the task was ever handed out. */
   taskDispatchCounts: Record<string, number>;
 }
@@ -101,7 +102,7 @@ export interface AllTimeFacts {
 }
 
 /** Both only when the entry is a validated record. */
-interface TrustedPlace {
+export interface TrustedPlace {
   chainPosition?: number;
   chainHash?: string;
 }
@@ -123,7 +124,7 @@ export interface RecentDispatch extends TrustedPlace {
   regroundRecordIds?: string[];
   at: string;
   /** Only of a validated record, as it was recorded. */
-  pin?: Partial<DispatchPin>;
+  pin?: Readonly<JsonObject>;
 }
 
 export const PIN_STATUSES = ["intact", "drift", "workspace_mismatch", "unpinned"] as const;
@@ -145,7 +146,7 @@ export interface RecentVerify extends TrustedPlace {
   checkCount?: number;
   failCount?: number;
   infraCount?: number;
-  checkInputs?: { status: string; caveats: string[] };
+  checkInputs?: Pick<CheckInputsStatus, "status" | "caveats">;
   at: string;
 }
 

@@ -1,4 +1,5 @@
 import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import { textOrAbsent } from "../../../common/json.js";
 import {
   AGENT_ATTRIBUTIONS,
   type FormerAssigneeReturn,
@@ -43,8 +44,4 @@ export function formerAssigneeReturnFromTrustedRecord(
     agentAttribution: AGENT_ATTRIBUTIONS.find((known) => known === record.agentAttribution),
     declaredAgent: textOrAbsent(record.declaredAgent),
   };
-}
-
-function textOrAbsent(value: unknown): string | undefined {
-  return typeof value === "string" ? value : undefined;
 }

@@ -1,0 +1,160 @@
+import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import { textOrAbsent } from "../../../common/json.js";
+import type { GauntletArmedLane, GauntletLane } from "../../../common/laneReviews.js";
+import type {
+  AllTimeFacts,
+  GauntletArmedStanding,
+  GauntletLaneStanding,
+  LaneFacts,
+  ReviewFacts,
+} from "../../../common/opsSnapshot.js";
+import type { AnchoredEventChainWalk } from "../headRecords.js";
+import { laneControlFromTrustedRecord } from "../lanes/controlRecords.js";
+import { laneProjectionFromWalk } from "../lanes/laneProjection.js";
+import { autoRefereeFromTrustedRecord } from "../lanes/refereeRecord.js";
+import { gauntletArmingFromWalk } from "../lanes/reviewArming.js";
+import { gauntletFromWalk } from "../lanes/reviewRounds.js";
+import { rememberedWithWalk } from "../lanes/walkMemory.js";
+import { formerAssigneeReturnFromTrustedRecord } from "../returns/withheldReturn.js";
+
+/**
+ * What lanes are judged by comes from the whole validated record: on a busy board a hold or a verdict
+ * would age out of the recent lists.
+ */
+
+const RECENT_MAX = 30;
+
+export function laneFactsOf(walk: AnchoredEventChainWalk): LaneFacts {
+  const lanes = laneProjectionFromWalk(walk);
+  return {
+    laneControlIntegrity: lanes.integrity,
+    heldLanes: lanes.heldLanes,
+    recentLaneCommands: newestOf(lanes.commands),
+    laneAssignments: lanes.assignments,
+    pendingSteering: lanes.pendingSteering,
+    formerAssignees: lanes.formerAssignees,
+    ...controlsAndDispatches(lanes.integrity === "verified" ? walk.chained : []),
+  };
+}
+
+const controlsAndDispatches = rememberedWithWalk(
+  (
+    records: readonly BoardEventRecord[],
+  ): Pick<LaneFacts, "recentLaneControls" | "taskDispatchCounts"> => {
+    // A dispatch whose packet couldn't be written counts as well.
+    const counts = new Map<string, number>();
+    for (const { type, taskId } of records) {
+      if (type !== "dispatch") continue;
+      const task = textOrAbsent(taskId)?.trim().toUpperCase() ?? "";
+      counts.set(task, (counts.get(task) ?? 0) + 1);
+    }
+    return {
+      recentLaneControls: newestOf(validated(records, laneControlFromTrustedRecord)),
+      taskDispatchCounts: Object.fromEntries(counts),
+    };
+  },
+);
+
+export function reviewFactsOf(walk: AnchoredEventChainWalk): ReviewFacts {
+  const rounds = gauntletFromWalk(walk);
+  const arming = gauntletArmingFromWalk(walk);
+  return {
+    gauntletIntegrity: rounds.integrity,
+    recentGauntletRecords: newestOf(rounds.records),
+    gauntletLanes: Array.from(rounds.lanes.values(), laneStanding),
+    gauntletArmingIntegrity: arming.integrity,
+    gauntletArmedLanes: [...arming.lanes.values()].flatMap(armedStanding),
+  };
+}
+
+function laneStanding({
+  taskId,
+  laneId,
+  agent,
+  packetPath,
+  rounds,
+}: GauntletLane): GauntletLaneStanding {
+  const last = rounds.at(-1);
+  const judged = rounds.findLast(({ verdict }) => verdict !== undefined);
+  const verdict = judged?.verdict;
+  return {
+    taskId,
+    laneId,
+    agent,
+    packetPath,
+    roundCount: rounds.length,
+    ...(last &&
+      !last.verdict && {
+        openRound: {
+          round: last.round,
+          adversary: last.opened.adversary,
+          reviewedHead: last.opened.reviewedHead,
+          recordId: last.opened.id,
+        },
+      }),
+    ...(verdict && {
+      lastVerdict: {
+        round: verdict.round,
+        verdict: verdict.verdict,
+        findingsCount: verdict.findingsCount,
+        adversary: verdict.adversary,
+        reviewedHead: verdict.reviewedHead,
+        operatorVerified: judged.operatorVerified !== undefined,
+        recordId: verdict.id,
+        chainPosition: verdict.chainPosition,
+      },
+    }),
+  };
+}
+
+function armedStanding(lane: GauntletArmedLane): GauntletArmedStanding[] {
+  const { taskId, laneId, agent, armed, adversary, armedDispatchId } = lane;
+  return armed && adversary !== undefined && armedDispatchId !== undefined
+    ? [{ taskId, laneId, agent, adversary, armedDispatchId }]
+    : [];
+}
+
+/** `records` are the validated ones, none when the chain doesn't verify. */
+export const allTimeFactsOf = rememberedWithWalk(
+  (records: readonly BoardEventRecord[]): Omit<AllTimeFacts, "latestLaneReturns"> => ({
+    formerAssigneeReturns: validated(records, formerAssigneeReturnFromTrustedRecord).reverse(),
+    autoRegrounds: validated(records, ({ type, action, agent, regroundedDecisionId }) =>
+      type === "system_lane_command" &&
+      action === "auto_reground" &&
+      typeof agent === "string" &&
+      typeof regroundedDecisionId === "string"
+        ? { agent, regroundedDecisionId }
+        : null,
+    ),
+    autoReferees: validated(records, autoRefereeFromTrustedRecord).map((referee) => ({
+      agent: referee.agent,
+      taskId: referee.taskId,
+      signalId: referee.signalId,
+      outcome: referee.outcome,
+      contradictionCount: referee.contradictionCount,
+      decisionIds: referee.decisionIds,
+      refereeVendor: referee.refereeVendor,
+      at: referee.at,
+    })),
+    acceptOverrides: validated(records, ({ type, taskId, at }, chainPosition) =>
+      type === "accept_override" && typeof taskId === "string"
+        ? { taskId, chainPosition, at: textOrAbsent(at) ?? "" }
+        : null,
+    ),
+    changeRequests: validated(records, ({ type, taskId }, chainPosition) =>
+      type === "request_changes" && typeof taskId === "string" ? { taskId, chainPosition } : null,
+    ),
+  }),
+);
+
+/** Every record that the reader accepts, oldest first. */
+function validated<Entry>(
+  records: readonly BoardEventRecord[],
+  read: (record: BoardEventRecord, chainPosition: number) => Entry | null | undefined,
+): Entry[] {
+  return records.flatMap((record, index) => read(record, index + 1) ?? []);
+}
+
+function newestOf<Entry>(entries: readonly Entry[]): Entry[] {
+  return entries.slice(-RECENT_MAX).reverse();
+}

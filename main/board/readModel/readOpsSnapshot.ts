@@ -1,0 +1,110 @@
+import { mkdir } from "node:fs/promises";
+import path from "node:path";
+import type { EventChainStatus, OpsSnapshot } from "../../../common/opsSnapshot.js";
+import { EMPTY_SIGNAL_INGEST_REPORT } from "../../../common/packet/returns.js";
+import {
+  defaultAccessRegistry,
+  enrichAccessProfiles,
+  readAccessRegistryFile,
+} from "../../agents/accessRegistry.js";
+import {
+  agentRegistryPathOf,
+  defaultAgentRegistry,
+  enrichAgentProfiles,
+  readAgentRegistryFile,
+} from "../../agents/agentRegistry.js";
+import { projectAcpActivity } from "../../guard/acpActivity.js";
+import { projectGuardActivity, projectRunGuards } from "../../guard/guardActivity.js";
+import { errorMessageOf } from "../../platform/heldFiles.js";
+import { isStartedBoard, requireBoardPath, requireBoardRoot } from "../boardPathSafety.js";
+import { walkEventChainText } from "../eventChain.js";
+import { eventChainCheckFromWalk, eventPathOf, walkAnchoredEventChain } from "../headRecords.js";
+import { type IngestedBoard, readEventLinesWithIngestion } from "../returns/ingestion.js";
+import { allTimeFactsOf, laneFactsOf, reviewFactsOf } from "./chainFacts.js";
+import { laneReturnsOf } from "./laneReturns.js";
+import { recentFeedsOf } from "./recentFeeds.js";
+
+/**
+ * The whole board in one answer. On a started board the read first takes in what agents returned;
+ * any other folder reads as the empty board that it is, and nothing is created in it.
+ */
+export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnapshot> {
+  const board = requireBoardPath(boardFolderPath, "readOpsSnapshot");
+  await requireBoardRoot(board);
+  const started = await isStartedBoard(board);
+  const below = (...names: string[]) => path.join(board, ...names);
+  const paths = {
+    inboxRoot: below("inbox"),
+    eventPath: eventPathOf(board),
+    agentRegistryPath: agentRegistryPathOf(board),
+    accessRegistryPath: below(".tavrin", "access.json"),
+    artifactsRoot: below("artifacts"),
+    screenshotsPath: below("artifacts", "screenshots"),
+  };
+  if (started) {
+    const folders = [paths.inboxRoot, below("handoffs"), below(".tavrin"), paths.screenshotsPath];
+    await Promise.all(folders.map((folder) => mkdir(folder, { recursive: true })));
+  }
+
+  const { status, walk, recentLines, report } = started
+    ? recordOf(await readEventLinesWithIngestion(board, paths.eventPath))
+    : await recordOfOtherFolder(paths.eventPath);
+  const verified = status.status === "verified";
+  const trusted = verified ? walk.chained : [];
+  const feeds = recentFeedsOf(recentLines, trusted);
+  const { latestLaneReturns, runs } = laneReturnsOf(trusted, feeds.recentDispatches);
+  const [agents, access] = await Promise.all([
+    started
+      ? readAgentRegistryFile(paths.agentRegistryPath, board)
+      : defaultAgentRegistry(board).agents,
+    started
+      ? readAccessRegistryFile(paths.accessRegistryPath, board)
+      : defaultAccessRegistry(board).entries,
+  ]);
+  const head = trusted.at(-1);
+  return {
+    ...paths,
+    eventChain: status,
+    ...(head && { chainHeadPosition: trusted.length, chainHeadHash: head.chainHash }),
+    ...feeds,
+    recentGuards: projectGuardActivity(trusted, verified),
+    runGuards: projectRunGuards(trusted, verified, runs, process.platform),
+    recentAcp: projectAcpActivity(trusted, verified),
+    ...laneFactsOf(walk),
+    ...reviewFactsOf(walk),
+    ...allTimeFactsOf(trusted),
+    latestLaneReturns,
+    agents: enrichAgentProfiles(board, agents, feeds.recentDispatches),
+    access: enrichAccessProfiles(access),
+    signalIngest: report,
+  };
+}
+
+interface BoardRecord extends IngestedBoard {
+  status: EventChainStatus;
+}
+
+function recordOf(ingested: IngestedBoard): BoardRecord {
+  const { walk } = ingested;
+  const status: EventChainStatus =
+    walk.valid && walk.anchorValid
+      ? { status: "verified" }
+      : {
+          status: "broken",
+          check: eventChainCheckFromWalk(walk),
+          lastWriteUnfinished: walk.lastWriteUnfinished,
+        };
+  return { ...ingested, status };
+}
+
+/** Usually there is no record at all, and the record of an empty board is in order. */
+async function recordOfOtherFolder(eventPath: string): Promise<BoardRecord> {
+  const report = structuredClone(EMPTY_SIGNAL_INGEST_REPORT);
+  try {
+    return recordOf({ walk: await walkAnchoredEventChain(eventPath), recentLines: [], report });
+  } catch (error) {
+    const nothing = { ...walkEventChainText(""), valid: false, anchorValid: false };
+    const status = { status: "unreadable", reason: errorMessageOf(error) } as const;
+    return { status, walk: nothing, recentLines: [], report };
+  }
+}

@@ -1,0 +1,284 @@
+import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import { verifyCheckInputsOf } from "../../../common/checkInputs.js";
+import { isJsonObject, type JsonObject, textOrAbsent } from "../../../common/json.js";
+import {
+  type OpsSnapshot,
+  PIN_STATUSES,
+  type RecentAuthorityEvent,
+  type RecentDispatch,
+  type RecentReportEvidence,
+  type RecentSignal,
+  type RecentVerify,
+  type RecentWake,
+  type TrustedPlace,
+} from "../../../common/opsSnapshot.js";
+import { AGENT_ATTRIBUTIONS, SIGNAL_SOURCE_KINDS } from "../../../common/packet/returns.js";
+import { numericOrUndefined } from "../../../common/signalText.js";
+import { textFields } from "../lanes/fields.js";
+
+export type RecentFeeds = Pick<
+  OpsSnapshot,
+  | "recentDispatches"
+  | "recentVerifies"
+  | "recentWakes"
+  | "recentSignals"
+  | "recentReportEvidence"
+  | "recentAuthorityEvents"
+>;
+
+const FEED_MAX = 30;
+
+/**
+ * The record's last lines sorted into feeds, newest first by their place in the file. A line that the
+ * chain doesn't cover is listed as well, but nothing in it counts as proof.
+ */
+export function recentFeedsOf(
+  recentLines: readonly JsonObject[],
+  chained: readonly BoardEventRecord[],
+): RecentFeeds {
+  const feeds: RecentFeeds = {
+    recentDispatches: [],
+    recentVerifies: [],
+    recentWakes: [],
+    recentSignals: [],
+    recentReportEvidence: [],
+    recentAuthorityEvents: [],
+  };
+  const placeOf = placesOfLast(recentLines.length, chained);
+  for (const line of recentLines.toReversed()) {
+    offer(line, placeOf(line.chainHash), feeds);
+    const { recentDispatches, recentWakes, recentSignals, recentAuthorityEvents, recentVerifies } =
+      feeds;
+    const decisive = [
+      recentDispatches,
+      recentWakes,
+      recentSignals,
+      recentAuthorityEvents,
+      recentVerifies,
+    ];
+    if (decisive.every((feed) => feed.length >= FEED_MAX)) break;
+  }
+  return feeds;
+}
+
+/** Whatever is validated among the last lines is among the last records too. */
+function placesOfLast(
+  count: number,
+  chained: readonly BoardEventRecord[],
+): (chainHash: unknown) => TrustedPlace {
+  const start = Math.max(0, chained.length - count);
+  const places = new Map<unknown, TrustedPlace>(
+    chained
+      .slice(start)
+      .map(({ chainHash }, index) => [chainHash, { chainPosition: start + index + 1, chainHash }]),
+  );
+  return (chainHash) => places.get(chainHash) ?? {};
+}
+
+function offer(line: JsonObject, place: TrustedPlace, feeds: RecentFeeds): void {
+  switch (line.type) {
+    case "dispatch":
+      add(feeds.recentDispatches, dispatchOf(line, place));
+      break;
+    case "verify":
+      addUpTo(FEED_MAX, feeds.recentVerifies, verifyOf(line, place));
+      break;
+    case "agent_wake":
+      add(feeds.recentWakes, wakeOf(line));
+      break;
+    case "agent_signal":
+      addNew(feeds.recentSignals, signalOf(line, place));
+      break;
+    case "report_evidence":
+      addNew(feeds.recentReportEvidence, reportEvidenceOf(line, place));
+      break;
+    default:
+      addUpTo(FEED_MAX, feeds.recentAuthorityEvents, authorityEventOf(line));
+      break;
+  }
+}
+
+function add<Entry>(feed: Entry[], entry: Entry | undefined): void {
+  if (entry) feed.push(entry);
+}
+
+function addUpTo<Entry>(max: number, feed: Entry[], entry: Entry | undefined): void {
+  if (feed.length < max) add(feed, entry);
+}
+
+/** The newest line with an id counts. */
+function addNew<Entry extends { id: string }>(feed: Entry[], entry: Entry | undefined): void {
+  if (!feed.some(({ id }) => id === entry?.id)) addUpTo(FEED_MAX, feed, entry);
+}
+
+function dispatchOf(line: JsonObject, place: TrustedPlace): RecentDispatch | undefined {
+  const fields = textFields(
+    line,
+    ...(["id", "taskId", "agent", "inboxPath", "handoffPath", "packetPath", "at"] as const),
+  );
+  const { pin } = line;
+  return (
+    fields && {
+      ...fields,
+      type: "dispatch",
+      title: textOrAbsent(line.title) ?? fields.taskId,
+      state: textOrAbsent(line.state) ?? "UNKNOWN",
+      agentId: textOrAbsent(line.agentId),
+      mode: line.mode === "review" || line.mode === "continue" ? line.mode : "execute",
+      note: textOrAbsent(line.note),
+      steeringRecordIds: textsOrAbsent(line.steeringRecordIds),
+      regroundRecordIds: textsOrAbsent(line.regroundRecordIds),
+      // A forged pin is never shown.
+      ...(place.chainHash && isJsonObject(pin) && { pin }),
+      ...place,
+    }
+  );
+}
+
+function textsOrAbsent(value: JsonObject[string]): string[] | undefined {
+  if (!Array.isArray(value)) return undefined;
+  const texts = value.filter((text) => typeof text === "string");
+  return texts.length === value.length ? texts : undefined;
+}
+
+function verifyOf(line: JsonObject, place: TrustedPlace): RecentVerify | undefined {
+  const fields = textFields(line, "id", "taskId", "at");
+  const policyError = textOrAbsent(line.policyError) || undefined;
+  return (
+    fields && {
+      ...fields,
+      type: "verify",
+      workspace: textOrAbsent(line.workspace) ?? "",
+      allPassed: line.allPassed === true,
+      summary: textOrAbsent(line.summary) ?? "",
+      policyPresent: line.policyPresent === true,
+      policyAllowed: line.policyAllowed !== false && !policyError,
+      policyError,
+      ...pinOfVerify(line, place),
+      checkCount: numericOrUndefined(line.checkCount),
+      failCount: numericOrUndefined(line.failCount),
+      infraCount: numericOrUndefined(line.infraCount),
+      ...place,
+    }
+  );
+}
+
+/** Whatever can't be read gets the strongest warning, never the softest. */
+function pinOfVerify(
+  line: JsonObject,
+  place: TrustedPlace,
+): Pick<RecentVerify, "pinStatus" | "pinDetails" | "checkInputs"> {
+  if (!place.chainHash) {
+    return {
+      pinStatus: "pin_unverifiable",
+      pinDetails: ["verify record is not part of the validated event chain"],
+    };
+  }
+  const { pinDetails } = line;
+  return {
+    pinStatus: PIN_STATUSES.find((status) => status === line.pinStatus) ?? "pin_unverifiable",
+    pinDetails: (Array.isArray(pinDetails) ? pinDetails : []).filter(
+      (detail) => typeof detail === "string",
+    ),
+    checkInputs: verifyCheckInputsOf(line.checkInputs),
+  };
+}
+
+const WAKE_KINDS = ["codex", "claude", "cursor", "human"] as const;
+
+function wakeOf(line: JsonObject): RecentWake | undefined {
+  const fields = textFields(line, "id", "agentId", "agent", "cwd", "at");
+  return (
+    fields && {
+      ...fields,
+      type: "agent_wake",
+      kind: WAKE_KINDS.find((kind) => kind === line.kind) ?? "custom",
+      taskId: textOrAbsent(line.taskId),
+      inboxPath: textOrAbsent(line.inboxPath),
+      handoffPath: textOrAbsent(line.handoffPath),
+    }
+  );
+}
+
+function signalOf(line: JsonObject, place: TrustedPlace): RecentSignal | undefined {
+  const fields = textFields(line, "id", "taskId", "state", "agent", "sourcePath", "at");
+  return (
+    fields && {
+      ...fields,
+      type: "agent_signal",
+      sourceKind: SIGNAL_SOURCE_KINDS.find((kind) => kind === line.sourceKind) ?? "packet",
+      ...reportedIn(line, fields.at),
+      ...place,
+      ...withheldIn(line, fields.agent),
+    }
+  );
+}
+
+/** What a block said, and when it was taken in. */
+function reportedIn(line: JsonObject, at: string) {
+  return {
+    action: textOrAbsent(line.action),
+    verdict: textOrAbsent(line.verdict),
+    report: textOrAbsent(line.report),
+    next: textOrAbsent(line.next),
+    ingestedAt: textOrAbsent(line.ingestedAt) ?? at,
+  };
+}
+
+function withheldIn(line: JsonObject, agent: string): Partial<RecentSignal> {
+  const { assignmentStatus } = line;
+  if (assignmentStatus !== "former_assignee" && assignmentStatus !== "assignment_unbound") {
+    return {};
+  }
+  return {
+    assignmentStatus,
+    originalState: textOrAbsent(line.originalState),
+    returningAgent: textOrAbsent(line.returningAgent) ?? agent,
+    assignedAgent: textOrAbsent(line.assignedAgent),
+    assignmentRecordId: textOrAbsent(line.assignmentRecordId),
+    mismatchReason: textOrAbsent(line.mismatchReason),
+    dispatchId: textOrAbsent(line.dispatchId),
+    agentAttribution: AGENT_ATTRIBUTIONS.find((known) => known === line.agentAttribution),
+    declaredAgent: textOrAbsent(line.declaredAgent),
+  };
+}
+
+function reportEvidenceOf(line: JsonObject, place: TrustedPlace): RecentReportEvidence | undefined {
+  const fields = textFields(
+    line,
+    ...(["id", "taskId", "claimedState", "claimedAgent", "sourcePath", "at"] as const),
+  );
+  return (
+    fields && {
+      ...fields,
+      type: "report_evidence",
+      claimedDispatchId: textOrAbsent(line.claimedDispatchId),
+      ...reportedIn(line, fields.at),
+      ...(place.chainHash && { chainPosition: place.chainPosition }),
+    }
+  );
+}
+
+function authorityEventOf(line: JsonObject): RecentAuthorityEvent | undefined {
+  const { type } = line;
+  if (type === "dispute_filed") {
+    const fields = textFields(
+      line,
+      ...(["id", "disputeId", "taskId", "question", "filedBy", "at"] as const),
+    );
+    return fields && { type, ...fields };
+  }
+  if (type === "resolution_recorded") {
+    const fields = textFields(
+      line,
+      ...(["id", "disputeId", "resolutionId", "taskId", "cascadeStop"] as const),
+      ...(["verdictKind", "hash", "at"] as const),
+    );
+    return fields && { type, ...fields, prevHash: textOrAbsent(line.prevHash) ?? null };
+  }
+  if (type === "operator_override_filed") {
+    const fields = textFields(line, "id", "overrideId", "questionHash", "filedBy", "at");
+    return fields && { type, ...fields };
+  }
+  return undefined;
+}
