@@ -1,0 +1,164 @@
+import { realpath } from "node:fs/promises";
+import path from "node:path";
+import type { ExamConfigHash, ExamConfigHashes } from "../../../common/examPin.js";
+import { isJsonObject, type JsonObject, type JsonValue } from "../../../common/json.js";
+import type { ExamPinGrade } from "../../../common/packetVerification.js";
+import { readPinnedCheckInputs } from "../../verify/checkInputsCompare.js";
+import { readConfigHashes } from "../../verify/examPin.js";
+import type { CheckInputsBasis } from "../../verify/verifyWorkspace.js";
+import type { AnchoredEventChainWalk } from "../headRecords.js";
+import { walkWithSecondLook } from "../lanes/secondLook.js";
+
+/** The dispatch whose pin names a copy, or the grade that says why there is none. */
+export type PinnedDispatchLookup =
+  | {
+      kind: "match";
+      dispatchId: string;
+      exam: ExamConfigHashes;
+      checkInputs: JsonValue | undefined;
+      realWorkspace: string;
+    }
+  | { kind: "none"; result: ExamPinGrade & { status: NoPinStatus } };
+
+type NoPinStatus = "unpinned" | "workspace_mismatch" | "pin_unverifiable";
+
+/**
+ * The newest dispatch into this copy: sent out again, a copy is pinned anew. The copy decides, since
+ * each agent has its own. Whoever holds the append lock passes the plain walk.
+ */
+export async function findPinnedDispatch(
+  eventPath: string,
+  taskId: string,
+  workspacePath: string,
+  walk: (eventPath: string) => Promise<AnchoredEventChainWalk> = walkWithSecondLook,
+): Promise<PinnedDispatchLookup> {
+  const walked = await walk(eventPath).catch(() => undefined);
+  if (!walked) return none("unpinned", "no event log — nothing was pinned at dispatch");
+  if (!walked.valid || !walked.anchorValid) {
+    return none(
+      "pin_unverifiable",
+      `event chain broken at line ${brokenLineOf(walked)} — pinned values cannot be trusted`,
+    );
+  }
+  const pinned = walked.chained.flatMap(({ type, id, taskId: task, pin }) =>
+    type === "dispatch" &&
+    task === taskId &&
+    typeof id === "string" &&
+    isJsonObject(pin) &&
+    typeof pin.sandboxWorkspace === "string"
+      ? [{ id, pin, workspace: pin.sandboxWorkspace }]
+      : [],
+  );
+  const newest = pinned.at(-1);
+  if (!newest) {
+    return none(
+      "unpinned",
+      "no pinned dispatch for this task — the exam was not anchored at dispatch",
+    );
+  }
+  const realWorkspace = await realpath(workspacePath).catch(() => undefined);
+  if (realWorkspace === undefined) {
+    return none("workspace_mismatch", `workspace does not resolve on disk: ${workspacePath}`);
+  }
+  const match = pinned.findLast(({ workspace }) => path.resolve(workspace) === realWorkspace);
+  if (!match) {
+    return none(
+      "workspace_mismatch",
+      `verified workspace is not a dispatched sandbox for ${taskId} (got ${realWorkspace}; latest dispatched: ${newest.workspace})`,
+    );
+  }
+  return {
+    kind: "match",
+    dispatchId: match.id,
+    exam: examOf(match.pin),
+    checkInputs: match.pin.checkInputs,
+    realWorkspace,
+  };
+}
+
+function none(status: NoPinStatus, detail: string): PinnedDispatchLookup {
+  return { kind: "none", result: { status, details: [detail] } };
+}
+
+/** Counted from zero; "?" when only the head records disagree. */
+export function brokenLineOf({ valid, brokenAt }: AnchoredEventChainWalk): string {
+  return valid || brokenAt === null ? "?" : String(brokenAt);
+}
+
+function examOf({ verifyConfig, policyConfig }: JsonObject): ExamConfigHashes {
+  if (isConfigHash(verifyConfig) && isConfigHash(policyConfig)) {
+    return { verifyConfig, policyConfig };
+  }
+  throw new Error("the dispatch pin is incomplete; start the task again");
+}
+
+function isConfigHash(value: JsonValue | undefined): value is JsonObject & ExamConfigHash {
+  return (
+    isJsonObject(value) &&
+    typeof value.present === "boolean" &&
+    (value.sha256 === null || typeof value.sha256 === "string")
+  );
+}
+
+/** Tells whether a copy was sent out again between two lookups. */
+export function dispatchIdentity(lookup: PinnedDispatchLookup): string {
+  return lookup.kind === "match" ? `match:${lookup.dispatchId}` : `none:${lookup.result.status}`;
+}
+
+/** What the inputs of the checks are compared with. */
+export function checkInputsBasis(lookup: PinnedDispatchLookup): CheckInputsBasis {
+  if (lookup.kind === "none") {
+    return { kind: "not_noted", detail: NOT_NOTED[lookup.result.status] };
+  }
+  const pinned = readPinnedCheckInputs(lookup.checkInputs);
+  if (pinned === "unusable") return { kind: "unusable" };
+  if (pinned) return { kind: "pinned", pinned };
+  return {
+    kind: "not_noted",
+    detail:
+      "the task was started by an earlier Ostrand, which did not note the programs checks run",
+  };
+}
+
+const NOT_NOTED: Record<NoPinStatus, string> = {
+  pin_unverifiable:
+    "the record can’t be checked, so what it noted when the task started can’t be used",
+  workspace_mismatch: "this folder is not the run’s copy the task was started in",
+  unpinned: "nothing was noted when the task started",
+};
+
+/** Compares the copy's exam with the pinned one. What was absent then and is there now is drift. */
+export async function resolveExamPin(lookup: PinnedDispatchLookup): Promise<ExamPinGrade> {
+  if (lookup.kind === "none") return lookup.result;
+  const { dispatchId, exam, realWorkspace } = lookup;
+  const now = await readConfigHashes(realWorkspace).catch(() => undefined);
+  if (!now) {
+    return {
+      status: "pin_unverifiable",
+      details: [`could not read exam configs in ${realWorkspace} to compare against the pin`],
+    };
+  }
+  const configs = [
+    { name: "verify.json", pinned: exam.verifyConfig, current: now.verifyConfig },
+    { name: "policy.json", pinned: exam.policyConfig, current: now.policyConfig },
+  ];
+  if (configs.every(({ pinned, current }) => !pinned.present && !current.present)) {
+    const detail = "no exam configs were pinned at dispatch (nothing to drift)";
+    return { status: "unpinned", details: [detail], dispatchId };
+  }
+  const details = configs.flatMap(({ name, pinned, current }) => {
+    if (pinned.present && !current.present) return [`${name} REMOVED after dispatch`];
+    if (!pinned.present && current.present) {
+      return [`${name} ADDED after dispatch (none was pinned)`];
+    }
+    if (pinned.sha256 === current.sha256) return [];
+    return [
+      `${name} CHANGED after dispatch (pinned ${shortHash(pinned)}… → now ${shortHash(current)}…)`,
+    ];
+  });
+  return { status: details.length > 0 ? "drift" : "intact", details, dispatchId };
+}
+
+function shortHash({ sha256 }: ExamConfigHash): string {
+  return (sha256 ?? "").slice(0, 12);
+}

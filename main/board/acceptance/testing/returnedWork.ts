@@ -1,0 +1,48 @@
+import { readFile, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { onTestFinished } from "vitest";
+import {
+  makeTestFolder,
+  makeTestRepository,
+  repositoryAt,
+} from "../../../repository/testing/testRepository.js";
+import { dispatchPacketToAgent } from "../../dispatch/dispatch.js";
+import { eventPathOf, walkAnchoredEventChain } from "../../headRecords.js";
+import { makeBoard } from "../../testing/boards.js";
+
+export const TASK = "TASK-0042";
+
+/** A task that was handed to Claude in a repository with these checks, and its copy with a commit. */
+export async function makeReturnedWork(command: string[] = ["test", "-e", "done.txt"]) {
+  const folder = makeTestFolder();
+  onTestFinished(() => folder.remove());
+  const shop = makeTestRepository(path.join(folder.path, "shop"), {
+    "README.md": "hello\n",
+    ".corvane/verify.json": JSON.stringify({ version: 1, checks: [{ name: "unit", command }] }),
+  });
+  const boardFolderPath = await makeBoard();
+  const filePath = path.join(boardFolderPath, "queue", `${TASK}-mend.md`);
+  await writeFile(filePath, `# ${TASK} - Mend\nState: READY\n\nSee docs/report.md\n`);
+  const dispatch = () =>
+    dispatchPacketToAgent({
+      boardFolderPath,
+      filePath,
+      taskId: TASK,
+      agent: "Claude Code",
+      sandboxRepoPath: shop.top,
+    });
+  const workspacePath = (await dispatch()).sandbox?.workspace ?? "";
+  const copy = repositoryAt(workspacePath);
+  copy.commit({ "done.txt": "done\n" });
+  const eventPath = eventPathOf(boardFolderPath);
+  return {
+    folder: folder.path,
+    shop,
+    copy,
+    eventPath,
+    dispatch,
+    request: { boardFolderPath, filePath, taskId: TASK, workspacePath },
+    packet: () => readFile(filePath, "utf8"),
+    records: async () => (await walkAnchoredEventChain(eventPath)).chained,
+  };
+}

@@ -1,0 +1,222 @@
+import path from "node:path";
+import { currentStateFromMarkdown } from "../../../common/packet/packet.js";
+import { signalBlock } from "../../../common/packet/signalBlock.js";
+import type { ExamPinGrade, PacketVerification } from "../../../common/packetVerification.js";
+import type { PolicyOutcome } from "../../../common/scopePolicy.js";
+import { requireString } from "../../../common/signalText.js";
+import type { CheckKind, VerifyOutcome } from "../../../common/verification.js";
+import { sha256 } from "../../platform/sha256.js";
+import { ChecksStoppedError } from "../../verify/checkRunner.js";
+import { enforceWorkspacePolicy, policyNotChecked } from "../../verify/scopePolicy.js";
+import {
+  type CheckInputsBasis,
+  checkInputsStatus,
+  verifyWorkspace,
+} from "../../verify/verifyWorkspace.js";
+import {
+  assertBoardPaths,
+  assertPacketFile,
+  packetTargetOf,
+  requestObject,
+} from "../acts/packetRequest.js";
+import { appendEventLine } from "../appendEvent.js";
+import { withEventLogLock } from "../appendLock.js";
+import { withLandedWarning } from "../durableWrites.js";
+import { eventPathOf, walkAnchoredEventChain } from "../headRecords.js";
+import { newRecordId } from "../lanes/fields.js";
+import { walkWithSecondLook } from "../lanes/secondLook.js";
+import { appendToPacket, changePacketFile, readPacketText } from "../packets/packetFile.js";
+import { type GradedCommit, readGradedCommit } from "./gradedCommit.js";
+import {
+  checkInputsBasis,
+  dispatchIdentity,
+  findPinnedDispatch,
+  resolveExamPin,
+} from "./pinnedDispatch.js";
+
+const VERIFY = "verifyReturnedPacket";
+const ENFORCE = "enforceReturnedPacketPolicy";
+
+export class VerifyDispatchMovedError extends Error {
+  override readonly name = "VerifyDispatchMovedError";
+
+  constructor() {
+    super(
+      "the task was started again while the checks ran, so their result belongs to the earlier start. Run the checks again.",
+    );
+  }
+}
+
+/**
+ * Runs the repository's own checks on returned work and records what they said. It reports only:
+ * the State stays, and the operator decides. The checks run without any lock.
+ */
+export async function verifyReturnedPacket(input: unknown): Promise<PacketVerification> {
+  const request = requestObject(VERIFY, input);
+  const target = packetTargetOf(request);
+  const workspacePath = requireString(request.workspacePath, "workspacePath");
+  if (!path.isAbsolute(workspacePath)) throw new Error(`${VERIFY}: paths must be absolute`);
+  assertBoardPaths(VERIFY, target);
+  assertPacketFile(VERIFY, target);
+
+  const { boardFolderPath, filePath, taskId } = target;
+  const eventPath = eventPathOf(boardFolderPath);
+  const lookup = await findPinnedDispatch(eventPath, taskId, workspacePath);
+  const basis = checkInputsBasis(lookup);
+  const outcome = await checksOutcome(workspacePath, basis);
+  const policy = await policyOutcome(workspacePath);
+  const writable = await walkWithSecondLook(eventPath).then(
+    ({ valid, anchorValid }) => valid && anchorValid,
+    () => false,
+  );
+  const configPin = await resolveExamPin(lookup);
+  const checkInputs = outcome.checkInputs ?? checkInputsStatus(basis);
+  const answer = { ...outcome, checkInputs, policy, configPin, filePath };
+  const packet = await readPacketText(filePath);
+  // A result can't be recorded honestly on a record that is broken already.
+  if (!writable) return { ...answer, hash: sha256(packet), signalAppended: false };
+
+  const graded = await readGradedCommit(workspacePath);
+  const record = verifyRecord(taskId, answer, graded);
+  let releaseWarning: string | undefined;
+  const landed = await withEventLogLock(
+    eventPath,
+    async () => {
+      const now = await findPinnedDispatch(
+        eventPath,
+        taskId,
+        workspacePath,
+        walkAnchoredEventChain,
+      );
+      if (now.kind === "match" && dispatchIdentity(now) !== dispatchIdentity(lookup)) {
+        throw new VerifyDispatchMovedError();
+      }
+      const { hash } = await changePacketFile(filePath, (text) =>
+        appendToPacket(text, verifyBlock(taskId, text, answer)),
+      );
+      const { warning } = await appendEventLine(eventPath, record, { assumeLocked: true });
+      return { hash, warning };
+    },
+    {
+      onReleaseBlocked: (warning) => {
+        releaseWarning = warning;
+      },
+    },
+  );
+  return withLandedWarning(
+    { ...answer, hash: landed.hash, signalAppended: true },
+    landed.warning,
+    releaseWarning,
+  );
+}
+
+/** The scope policy alone. It reads no record and writes nothing. */
+export async function enforceReturnedPacketPolicy(input: unknown): Promise<PolicyOutcome> {
+  const workspacePath = requireString(requestObject(ENFORCE, input).workspacePath, "workspacePath");
+  if (!path.isAbsolute(workspacePath)) {
+    throw new Error(`${ENFORCE}: workspacePath must be absolute`);
+  }
+  return await enforceWorkspacePolicy(workspacePath);
+}
+
+/** An exam that is gone or damaged is what the verification must show, so it is an outcome too. */
+async function checksOutcome(workspace: string, basis: CheckInputsBasis): Promise<VerifyOutcome> {
+  try {
+    return await verifyWorkspace(workspace, { checkInputs: basis });
+  } catch (error) {
+    if (error instanceof ChecksStoppedError) throw error;
+    return {
+      schemaVersion: "corvane-verification.v1",
+      workspace,
+      allPassed: false,
+      summary: `verify config unloadable — ${messageOf(error)}`,
+      checks: [],
+    };
+  }
+}
+
+async function policyOutcome(workspace: string): Promise<PolicyOutcome> {
+  try {
+    return await enforceWorkspacePolicy(workspace);
+  } catch (error) {
+    return policyNotChecked(workspace, messageOf(error).slice(0, 400));
+  }
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+type Judged = Pick<
+  PacketVerification,
+  "workspace" | "allPassed" | "summary" | "checks" | "checkInputs" | "policy" | "configPin"
+>;
+
+/** The members in their written order. */
+function verifyRecord(taskId: string, judged: Judged, graded: GradedCommit | undefined) {
+  const { policy, configPin, checkInputs, checks } = judged;
+  const at = new Date();
+  const countOf = (...kinds: CheckKind[]) =>
+    checks.filter(({ kind }) => kinds.includes(kind)).length;
+  return {
+    id: newRecordId("verify", taskId, at),
+    type: "verify",
+    taskId,
+    workspace: judged.workspace,
+    allPassed: judged.allPassed,
+    summary: judged.summary,
+    policyPresent: policy.policyPresent,
+    policyAllowed: policy.allowed,
+    policyError: policy.error,
+    pinStatus: configPin.status,
+    pinDetails: configPin.details,
+    checkCount: checks.length,
+    failCount: countOf("fail"),
+    // No verdict on the work: the environment kept the check from giving one.
+    infraCount: countOf("infra", "timeout"),
+    workspaceHead: graded?.head,
+    workspaceClean: graded?.clean,
+    checkInputs: { status: checkInputs.status, caveats: checkInputs.caveats },
+    at: at.toISOString(),
+  };
+}
+
+function verifyBlock(taskId: string, packet: string, judged: Judged): string {
+  return signalBlock({
+    taskId,
+    state: currentStateFromMarkdown(packet),
+    action: "verify",
+    verdict: verdictText(judged),
+    workspace: judged.workspace,
+    tests: judged.summary,
+    policy: policyText(judged.policy),
+  });
+}
+
+function verdictText({ allPassed, summary, policy, configPin, checkInputs }: Judged): string {
+  return [
+    `verification ${allPassed ? "passed" : "FAILED"} — ${summary}`,
+    ...(policy.error ? ["policy NOT CHECKED"] : []),
+    ...(!policy.error && policy.policyPresent
+      ? [`policy ${policy.allowed ? "passed" : "VIOLATED"}`]
+      : []),
+    examText(configPin),
+    ...(checkInputs.caveats.length > 0 ? [checkInputs.caveats.join("; ")] : []),
+  ].join(" | ");
+}
+
+function policyText(policy: PolicyOutcome): string {
+  if (policy.error) return `policy could not be checked — ${policy.error}`;
+  if (!policy.policyPresent) return "no policy";
+  return policy.allowed
+    ? `policy passed (${policy.changedFileCount} files, branch ${policy.branch})`
+    : `policy VIOLATED — ${policy.violations.map(({ detail }) => detail).join("; ")}`;
+}
+
+function examText({ status, details }: ExamPinGrade): string {
+  const exam =
+    status === "intact"
+      ? "exam intact (configs match the dispatch pin)"
+      : `exam ${status.toUpperCase()}`;
+  return details.length > 0 ? `${exam} — ${details.join("; ")}` : exam;
+}
