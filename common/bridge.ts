@@ -6,7 +6,37 @@
  * `common/`. Arguments are what the page promises to send; a handler receives them as `unknown`
  * and checks them itself.
  */
+import type { SaveAccessProfileRequest, SaveAccessProfileResult } from "./access.js";
+import type {
+  AgentAuthState,
+  AgentEditResult,
+  AgentRegistryRepairResult,
+  ApproveLaunchCommandRequest,
+  ApproveLaunchCommandResult,
+  KnownAgent,
+  LaunchAgentRequest,
+  LaunchAgentResult,
+  LaunchApprovalState,
+  LaunchCommandRequest,
+  RevokeLaunchCommandResult,
+  SaveAgentProfileRequest,
+  SetAgentDeclarationRequest,
+} from "./agents.js";
+import type { ClearLockResult } from "./boardRecord.js";
 import type { GovernorDescription } from "./capacity.js";
+import type { ProvisionReport, ProvisionRequest } from "./connectStatus.js";
+import type {
+  GuardRulesChangeRequest,
+  GuardRulesRead,
+  GuardRulesSaveResult,
+} from "./guardSettings.js";
+import type { GuardDryRunResult, GuardInstallState, RecentGuardStatus } from "./guardStatus.js";
+import type {
+  AutoRefereeRecordRequest,
+  AutoRefereeRecordResult,
+  AutoRegroundRequest,
+  AutoRegroundResult,
+} from "./lanes.js";
 import type { ReclaimOutcome, ReclaimRequest, ReclaimSurvey } from "./leftovers.js";
 import type { MenuCommand, MenuCommandSource } from "./navigation.js";
 import type { OpsSnapshot } from "./opsSnapshot.js";
@@ -41,8 +71,8 @@ export interface RequestChannels {
   "board:createTask": Request<[input: CreateTaskRequest], CreateTaskResult>;
   "board:appendPacketEvent": Request<[input: unknown]>;
   "board:appendEvidenceRef": Request<[input: unknown]>;
-  "board:appendAutoReground": Request<[input: unknown]>;
-  "board:appendAutoReferee": Request<[input: unknown]>;
+  "board:appendAutoReground": Request<[input: AutoRegroundRequest], AutoRegroundResult>;
+  "board:appendAutoReferee": Request<[input: AutoRefereeRecordRequest], AutoRefereeRecordResult>;
   "board:ingestManualAgentReturn": Request<[input: ManualReturnRequest], ManualReturnResult>;
   "board:dispatchPacket": Request<[input: unknown]>;
   "board:readOpsSnapshot": Request<[folderPath: string], OpsSnapshot>;
@@ -50,7 +80,8 @@ export interface RequestChannels {
   "board:verifyEventChain": Request<[folderPath: string]>;
   "board:lockDiagnosis": Request<[boardFolderPath: string]>;
   "board:clearStaleLock": Request<
-    [boardFolderPath: string, options?: { confirmUnreadable: boolean }]
+    [boardFolderPath: string, options?: { confirmUnreadable: boolean }],
+    ClearLockResult
   >;
   "board:crashDiagnosis": Request<[boardFolderPath: string]>;
   "board:repairCrashLeftovers": Request<[boardFolderPath: string]>;
@@ -74,17 +105,23 @@ export interface RequestChannels {
   "board:writeVerifyConfig": Request<[input: unknown]>;
 
   // Agents
-  "board:detectAgents": Request;
-  "board:probeAgentAuth": Request;
-  "agents:provision": Request<[input: unknown]>;
-  "board:launchAgent": Request<[input: unknown]>;
-  "board:approveLaunchCommand": Request<[input: unknown]>;
-  "board:revokeLaunchCommand": Request<[input: unknown]>;
-  "board:launchCommandApprovalState": Request<[input: unknown]>;
-  "board:saveAgentProfile": Request<[input: unknown]>;
-  "board:setAgentDeclaration": Request<[input: unknown]>;
-  "board:repairAgentRegistryDefaults": Request<[boardFolderPath: string]>;
-  "board:saveAccessProfile": Request<[input: unknown]>;
+  "board:detectAgents": Request<[], KnownAgent[]>;
+  "board:probeAgentAuth": Request<[], AgentAuthState[]>;
+  "agents:provision": Request<[input: ProvisionRequest], ProvisionReport>;
+  "board:launchAgent": Request<[input: LaunchAgentRequest], LaunchAgentResult>;
+  "board:approveLaunchCommand": Request<
+    [input: ApproveLaunchCommandRequest],
+    ApproveLaunchCommandResult
+  >;
+  "board:revokeLaunchCommand": Request<[input: LaunchCommandRequest], RevokeLaunchCommandResult>;
+  "board:launchCommandApprovalState": Request<[input: LaunchCommandRequest], LaunchApprovalState>;
+  "board:saveAgentProfile": Request<[input: SaveAgentProfileRequest], AgentEditResult>;
+  "board:setAgentDeclaration": Request<[input: SetAgentDeclarationRequest], AgentEditResult>;
+  "board:repairAgentRegistryDefaults": Request<
+    [boardFolderPath: string],
+    AgentRegistryRepairResult
+  >;
+  "board:saveAccessProfile": Request<[input: SaveAccessProfileRequest], SaveAccessProfileResult>;
 
   // Runs, budget and leftovers
   "run:list": Request<[boardFolderPath?: string], RunEventPayload[]>;
@@ -114,11 +151,11 @@ export interface RequestChannels {
   "board:pickEvidenceFile": Request<[], string | null>;
 
   // Command guard
-  "guard:status": Request;
-  "guard:statusRecent": Request;
-  "guard:dryRun": Request;
-  "guardRules:read": Request<[input: { boardFolderPath: string }]>;
-  "guardRules:set": Request<[input: unknown]>;
+  "guard:status": Request<[], GuardInstallState>;
+  "guard:statusRecent": Request<[], RecentGuardStatus>;
+  "guard:dryRun": Request<[], GuardDryRunResult>;
+  "guardRules:read": Request<[input: { boardFolderPath: string }], GuardRulesRead>;
+  "guardRules:set": Request<[input: GuardRulesChangeRequest], GuardRulesSaveResult>;
 
   // Authority, continuity and proof
   "authority:readSnapshot": Request<[boardFolderPath: string]>;
@@ -144,7 +181,7 @@ export interface RequestChannels {
   "fleet:credits": Request;
   "fleet:verifyContextProof": Request<[verifyUrl: string]>;
   "fleet:isAuthConfigured": Request<[], boolean>;
-  "fleet:dispatchBroadcast": Request<[input: unknown]>;
+  "fleet:dispatchBroadcast": Request<[input: unknown], never>;
   "corvane:driftCompare": Request<[input: unknown]>;
   "team:request": Request<[input: unknown]>;
   "arbitrator:request": Request<[input: unknown]>;

@@ -1,3 +1,6 @@
+import { agentHandlers } from "./agentHandlers.js";
+import { connectHandlers } from "./connectHandlers.js";
+import { maintenanceHandlers } from "./maintenanceHandlers.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 import { runHandlers } from "./runHandlers.js";
 import type { Shell } from "./shell.js";
@@ -5,5 +8,11 @@ import { windowHandlers } from "./windowHandlers.js";
 
 /** The handler modules of all subjects; a new one adds its line. */
 export function allHandlers(shell: Shell): RequestHandlers[] {
-  return [runHandlers(shell), windowHandlers(shell)];
+  return [
+    agentHandlers(shell),
+    connectHandlers(shell),
+    runHandlers(shell),
+    maintenanceHandlers(),
+    windowHandlers(shell),
+  ];
 }

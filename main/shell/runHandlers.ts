@@ -29,7 +29,7 @@ import type { RequestHandlers } from "./requestHandlers.js";
 import { budgetCeilingFile } from "./runSupervisor.js";
 import type { Shell } from "./shell.js";
 
-export function runHandlers({ dataFolder }: Shell): RequestHandlers {
+export function runHandlers({ dataFolder }: Pick<Shell, "dataFolder">): RequestHandlers {
   /** Refuses in this order, before anything of the run exists. */
   const admitRun = async ({ boardFolderPath, taskId, agent, workspace }: RunStartInput) => {
     await enforceNeverOrThrow({ kind: "supervised-run", agent, projectId: null }, dataFolder);
@@ -107,7 +107,7 @@ export function runHandlers({ dataFolder }: Shell): RequestHandlers {
 }
 
 /** What isn't an approval is dropped, never repaired: each can end in a signal to a process. */
-export function approvalsOf(value: unknown): ForeignKillApproval[] {
+function approvalsOf(value: unknown): ForeignKillApproval[] {
   if (!Array.isArray(value)) return [];
   return value.filter(isJsonObject).flatMap(({ pid, startedAt }) => {
     if (typeof pid !== "number" || !Number.isInteger(pid) || pid <= 0) return [];
