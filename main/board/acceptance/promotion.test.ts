@@ -1,0 +1,136 @@
+import { chmodSync } from "node:fs";
+import path from "node:path";
+import { expect, test } from "vitest";
+import { appendBoardEventLine } from "../appendEvent.js";
+import { holdRecord } from "../lanes/controlRecords.js";
+import { laneTarget } from "../lanes/fields.js";
+import { fileError, hookedEffects } from "../testing/fileHook.js";
+import { promoteLaneBranch } from "./promotion.js";
+import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
+import { verifyReturnedPacket } from "./verifyReturned.js";
+
+/** Returned work that passed its checks, and the request to merge it. */
+async function verifiedWork() {
+  const work = await makeReturnedWork();
+  await verifyReturnedPacket(work.request);
+  const request = {
+    boardFolderPath: work.request.boardFolderPath,
+    taskId: TASK,
+    agentId: "claude",
+    repoPath: work.shop.top,
+  };
+  const types = async () => (await work.records()).map(({ type }) => type);
+  return { ...work, request, types };
+}
+
+test("the commit that was checked is merged, and the merge is on the record", async () => {
+  const { shop, copy, request, records } = await verifiedWork();
+  const laneHead = copy.git("rev-parse", "HEAD");
+  const result = await promoteLaneBranch({ ...request, overrideReason: "Not needed." });
+  expect(result).toEqual({
+    merged: true,
+    baseBranch: "main",
+    laneBranch: `cv/claude/${TASK}`,
+    laneHead,
+    mergeCommit: shop.git("rev-parse", "HEAD"),
+    overrideRecorded: false,
+    gateGreen: true,
+    chainRecorded: true,
+  });
+  expect(shop.git("rev-parse", "HEAD^2")).toBe(laneHead);
+  expect(shop.git("log", "-1", "--format=%s")).toBe(
+    `Ostrand promotion: ${TASK} (cv/claude/${TASK} -> main)`,
+  );
+  const [, verify, promotion] = await records();
+  expect(promotion).toMatchObject({ verifyRecordId: verify?.id, mergeCommit: result.mergeCommit });
+
+  expect(await promoteLaneBranch(request)).toMatchObject({
+    merged: false,
+    mergeCommit: null,
+    note: "nothing to merge — the lane commit is already contained in the base branch",
+  });
+  expect(await records()).toHaveLength(3);
+});
+
+test("a commit that no check has seen needs a reason, which is recorded first", async () => {
+  const { copy, request, records } = await verifiedWork();
+  const checked = copy.git("rev-parse", "HEAD").slice(0, 8);
+  copy.commit({ "later.txt": "more\n" });
+  const laneHead = copy.git("rev-parse", "HEAD");
+  const overrideReason = ` \u200b\u2060 `;
+  await expect(promoteLaneBranch({ ...request, overrideReason })).rejects.toThrow(
+    `promotion requires verified work: the lane advanced after verification (verified ${checked}, now ${laneHead.slice(0, 8)}) — the checks never saw the newer commits; re-run the checks. To promote anyway`,
+  );
+  const result = await promoteLaneBranch({ ...request, overrideReason: "A\u200b typo\nonly." });
+  expect(result).toMatchObject({ merged: true, overrideRecorded: true, gateGreen: false });
+  expect((await records()).slice(2)).toMatchObject([
+    { type: "promotion_override", reason: "A typo only.", laneHead },
+    { type: "promotion", overrideRecorded: true, gateGreen: false },
+  ]);
+});
+
+test("a merge that conflicts leaves the repository as it was", async () => {
+  const { shop, request, types } = await verifiedWork();
+  shop.commit({ "done.txt": "something else\n" });
+  shop.write({ "notes.txt": "mine\n" });
+  const before = [shop.git("rev-parse", "HEAD"), shop.git("status")];
+  await expect(promoteLaneBranch(request)).rejects.toThrow(
+    /^promotion merge failed and was aborted \(working tree restored clean\): .*CONFLICT/s,
+  );
+  expect([shop.git("rev-parse", "HEAD"), shop.git("status")]).toEqual(before);
+  expect(await types()).toEqual(["dispatch", "verify"]);
+});
+
+test("a merge that landed is never reported as aborted", async () => {
+  const loud = await verifiedWork();
+  const hook = path.join(loud.shop.top, ".git/hooks/post-merge");
+  loud.shop.write({ ".git/hooks/post-merge": "#!/bin/sh\nhead -c 9000000 /dev/zero\nsleep 1\n" });
+  chmodSync(hook, 0o755);
+  expect(await promoteLaneBranch(loud.request)).toMatchObject({
+    merged: true,
+    chainRecorded: true,
+  });
+  expect(() => loud.shop.git("rev-parse", "-q", "--verify", "MERGE_HEAD")).toThrow();
+
+  const { request, types } = await verifiedWork();
+  const fullDisk = hookedEffects(({ name, file }) => {
+    if (name === "handle.write" && file.endsWith("events.jsonl")) throw fileError("ENOSPC");
+  });
+  const result = await promoteLaneBranch(request, fullDisk);
+  expect(result).toMatchObject({ merged: true, chainRecorded: false });
+  expect(result.note).toBe(
+    `the merge LANDED (${result.mergeCommit?.slice(0, 10)}) but the chain append failed — the event log is missing this promotion: ENOSPC: made for a test`,
+  );
+  expect(await types()).toEqual(["dispatch", "verify"]);
+});
+
+test("a repository that isn't ready, or a lane that isn't free, is refused before any record", async () => {
+  const { shop, copy, request, records, types } = await verifiedWork();
+  const refused = (message: string, changes: object = {}) =>
+    expect(promoteLaneBranch({ ...request, overrideReason: "Now.", ...changes })).rejects.toThrow(
+      message,
+    );
+  await refused("promoteLaneBranch: paths must be absolute", { repoPath: "shop" });
+  await refused("the board folder and the repo must be separate", { repoPath: "/" });
+  await refused("git rev-parse --is-inside-work-tree failed", { repoPath: path.dirname(shop.top) });
+  await refused("dispatch pin for agent 'codex' on TASK-0042", { agentId: "codex" });
+  await refused(`the repo is ON the lane branch (cv/claude/${TASK})`, { repoPath: copy.top });
+
+  shop.git("checkout", "--quiet", "--detach");
+  await refused("the repo is on a detached HEAD");
+  shop.git("checkout", "--quiet", "main");
+  shop.write({ "README.md": "changed\n" });
+  await refused("the repo has uncommitted changes to tracked files");
+  shop.git("checkout", "--quiet", "README.md");
+  shop.git("merge", "--quiet", "--no-ff", "--no-commit", `cv/claude/${TASK}`);
+  await refused("a merge is already in progress in this repo");
+  shop.git("merge", "--abort");
+
+  const [dispatch] = await records();
+  const lane = laneTarget(TASK, "claude", String(dispatch?.packetPath));
+  await appendBoardEventLine(request.boardFolderPath, holdRecord(lane, "Wait"));
+  await refused(
+    `promotion refused: lane claude::${TASK} is HELD at FULL_HUMAN at chain #3 — Wait. RELEASE with a typed reason before promotion.`,
+  );
+  expect(await types()).toEqual(["dispatch", "verify", "operator_lane_control"]);
+});

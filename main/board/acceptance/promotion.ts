@@ -1,0 +1,323 @@
+import path from "node:path";
+import { isJsonObject, type JsonObject } from "../../../common/json.js";
+import { laneControlId, safeAgentSlug } from "../../../common/lanes.js";
+import { PROMOTION_NEEDS_VERIFIED_WORK, type PromotionResult } from "../../../common/promotion.js";
+import { requireString, singleLine } from "../../../common/signalText.js";
+import { isPathInside } from "../../platform/paths.js";
+import { runGit } from "../../verify/bridgeGit.js";
+import { requestObject } from "../acts/packetRequest.js";
+import { appendEventLine } from "../appendEvent.js";
+import { EVENT_LOCK_LEASE_ENV, type EventLockLease } from "../appendLock.js";
+import { assertBoardPathSafe } from "../boardPathSafety.js";
+import { withLandedWarning } from "../durableWrites.js";
+import { type BoardEffects, realEffects } from "../effects.js";
+import { eventPathOf, walkAnchoredEventChain } from "../headRecords.js";
+import { resolveStableAgentId } from "../lanes/agentIdentity.js";
+import { canonicalTaskId, newRecordId } from "../lanes/fields.js";
+import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
+import { findHeldLane } from "../lanes/laneControls.js";
+import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
+import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
+import {
+  formerAssigneeRefusal,
+  heldVerbRefusal,
+  laneControlUnverifiableRefusal,
+} from "../lanes/refusals.js";
+import { type AcceptGateVerdict, resolveChainAcceptGate } from "./acceptGate.js";
+import { STATUS_WITH_EVERYTHING } from "./gradedCommit.js";
+
+const PROMOTE = "promoteLaneBranch";
+
+interface Promotion {
+  boardFolderPath: string;
+  eventPath: string;
+  taskId: string;
+  agentId: string;
+  repoPath: string;
+  lease: EventLockLease;
+  effects: BoardEffects;
+}
+
+/**
+ * Merges a lane's checked commit into the branch that the operator's repository has checked out.
+ * Nothing merges on its own, and no other act on the lane comes between the decision and the merge.
+ */
+export async function promoteLaneBranch(
+  input: unknown,
+  effects: BoardEffects = realEffects,
+): Promise<PromotionResult> {
+  const request = requestObject(PROMOTE, input);
+  const boardFolderPath = requireString(request.boardFolderPath, "boardFolderPath");
+  const taskId = canonicalTaskId(requireString(request.taskId, "taskId"));
+  const repoPath = requireString(request.repoPath, "repoPath");
+  if (!path.isAbsolute(boardFolderPath) || !path.isAbsolute(repoPath)) {
+    throw new Error(`${PROMOTE}: paths must be absolute`);
+  }
+  assertBoardPathSafe(boardFolderPath);
+  return await withLaneVerbWrite(
+    boardFolderPath,
+    taskId,
+    async (lease) => {
+      const agent = singleLine(requireString(request.agentId, "agentId"));
+      const agentId = await resolveStableAgentId(boardFolderPath, "", agent);
+      const eventPath = eventPathOf(boardFolderPath);
+      const promotion = { boardFolderPath, eventPath, taskId, agentId, repoPath, lease, effects };
+      return await promoteLocked(promotion, visibleTrim(request.overrideReason));
+    },
+    { purpose: "promotion", effects },
+  );
+}
+
+async function promoteLocked(
+  promotion: Promotion,
+  overrideReason: string,
+): Promise<PromotionResult> {
+  const { repoPath, taskId, agentId, eventPath, effects } = promotion;
+  assertSeparate(promotion);
+  await assertLaneFree(promotion);
+  if ((await runGit(repoPath, ["rev-parse", "--is-inside-work-tree"])).trim() !== "true") {
+    throw new Error(`${PROMOTE}: not a git work tree: ${repoPath}`);
+  }
+  const laneBranch = await readLanePinBranch(promotion);
+  if (laneBranch === null) {
+    throw new Error(
+      `promotion needs a chain-validated dispatch pin for agent '${agentId}' on ${taskId} — none exists (the chain is missing/broken, the dispatch predates branch pinning, or this agent was never dispatched on this task)`,
+    );
+  }
+  const laneHead = await laneHeadOf(repoPath, laneBranch);
+  const gate = await resolveChainAcceptGate(promotion.boardFolderPath, taskId, {
+    agentId,
+    walk: walkAnchoredEventChain,
+  });
+  const gateReason = reasonAgainst(gate, laneBranch, laneHead);
+  const gateGreen = gateReason === undefined;
+  const baseBranch = await readyBaseBranch(repoPath, laneBranch);
+  if (gateReason !== undefined) {
+    await recordOverride(promotion, laneHead, gateReason, overrideReason);
+  }
+
+  const outcome = { baseBranch, laneBranch, laneHead, overrideRecorded: !gateGreen, gateGreen };
+  const mergeCommit = await mergeLane(promotion, laneBranch, laneHead, baseBranch);
+  if (mergeCommit === null) {
+    return {
+      merged: false,
+      ...outcome,
+      mergeCommit,
+      chainRecorded: false,
+      note: "nothing to merge — the lane commit is already contained in the base branch",
+    };
+  }
+  const at = new Date();
+  const record = {
+    id: newRecordId("promotion", taskId, at),
+    type: "promotion",
+    taskId,
+    agent: agentId,
+    laneBranch,
+    baseBranch,
+    mergeCommit,
+    laneHead,
+    repoPath,
+    gateGreen,
+    verifyRecordId: (gate.green && gate.recordId) || null,
+    overrideRecorded: !gateGreen,
+    at: at.toISOString(),
+  };
+  const merged = { merged: true, ...outcome, mergeCommit };
+  try {
+    const { warning } = await appendEventLine(eventPath, record, { assumeLocked: true, effects });
+    return withLandedWarning({ ...merged, chainRecorded: true }, warning);
+  } catch (error) {
+    // The merge stands. A refusal would invite a second one.
+    const note = `the merge LANDED (${mergeCommit.slice(0, 10)}) but the chain append failed — the event log is missing this promotion: ${messageOf(error)}`;
+    return { ...merged, chainRecorded: false, note };
+  }
+}
+
+/** The words of a reason, without those that nobody sees. */
+function visibleTrim(value: unknown): string {
+  return typeof value === "string" ? value.replace(/[\u200b-\u200d\u2060\ufeff]/g, "").trim() : "";
+}
+
+function assertSeparate({ boardFolderPath, repoPath }: Promotion): void {
+  const board = path.resolve(boardFolderPath);
+  const repo = path.resolve(repoPath);
+  if (isPathInside(board, repo) || isPathInside(repo, board)) {
+    throw new Error(
+      `${PROMOTE}: the board folder and the repo must be separate — a merge into a repo containing the board could overwrite the event chain itself. Move the board folder outside the repo.`,
+    );
+  }
+}
+
+async function assertLaneFree({ eventPath, taskId, agentId }: Promotion): Promise<void> {
+  const lanes = await heldLanesFromEventPath(eventPath);
+  if (lanes.integrity !== "verified") throw laneControlUnverifiableRefusal("promotion");
+  const former = lanes.formerAssignees.find(
+    (assignee) => assignee.taskId === taskId && safeAgentSlug(assignee.formerAgent) === agentId,
+  );
+  if (former) throw formerAssigneeRefusal("promotion", former);
+  const hold = findHeldLane(lanes.heldLanes, taskId, agentId);
+  if (hold) throw heldVerbRefusal("promotion", hold);
+}
+
+/** The branch of the lane's current dispatch. An agent never inherits another lane's. */
+async function readLanePinBranch({
+  eventPath,
+  taskId,
+  agentId,
+}: Promotion): Promise<string | null> {
+  const { valid, anchorValid, chained } = await walkAnchoredEventChain(eventPath);
+  const lanes = evaluateLaneCommands(chained);
+  if (!valid || !anchorValid || !lanes.valid) return null;
+  const assignmentId = lanes.assignments.get(laneControlId(taskId, agentId))?.assignmentId;
+  const isLanes = ({ type, id, taskId: task }: JsonObject) =>
+    type === "dispatch" && id === assignmentId && task === taskId;
+  const pin = chained.find((record) => isLanes(record) && isJsonObject(record.pin))?.pin;
+  return isJsonObject(pin) && typeof pin.sandboxBranch === "string" ? pin.sandboxBranch : null;
+}
+
+/** Named in full, so that neither a tag of that name nor an option is taken for the branch. */
+async function laneHeadOf(repoPath: string, laneBranch: string): Promise<string> {
+  const reference = `refs/heads/${laneBranch}^{commit}`;
+  try {
+    return (await runGit(repoPath, ["rev-parse", "--verify", "--quiet", reference])).trim();
+  } catch {
+    throw new Error(`${PROMOTE}: lane branch does not exist in the repo: ${laneBranch}`);
+  }
+}
+
+/** What speaks against merging this very commit; undefined when its own checks saw it pass. */
+function reasonAgainst(
+  gate: AcceptGateVerdict,
+  laneBranch: string,
+  laneHead: string,
+): string | undefined {
+  if (!gate.green) return gate.reason;
+  const { branch, verifiedHead, gauntletReviewedHead } = gate;
+  const short = (commit: string) => commit.slice(0, 8);
+  if (branch !== laneBranch) {
+    return `the passing verification belongs to a different lane (${branch ?? "unknown branch"}) — this lane has no green of its own`;
+  }
+  if (verifiedHead === undefined) {
+    return "the passing verify record does not pin the lane commit it graded (dirty workspace at verify time, or a record predating head pinning) — commit the work and re-run the checks";
+  }
+  if (verifiedHead !== laneHead) {
+    return `the lane advanced after verification (verified ${short(verifiedHead)}, now ${short(laneHead)}) — the checks never saw the newer commits; re-run the checks`;
+  }
+  if (gauntletReviewedHead !== undefined && gauntletReviewedHead !== laneHead) {
+    return `the lane advanced after the gauntlet SAFE verdict (reviewed ${short(gauntletReviewedHead)}, now ${short(laneHead)}) — the adversary never saw the newer commits; open a new gauntlet round bound to the current head`;
+  }
+  return undefined;
+}
+
+/** The branch that gets the merge. Refuses a repository that the merge could mix with other work. */
+async function readyBaseBranch(repoPath: string, laneBranch: string): Promise<string> {
+  const baseBranch = (await runGit(repoPath, ["rev-parse", "--abbrev-ref", "HEAD"])).trim();
+  if (baseBranch === "HEAD") {
+    throw new Error(`${PROMOTE}: the repo is on a detached HEAD — check out a branch first`);
+  }
+  if (baseBranch === laneBranch) {
+    throw new Error(
+      `${PROMOTE}: the repo is ON the lane branch (${laneBranch}) — check out the base branch first`,
+    );
+  }
+  const merging = await runGit(repoPath, ["rev-parse", "-q", "--verify", "MERGE_HEAD"]).then(
+    () => true,
+    () => false,
+  );
+  if (merging) {
+    throw new Error(
+      `${PROMOTE}: a merge is already in progress in this repo — finish or abort it first`,
+    );
+  }
+  if (await hasTrackedChanges(repoPath)) {
+    throw new Error(
+      `${PROMOTE}: the repo has uncommitted changes to tracked files — commit or stash them first so a conflicted merge cannot mix with your work`,
+    );
+  }
+  return baseBranch;
+}
+
+async function hasTrackedChanges(repoPath: string): Promise<boolean> {
+  const status = await runGit(repoPath, STATUS_WITH_EVERYTHING);
+  return status.split(/\r?\n/).some((line) => line !== "" && !line.startsWith("??"));
+}
+
+/** The reason is on the record before anything is merged. */
+async function recordOverride(
+  { eventPath, taskId, agentId, effects }: Promotion,
+  laneHead: string,
+  gateReason: string,
+  overrideReason: string,
+): Promise<void> {
+  if (overrideReason === "") {
+    throw new Error(
+      `${PROMOTION_NEEDS_VERIFIED_WORK}${gateReason}. To promote anyway, provide an explicit override reason — it will be recorded on the event chain.`,
+    );
+  }
+  const at = new Date();
+  const record = {
+    id: newRecordId("promotion-override", taskId, at),
+    type: "promotion_override",
+    taskId,
+    agent: agentId,
+    laneHead,
+    reason: singleLine(overrideReason).slice(0, 500),
+    gateReason,
+    at: at.toISOString(),
+  };
+  const { headBehind } = await appendEventLine(eventPath, record, { assumeLocked: true, effects });
+  if (headBehind === undefined) return;
+  throw new Error(
+    `promotion stopped before merging: your override reason is recorded, but the board's head record couldn't be updated (${headBehind}), so the board needs Repair before anything else is recorded. Nothing was merged. Use Repair, then promote again.`,
+  );
+}
+
+/** The new merge commit; null when the base branch held the lane's commit already. */
+async function mergeLane(
+  { repoPath, taskId, lease }: Promotion,
+  laneBranch: string,
+  laneHead: string,
+  baseBranch: string,
+): Promise<string | null> {
+  const underLease = { variables: { [EVENT_LOCK_LEASE_ENV]: lease.token } };
+  const headOf = async () => (await runGit(repoPath, ["rev-parse", "HEAD"])).trim();
+  const before = await headOf();
+  const message = `Ostrand promotion: ${taskId} (${laneBranch} -> ${baseBranch})`;
+  try {
+    const merge = ["merge", "--no-ff", "--no-edit", "-m", message, laneHead];
+    await runGit(repoPath, merge, underLease);
+  } catch (error) {
+    // Hooks and the summary come after the commit, so the call can fail on a merge that landed.
+    if (!(await isMergeOf(repoPath, before, laneHead))) {
+      await runGit(repoPath, ["merge", "--abort"], underLease).catch(() => {});
+      throw new Error(
+        `promotion merge failed and was aborted${await restoredNote(repoPath)}: ${messageOf(error)}`,
+      );
+    }
+    // Git didn't get to forgetting that it was merging.
+    await runGit(repoPath, ["merge", "--quit"], underLease).catch(() => {});
+  }
+  const after = await headOf();
+  return after === before ? null : after;
+}
+
+async function restoredNote(repoPath: string): Promise<string> {
+  try {
+    return (await hasTrackedChanges(repoPath))
+      ? " — WARNING: working tree still shows tracked changes, inspect the repo"
+      : " (working tree restored clean)";
+  } catch {
+    return " — WARNING: could not re-check the working tree, inspect the repo";
+  }
+}
+
+/** Whether HEAD is a merge of the lane's commit onto the commit that was there before. */
+async function isMergeOf(repoPath: string, before: string, laneHead: string): Promise<boolean> {
+  const parents = await runGit(repoPath, ["rev-parse", "HEAD^1", "HEAD^2"]).catch(() => "");
+  return parents.trim() === `${before}\n${laneHead}`;
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
