@@ -52,11 +52,8 @@ export interface GuardRulesChangeRequest {
   baseDigest: string | null;
 }
 
-export type GuardRulesRefusal =
-  | "invalid"
-  | "board"
-  | "changed"
-  | "write_failed"
+/** Why a set of changes can't be made to the file. */
+export type GuardChangeRefusal =
   | "no_changes"
   | "unreadable"
   | "disabled_not_a_list"
@@ -65,6 +62,9 @@ export type GuardRulesRefusal =
   | "fixed"
   | "unknown_rule"
   | "choice_not_offered";
+
+export type GuardRulesRefusal =
+  GuardChangeRefusal | "invalid" | "board" | "changed" | "write_failed";
 
 export type GuardRulesSaveResult =
   | {

@@ -6,6 +6,7 @@ import {
 } from "../../common/guardRuleControls.js";
 import type {
   CustomGuardRule,
+  GuardChangeRefusal,
   GuardRuleChange,
   GuardSettingsProblem,
   GuardSettingsView,
@@ -172,16 +173,6 @@ function pyStrip(value: OrderedJson | undefined): string {
 }
 
 // Changing
-
-export type GuardChangeRefusal =
-  | "no_changes"
-  | "unreadable"
-  | "disabled_not_a_list"
-  | "decisions_not_an_object"
-  | "not_preserved"
-  | "fixed"
-  | "unknown_rule"
-  | "choice_not_offered";
 
 export type AppliedGuardChanges =
   | {

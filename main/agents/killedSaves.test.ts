@@ -1,0 +1,37 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { readFile } from "node:fs/promises";
+import path from "node:path";
+import { fileURLToPath } from "node:url";
+import { expect, it } from "vitest";
+import { clearStaleEventLock } from "../board/clearLock.js";
+import { diagnoseCrashLeftovers } from "../board/crashDiagnosis.js";
+import { repairCrashLeftovers } from "../board/crashRepair.js";
+import { eventPathOf, verifyEventChain } from "../board/headRecords.js";
+import { makeBoard } from "../board/testing/boards.js";
+import { pause } from "../platform/heldFiles.js";
+
+it("leaves whole files and a usable record when a save is killed", async () => {
+  const saver = fileURLToPath(new URL("testing/saver.ts", import.meta.url));
+  const board = await makeBoard();
+  for (let round = 0; round < 12; round++) {
+    const console = spawn(process.execPath, ["--import", "tsx", saver, board], {
+      stdio: ["ignore", "pipe", "inherit"],
+    });
+    await once(console.stdout, "data");
+    // The first rounds hit the creation of the files, the later ones their replacement.
+    await pause(round * 7);
+    console.kill("SIGKILL");
+    await once(console, "close");
+
+    for (const file of ["agents.json", "access.json", "guard.json"]) {
+      const text = await readFile(path.join(board, ".tavrin", file), "utf8").catch(() => "{}");
+      expect(() => JSON.parse(text), file).not.toThrow();
+    }
+    await clearStaleEventLock(board, { confirmed: true });
+    const { state } = await diagnoseCrashLeftovers(board);
+    expect(["clean", "repairable"]).toContain(state);
+    if (state === "repairable") await repairCrashLeftovers(board);
+    expect((await verifyEventChain(eventPathOf(board), { fresh: true })).valid).toBe(true);
+  }
+}, 60_000);
