@@ -5,6 +5,7 @@ import { version } from "../../package.json";
 import { createDesktop } from "../platform/browser/createDesktop.js";
 import { logProcessFailures } from "./crashLog.js";
 import { readLaunch } from "./launch.js";
+import { leaveNpmEnvironment } from "./npmEnvironment.js";
 import { runSupervisor } from "./runSupervisor.js";
 import { createShell } from "./shell.js";
 import { startUp } from "./startUp.js";
@@ -13,6 +14,7 @@ import { startUp } from "./startUp.js";
 const packaged = false;
 
 async function run(): Promise<void> {
+  leaveNpmEnvironment();
   const mainFolder = dirname(fileURLToPath(import.meta.url));
   const resourcesFolder = dirname(mainFolder);
   const launch = readLaunch({ packaged, resourcesFolder }, process.env, mainFolder);
