@@ -16,12 +16,8 @@ export function projectAcpActivity(
   const { sessions, turns } = activity;
   for (let index = records.length - 1; verified && index >= 0; index -= 1) {
     const record = records[index];
-    if (!record || typeof record.at !== "string" || !CHAIN_HASH_RE.test(record.chainHash)) continue;
-    const place = {
-      chainHash: record.chainHash,
-      chainPosition: index + 1,
-      at: record.at.slice(0, 64),
-    };
+    const place = placeOf(record, index + 1);
+    if (!record || !place) continue;
     if (record.type === "acp.session_new" && sessions.length < SESSIONS) {
       sessions.push({ ...place, ...sessionOf(record) });
     } else if (record.type === "acp.turn_end" && turns.length < TURNS) {
@@ -31,6 +27,14 @@ export function projectAcpActivity(
     if (sessions.length === SESSIONS && turns.length === TURNS) break;
   }
   return activity;
+}
+
+function placeOf(record: BoardEventRecord | undefined, chainPosition: number) {
+  // The type first: the walk goes through all of a long record.
+  if (record?.type !== "acp.session_new" && record?.type !== "acp.turn_end") return undefined;
+  const { chainHash, at } = record;
+  if (typeof at !== "string" || !CHAIN_HASH_RE.test(chainHash)) return undefined;
+  return { chainHash, chainPosition, at: at.slice(0, 64) };
 }
 
 function sessionOf({ downstream, mcpServers }: Readonly<JsonObject>) {

@@ -9,8 +9,9 @@ import { sha256 } from "../../platform/sha256.js";
 import { openBoardFolder } from "../boardPathSafety.js";
 import { eventPathOf } from "../headRecords.js";
 import { scanQueueFolder } from "../queueScan.js";
+import { readEventLinesWithIngestion } from "../returns/ingestion.js";
 import { writeLongLog } from "../testing/longLog.js";
-import { readEventLinesWithIngestion } from "./ingestion.js";
+import { readOpsSnapshot } from "./readOpsSnapshot.js";
 
 // Hooks don't run for benchmarks, so the boards are made first and go with the last of these.
 const folder = await mkdtemp(path.join(tmpdir(), "bench-"));
@@ -38,8 +39,8 @@ for (const name of names) await writeFile(path.join(queued, "queue", name), text
 
 const rounds = { time: 0, iterations: 10, warmupTime: 0, warmupIterations: 2 };
 
-// All of a pass over a board without packets runs under the lock: at most 1.5 times the reading.
-describe("a pass that finds nothing new on 50,000 records", () => {
+// The pass holds the lock for at most 1.5 times the reading; the whole answer takes at most twice it.
+describe("an unchanged record of 50,000 entries", () => {
   bench(
     "reading and hashing the log once",
     async () => {
@@ -48,9 +49,16 @@ describe("a pass that finds nothing new on 50,000 records", () => {
     rounds,
   );
   bench(
-    "the pass",
+    "the pass for new returns",
     async () => {
       await readEventLinesWithIngestion(recorded, eventPathOf(recorded));
+    },
+    rounds,
+  );
+  bench(
+    "the snapshot",
+    async () => {
+      await readOpsSnapshot(recorded);
     },
     rounds,
   );

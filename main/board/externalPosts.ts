@@ -1,0 +1,182 @@
+import { randomBytes } from "node:crypto";
+import path from "node:path";
+import type { BoardEventRecord } from "../../common/boardRecord.js";
+import { singleLine } from "../../common/signalText.js";
+import { compactTimestamp } from "../../common/times.js";
+import { errorMessageOf } from "../platform/heldFiles.js";
+import { assertBoardPathSafe } from "./boardPathSafety.js";
+import { withLandedWarning } from "./durableWrites.js";
+import { walkAnchoredEventChain } from "./headRecords.js";
+import { canonicalTaskId, isCanonicalTaskId } from "./lanes/fields.js";
+import { type Append, underAppendLock } from "./lanes/systemRecords.js";
+
+/**
+ * A message that the operator posts to a channel outside goes on the record twice: when the approval
+ * of its exact text is used, before anything is sent, and with what became of it. The records hold
+ * digests and labels, never the text or the address.
+ */
+
+const OUTCOMES = ["delivered", "rejected", "unreported"] as const;
+
+export interface ExternalPostRequest {
+  boardFolderPath: string;
+  /** A UUID; the approval's own id. */
+  postId: string;
+  connectorId: string;
+  connectorLabel: string;
+  /** SHA-256 over the connection and the payload as it is sent. */
+  payloadDigest: string;
+  phase: "approved" | "outcome";
+  /** Belongs to the phase of that name, and only to it. */
+  outcome?: (typeof OUTCOMES)[number];
+  /** A short code, such as the service's own. */
+  detail?: string;
+  taskId?: string;
+}
+
+export type ExternalPostResult =
+  | {
+      ok: true;
+      recordId: string;
+      chainHash?: string;
+      /** This post and phase were on the record before; nothing was written. */
+      alreadyRecorded: boolean;
+      /** The record landed, and the board needs a repair before it takes another one. */
+      headBehind?: string;
+      warning?: string;
+    }
+  | { ok: false; reason: string };
+
+/** Never rejects. */
+export async function appendExternalPost(
+  request: ExternalPostRequest,
+): Promise<ExternalPostResult> {
+  try {
+    const post = checkedPost(request);
+    return await underAppendLock(request.boardFolderPath, (eventPath, append) =>
+      recordPost(post, eventPath, append),
+    );
+  } catch (error) {
+    const reason = errorMessageOf(error);
+    return {
+      ok: false,
+      reason:
+        error instanceof PostRefusal ? reason : `external_post could not be written: ${reason}`,
+    };
+  }
+}
+
+class PostRefusal extends Error {
+  constructor(reason: string) {
+    super(`external_post refused: ${reason}`);
+  }
+}
+
+type CheckedPost = Omit<ExternalPostRequest, "boardFolderPath">;
+
+function checkedPost(request: ExternalPostRequest): CheckedPost {
+  const { boardFolderPath, payloadDigest, phase, outcome, detail } = request;
+  if (typeof boardFolderPath !== "string" || !path.isAbsolute(boardFolderPath)) {
+    throw new PostRefusal("the board path is not absolute.");
+  }
+  try {
+    assertBoardPathSafe(boardFolderPath);
+  } catch (error) {
+    throw new PostRefusal(errorMessageOf(error));
+  }
+  const postId = singleLine(request.postId ?? "");
+  const connectorId = singleLine(request.connectorId ?? "");
+  const connectorLabel = singleLine(request.connectorLabel ?? "").slice(0, 60);
+  if (/\p{Cs}/u.test(connectorLabel)) {
+    throw new PostRefusal("the Slack connection name has a broken character.");
+  }
+  if (!/^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/.test(postId)) {
+    throw new PostRefusal("invalid post id.");
+  }
+  if (!/^slk_[0-9a-f]{16}$/.test(connectorId) || connectorLabel === "") {
+    throw new PostRefusal("the Slack connection is not named.");
+  }
+  if (!/^[0-9a-f]{64}$/.test(payloadDigest)) {
+    throw new PostRefusal("the payload digest is required.");
+  }
+  if (phase !== "approved" && phase !== "outcome") {
+    throw new PostRefusal(`unknown phase ${phase}.`);
+  }
+  const known = OUTCOMES.some((one) => one === outcome);
+  if (phase === "outcome" ? !known : outcome !== undefined) {
+    throw new PostRefusal("only an outcome record carries an outcome.");
+  }
+  const taskId = request.taskId === undefined ? undefined : canonicalTaskId(request.taskId);
+  if (taskId !== undefined && !isCanonicalTaskId(taskId)) {
+    throw new PostRefusal(`invalid taskId ${request.taskId}.`);
+  }
+  const keepsDetail = phase === "outcome" && /^[a-z0-9_]{1,60}$/.test(detail ?? "");
+  return {
+    postId,
+    connectorId,
+    connectorLabel,
+    payloadDigest,
+    phase,
+    outcome,
+    detail: keepsDetail ? detail : undefined,
+    taskId,
+  };
+}
+
+async function recordPost(
+  post: CheckedPost,
+  eventPath: string,
+  append: Append,
+): Promise<ExternalPostResult> {
+  const { valid, anchorValid, chained } = await walkAnchoredEventChain(eventPath);
+  if (!valid || !anchorValid) {
+    throw new PostRefusal(
+      "the event chain does not verify; a post must not be recorded on an untrusted history.",
+    );
+  }
+  const ofPhase = (phase: string) => (record: BoardEventRecord) =>
+    record.type === "external_post" && record.postId === post.postId && record.phase === phase;
+  const earlier = chained.filter(ofPhase(post.phase)).find(({ id }) => typeof id === "string");
+  if (typeof earlier?.id === "string") {
+    const { id: recordId, chainHash } = earlier;
+    return { ok: true, recordId, chainHash, alreadyRecorded: true };
+  }
+  const approved = chained
+    .filter(ofPhase("approved"))
+    .some(({ payloadDigest }) => payloadDigest === post.payloadDigest);
+  if (post.phase === "outcome" && !approved) {
+    throw new PostRefusal("an outcome needs the recorded approval for the same message.");
+  }
+
+  const record = externalPostRecord(post, new Date());
+  const { chainHash, headBehind, warning } = await append(record);
+  return withLandedWarning(
+    {
+      ok: true,
+      recordId: record.id,
+      chainHash,
+      alreadyRecorded: false,
+      ...(headBehind !== undefined && { headBehind }),
+    },
+    warning,
+  );
+}
+
+/** The members in their written order; absent ones are left out. */
+function externalPostRecord(post: CheckedPost, at: Date) {
+  return {
+    id: `external-post-${compactTimestamp(at)}-${randomBytes(3).toString("hex")}`,
+    type: "external_post",
+    channel: "slack",
+    phase: post.phase,
+    postId: post.postId,
+    connectorId: post.connectorId,
+    connectorLabel: post.connectorLabel,
+    payloadDigest: post.payloadDigest,
+    taskId: post.taskId,
+    outcome: post.outcome,
+    detail: post.detail,
+    actor: "operator",
+    at: at.toISOString(),
+  };
+}
