@@ -1,0 +1,39 @@
+import { appendFile, mkdir, readFile } from "node:fs/promises";
+import path from "node:path";
+import { bounded, TIMED_OUT } from "../platform/deadlines.js";
+import { EXCLUDE_BLOCK } from "./firstCommitRules.js";
+import { STAT_TIMEOUT_MS } from "./repositoryInspect.js";
+
+/** Git's own list of names to leave out, kept in the repository's `.git` folder. */
+
+const FS_WRITE_TIMEOUT_MS = 15_000;
+
+/** Writes that outlived their time and still go on. */
+const lingeringWrites = new Set<Promise<unknown>>();
+
+/** False: an earlier write still goes on, so that a further make would race it. */
+export async function earlierWritesAreDone(): Promise<boolean> {
+  const settled = () => Promise.allSettled([...lingeringWrites]);
+  return (await bounded(settled, STAT_TIMEOUT_MS)) !== TIMED_OUT;
+}
+
+/** The file's text; empty when there is none. */
+export function readExclude(file: string): Promise<string | typeof TIMED_OUT> {
+  return bounded(() => readFile(file, "utf8").catch(() => ""), STAT_TIMEOUT_MS);
+}
+
+/** Adds the block of names that a first commit leaves out. Rejects when it can't be written. */
+export async function appendExcludeBlock(file: string): Promise<"done" | typeof TIMED_OUT> {
+  const write = mkdir(path.dirname(file), { recursive: true }).then(() =>
+    appendFile(file, EXCLUDE_BLOCK),
+  );
+  const done = await bounded(() => write, FS_WRITE_TIMEOUT_MS);
+  if (done !== TIMED_OUT) return "done";
+  const lingering = write
+    .catch(() => {})
+    .finally(() => {
+      lingeringWrites.delete(lingering);
+    });
+  lingeringWrites.add(lingering);
+  return TIMED_OUT;
+}

@@ -1,0 +1,127 @@
+import { isJsonObject } from "../../common/json.js";
+import type { GitIdentity, GitIdentityAsk } from "../../common/repository.js";
+import { MAKE_REPOSITORY_ACTION } from "../../common/repositoryProblemCopy.js";
+import { dialogPage } from "../platform/browser/dialogLook.js";
+import { escapeHtml } from "../platform/browser/groundPage.js";
+
+/** Asks for the name and e-mail of a first commit. The page and the main process judge alike. */
+
+export const GIT_IDENTITY_TITLE = "Your name and email for git";
+/** The expression in the page that names its answer, a promise. */
+export const GIT_IDENTITY_ANSWER = "window.ostrandGitIdentity";
+
+const NAME_MAX = 100;
+const EMAIL_MAX = 254;
+
+/** Given to the page as data, so that one function can judge on both sides. */
+const RULES = {
+  /** What git would strip or refuse. */
+  forbidden: "[<>\\u0000-\\u001f\\u007f]",
+  /** Git refuses a name of nothing but these signs. */
+  nameHasText: "[^\\s.,:;\"'\\\\]",
+  emailShape: "^[^\\s@<>]+@[^\\s@<>]+$",
+  nameMax: NAME_MAX,
+  emailMax: EMAIL_MAX,
+  messages: {
+    noName: "Enter your name.",
+    nameTooLong: `Use a name of ${NAME_MAX} characters or fewer.`,
+    nameForbidden: "Enter a name without < or > in it.",
+    noEmail: "Enter your email address.",
+    emailTooLong: `Use an email address of ${EMAIL_MAX} characters or fewer.`,
+    emailShape: "Enter an email address such as name@example.com.",
+  },
+};
+
+/** Why git couldn't use them, or null. */
+export function gitIdentityProblem(name: string, email: string): string | null {
+  return firstProblem(RULES, name.trim(), email.trim());
+}
+
+/** Runs in the page too, so it uses nothing but its arguments. */
+function firstProblem(rules: typeof RULES, name: string, email: string): string | null {
+  const { messages } = rules;
+  const forbidden = new RegExp(rules.forbidden);
+  if (!new RegExp(rules.nameHasText).test(name)) return messages.noName;
+  if (name.length > rules.nameMax) return messages.nameTooLong;
+  if (forbidden.test(name)) return messages.nameForbidden;
+  if (email === "") return messages.noEmail;
+  if (email.length > rules.emailMax) return messages.emailTooLong;
+  const hasShape = !forbidden.test(email) && new RegExp(rules.emailShape).test(email);
+  return hasShape ? null : messages.emailShape;
+}
+
+/** An answer as it came from a page or another caller; null when git couldn't use it. */
+export function checkGitIdentity(raw: unknown): GitIdentity | null {
+  if (!isJsonObject(raw)) return null;
+  const { name, email } = raw;
+  if (typeof name !== "string" || typeof email !== "string") return null;
+  if (gitIdentityProblem(name, email) !== null) return null;
+  return { name: name.trim(), email: email.trim() };
+}
+
+export function whatIsMissing({ name, email }: Pick<GitIdentityAsk, "name" | "email">): string {
+  const [hasName, hasEmail] = [name.trim() !== "", email.trim() !== ""];
+  if (hasName && hasEmail) return "and git can't use the ones set on this computer.";
+  if (hasName) return "and no email is set for git on this computer yet.";
+  if (hasEmail) return "and no name is set for git on this computer yet.";
+  return "and neither is set for git on this computer yet.";
+}
+
+/** The whole page. It loads nothing and reaches nothing. */
+export function gitIdentityPromptHtml(ask: GitIdentityAsk, { dark }: { dark: boolean }): string {
+  // No value can end the script early.
+  const rules = JSON.stringify(RULES).replaceAll("<", "\\u003c");
+  return dialogPage({
+    title: GIT_IDENTITY_TITLE,
+    theme: dark ? "dark" : "light",
+    style: STYLE,
+    body: `
+<form novalidate>
+  <h1>Git needs your name and email</h1>
+  <p>Git puts a name and email on every commit, ${escapeHtml(whatIsMissing(ask))} The first commit in <span class="path">${escapeHtml(ask.repository)}</span> will carry them.</p>
+  <p class="dim">What you enter is saved in this repository's own git settings, nowhere else. Anyone who can see its history can see the name and email on its commits, including on GitHub if you push it there.</p>
+  <label>Your name
+    <input name="name" type="text" autocomplete="name" maxlength="${NAME_MAX}" value="${escapeHtml(ask.name.trim())}"></label>
+  <label>Your email
+    <input name="email" type="email" autocomplete="email" maxlength="${EMAIL_MAX}" value="${escapeHtml(ask.email.trim())}"></label>
+  <p class="problem" role="alert"></p>
+  <div class="buttons">
+    <button type="button">Cancel</button>
+    <button class="primary">${MAKE_REPOSITORY_ACTION}</button>
+  </div>
+</form>`,
+    script: `(${answerByForm})(${rules}, ${firstProblem});`,
+  });
+}
+
+function answerByForm(rules: typeof RULES, problemOf: typeof firstProblem): void {
+  const written = (field: string) =>
+    document.querySelector<HTMLInputElement>(`[name=${field}]`)?.value.trim() ?? "";
+  const answer = new Promise<GitIdentity | null>((resolve) => {
+    document.querySelector("form")?.addEventListener("submit", (event) => {
+      event.preventDefault();
+      const [name, email] = [written("name"), written("email")];
+      const problem = problemOf(rules, name, email);
+      const line = document.querySelector(".problem");
+      if (line) line.textContent = problem;
+      if (problem === null) resolve({ name, email });
+    });
+    document.querySelector("[type=button]")?.addEventListener("click", () => resolve(null));
+    addEventListener("keydown", (event) => {
+      if (event.key === "Escape") resolve(null);
+    });
+  });
+  const first = written("name") === "" ? "name" : "email";
+  document.querySelector<HTMLInputElement>(`[name=${first}]`)?.focus();
+  Object.assign(window, { ostrandGitIdentity: answer });
+}
+
+const STYLE = `
+h1 { margin: 0 0 8px; font-size: 16px; font-weight: 600; }
+p { margin: 0 0 10px; }
+.path { overflow-wrap: anywhere; }
+.dim { color: var(--dim); font-size: 13px; }
+label { display: block; margin-top: 10px; }
+input { display: block; width: 100%; margin-top: 4px; }
+.problem { min-height: 21px; margin: 8px 0; color: var(--error); }
+`;

@@ -1,0 +1,38 @@
+import type { GitIdentity, GitIdentityAsk } from "../../common/repository.js";
+import { DAY_OPS_GROUND, NIGHT_OPS_GROUND } from "../../common/theme.js";
+import type { AppWindow, Dialogs, PromptWindow } from "../platform/desktop.js";
+import {
+  checkGitIdentity,
+  GIT_IDENTITY_ANSWER,
+  GIT_IDENTITY_TITLE,
+  gitIdentityPromptHtml,
+} from "./gitIdentityPrompt.js";
+
+/**
+ * Asks for a name and e-mail in a window of its own. Null when the operator gives none, and when
+ * anything fails.
+ */
+export async function askGitIdentityInWindow(
+  dialogs: Pick<Dialogs, "openPrompt">,
+  parent: AppWindow | undefined,
+  ask: GitIdentityAsk,
+  { dark }: { dark: boolean },
+): Promise<GitIdentity | null> {
+  let window: PromptWindow | undefined;
+  try {
+    const page = {
+      title: GIT_IDENTITY_TITLE,
+      html: gitIdentityPromptHtml(ask, { dark }),
+      width: 480,
+      height: 440,
+      background: dark ? NIGHT_OPS_GROUND : DAY_OPS_GROUND,
+    };
+    window = await dialogs.openPrompt(page, parent);
+    const closed = window.closed.then(() => null);
+    return checkGitIdentity(await Promise.race([window.evaluate(GIT_IDENTITY_ANSWER), closed]));
+  } catch {
+    return null;
+  } finally {
+    window?.destroy();
+  }
+}

@@ -1,0 +1,46 @@
+import path from "node:path";
+import { isPathInside } from "../platform/paths.js";
+import { comparablePath } from "./repositoryInspect.js";
+
+/** Folders that hold far more than one project: a first commit would save everything under them. */
+
+export type ProtectedAs = "drive" | "home" | "standard" | "contains";
+
+/** The standard folders under the home folder, and where the environment says OneDrive lies. */
+export function defaultWellKnownFolders(
+  homeDir: string,
+  environment: NodeJS.ProcessEnv = process.env,
+): string[] {
+  const standard =
+    homeDir === ""
+      ? []
+      : ["Desktop", "Documents", "Downloads"].map((name) => path.join(homeDir, name));
+  const drives = ["OneDrive", "OneDriveCommercial", "OneDriveConsumer"]
+    .map((name) => environment[name]?.trim() ?? "")
+    .filter((folder) => path.isAbsolute(folder));
+  return [...standard, ...drives];
+}
+
+/** Null: a project's own folder. Undefined: a drive gave no answer in time. */
+export async function protectedFolder(
+  top: string,
+  homeDir: string,
+  wellKnownFolders: readonly string[],
+): Promise<ProtectedAs | null | undefined> {
+  const own = await comparablePath(top);
+  const root = await comparablePath(path.parse(path.resolve(top)).root);
+  if (own === undefined || root === undefined) return undefined;
+  if (own === root) return "drive";
+  const guarded = [
+    { folder: homeDir, as: "home" as const },
+    ...wellKnownFolders.map((folder) => ({ folder, as: "standard" as const })),
+  ];
+  for (const { folder, as } of guarded) {
+    if (folder === "") continue;
+    const other = await comparablePath(folder);
+    if (other === undefined) return undefined;
+    if (other === own) return as;
+    if (isPathInside(other, own)) return "contains";
+  }
+  return null;
+}

@@ -1,0 +1,229 @@
+import type { FailedRepository, MakeRepositoryResult } from "../../common/repository.js";
+import { TIMED_OUT } from "../platform/deadlines.js";
+import { appendExcludeBlock, readExclude } from "./excludeFile.js";
+import {
+  addAllButSecrets,
+  QUIET_LINE_ENDINGS,
+  secretsTheCommitWouldSave,
+  unstage,
+  type WriteStep,
+} from "./firstCommitFiles.js";
+import { EXCLUDE_MARKER } from "./firstCommitRules.js";
+import {
+  type GitStepAnswer,
+  type GitStepFailure,
+  gitStep,
+  makeRepositoryGitRunner,
+} from "./git.js";
+import { listNames, listSavedNames, NAMED_FILES } from "./listedNames.js";
+import {
+  askGitPaths,
+  GIT_PATHS_MISSING,
+  type GitFiles,
+  isThere,
+  type MakePlan,
+  MakeStopped,
+  secretRefusal,
+} from "./repositoryMakeChecks.js";
+
+/**
+ * The changes of one make. A step that fails is reported and never undone, since that could mean to
+ * delete a folder; the next make goes on from there. No lock of git is ever removed: nothing shows
+ * whose it is.
+ */
+
+const FIRST_COMMIT_MESSAGE = "First commit";
+/** In a large folder git would clean up within the step's time limit, after the commit was saved. */
+const NO_AUTO_CLEANUP = ["-c", "gc.auto=0", "-c", "maintenance.auto=false"];
+
+type Failure = Omit<FailedRepository, "state" | "path" | "repository" | "initialized">;
+
+export async function makeChanges(plan: MakePlan): Promise<MakeRepositoryResult> {
+  const { folder, top, isNew, leftOut } = plan;
+  let initialized = false;
+  const fail = (failure: Failure) =>
+    new MakeStopped({ state: "failed", path: folder, repository: top, initialized, ...failure });
+
+  if (isNew) {
+    const init = await gitStep(makeRepositoryGitRunner, ["init"], top);
+    if (!init.ok) throw fail(failureAt("init", init));
+    initialized = true;
+  }
+  const files = plan.files ?? (await filesAfterInit(top, fail));
+  const write: WriteStep = (gitArguments, input) =>
+    writeStep(top, files.indexLock, gitArguments, input);
+
+  if (plan.writeExclude) {
+    await writeExclude(files.exclude, fail);
+    const check = await secretsTheCommitWouldSave(makeRepositoryGitRunner, top);
+    if (!check.ok) throw fail(failureAt("secret-check", check));
+    const secrets = secretRefusal(check);
+    if (secrets) {
+      throw new MakeStopped({
+        state: "refused",
+        path: folder,
+        repository: top,
+        ...secrets,
+        ...(initialized && { initialized: true }),
+      });
+    }
+  }
+  for (const [setting, value] of plan.identityToSave) {
+    const saved = await saveSetting(top, files, setting, value);
+    if (!saved.ok) throw fail(failureAt("identity", saved));
+  }
+  await addFiles(top, write, fail);
+  await checkWhatIsStaged(top, fail);
+  const commit = ["commit", "--allow-empty", "-q", "-m", FIRST_COMMIT_MESSAGE];
+  const committed = await write([...QUIET_LINE_ENDINGS, ...NO_AUTO_CLEANUP, ...commit]);
+  if (!committed.ok) throw fail(failureAt("commit", committed));
+
+  const identitySaved = plan.identityToSave.length > 0;
+  const made = { path: folder, repository: top, initialized };
+  return await readBack(top, { ...made, leftOut, identitySaved });
+}
+
+async function filesAfterInit(
+  top: string,
+  fail: (failure: Failure) => MakeStopped,
+): Promise<GitFiles> {
+  const found = await askGitPaths(top, ["info/exclude", "index.lock"]);
+  if ("ok" in found) throw fail(failureAt("git-path", found));
+  const [exclude, indexLock] = found;
+  if (!exclude || !indexLock) throw fail({ step: "git-path", detail: GIT_PATHS_MISSING });
+  return { exclude, indexLock };
+}
+
+async function writeExclude(file: string, fail: (failure: Failure) => MakeStopped): Promise<void> {
+  const tooSlow = () => fail({ step: "exclude", detail: "", timedOut: true });
+  const text = await readExclude(file);
+  if (text === TIMED_OUT) throw tooSlow();
+  if (text.includes(EXCLUDE_MARKER)) return;
+  const written = await appendExcludeBlock(file).catch((error: Error) => error);
+  if (written instanceof Error) throw fail({ step: "exclude", detail: written.message });
+  if (written === TIMED_OUT) throw tooSlow();
+}
+
+async function saveSetting(
+  top: string,
+  files: GitFiles,
+  setting: string,
+  value: string,
+): Promise<GitStepAnswer> {
+  const lockOf = async () => {
+    const found = await askGitPaths(top, ["config.lock"]);
+    return "ok" in found ? undefined : found[0];
+  };
+  const lock = files.settingsLock ?? lockOf;
+  return await writeStep(top, lock, ["config", "--local", setting, value]);
+}
+
+/** One step that writes. When it is stopped at its time limit, the lock that it left is named. */
+async function writeStep(
+  top: string,
+  lock: string | (() => Promise<string | undefined>),
+  gitArguments: readonly string[],
+  input?: Uint8Array,
+): Promise<GitStepAnswer> {
+  const answer = await gitStep(makeRepositoryGitRunner, gitArguments, top, { input });
+  if (answer.ok || !answer.timedOut) return answer;
+  const lockFile = typeof lock === "string" ? lock : await lock();
+  const isLeft = lockFile !== undefined && (await isThere(lockFile)) === true;
+  return isLeft ? { ...answer, lockFile } : answer;
+}
+
+async function addFiles(
+  top: string,
+  write: WriteStep,
+  fail: (failure: Failure) => MakeStopped,
+): Promise<void> {
+  const added = await addAllButSecrets(write, makeRepositoryGitRunner, top);
+  if (added.ok) return;
+  if (added.step !== "secrets") throw fail(failureAt(added.step, added.failure));
+  const { files, more, notAdded, staged } = added;
+  throw fail(
+    files.length === 0
+      ? { step: "secret-check", detail: "", incomplete: true }
+      : {
+          step: "secret-check",
+          detail: "",
+          files,
+          ...(more && { moreFiles: true }),
+          ...(notAdded && { notAdded }),
+          ...(staged && { staged }),
+        },
+  );
+}
+
+/** Another program may have staged a file meanwhile. */
+async function checkWhatIsStaged(
+  top: string,
+  fail: (failure: Failure) => MakeStopped,
+): Promise<void> {
+  const staged = await listNames(makeRepositoryGitRunner, top, ["--cached"]);
+  if (!staged.ok) throw fail(failureAt("secret-check", staged));
+  const { kept, more, incomplete } = staged;
+  if (kept.length === 0) {
+    if (incomplete) throw fail({ step: "secret-check", detail: "", incomplete: true });
+    return;
+  }
+  const takenOff = await unstage(
+    (gitArguments) => gitStep(makeRepositoryGitRunner, gitArguments, top),
+    kept,
+  );
+  throw fail({
+    step: "secret-check",
+    detail: "",
+    files: kept.slice(0, NAMED_FILES),
+    ...((kept.length > NAMED_FILES || incomplete) && { moreFiles: true }),
+    unstaged: takenOff.ok && !more && !incomplete,
+  });
+}
+
+/** A hook that runs while git saves the commit can add to it after every check. */
+async function readBack(
+  top: string,
+  made: {
+    path: string;
+    repository: string;
+    initialized: boolean;
+    leftOut: boolean;
+    identitySaved: boolean;
+  },
+): Promise<MakeRepositoryResult> {
+  const list = ["ls-tree", "-r", "-z", "--full-tree", "--name-only", "HEAD"];
+  const saved = await listSavedNames(makeRepositoryGitRunner, top, list);
+  if (!saved.ok || saved.incomplete) return { state: "made", ...made, savedUnchecked: true };
+  if (saved.kept.length > 0) {
+    const { path: folder, repository, initialized } = made;
+    return {
+      state: "committed-secrets",
+      path: folder,
+      repository,
+      initialized,
+      files: saved.kept.slice(0, NAMED_FILES),
+      ...(saved.kept.length > NAMED_FILES && { moreFiles: true }),
+    };
+  }
+  return {
+    state: "made",
+    ...made,
+    ...(made.leftOut &&
+      saved.dependencies.length > 0 && {
+        savedDependencies: saved.dependencies,
+        ...(saved.moreDependencies && { moreSavedDependencies: true }),
+      }),
+  };
+}
+
+function failureAt(step: Failure["step"], failure: GitStepFailure): Failure {
+  const { detail, timedOut, stopUnconfirmed, busy, lockFile } = failure;
+  return {
+    step,
+    detail,
+    ...(timedOut && { timedOut }),
+    ...(stopUnconfirmed && { stopUnconfirmed }),
+    ...(busy && { busy }),
+    ...(lockFile !== undefined && { lockFile }),
+  };
+}

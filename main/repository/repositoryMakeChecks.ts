@@ -1,0 +1,216 @@
+import { lstat } from "node:fs/promises";
+import path from "node:path";
+import type { FailedRepository, GitIdentity, RefusedRepository } from "../../common/repository.js";
+import { bounded, TIMED_OUT } from "../platform/deadlines.js";
+import { earlierWritesAreDone, readExclude } from "./excludeFile.js";
+import { type SecretCheck, secretsTheCommitWouldSave } from "./firstCommitFiles.js";
+import { EXCLUDE_MARKER } from "./firstCommitRules.js";
+import { defaultGitRunner, type GitStepFailure, gitStep, makeRepositoryGitRunner } from "./git.js";
+import { protectedFolder } from "./protectedFolders.js";
+import { inspectRepository, STAT_TIMEOUT_MS } from "./repositoryInspect.js";
+
+/** The checks of one make: everything that can refuse comes before the first change. */
+
+export interface MakeOptions {
+  homeDir: string;
+  wellKnownFolders: readonly string[];
+  /** The operator's answer, checked. */
+  identity: GitIdentity | null;
+}
+
+/** Ends a make from within a step, with its answer. */
+export class MakeStopped extends Error {
+  constructor(readonly result: RefusedRepository | FailedRepository) {
+    super(result.state);
+  }
+}
+
+/** What the checks found out and the changes need. */
+export interface MakePlan {
+  folder: string;
+  /** The folder whose files the commit saves. */
+  top: string;
+  /** There is no repository yet. */
+  isNew: boolean;
+  /** The list of names to leave out is to be written. */
+  writeExclude: boolean;
+  /** It applies, whoever wrote it. */
+  leftOut: boolean;
+  /** Known where there is a repository. */
+  files: GitFiles | null;
+  identityToSave: [setting: "user.name" | "user.email", value: string][];
+}
+
+export interface GitFiles {
+  exclude: string;
+  indexLock: string;
+  settingsLock?: string;
+}
+
+type Refusal = Omit<RefusedRepository, "state" | "path">;
+
+export async function checkBeforeChanging(
+  folder: string,
+  options: MakeOptions,
+): Promise<MakePlan | "already"> {
+  const refuse = (refusal: Refusal) =>
+    new MakeStopped({ state: "refused", path: folder, ...refusal });
+
+  if (!(await earlierWritesAreDone())) throw refuse({ reason: "timeout" });
+  const { state, detail } = await inspectRepository(folder);
+  if (state === "ok") return "already";
+  if (state !== "not-git" && state !== "no-commits") {
+    throw refuse({ reason: state, ...(detail !== undefined && { detail }) });
+  }
+  const isNew = state === "not-git";
+  const top = isNew ? folder : await topOf(folder, refuse);
+  if (isNew) await refuseInsideGitDir(folder, refuse);
+
+  const protectedAs = await protectedFolder(top, options.homeDir, options.wellKnownFolders);
+  if (protectedAs === undefined) throw refuse({ reason: "timeout" });
+  if (protectedAs) throw refuse({ reason: "home-or-root", repository: top, protectedAs });
+
+  const refuseHere = (refusal: Refusal) => refuse({ repository: top, ...refusal });
+  const files = isNew ? null : await filesOfRepository(top, refuseHere);
+  const exclude = files ? await judgeExclude(top, files, refuseHere) : "to write";
+  const writeExclude = exclude === "to write";
+  if (files && !writeExclude) {
+    // The rules in place stay as they are, so they can be judged before anything changes.
+    const check = await secretsTheCommitWouldSave(makeRepositoryGitRunner, top);
+    if (!check.ok) throw refuseHere(refusalOf(check));
+    const secrets = secretRefusal(check);
+    if (secrets) throw refuseHere(secrets);
+  }
+  return {
+    folder,
+    top,
+    isNew,
+    writeExclude,
+    leftOut: exclude !== "own rules",
+    files,
+    identityToSave: await identityToSave(top, files, options.identity, { refuse, refuseHere }),
+  };
+}
+
+type Refuse = (refusal: Refusal) => MakeStopped;
+
+async function topOf(folder: string, refuse: Refuse): Promise<string> {
+  const answer = await gitStep(defaultGitRunner, ["rev-parse", "--show-toplevel"], folder);
+  if (!answer.ok) throw refuse(refusalOf(answer));
+  return path.resolve(answer.stdout.trim());
+}
+
+/** A repository made there would nest in another's history. */
+async function refuseInsideGitDir(folder: string, refuse: Refuse): Promise<void> {
+  const answer = await gitStep(defaultGitRunner, ["rev-parse", "--is-inside-git-dir"], folder);
+  if (answer.ok && answer.stdout.trim() === "true") throw refuse({ reason: "inside-git-dir" });
+  if (answer.ok) return;
+  // Outside every repository git fails this question, as it should.
+  if (answer.missing) throw refuse({ reason: "git-missing" });
+  if (answer.timedOut) throw refuse({ reason: "timeout" });
+}
+
+export const GIT_PATHS_MISSING = "it didn't say where the repository keeps its files";
+
+async function filesOfRepository(top: string, refuse: Refuse): Promise<GitFiles> {
+  const found = await askGitPaths(top, ["info/exclude", "index.lock", "config.lock"]);
+  if ("ok" in found) throw refuse(refusalOf(found));
+  const [exclude, indexLock, settingsLock] = found;
+  if (!exclude || !indexLock || !settingsLock) {
+    throw refuse({ reason: "git-error", detail: GIT_PATHS_MISSING });
+  }
+  const locked = await isThere(indexLock);
+  if (locked === TIMED_OUT) throw refuse({ reason: "timeout" });
+  if (locked) throw refuse({ reason: "git-busy", lockFile: indexLock });
+  return { exclude, indexLock, settingsLock };
+}
+
+/** Where git keeps files of its own, as absolute paths in the order asked. */
+export async function askGitPaths(
+  top: string,
+  names: readonly string[],
+): Promise<string[] | GitStepFailure> {
+  const question = ["rev-parse", ...names.flatMap((name) => ["--git-path", name])];
+  const answer = await gitStep(defaultGitRunner, question, top);
+  if (!answer.ok) return answer;
+  const lines = answer.stdout.split("\n").map((line) => line.trim());
+  return lines.filter((line) => line !== "").map((line) => path.resolve(top, line));
+}
+
+async function judgeExclude(
+  top: string,
+  { exclude }: GitFiles,
+  refuse: Refuse,
+): Promise<"to write" | "written before" | "own rules"> {
+  const text = await readExclude(exclude);
+  if (text === TIMED_OUT) throw refuse({ reason: "timeout" });
+  if (text.includes(EXCLUDE_MARKER)) return "written before";
+  const staged = await gitStep(makeRepositoryGitRunner, ["ls-files", "-z", "--cached"], top);
+  // Nothing staged and no commit: as new as a plain folder.
+  const isUntouched = staged.ok && staged.stdout === "" && !staged.stdoutCut;
+  return isUntouched ? "to write" : "own rules";
+}
+
+/** The settings that git still needs for a commit; none when it has an identity. */
+async function identityToSave(
+  top: string,
+  files: GitFiles | null,
+  given: GitIdentity | null,
+  { refuse, refuseHere }: { refuse: Refuse; refuseHere: Refuse },
+): Promise<MakePlan["identityToSave"]> {
+  const ask = (...question: string[]) => gitStep(defaultGitRunner, question, top);
+  let answer = await ask("var", "GIT_AUTHOR_IDENT");
+  if (answer.ok) answer = await ask("var", "GIT_COMMITTER_IDENT");
+  if (answer.ok) return [];
+  if (answer.missing) throw refuse({ reason: "git-missing" });
+  if (answer.timedOut) throw refuse({ reason: "timeout" });
+
+  const setting = async (name: string) => {
+    const value = await ask("config", "--get", name);
+    return value.ok ? value.stdout.trim() : "";
+  };
+  const [name, email] = [await setting("user.name"), await setting("user.email")];
+  if (files?.settingsLock !== undefined) {
+    const locked = await isThere(files.settingsLock);
+    if (locked === TIMED_OUT) throw refuseHere({ reason: "timeout" });
+    if (locked) throw refuseHere({ reason: "git-busy", lockFile: files.settingsLock });
+  }
+  if (given === null) {
+    throw refuseHere({ reason: "no-identity", identity: { repository: top, name, email } });
+  }
+  const parts: MakePlan["identityToSave"] = [];
+  if (given.name !== name) parts.push(["user.name", given.name]);
+  if (given.email !== email) parts.push(["user.email", given.email]);
+  return parts;
+}
+
+function refusalOf(failure: GitStepFailure): Refusal {
+  if (failure.missing) return { reason: "git-missing" };
+  if (failure.timedOut) return { reason: "timeout" };
+  const { detail, lockFile } = failure;
+  return failure.busy
+    ? { reason: "git-busy", ...(lockFile !== undefined && { lockFile }) }
+    : { reason: "git-error", detail };
+}
+
+/** Null: the commit would save no secret-looking file, and everything could be read. */
+export function secretRefusal({ files, more, staged, incomplete }: SecretCheck): Refusal | null {
+  if (files.length === 0) {
+    return incomplete ? { reason: "secret-files", files, incomplete: true } : null;
+  }
+  return {
+    reason: "secret-files",
+    files,
+    ...(more && { moreFiles: true }),
+    ...(staged && { staged: true }),
+  };
+}
+
+export async function isThere(file: string): Promise<boolean | typeof TIMED_OUT> {
+  const look = () =>
+    lstat(file).then(
+      () => true,
+      () => false,
+    );
+  return await bounded(look, STAT_TIMEOUT_MS);
+}
