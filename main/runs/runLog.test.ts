@@ -1,0 +1,56 @@
+import { existsSync, readdirSync, statSync } from "node:fs";
+import { mkdir, utimes, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, test, vi } from "vitest";
+import { makeFolder } from "../board/testing/boards.js";
+import { listRuns } from "./runControls.js";
+import { RunLog } from "./runLog.js";
+import { startRun } from "./runManager.js";
+import { activeRuns } from "./runRecords.js";
+import { makeRunBoard, printReturn } from "./testing/runBoard.js";
+
+test.runIf(existsSync("/dev/full"))(
+  "on a full disk the log takes everything, keeps nothing and still closes",
+  async () => {
+    const log = new RunLog("/dev/full", "header");
+    let waits = 0;
+    for (let n = 0; n < 20; n += 1) {
+      if (log.write("x".repeat(200_000))) continue;
+      waits += 1;
+      await log.whenReady();
+    }
+    expect(waits).toBeGreaterThan(0);
+    expect(await log.note("note")).toBe(false);
+    await log.close("end");
+    await log.close();
+  },
+);
+
+test("a folder that is gone costs the log and nothing else", async () => {
+  const log = new RunLog(path.join(await makeFolder(), "gone", "run.log"), "header");
+  expect(log.write("text")).toBe(true);
+  await log.whenReady();
+  expect(await log.note("note")).toBe(false);
+  await log.close("end");
+});
+
+test("pruning keeps the log of a run that hasn't printed yet, and with it the return", async () => {
+  const { agent, dispatch, at, machine } = await makeRunBoard();
+  await agent("codex", `while [ ! -e ${machine}/go ]; do sleep 0.05; done; ${printReturn()}`);
+  await agent("kimi", "true");
+  const silent = await startRun(await dispatch("codex"));
+  await vi.waitUntil(() => statSync(silent.logPath).size > 0);
+  const old = new Date(Date.now() - 1_000_000);
+  await utimes(silent.logPath, old, old);
+  const logs = at(".tavrin", "runs");
+  for (let n = 0; n < 204; n += 1) await writeFile(path.join(logs, `old-${n}.log`), "");
+  for (const n of [0, 1, 2, 3]) await utimes(path.join(logs, `old-${n}.log`), old, old);
+
+  await startRun(await dispatch("kimi"));
+  const left = readdirSync(logs);
+  expect(left).toHaveLength(202);
+  expect(left).toContain(path.basename(silent.logPath));
+  await mkdir(path.join(machine, "go"));
+  await vi.waitUntil(() => activeRuns.size === 0, { timeout: 10_000 });
+  expect(listRuns().find(({ runId }) => runId === silent.runId)?.returnLane).toBe("log-fallback");
+});
