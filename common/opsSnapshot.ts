@@ -18,10 +18,12 @@ import type {
 } from "./lanes.js";
 import type {
   AgentAttribution,
-  AssignmentStatus,
   FormerAssigneeReturn,
+  ReportEvidenceRecord,
+  ReportedSignal,
   SignalIngestReport,
   SignalSourceKind,
+  WithheldFields,
 } from "./packet/returns.js";
 
 /**
@@ -163,46 +165,18 @@ export interface RecentWake {
   at: string;
 }
 
-export interface RecentSignal extends TrustedPlace {
-  id: string;
+/** A return that wasn't accepted says why; only such a one has the last three members. */
+export interface RecentSignal extends TrustedPlace, ReportedSignal, Partial<WithheldFields> {
   type: "agent_signal";
-  taskId: string;
   state: string;
   agent: string;
   sourceKind: SignalSourceKind;
-  sourcePath: string;
-  action?: string;
-  verdict?: string;
-  report?: string;
-  next?: string;
-  at: string;
-  ingestedAt: string;
-  /** From here on: only of a return that was recorded and not accepted. */
-  assignmentStatus?: AssignmentStatus;
-  originalState?: string;
-  returningAgent?: string;
-  assignedAgent?: string;
-  assignmentRecordId?: string;
-  mismatchReason?: string;
   dispatchId?: string;
   agentAttribution?: AgentAttribution;
   declaredAgent?: string;
 }
 
-export interface RecentReportEvidence {
-  id: string;
-  type: "report_evidence";
-  taskId: string;
-  claimedState: string;
-  claimedAgent: string;
-  claimedDispatchId?: string;
-  sourcePath: string;
-  action?: string;
-  verdict?: string;
-  report?: string;
-  next?: string;
-  at: string;
-  ingestedAt: string;
+export interface RecentReportEvidence extends ReportEvidenceRecord {
   chainPosition?: number;
 }
 

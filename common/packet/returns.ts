@@ -1,3 +1,4 @@
+import type { ChainPlace } from "../lanes.js";
 import type { StateRead } from "./states.js";
 
 /** The State of a return that can't be tied to the current assignment: the operator decides. */
@@ -18,11 +19,25 @@ export type AgentAttribution = (typeof AGENT_ATTRIBUTIONS)[number];
 export const SIGNAL_SOURCE_KINDS = ["packet", "inbox", "handoff", "report"] as const;
 export type SignalSourceKind = (typeof SIGNAL_SOURCE_KINDS)[number];
 
-/** An agent's return on the record. Its members are written in this order. */
-export interface AgentSignalRecord extends Partial<WithheldFields> {
+/** What a block on the board reported, and when. */
+export interface ReportedSignal {
   id: string;
-  type: "agent_signal";
   taskId: string;
+  /** The file in which it was found. */
+  sourcePath: string;
+  action?: string;
+  verdict?: string;
+  /** The path of a report that the agent wrote. */
+  report?: string;
+  next?: string;
+  /** The agent's own time, or the file's. */
+  at: string;
+  ingestedAt: string;
+}
+
+/** An agent's return on the record. */
+export interface AgentSignalRecord extends ReportedSignal, Partial<WithheldFields> {
+  type: "agent_signal";
   /** What the agent claims, or `NEEDS_OPERATOR` when the return is withheld. */
   state: StateRead | typeof NEEDS_OPERATOR;
   agent: string;
@@ -31,13 +46,6 @@ export interface AgentSignalRecord extends Partial<WithheldFields> {
   /** Who the block itself says it is from. */
   declaredAgent?: string;
   sourceKind: SignalSourceKind;
-  sourcePath: string;
-  action?: string;
-  verdict?: string;
-  report?: string;
-  next?: string;
-  at: string;
-  ingestedAt: string;
 }
 
 export type AssignmentStatus = "assignment_unbound" | "former_assignee";
@@ -56,40 +64,19 @@ export interface WithheldFields {
 }
 
 /** A claim found in a repository's report folder. It never counts as a return. */
-export interface ReportEvidenceRecord {
-  id: string;
+export interface ReportEvidenceRecord extends ReportedSignal {
   type: "report_evidence";
-  taskId: string;
   claimedState: string;
   claimedAgent: string;
   claimedDispatchId?: string;
-  sourcePath: string;
-  action?: string;
-  verdict?: string;
-  report?: string;
-  next?: string;
-  at: string;
-  ingestedAt: string;
 }
 
 /** A withheld return as the operator sees it, former assignee or not. */
-export interface FormerAssigneeReturn extends WithheldFields {
-  id: string;
+export interface FormerAssigneeReturn extends ReportedSignal, WithheldFields, ChainPlace {
   type: "agent_signal";
-  taskId: string;
   state: typeof NEEDS_OPERATOR;
   agent: string;
   sourceKind: SignalSourceKind;
-  sourcePath: string;
-  action?: string;
-  verdict?: string;
-  report?: string;
-  next?: string;
-  at: string;
-  ingestedAt: string;
-  chainHash: string;
-  chainPrev: string | null;
-  chainPosition: number;
   dispatchId?: string;
   agentAttribution?: AgentAttribution;
   declaredAgent?: string;
