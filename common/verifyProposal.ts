@@ -1,0 +1,51 @@
+/** The content of `.corvane/verify.json`, its keys in the order in which they are written. */
+export interface VerifyConfig {
+  version: number;
+  checks: ProposedCheck[];
+}
+
+export interface ProposedCheck {
+  name: string;
+  command: string[];
+  timeout_s: number;
+  env?: Record<string, string>;
+}
+
+/** Whether isolated copies will have the file: only a committed one reaches them. */
+export type VerifyCommitStatus =
+  | "in_last_commit"
+  | "changed"
+  | "absent"
+  | "ignored"
+  | "not_committed"
+  | "not_a_repository"
+  | "no_commit"
+  | "unknown";
+
+export type VerifyProposalNote =
+  | "python_not_found"
+  /** The file names this computer's Python. */
+  | "python_named_for_platform"
+  | "cargo_writes_lock";
+
+export interface VerifyConfigProposal {
+  /** The folder from which runs read the file. */
+  root: string;
+  config: VerifyConfig;
+  existingPresent: boolean;
+  commit: VerifyCommitStatus;
+  notes: VerifyProposalNote[];
+}
+
+export interface VerifyConfigWriteResult {
+  written: boolean;
+  path: string;
+  /** Only when nothing was written. */
+  reason?: "exists";
+}
+
+export interface ProposedConfigWritten extends VerifyConfigWriteResult {
+  checkCount: number;
+  root: string;
+  commit: VerifyCommitStatus;
+}

@@ -1,0 +1,225 @@
+import { readFile, stat } from "node:fs/promises";
+import path from "node:path";
+import { isJsonObject, type JsonObject, parseJson } from "../../common/json.js";
+import type { PackageManager, SourceGitState, SourceScanResult } from "../../common/sourceScan.js";
+import { tryGit } from "./bridgeGit.js";
+
+/** Looks at the source that agents are to work on. It only reads. */
+
+export interface SourceTarget {
+  kind: string;
+  /** A path, or an address. */
+  target: string;
+}
+
+const IMPORTANT_FILES = [
+  "package.json",
+  "vite.config.ts",
+  "vite.config.js",
+  "next.config.js",
+  "next.config.mjs",
+  "tsconfig.json",
+  "electron/main.ts",
+  "src",
+  "tests",
+  ".git",
+] as const;
+
+type ImportantFile = (typeof IMPORTANT_FILES)[number];
+
+const LOCK_FILES: readonly [file: string, manager: PackageManager][] = [
+  ["pnpm-lock.yaml", "pnpm"],
+  ["yarn.lock", "yarn"],
+  ["bun.lockb", "bun"],
+  ["bun.lock", "bun"],
+  ["package-lock.json", "npm"],
+];
+
+const FRAMEWORKS: readonly { label: string; dependency: string; files?: ImportantFile[] }[] = [
+  { label: "React", dependency: "react" },
+  { label: "Electron", dependency: "electron" },
+  { label: "Vite", dependency: "vite", files: ["vite.config.ts", "vite.config.js"] },
+  { label: "Next.js", dependency: "next", files: ["next.config.js", "next.config.mjs"] },
+  { label: "TypeScript", dependency: "typescript", files: ["tsconfig.json"] },
+  { label: "Vitest", dependency: "vitest" },
+  { label: "Tailwind", dependency: "tailwindcss" },
+];
+
+const FILE_LABELS = new Map([
+  ["automation", "Automation file"],
+  ["app-export", "App export file"],
+  ["docs", "Document file"],
+]);
+
+const NO_GIT: SourceGitState = {
+  isRepo: false,
+  root: null,
+  branch: null,
+  changedFiles: null,
+  status: "unknown",
+};
+
+/** Never fails: what can't be found out is told in the answer. */
+export async function scanSource({ kind, target }: SourceTarget): Promise<SourceScanResult> {
+  const given = target.trim();
+  const nothing = (root: string, message: string, status: "unsupported" | "missing") =>
+    emptyResult(kind, root, message, status);
+  if (kind === "none" || given === "") return nothing("", "No source target set.", "unsupported");
+  if (kind === "url") {
+    const message = "URL sources are captured by the URL reader, not the repo scanner.";
+    return nothing(given, message, "unsupported");
+  }
+  const root = path.resolve(given);
+  const status = await stat(root).catch(() => null);
+  if (!status) return nothing(root, "Source path does not exist.", "missing");
+  if (status.isDirectory()) return await folderResult(kind, root);
+  const label = FILE_LABELS.get(kind);
+  return label === undefined
+    ? nothing(root, "Source checks need a local folder for this source type.", "unsupported")
+    : fileResult(kind, root, label);
+}
+
+async function folderResult(kind: string, root: string): Promise<SourceScanResult> {
+  const [present, packageJson, packageManager, git] = await Promise.all([
+    existingOf(root, IMPORTANT_FILES),
+    readPackageJson(root),
+    detectPackageManager(root),
+    readGit(root),
+  ]);
+  const { name, version, scripts } = packageJson;
+  const result: SourceScanResult = {
+    ok: true,
+    status: "ready",
+    kind,
+    root,
+    message: "Source folder scanned.",
+    packageName: typeof name === "string" ? name : null,
+    packageVersion: typeof version === "string" ? version : null,
+    packageManager,
+    frameworks: inferFrameworks(present, packageJson),
+    scripts: isJsonObject(scripts) ? scripts : {},
+    importantFiles: markers(present),
+    git,
+    nextChecks: [],
+  };
+  return { ...result, nextChecks: buildNextChecks(result) };
+}
+
+async function existingOf<Name extends string>(
+  root: string,
+  names: readonly Name[],
+): Promise<Set<Name>> {
+  const found = await Promise.all(
+    names.map((name) =>
+      stat(path.join(root, name)).then(
+        () => [name],
+        () => [],
+      ),
+    ),
+  );
+  return new Set(found.flat());
+}
+
+async function readPackageJson(root: string): Promise<JsonObject> {
+  const text = await readFile(path.join(root, "package.json"), "utf8").catch(() => "");
+  const value = parseJson(text);
+  return isJsonObject(value) ? value : {};
+}
+
+/** By the lock file at the folder's top. */
+export async function detectPackageManager(root: string): Promise<PackageManager> {
+  const present = await existingOf(
+    root,
+    LOCK_FILES.map(([file]) => file),
+  );
+  return LOCK_FILES.find(([file]) => present.has(file))?.[1] ?? "unknown";
+}
+
+function inferFrameworks(present: ReadonlySet<ImportantFile>, packageJson: JsonObject): string[] {
+  const named = [packageJson.dependencies, packageJson.devDependencies].filter(isJsonObject);
+  return FRAMEWORKS.filter(
+    ({ dependency, files = [] }) =>
+      named.some((list) => Object.hasOwn(list, dependency) && Boolean(list[dependency])) ||
+      files.some((file) => present.has(file)),
+  ).map(({ label }) => label);
+}
+
+/** A slow or unmounted share must not hold the scan. */
+const QUESTION = { timeLimitMs: 4000, atMost: 1024 * 1024 };
+
+async function readGit(root: string): Promise<SourceGitState> {
+  const [top, branch, status] = await Promise.all([
+    tryGit(root, ["rev-parse", "--show-toplevel"], QUESTION),
+    tryGit(root, ["branch", "--show-current"], QUESTION),
+    tryGit(root, ["status", "--porcelain", "--ignore-submodules=none"], QUESTION),
+  ]);
+  if (top === null || branch === null || status === null) {
+    const isRepo = (await existingOf(root, [".git"])).size > 0;
+    return isRepo ? { ...NO_GIT, isRepo, root } : NO_GIT;
+  }
+  const changedFiles = status.split(/\r?\n/).filter((line) => line !== "").length;
+  return {
+    isRepo: true,
+    root: top.trim() === "" ? root : path.resolve(top.trim()),
+    branch: branch.trim() || null,
+    changedFiles,
+    status: changedFiles === 0 ? "clean" : "dirty",
+  };
+}
+
+function buildNextChecks({ git, scripts, frameworks }: SourceScanResult): string[] {
+  const checks: string[] = [];
+  if (git.status === "dirty") checks.push("Review uncommitted repo changes before dispatch.");
+  for (const name of ["test", "type-check", "build"]) {
+    const script = Object.hasOwn(scripts, name) && scripts[name];
+    if (script) checks.push(`Run ${name} script: ${script}`);
+  }
+  if (frameworks.length === 0) {
+    checks.push("Classify framework manually before assigning agent work.");
+  }
+  return checks.length > 0
+    ? checks
+    : ["Capture source summary and dispatch with scoped instructions."];
+}
+
+function markers(present: ReadonlySet<string>): SourceScanResult["importantFiles"] {
+  return IMPORTANT_FILES.map((file) => ({ path: file, present: present.has(file) }));
+}
+
+function fileResult(kind: string, root: string, label: string): SourceScanResult {
+  return {
+    ...emptyResult(kind, root, "", "unsupported"),
+    ok: true,
+    status: "ready",
+    message: `${label} captured. Folder-level code scanning is not available for a single file, but Ostrand can still dispatch agents with this source attached.`,
+    frameworks: [label],
+    nextChecks: [
+      "Have agents inspect the file contents and map triggers, credentials, and side effects.",
+      "Attach any companion screenshots, exports, or docs before asking agents to edit or rebuild it.",
+      "Convert the flow into a folder-backed project when you want tests, monitoring, or deployment proof.",
+    ],
+  };
+}
+
+function emptyResult(
+  kind: string,
+  root: string,
+  message: string,
+  status: "unsupported" | "missing",
+): SourceScanResult {
+  return {
+    ok: false,
+    status,
+    kind,
+    root,
+    message,
+    packageName: null,
+    packageVersion: null,
+    packageManager: "unknown",
+    frameworks: [],
+    scripts: {},
+    importantFiles: markers(new Set()),
+    git: NO_GIT,
+    nextChecks: ["Attach a local folder or repo before running source checks."],
+  };
+}

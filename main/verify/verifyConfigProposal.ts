@@ -1,0 +1,221 @@
+import { lstat, mkdir, realpath, stat } from "node:fs/promises";
+import path from "node:path";
+import type { SourceScanResult } from "../../common/sourceScan.js";
+import type {
+  ProposedCheck,
+  ProposedConfigWritten,
+  VerifyConfig,
+  VerifyConfigProposal,
+  VerifyConfigWriteResult,
+  VerifyProposalNote,
+} from "../../common/verifyProposal.js";
+import { createWholeFile, writeFileAtomic } from "../board/durableWrites.js";
+import { errorCodeOf, isMissing } from "../platform/heldFiles.js";
+import { gitReason } from "../repository/git.js";
+import { examFilePath } from "./examFiles.js";
+import { choosePython, type Probe, probeProgram } from "./pythonChoice.js";
+import { scanSource } from "./sourceScanner.js";
+import { askGitBriefly, readVerifyCommitStatus, saysNotARepository } from "./verifyCommitStatus.js";
+import { VERIFY_CONFIG_SCHEMA_VERSION } from "./verifyConfig.js";
+
+/**
+ * Proposes the checks of a repository from its own files, and writes them where isolated copies read
+ * them. It never commits.
+ */
+
+export async function proposeVerifyConfig(
+  folder: string,
+  platform: NodeJS.Platform = process.platform,
+  probe: Probe = probeProgram,
+): Promise<VerifyConfigProposal> {
+  const status = await stat(folder).catch(() => null);
+  if (!status?.isDirectory()) throw new Error(`there is no folder at ${folder}.`);
+  const root = await resolveChecksRoot(folder);
+  const [scan, project, existingPresent, commit] = await Promise.all([
+    scanSource({ kind: "repo", target: root }),
+    detectProjectMarkers(root),
+    verifyConfigExists(root),
+    readVerifyCommitStatus(root),
+  ]);
+  const notes: VerifyProposalNote[] = [];
+  let python = platform === "win32" ? ["python"] : ["python3"];
+  if (project.python && !project.uvLock) {
+    if (platform === "win32") {
+      const { command, found } = await choosePython(probe);
+      python = command;
+      if (found === false) notes.push("python_not_found");
+    }
+    notes.push("python_named_for_platform");
+  }
+  if (project.rust && !project.cargoLock) notes.push("cargo_writes_lock");
+  const checks = [...checksOfScripts(scan), ...checksOfProject(project, python)];
+  const config = { version: VERIFY_CONFIG_SCHEMA_VERSION, checks };
+  return { root, config, existingPresent, commit, notes };
+}
+
+/**
+ * The folder from which runs read the file: a repository's top, also for a folder inside it. A git
+ * that gave no answer must not be taken for "no repository", or the file would land where no run looks.
+ */
+export async function resolveChecksRoot(folder: string): Promise<string> {
+  const answer = await askGitBriefly(["rev-parse", "--show-toplevel"], folder).catch((error) => {
+    const code = errorCodeOf(error);
+    throw new Error(
+      code === "ENOENT"
+        ? "git isn’t installed on this computer (or isn’t on PATH), so Ostrand can’t tell which folder runs read checks from."
+        : `git couldn’t be started (${code}).`,
+    );
+  });
+  if (answer.timedOut) {
+    throw new Error(
+      "git didn’t answer in time, so Ostrand can’t tell which folder runs read checks from.",
+    );
+  }
+  if (saysNotARepository(answer)) return path.resolve(folder);
+  if (answer.code !== 0) {
+    const reason = gitReason(answer.stderr) || `git exited ${answer.code}`;
+    throw new Error(`git couldn’t read this folder: ${reason}`);
+  }
+  return path.resolve(answer.stdout.trim() || folder);
+}
+
+// The checks
+
+const VERIFY_SCRIPT_SPECS: readonly { aliases: readonly string[]; timeout_s: number }[] = [
+  { aliases: ["type-check", "typecheck", "tsc"], timeout_s: 300 },
+  { aliases: ["lint"], timeout_s: 300 },
+  { aliases: ["test"], timeout_s: 600 },
+  { aliases: ["build"], timeout_s: 600 },
+];
+
+function checksOfScripts({ scripts, packageManager }: SourceScanResult): ProposedCheck[] {
+  const runner = packageManager === "unknown" ? "npm" : packageManager;
+  const isWritten = (alias: string) => {
+    const script = Object.hasOwn(scripts, alias) ? scripts[alias] : undefined;
+    return typeof script === "string" && script.trim() !== "";
+  };
+  return VERIFY_SCRIPT_SPECS.flatMap(({ aliases, timeout_s }) => {
+    const name = aliases.find(isWritten);
+    return name === undefined ? [] : [{ name, command: [runner, "run", name], timeout_s }];
+  });
+}
+
+export interface ProjectMarkers {
+  python: boolean;
+  uvLock: boolean;
+  go: boolean;
+  rust: boolean;
+  cargoLock: boolean;
+}
+
+async function detectProjectMarkers(root: string): Promise<ProjectMarkers> {
+  const has = async (...names: string[]) => {
+    const found = await Promise.all(
+      names.map((name) => stat(path.join(root, name)).catch(() => null)),
+    );
+    return found.some((status) => status?.isFile() === true);
+  };
+  const [python, uvLock, go, rust, cargoLock] = await Promise.all([
+    has("pyproject.toml", "setup.py", "setup.cfg"),
+    has("uv.lock"),
+    has("go.mod"),
+    has("Cargo.toml"),
+    has("Cargo.lock"),
+  ]);
+  return { python, uvLock: python && uvLock, go, rust, cargoLock: rust && cargoLock };
+}
+
+/** None of these commands changes a tracked file, which would count as the agent's work. */
+function checksOfProject(project: ProjectMarkers, python: readonly string[]): ProposedCheck[] {
+  const checks: ProposedCheck[] = [];
+  if (project.python) {
+    const command = project.uvLock
+      ? ["uv", "run", "--frozen", "pytest"]
+      : [...python, "-m", "pytest"];
+    const env = { PYTHONDONTWRITEBYTECODE: "1" };
+    checks.push({ name: "pytest", command, timeout_s: 600, env });
+  }
+  if (project.go) {
+    checks.push(
+      { name: "go vet", command: ["go", "vet", "./..."], timeout_s: 300 },
+      { name: "go test", command: ["go", "test", "./..."], timeout_s: 600 },
+    );
+  }
+  if (project.rust) {
+    const locked = project.cargoLock ? ["--locked"] : [];
+    const command = ["cargo", "test", "--workspace", ...locked];
+    checks.push({ name: "cargo test", command, timeout_s: 600 });
+  }
+  return checks;
+}
+
+// The file
+
+function verifyConfigExists(root: string): Promise<boolean> {
+  return stat(examFilePath(root, "verify.json")).then(
+    () => true,
+    () => false,
+  );
+}
+
+/** Proposes anew and writes that: nothing that a page sent ever reaches the file. */
+export async function writeProposedVerifyConfig(
+  folder: string,
+  overwrite: boolean,
+): Promise<ProposedConfigWritten> {
+  const { root, config } = await proposeVerifyConfig(folder);
+  if (config.checks.length === 0) {
+    throw new Error(
+      "nothing to write — no package.json scripts (test, type-check, lint, build), pyproject.toml, setup.py or setup.cfg, go.mod or Cargo.toml in the top folder",
+    );
+  }
+  const result = await writeVerifyConfig(root, config, overwrite);
+  const commit = await readVerifyCommitStatus(root);
+  return { ...result, checkCount: config.checks.length, root, commit };
+}
+
+export async function writeVerifyConfig(
+  workspacePath: string,
+  config: VerifyConfig,
+  overwrite: boolean,
+): Promise<VerifyConfigWriteResult> {
+  if (!path.isAbsolute(workspacePath)) {
+    throw new Error(`writeVerifyConfig: workspacePath must be absolute: ${workspacePath}`);
+  }
+  const file = examFilePath(workspacePath, "verify.json");
+  await assertContainedWrite(workspacePath, file);
+  await mkdir(path.dirname(file), { recursive: true });
+  const text = `${JSON.stringify(config, null, 2)}\n`;
+  if (overwrite) {
+    await writeFileAtomic(file, text);
+    return { written: true, path: file };
+  }
+  return (await createWholeFile(file, text))
+    ? { written: true, path: file }
+    : { written: false, path: file, reason: "exists" };
+}
+
+/** A link planted in place of the folder or the file would carry the write out of the repository. */
+export async function assertContainedWrite(workspacePath: string, file: string): Promise<void> {
+  const folder = path.dirname(file);
+  const status = await linkStatus(folder);
+  if (status) {
+    if (!status.isDirectory()) {
+      throw new Error(`writeVerifyConfig: ${folder} must be a real directory, not a symlink`);
+    }
+    const place = path.relative(await realpath(workspacePath), await realpath(folder));
+    if (place !== ".corvane") {
+      throw new Error(`writeVerifyConfig: ${folder} resolves outside the workspace`);
+    }
+  }
+  if ((await linkStatus(file))?.isSymbolicLink()) {
+    throw new Error(`writeVerifyConfig: ${file} is a symlink; refusing to write`);
+  }
+}
+
+async function linkStatus(target: string) {
+  return await lstat(target).catch((error) => {
+    if (isMissing(error)) return null;
+    throw error;
+  });
+}
