@@ -56,10 +56,6 @@ export function modelVendorIdsIn(value: unknown): string[] {
   return companies.size > 0 ? [...companies] : [slug];
 }
 
-export function normalizeModelVendorId(value: unknown): string | undefined {
-  return modelVendorIdsIn(value)[0];
-}
-
 export function isKnownModelVendor(id: string): boolean {
   return MODEL_VENDOR_LABELS.has(id);
 }
@@ -205,10 +201,6 @@ export function guessModelVendors(agentName: string | null | undefined): string[
   const name = (agentName ?? "").toLowerCase();
   const companies = AGENT_NAME_WORDS.filter(([word]) => name.includes(word));
   return [...new Set(companies.map(([, company]) => company))];
-}
-
-export function guessModelVendor(agentName: string | null | undefined): string | undefined {
-  return guessModelVendors(agentName)[0];
 }
 
 export function profileForAgent<Entry extends Pick<AgentEntry, "id" | "name">>(

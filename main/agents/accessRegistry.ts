@@ -73,7 +73,7 @@ const FIRST_IDS = [
   "secrets-policy",
 ] as const;
 
-export function normalizeAccessEntry(value: unknown, index: number): AccessEntry {
+function normalizeAccessEntry(value: unknown, index: number): AccessEntry {
   const raw: JsonObject = isJsonObject(value) ? value : {};
   const name = trimmedText(raw.name) ?? `Access item ${index + 1}`;
   const optional = {

@@ -16,7 +16,7 @@ export interface ProbeIo {
   platform: NodeJS.Platform;
 }
 
-export interface ProbeOptions {
+interface ProbeOptions {
   /** The run's work folder, whose own settings can supply a sign-in. */
   projectDir?: string | null;
 }

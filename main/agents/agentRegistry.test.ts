@@ -9,7 +9,6 @@ import {
   findAgentRegistryEntry,
   normalizeAgentEntry,
   readAgentRegistryFile,
-  writeAgentRegistryFile,
 } from "./agentRegistry.js";
 import { defaultWakeForAgent } from "./wakeCommands.js";
 
@@ -42,7 +41,6 @@ it("gives a started board its four agents at the first read", async () => {
 
 it("creates nothing in a folder that is no board", async () => {
   await expect(read()).rejects.toThrow(board);
-  await expect(writeAgentRegistryFile(registryPath, [])).rejects.toThrow(board);
   expect(await readdir(board)).toEqual([]);
 });
 
@@ -100,7 +98,7 @@ it("finds an agent by its id first, then by its name", async () => {
   await mkdir(path.join(board, "queue"));
   expect(await findAgentRegistryEntry(board, "Claude Code")).toMatchObject({ id: "claude" });
   const agents = [{ name: "Claude Code", id: "x" }, { id: "claude-code" }];
-  await writeAgentRegistryFile(registryPath, agents.map(normalizeAgentEntry));
+  await store(JSON.stringify({ agents }));
   expect(await findAgentRegistryEntry(board, "Claude Code")).toMatchObject({ id: "claude-code" });
   expect(await findAgentRegistryEntry(board, "codex")).toBeNull();
 });

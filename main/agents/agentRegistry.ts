@@ -19,7 +19,6 @@ import {
   readRegistry,
   registryPathOf,
   trimmedText,
-  writeRegistry,
 } from "./registryFile.js";
 import { defaultWakeForAgent } from "./wakeCommands.js";
 
@@ -45,14 +44,6 @@ export function readAgentRegistryFile(
   boardFolderPath: string,
 ): Promise<AgentEntry[]> {
   return readRegistry(AGENT_REGISTRY, agentRegistryPath, boardFolderPath);
-}
-
-/** Pass entries that went through `normalizeAgentEntry`. */
-export function writeAgentRegistryFile(
-  agentRegistryPath: string,
-  agents: readonly AgentEntry[],
-): Promise<void> {
-  return writeRegistry(AGENT_REGISTRY, agentRegistryPath, agents);
 }
 
 /** Any failure gives null: callers then go by the agent's name alone. */
@@ -119,7 +110,7 @@ export function bridgeCapabilityForAgent(
   return entry.bridgeCapability ?? KIND_DEFAULTS[entry.kind].bridge;
 }
 
-export function hasManagedRunForAgent(entry: Pick<AgentEntry, "kind" | "headlessExec">): boolean {
+function hasManagedRunForAgent(entry: Pick<AgentEntry, "kind" | "headlessExec">): boolean {
   return entry.headlessExec !== undefined || KIND_DEFAULTS[entry.kind].managedRun;
 }
 

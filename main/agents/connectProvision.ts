@@ -27,7 +27,7 @@ const HOOK_RUNTIME = /^python3\d+\.dll$/i;
 export const DEV_PROVISIONER = "corvane-connect";
 
 /** The installed programs, as absolute paths. */
-export interface BundledConnect {
+interface BundledConnect {
   provisioner: string;
   /** The tool server for agents, which the helper writes into every tool's settings. */
   serverCommand: string;
@@ -89,7 +89,7 @@ export interface ProvisionJob {
   force?: boolean;
 }
 
-export function buildProvisionArgs(
+function buildProvisionArgs(
   { repo, board, targets = [], force }: ProvisionJob,
   serverCommand?: string,
 ): string[] {
@@ -103,7 +103,7 @@ export function buildProvisionArgs(
   ];
 }
 
-export type ProvisionInvocation =
+type ProvisionInvocation =
   { command: string; args: string[]; source: "bundled" | "dev" } | { report: ProvisionReport };
 
 /** What there is to run, as far as it was found on the disk. */

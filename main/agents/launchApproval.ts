@@ -18,7 +18,7 @@ import {
 } from "./launchConsent.js";
 
 /** The launch command that the board configures for an agent right now. */
-export interface CustomLaunchTemplate {
+interface CustomLaunchTemplate {
   boardFolderPath: string;
   agentId: string;
   /** null: none is configured, or the console's own is used. */
@@ -28,7 +28,7 @@ export interface CustomLaunchTemplate {
 }
 
 /** The page names the agent, never the command: only what the board holds can be approved. */
-export async function resolveCustomLaunchTemplate(input: unknown): Promise<CustomLaunchTemplate> {
+async function resolveCustomLaunchTemplate(input: unknown): Promise<CustomLaunchTemplate> {
   const request = isJsonObject(input) ? input : {};
   const boardFolderPath = requireBoardPath(request.boardFolderPath, "launchCommand consent");
   const agentId = safeAgentSlug(requireString(request.agentId, "agentId"));

@@ -1,16 +1,12 @@
 import { expect, it } from "vitest";
-import {
-  cutIntoWords,
-  isSafeCustomLaunchCommand,
-  launchLeadNames,
-  launchWords,
-} from "./launchCommand.js";
+import { cutIntoWords, isSafeCustomLaunchCommand, launchWords } from "./launchCommand.js";
 
 it.each([
   ['"C:\\Program Files (x86)\\Vendor\\agent.exe" --task {taskId}', true],
   ["vendor --say 'it' {prompt}", true],
   ["CMD.exe /c x", false],
   ["cmd/c x", false],
+  ["C:\\tools\\Agent.EXE --x", true],
   ['"C:\\Windows\\pwsh.exe" -c x', false],
   ["/usr/bin/env vendor", false],
   ["node.cmd x.js", false],
@@ -20,10 +16,6 @@ it.each([
   ["vendor\nx", false],
 ])("judges the command %j as safe: %s", (command, safe) => {
   expect(isSafeCustomLaunchCommand(command)).toBe(safe);
-});
-
-it("looks at a program's first folder and at its file", () => {
-  expect(launchLeadNames("C:\\tools\\Agent.EXE --x")).toEqual(["c:", "agent"]);
 });
 
 it.each<[NodeJS.Platform, string, string[]]>([

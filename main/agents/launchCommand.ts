@@ -34,14 +34,6 @@ export function isAllowedProgram(program: string): boolean {
   return names.length > 0 && !names.some((name) => DANGEROUS_LEADING_EXECUTABLES.has(name));
 }
 
-export function launchLeadNames(command: string): string[] {
-  return programNames(leadingWord(command));
-}
-
-export function leadingExecutable(command: string): string {
-  return launchLeadNames(command).at(-1) ?? "";
-}
-
 function leadingWord(command: string): string {
   const text = command.trim();
   const word = text.startsWith('"') ? text.slice(1).split('"', 1) : text.split(/\s/, 1);

@@ -11,7 +11,7 @@ import { sha256 } from "../platform/sha256.js";
  * asked. Launch commands and run commands share it, each under a scope of its own.
  */
 
-export interface LaunchConsentRecord {
+interface LaunchConsentRecord {
   /** The scope of the approval; for a launch command, the agent's id. */
   agentId: string;
   commandPreview: string;

@@ -33,7 +33,7 @@ export async function withoutLegacyFounder(file: RegistryFile): Promise<readonly
   return kept;
 }
 
-export function isUnmodifiedLegacyFounderAgent(raw: unknown): boolean {
+function isUnmodifiedLegacyFounderAgent(raw: unknown): boolean {
   if (!isJsonObject(raw)) return false;
   const { launchCommand, launchCwd, ...rest } = raw;
   const sameFields =
@@ -60,7 +60,7 @@ async function persistLegacyFounderRemoval(
 const boardsReferencingFounder = new Set<string>();
 
 /** Every doubt counts as a reference: a wrong yes only keeps the entry. */
-export async function boardReferencesLegacyFounder(boardFolderPath: string): Promise<boolean> {
+async function boardReferencesLegacyFounder(boardFolderPath: string): Promise<boolean> {
   const board = path.resolve(boardFolderPath);
   if (boardsReferencingFounder.has(board)) return true;
   const referenced = await scanBoardForFounderReference(board).catch(() => true);
@@ -68,8 +68,8 @@ export async function boardReferencesLegacyFounder(boardFolderPath: string): Pro
   return referenced;
 }
 
-export const FOUNDER_SCAN_MAX_FILES = 20_000;
-export const FOUNDER_SCAN_MAX_BYTES = 64 * 1024 * 1024;
+const FOUNDER_SCAN_MAX_FILES = 20_000;
+const FOUNDER_SCAN_MAX_BYTES = 64 * 1024 * 1024;
 const DEEPEST_FOLDER = 4;
 
 const EXAMINED_FILES = [".tavrin/events.jsonl", ".tavrin/operator-overrides.json"] as const;

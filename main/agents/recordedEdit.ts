@@ -11,14 +11,14 @@ import { EventLogCrashLeftoversError } from "../board/errors.js";
 import { eventPathOf } from "../board/headRecords.js";
 import { type RegistryKind, readRegistry, registryPathOf, writeRegistry } from "./registryFile.js";
 
-export interface RegistryChange<Entry, Result> {
+interface RegistryChange<Entry, Result> {
   entries: Entry[];
   /** What the board's record says about the change. */
   record: NewBoardEvent;
   result: Result;
 }
 
-export interface RegistryPaths {
+interface RegistryPaths {
   registryPath: string;
   eventPath: string;
 }

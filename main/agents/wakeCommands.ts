@@ -13,7 +13,7 @@ import type { ProgramCommand } from "../platform/windowsLaunch.js";
 export type LaunchContext = Partial<LaunchAgentRequest> & { workingDirectory?: string };
 
 /** The values of a built-in wake. They travel as environment variables: data, never code. */
-export type BuiltinLaunchEnv = Record<
+type BuiltinLaunchEnv = Record<
   | "CORVANE_LAUNCH_WD"
   | "CORVANE_LAUNCH_BOARD"
   | "CORVANE_LAUNCH_INBOX"
@@ -24,7 +24,7 @@ export type BuiltinLaunchEnv = Record<
 >;
 
 /** `launchCommand` and `launchCwd` of an agent as the console itself writes them. */
-export interface DefaultWake {
+interface DefaultWake {
   launchCommand: string;
   launchCwd: string;
 }
@@ -64,7 +64,7 @@ export function builtinWake(
 
 const POWERSHELL_OPTIONS = ["-NoProfile", "-ExecutionPolicy", "Bypass", "-Command"] as const;
 
-export function builtinLaunchEnv(
+function builtinLaunchEnv(
   kind: AgentKind,
   context: LaunchContext,
   platform: NodeJS.Platform = process.platform,
@@ -85,7 +85,7 @@ export function builtinLaunchEnv(
   };
 }
 
-export function dispatchPromptTemplate(agentName: string): string {
+function dispatchPromptTemplate(agentName: string): string {
   return [
     `Ostrand packet ready for ${agentName}.`,
     "Read this handoff file from disk first, then execute exactly from the packet:",
@@ -98,7 +98,7 @@ export function dispatchPromptTemplate(agentName: string): string {
   ].join(" ");
 }
 
-export function displayNameForKind(kind: AgentKind): string {
+function displayNameForKind(kind: AgentKind): string {
   return isBuiltInAgentKind(kind) ? DISPLAY_NAMES[kind] : "Agent";
 }
 

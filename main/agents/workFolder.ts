@@ -61,7 +61,7 @@ export async function existingFolderOf(target: string): Promise<string | undefin
 }
 
 /** The operator only tries whether the agent opens. */
-export function isTaskFreeLaunch(request: Partial<LaunchAgentRequest>): boolean {
+function isTaskFreeLaunch(request: Partial<LaunchAgentRequest>): boolean {
   const { taskId, packetPath, handoffPath, inboxPath, sourcePath } = request;
   return [taskId, packetPath, handoffPath, inboxPath, sourcePath].every((text) => !text?.trim());
 }

@@ -12,7 +12,7 @@ import { type ProgramEnd, runProgram } from "../platform/processes.js";
  * A program file proves nothing: it can be empty, damaged or blocked. So the guard itself is asked
  * about this command, which it judges and never runs.
  */
-export const GUARD_DRY_RUN_EXAMPLE = "rm -rf ~";
+const GUARD_DRY_RUN_EXAMPLE = "rm -rf ~";
 
 /** The hook's own limit. */
 const TIME_LIMIT_MS = 20_000;
@@ -20,7 +20,7 @@ const OUTPUT_LIMIT = 1024 * 1024;
 const RAW_CAP = 2000;
 
 /** The installed hook's own words, with its event replaced by the check: never a caller's text. */
-export function buildGuardCheckArgs({
+function buildGuardCheckArgs({
   multiplexed,
   board,
 }: Pick<ConfiguredGuard, "multiplexed" | "board">): string[] {

@@ -5,7 +5,7 @@ import { runGuardDryRun } from "./guardDryRun.js";
  * One line of the walk log: how long the first look at a working guard took. It holds no command,
  * path or folder.
  */
-export interface GuardWalkLine {
+interface GuardWalkLine {
   at: string;
   type: "guard.dry-run";
   outcome: "caught" | "allowed" | "did-not-run";
@@ -22,7 +22,7 @@ interface WalkTimes {
   launchedAt: number;
 }
 
-export function guardWalkRecord(
+function guardWalkRecord(
   result: GuardDryRunResult,
   { now, connectedAt, launchedAt }: WalkTimes,
 ): GuardWalkLine {
@@ -41,7 +41,7 @@ export function guardWalkRecord(
   };
 }
 
-export interface GuardDryRunnerDeps {
+interface GuardDryRunnerDeps {
   readSetup(): Promise<GuardSetup>;
   run?: (setup: GuardSetup) => Promise<GuardDryRunResult>;
   now?: () => number;

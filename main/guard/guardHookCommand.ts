@@ -145,7 +145,7 @@ export function railGuardCommand(
   return isHookProgram(program) ? `${word} ${tail}` : `${word} hook ${tail}`;
 }
 
-export function quoteHookWord(path: string, platform = process.platform): string {
+function quoteHookWord(path: string, platform = process.platform): string {
   if (platform === "win32" || !/[$`"\\]/.test(path)) return `"${path}"`;
   return `'${path.replaceAll("'", `'"'"'`)}'`;
 }

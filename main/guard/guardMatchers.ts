@@ -1,7 +1,7 @@
 /** The tools that a settings entry watches: a matcher of the settings, read as the agent does. */
 
 /** What the groups that start one command watch, taken together. */
-export interface GuardCover {
+interface GuardCover {
   /** Some group watches every tool. */
   any: boolean;
   tools: Set<string>;

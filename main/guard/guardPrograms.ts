@@ -18,7 +18,7 @@ export interface GuardMachine {
 }
 
 /** Each fails with the file system's error. */
-export interface GuardFiles {
+interface GuardFiles {
   readText(path: string): Promise<string>;
   isFile(path: string): Promise<boolean>;
   realpath(path: string): Promise<string>;

@@ -174,7 +174,7 @@ function pyStrip(value: OrderedJson | undefined): string {
 
 // Changing
 
-export type AppliedGuardChanges =
+type AppliedGuardChanges =
   | {
       ok: true;
       text: string;

@@ -35,7 +35,7 @@ export function claudeSettingsPath(home = homedir()): string {
   return path.join(home, ".claude", "settings.json");
 }
 
-export interface GuardSetupInput {
+interface GuardSetupInput {
   settingsPath: string;
   /** The connected board. */
   board: string | null;

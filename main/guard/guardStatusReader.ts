@@ -3,7 +3,7 @@ import type { GuardInstallState, RecentGuardStatus } from "../../common/guardSta
 /** Every look starts the guard program, so one that was made for this board lately serves again. */
 const GUARD_STATUS_REUSE_MS = 30_000;
 
-export interface GuardStatusReader {
+interface GuardStatusReader {
   /** Always a look of its own: the operator may just have fixed something. */
   fresh(): Promise<GuardInstallState>;
   /** Joins the look that runs, or reuses an answer younger than half a minute. */

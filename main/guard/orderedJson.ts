@@ -8,7 +8,7 @@ import { parseJson } from "../../common/json.js";
 export type OrderedJson = null | boolean | number | string | OrderedJson[] | OrderedObject;
 export type OrderedObject = Map<string, OrderedJson>;
 
-export interface ReadDocument {
+interface ReadDocument {
   value: OrderedJson;
   /** Every number is written as it would be written back. */
   exact: boolean;

@@ -10,7 +10,7 @@ export interface ProgramCommand {
 }
 
 /** How a command is started on Windows. */
-export interface WindowsLaunch {
+interface WindowsLaunch {
   /** An absolute program path; for a shell launch the whole command line. */
   file: string;
   args: string[];
@@ -18,7 +18,7 @@ export interface WindowsLaunch {
   shell: boolean;
 }
 
-export interface WindowsLaunchDeps {
+interface WindowsLaunchDeps {
   /** Where the search path has the program, in its order. Throws when it has none. */
   where?: (name: string) => string[];
   readFile?: (path: string) => string;
@@ -29,9 +29,9 @@ export interface WindowsLaunchDeps {
  * The script of a command shim as the package manager writes it: `"%dp0%\node_modules\….js" %*`.
  * Started by its interpreter, it needs no command shell.
  */
-export const NPM_SHIM_ENTRY_RE = /"%dp0%\\(node_modules\\[^"\r\n]+?\.(?:js|cjs|mjs))"/i;
+const NPM_SHIM_ENTRY_RE = /"%dp0%\\(node_modules\\[^"\r\n]+?\.(?:js|cjs|mjs))"/i;
 
-export class ProgramNotFoundError extends Error {
+class ProgramNotFoundError extends Error {
   readonly code = "ENOENT";
 
   constructor(program: string) {
@@ -91,7 +91,7 @@ export function processOfLaunch({ file, args, shell }: WindowsLaunch): {
 }
 
 /** The command shell expands variables even inside quotes, so a value it could change is refused. */
-export function windowsShimCommand({ program, args }: ProgramCommand): string {
+function windowsShimCommand({ program, args }: ProgramCommand): string {
   const parts = [program, ...args];
   if (parts.some((part) => /["%!\r\n\0]/.test(part))) {
     throw new Error(
@@ -101,7 +101,7 @@ export function windowsShimCommand({ program, args }: ProgramCommand): string {
   return parts.map((part) => `"${part}"`).join(" ");
 }
 
-export function defaultWhere(name: string): string[] {
+function defaultWhere(name: string): string[] {
   const { end, stdout } = runProgramSync(windowsSystemProgram("where.exe"), [name], {
     timeLimitMs: 3000,
   });

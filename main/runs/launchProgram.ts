@@ -1,6 +1,5 @@
 import { type StartedProgram, startProgram } from "../platform/processes.js";
-import { windowsSystemProgram } from "../platform/processFacts.js";
-import { resolveWindowsLaunch } from "../platform/windowsLaunch.js";
+import { processOfLaunch, resolveWindowsLaunch } from "../platform/windowsLaunch.js";
 import { claudeChildEnv, resolveClaudeCmd } from "./claudeProgram.js";
 import type { HeadlessCommand } from "./headlessCommand.js";
 import type { RecordedLaunch } from "./runTempLifecycle.js";
@@ -24,14 +23,10 @@ export function spawnAgent(
     return { child, launch: recordedLaunch(child) };
   }
 
-  const launch = resolveWindowsLaunch({ program, args: command.args });
-  const child = launch.shell
-    ? startWithOutput(windowsSystemProgram("cmd.exe"), ["/d", "/s", "/c", `"${launch.file}"`], {
-        ...options,
-        verbatimArguments: true,
-      })
-    : startWithOutput(launch.file, launch.args, options);
-  return { child, launch: recordedLaunch(child, { verbatim: launch.shell }) };
+  const launch = processOfLaunch(resolveWindowsLaunch({ program, args: command.args }));
+  const { verbatimArguments } = launch;
+  const child = startProgram(launch.program, launch.args, { ...options, verbatimArguments });
+  return { child, launch: recordedLaunch(child, { verbatim: verbatimArguments }) };
 }
 
 /** With all file handles in use there are no pipes, and the error would only come later. */
