@@ -11,6 +11,7 @@ import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
 import { makeBoard } from "../testing/boards.js";
 import { startHolder } from "../testing/secondWriter.js";
 import { readEventLinesWithIngestion } from "./ingestion.js";
+import { formerAssigneeReturnFromTrustedRecord } from "./withheldReturn.js";
 
 let board: string;
 let packet: string;
@@ -55,7 +56,12 @@ describe("a return in the task's packet", () => {
     await appendBoardEventLine(board, dispatch);
     appendFileSync(packet, returned(`agent=codex\nstate=RETURNED\ndispatch_id=${dispatch.id}`));
     await read();
-    expect(await signalsOnRecord()).toMatchObject([{ state: "NEEDS_OPERATOR" }]);
+    const withheld = (await signalsOnRecord()).map((record) =>
+      formerAssigneeReturnFromTrustedRecord(record, 2),
+    );
+    expect(withheld).toMatchObject([
+      { state: "NEEDS_OPERATOR", originalState: "RETURNED", assignmentRecordId: dispatch.id },
+    ]);
     expect(await stateOf()).toBe("IN_PROGRESS");
   });
 

@@ -23,7 +23,7 @@ import {
 } from "../signalScan.js";
 import { scannedSignalRecord } from "./assignment.js";
 import { dispatchedPacketsOf } from "./dispatchedPackets.js";
-import { recordLinesOf } from "./recordLines.js";
+import { type RecordLines, recordLinesOf } from "./recordLines.js";
 import { signalsInSources } from "./scannedSignals.js";
 import { isExcludedSignalPath, reportTargetFromBoardMarkdown } from "./signalRecord.js";
 
@@ -63,16 +63,25 @@ export async function readEventLinesWithIngestion(
   const board = await withEventLogLock(
     eventPath,
     async () => {
-      const walk = await walkAnchoredEventChain(eventPath);
-      const pass = await ingestAgentSignals(boardFolderPath, eventPath, signals, walk, clock);
+      const before = await readRecord(eventPath);
+      const pass = await ingestAgentSignals(boardFolderPath, eventPath, signals, before, clock);
       appended = pass.appended;
-      const walkAfter = appended > 0 ? await walkAnchoredEventChain(eventPath) : walk;
-      const { recent } = await recordLinesOf(eventPath, walkAfter);
-      return { walk: walkAfter, recentLines: recent, report: reportOf(scan, pass) };
+      const { walk, lines } = appended > 0 ? await readRecord(eventPath) : before;
+      return { walk, recentLines: lines.recent, report: reportOf(scan, pass) };
     },
     { wrote: () => appended > 0, onReleaseBlocked: (warning) => (releaseWarning = warning) },
   );
   return { ...board, report: withLandedWarning(board.report, releaseWarning) };
+}
+
+interface RecordAsRead {
+  walk: AnchoredEventChainWalk;
+  lines: RecordLines;
+}
+
+async function readRecord(eventPath: string): Promise<RecordAsRead> {
+  const walk = await walkAnchoredEventChain(eventPath);
+  return { walk, lines: await recordLinesOf(eventPath, walk) };
 }
 
 async function scanBoard(
@@ -109,18 +118,17 @@ interface IngestionPass {
 }
 
 /** One pass over returns in the order in which they were read. The caller holds the append lock. */
-export async function ingestAgentSignals(
+async function ingestAgentSignals(
   boardFolderPath: string,
   eventPath: string,
   signals: readonly AgentSignalRecord[],
-  walk: AnchoredEventChainWalk,
-  clock: () => number = Date.now,
+  { walk, lines }: RecordAsRead,
+  clock: () => number,
 ): Promise<IngestionPass> {
   const verified = walk.valid && walk.anchorValid;
   const trusted = verified ? walk.chained : [];
   const lanes = evaluateLaneCommands(trusted);
   const authority = verified ? lanes : { ...lanes, valid: false };
-  const { ids: recorded } = await recordLinesOf(eventPath, walk);
   const taken = new Set<string>();
   const deferred = new Set<string>();
   const waiting = new Set<string>();
@@ -132,7 +140,7 @@ export async function ingestAgentSignals(
 
   try {
     for (const signal of signals) {
-      if (recorded.has(signal.id) || taken.has(signal.id)) continue;
+      if (lines.ids.has(signal.id) || taken.has(signal.id)) continue;
       if (headBehind || spent) {
         (headBehind ? waiting : deferred).add(signal.id);
         continue;

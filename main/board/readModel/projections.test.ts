@@ -1,0 +1,97 @@
+import { expect, it } from "vitest";
+import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import { walkEventChainText } from "../eventChain.js";
+import type { AnchoredEventChainWalk } from "../headRecords.js";
+import { holdRecord } from "../lanes/controlRecords.js";
+import { laneTarget } from "../lanes/fields.js";
+import { roundOpenedRecord, verdictRecord } from "../lanes/reviewRecords.js";
+import { chainOf, dispatchOf, packetOf, pinOf } from "../lanes/testing/chain.js";
+import { allTimeFactsOf, laneFactsOf, reviewFactsOf } from "./chainFacts.js";
+import { laneReturnsOf } from "./laneReturns.js";
+import { recentFeedsOf } from "./recentFeeds.js";
+
+const TASK = "TASK-0007";
+
+function walkOf(chained: BoardEventRecord[]): AnchoredEventChainWalk {
+  return { ...walkEventChainText(""), anchorValid: true, chained, length: chained.length };
+}
+
+it("ends each run of a lane with that run's own return", () => {
+  const dispatch = dispatchOf(TASK, "codex", { pin: pinOf("/copies/codex") });
+  const returned = (id: string, agent = "Codex") => ({
+    id,
+    type: "agent_signal",
+    taskId: TASK,
+    agent,
+  });
+  const records = chainOf(
+    { ...dispatch, id: "d-1" },
+    returned("s-2"),
+    returned("s-3"),
+    { ...dispatch, id: "d-4" },
+    returned("s-5", "claude"),
+    { ...dispatch, id: "d-6" },
+    returned("s-7"),
+  );
+  const { recentDispatches } = recentFeedsOf(records, records);
+  const { runs, latestLaneReturns } = laneReturnsOf(records, recentDispatches);
+  expect(runs.map((run) => [run.dispatchId, run.returnPosition])).toEqual([
+    ["d-6", 7],
+    ["d-4", undefined],
+    ["d-1", 3],
+  ]);
+  expect(latestLaneReturns.map(({ eventId }) => eventId)).toEqual(["s-7"]);
+});
+
+const lane = laneTarget(TASK, "claude", packetOf(TASK));
+const review = { adversary: "codex", reviewedHead: "0".repeat(40), priorState: "RETURNED" };
+const opened = roundOpenedRecord(lane, { ...review, round: 1 });
+const place = { chainHash: "", chainPrev: null, chainPosition: 1 };
+const judgment = { verdict: "UNSAFE", findingsCount: 2, priorState: "RETURNED" } as const;
+const verdict = verdictRecord(lane, { ...opened, ...place }, judgment);
+
+it("shows where each lane's review stands", () => {
+  const again = roundOpenedRecord(lane, { ...review, round: 2 });
+  const armed = dispatchOf(TASK, "claude", { reviewPolicy: "adversarial", adversary: "codex" });
+  const facts = reviewFactsOf(walkOf(chainOf(armed, opened, verdict, again)));
+  expect(facts).toMatchObject({
+    gauntletIntegrity: "verified",
+    gauntletArmedLanes: [{ laneId: lane.laneId, adversary: "codex", armedDispatchId: armed.id }],
+    gauntletLanes: [
+      {
+        roundCount: 2,
+        openRound: { round: 2, recordId: again.id },
+        lastVerdict: { verdict: "UNSAFE", operatorVerified: false, chainPosition: 3 },
+      },
+    ],
+  });
+  expect(facts.recentGauntletRecords.map(({ id }) => id)).toEqual([
+    again.id,
+    verdict.id,
+    opened.id,
+  ]);
+});
+
+it("lets a record that doesn't fit spoil its own projection only", () => {
+  const hold = holdRecord(lane, "Wait.");
+  const override = { id: "o", type: "accept_override", taskId: TASK };
+  const badVerdict = walkOf(chainOf(hold, opened, { ...verdict, findingsCount: -1 }, override));
+  expect(reviewFactsOf(badVerdict)).toMatchObject({
+    gauntletIntegrity: "unverifiable",
+    gauntletLanes: [],
+    gauntletArmingIntegrity: "verified",
+  });
+  expect(laneFactsOf(badVerdict).heldLanes).toHaveLength(1);
+  expect(allTimeFactsOf(badVerdict.chained)).toMatchObject({
+    acceptOverrides: [{ taskId: TASK, chainPosition: 4, at: "" }],
+    changeRequests: [],
+  });
+
+  const badHold = walkOf(chainOf({ ...hold, level: "SOME" }, dispatchOf(TASK, "codex"), opened));
+  expect(laneFactsOf(badHold)).toMatchObject({
+    laneControlIntegrity: "unverifiable",
+    heldLanes: [],
+    taskDispatchCounts: {},
+  });
+  expect(reviewFactsOf(badHold).gauntletIntegrity).toBe("verified");
+});
