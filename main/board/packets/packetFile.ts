@@ -17,7 +17,7 @@ import { isPathInside } from "../../platform/paths.js";
 import { sha256 } from "../../platform/sha256.js";
 import { writeFileAtomic } from "../durableWrites.js";
 
-/** How every refusal begins that a change of the packet by somebody else caused. */
+/** Somebody else keeps changing the packet. */
 export const PACKET_CHANGED = "Packet changed on disk. Refresh before writing.";
 
 export interface PacketWrite {
