@@ -31,6 +31,7 @@ import type {
   GuardRulesSaveResult,
 } from "./guardSettings.js";
 import type { GuardDryRunResult, GuardInstallState, RecentGuardStatus } from "./guardStatus.js";
+import type { LaneDiff } from "./laneDiff.js";
 import type {
   AutoRefereeRecordRequest,
   AutoRefereeRecordResult,
@@ -48,6 +49,7 @@ import type {
   ReturnReportRequest,
   ReturnReportResult,
 } from "./packet/returns.js";
+import type { MakeRepositoryResult, RepositoryInspection } from "./repository.js";
 import type {
   ApproveRunCommandRequest,
   RunCommandDescription,
@@ -55,8 +57,10 @@ import type {
   RunEventPayload,
   RunStartInput,
 } from "./runs.js";
+import type { SourceInspection, SourceKind, SourceScanResult, SourceTarget } from "./sourceScan.js";
 import type { BoardUsage } from "./startBrake.js";
 import type { ThemePreference } from "./theme.js";
+import type { ProposedConfigWritten, VerifyConfigPreview } from "./verifyProposal.js";
 
 interface Request<Args extends unknown[] = [], Answer = unknown> {
   args: Args;
@@ -94,15 +98,18 @@ export interface RequestChannels {
   // Lanes, verification and repository configuration
   "board:verifyWorkspace": Request<[input: unknown]>;
   "board:enforcePolicy": Request<[input: unknown]>;
-  "board:laneDiff": Request<[input: unknown]>;
+  "board:laneDiff": Request<[input: { workspacePath: string }], LaneDiff>;
   "board:reconcileLane": Request<[input: unknown]>;
   "board:promoteLane": Request<[input: unknown]>;
   "board:signAcceptance": Request<[input: unknown]>;
   "board:readDependencyRelease": Request<[input: unknown]>;
   "board:readReturnReport": Request<[input: ReturnReportRequest], ReturnReportResult>;
   "board:repoIdentities": Request<[input: unknown]>;
-  "board:generateVerifyConfig": Request<[input: unknown]>;
-  "board:writeVerifyConfig": Request<[input: unknown]>;
+  "board:generateVerifyConfig": Request<[input: { workspacePath: string }], VerifyConfigPreview>;
+  "board:writeVerifyConfig": Request<
+    [input: { workspacePath: string; overwrite?: boolean }],
+    ProposedConfigWritten
+  >;
 
   // Agents
   "board:detectAgents": Request<[], KnownAgent[]>;
@@ -140,12 +147,12 @@ export interface RequestChannels {
   "resource:reclaim": Request<[input: ReclaimRequest], ReclaimOutcome>;
 
   // Sources, repositories and files
-  "board:pickSourceTarget": Request<[input: unknown], string | null>;
-  "board:inspectSource": Request<[input: unknown]>;
-  "board:scanSource": Request<[input: unknown]>;
-  "board:repositoryExists": Request<[input: { path: string }]>;
-  "board:inspectRepository": Request<[input: { path: string }]>;
-  "board:makeRepository": Request<[input: { path: string }]>;
+  "board:pickSourceTarget": Request<[input: { kind: SourceKind }], string | null>;
+  "board:inspectSource": Request<[input: SourceTarget], SourceInspection>;
+  "board:scanSource": Request<[input: SourceTarget], SourceScanResult>;
+  "board:repositoryExists": Request<[input: { path: string }], { exists: boolean }>;
+  "board:inspectRepository": Request<[input: { path: string }], RepositoryInspection>;
+  "board:makeRepository": Request<[input: { path: string }], MakeRepositoryResult>;
   "board:openReference": Request<[reference: string]>;
   "board:showItemInFolder": Request<[targetPath: string], true>;
   "board:pickEvidenceFile": Request<[], string | null>;

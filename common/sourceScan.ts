@@ -1,6 +1,12 @@
 /** What a task or project is to be worked on. */
 export type SourceKind = "none" | "repo" | "folder" | "url" | "app-export" | "automation" | "docs";
 
+export interface SourceTarget {
+  kind: SourceKind;
+  /** A path, or an address. */
+  target: string;
+}
+
 export interface SourceScanResult {
   ok: boolean;
   status: "ready" | "unsupported" | "missing";

@@ -37,6 +37,11 @@ export interface VerifyConfigProposal {
   notes: VerifyProposalNote[];
 }
 
+export interface VerifyConfigPreview extends VerifyConfigProposal {
+  /** The names of the proposed checks, in order. */
+  detectedScripts: string[];
+}
+
 export interface VerifyConfigWriteResult {
   written: boolean;
   path: string;

@@ -4,6 +4,7 @@ import { maintenanceHandlers } from "./maintenanceHandlers.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 import { runHandlers } from "./runHandlers.js";
 import type { Shell } from "./shell.js";
+import { sourceHandlers } from "./sourceHandlers.js";
 import { windowHandlers } from "./windowHandlers.js";
 
 /** The handler modules of all subjects; a new one adds its line. */
@@ -13,6 +14,7 @@ export function allHandlers(shell: Shell): RequestHandlers[] {
     connectHandlers(shell),
     runHandlers(shell),
     maintenanceHandlers(),
+    sourceHandlers(shell),
     windowHandlers(shell),
   ];
 }

@@ -1,5 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { Holdable } from "../platform/desktop.js";
+import { stopRunningChecks } from "../verify/checkRunner.js";
 import type { Shell } from "./shell.js";
 
 const FLUSH_WAIT_MS = 5000;
@@ -10,6 +11,7 @@ const FLUSH_WAIT_MS = 5000;
  */
 const FINAL_FLUSH: readonly ((shell: Shell) => Promise<unknown>)[] = [
   ({ windowState }) => windowState.saved(),
+  () => stopRunningChecks(),
 ];
 
 /**

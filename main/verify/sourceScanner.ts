@@ -6,12 +6,6 @@ import { tryGit } from "./bridgeGit.js";
 
 /** Looks at the source that agents are to work on. It only reads. */
 
-export interface SourceTarget {
-  kind: string;
-  /** A path, or an address. */
-  target: string;
-}
-
 const IMPORTANT_FILES = [
   "package.json",
   "vite.config.ts",
@@ -60,7 +54,13 @@ const NO_GIT: SourceGitState = {
 };
 
 /** Never fails: what can't be found out is told in the answer. */
-export async function scanSource({ kind, target }: SourceTarget): Promise<SourceScanResult> {
+export async function scanSource({
+  kind,
+  target,
+}: {
+  kind: string;
+  target: string;
+}): Promise<SourceScanResult> {
   const given = target.trim();
   const nothing = (root: string, message: string, status: "unsupported" | "missing") =>
     emptyResult(kind, root, message, status);

@@ -1,0 +1,95 @@
+import type { MakeRepositoryResult } from "../../common/repository.js";
+import type { AppWindow, FolderName } from "../platform/desktop.js";
+import { askGitIdentityInWindow } from "../repository/gitIdentityWindow.js";
+import { defaultWellKnownFolders } from "../repository/protectedFolders.js";
+import { inspectRepository } from "../repository/repositoryInspect.js";
+import { makeRepositoryAsking } from "../repository/repositoryMake.js";
+import {
+  pickRepositoryWithCheck,
+  repositoryProblemButtons,
+} from "../repository/repositoryPicker.js";
+import type { Shell } from "./shell.js";
+
+/** The dialogs by which the operator chooses a source, and makes a folder a repository. */
+
+type Needs = Pick<Shell, "desktop" | "windowState">;
+
+const PICKER_TITLES = new Map([
+  ["repo", "Choose source repository"],
+  ["app-export", "Choose app export or project folder"],
+  ["automation", "Choose automation export or folder"],
+  ["docs", "Choose docs bundle or folder"],
+]);
+const FILE_KINDS = ["app-export", "automation", "docs"];
+const BOX_TITLE = "Choose a repository";
+
+/** The picked path, or null. A repository is checked, and made one on the spot where it can be. */
+export async function pickSource(shell: Needs, kind: string): Promise<string | null> {
+  const { dialogs, windows } = shell.desktop;
+  const withFiles = FILE_KINDS.includes(kind);
+  const picker = {
+    title: PICKER_TITLES.get(kind) ?? "Choose source folder",
+    button: withFiles ? "Use source" : "Use folder",
+    allow: withFiles ? "either" : "folders",
+  } as const;
+  const showOpen = () => dialogs.pickPath(picker, windows.focused());
+  if (kind !== "repo") return await showOpen();
+
+  return await pickRepositoryWithCheck({
+    showOpen,
+    inspect: inspectRepository,
+    async showProblem(problem) {
+      const buttons = repositoryProblemButtons(problem);
+      const box = {
+        kind: "warning",
+        title: BOX_TITLE,
+        message: problem.title,
+        detail: problem.detail,
+        buttons: buttons.map(({ label }) => label),
+        defaultButton: 0,
+        cancelButton: buttons.length - 1,
+      } as const;
+      const pressed = await dialogs.showMessage(box, windows.focused());
+      return buttons[pressed]?.choice ?? "cancel";
+    },
+    makeRepository: (folder) => makeRepositoryFromApp(shell, folder, windows.focused()),
+    async showMade({ title, detail }) {
+      const box = { kind: "information", title: BOX_TITLE, message: title, detail } as const;
+      const button = { buttons: ["OK"], defaultButton: 0, cancelButton: 0 };
+      await dialogs.showMessage({ ...box, ...button }, windows.focused());
+    },
+  });
+}
+
+/** The one body behind "Make this a repository", for the picker and for the page. */
+export async function makeRepositoryFromApp(
+  { desktop, windowState }: Needs,
+  folder: string,
+  parent: AppWindow | undefined,
+): Promise<MakeRepositoryResult> {
+  const { dialogs, facts } = desktop;
+  const folderOf = (name: FolderName) => {
+    try {
+      return [facts.folder(name)];
+    } catch {
+      return [];
+    }
+  };
+  const [homeDir = ""] = folderOf("home");
+  const { theme } = await windowState.load();
+  const dark = theme === "system" ? facts.prefersDark() : theme === "dark";
+  return await makeRepositoryAsking(
+    folder,
+    (ask) => askGitIdentityInWindow(dialogs, parent, ask, { dark }),
+    {
+      homeDir,
+      wellKnownFolders: [
+        ...defaultWellKnownFolders(homeDir),
+        // Wherever the operator moved them.
+        ...folderOf("desktop"),
+        ...folderOf("documents"),
+        ...folderOf("downloads"),
+      ],
+    },
+  );
+}
