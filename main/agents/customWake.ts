@@ -3,7 +3,6 @@ import {
   expandLaunchCommand,
   isAllowedProgram,
   isSafeCustomLaunchCommand,
-  type LaunchMachine,
   launchWords,
 } from "./launchCommand.js";
 import { commandPreviewOf, isLaunchCommandApproved } from "./launchConsent.js";
@@ -30,18 +29,13 @@ export async function approvedWake(
   return (context) => customWake(name, command, context);
 }
 
-export function customWake(
-  name: string,
-  command: string,
-  context: LaunchContext,
-  machine: LaunchMachine = { platform: process.platform, env: process.env },
-): Wake {
+function customWake(name: string, command: string, context: LaunchContext): Wake {
   if (!isSafeCustomLaunchCommand(expandLaunchCommand(command, context))) {
     throw new Error(
       `launchAgent: ${name}'s launch command, after filling in the dispatch values, contains a shell control character (one of & | ; < > \` or $(/\${ or a newline). Refusing to run it — the custom-vendor lane cannot safely pass a prompt/title that contains shell metacharacters.`,
     );
   }
-  const [program = "", ...args] = launchWords(command, context, machine);
+  const [program = "", ...args] = launchWords(command, context);
   // Quotes and variables can hide a name from the test of the text.
   if (!isAllowedProgram(program)) refuseUnsafe(name);
   return { program, args };

@@ -64,7 +64,7 @@ export interface LaunchMachine {
 export function launchWords(
   command: string,
   context: LaunchContext,
-  machine: LaunchMachine,
+  machine: LaunchMachine = process,
 ): string[] {
   return cutIntoWords(command, machine).map((word) => {
     const filled = expandLaunchCommand(word, context);
@@ -115,9 +115,10 @@ function posixWords(command: string, env: NodeJS.ProcessEnv): string[] {
           (_, literal?: string, name?: string) => literal ?? env[name ?? ""] ?? "",
         ),
       );
+    } else if (word === undefined && plain?.startsWith("~/")) {
+      add((env.HOME ?? "~") + plain.slice(1));
     } else {
-      const home = word === undefined && plain?.startsWith("~/") ? (env.HOME ?? "~") : undefined;
-      add(home !== undefined && plain ? home + plain.slice(1) : (single ?? escaped ?? plain ?? ""));
+      add(single ?? escaped ?? plain ?? "");
     }
   }
   endWord();

@@ -1,10 +1,5 @@
 import path from "node:path";
-import {
-  type AgentKind,
-  type BuiltInAgentKind,
-  isBuiltInAgentKind,
-  type LaunchAgentRequest,
-} from "../../common/agents.js";
+import type { AgentKind, BuiltInAgentKind, LaunchAgentRequest } from "../../common/agents.js";
 import { pathSyntaxOf } from "../platform/paths.js";
 import { windowsFolder } from "../platform/processFacts.js";
 import type { ProgramCommand } from "../platform/windowsLaunch.js";
@@ -65,9 +60,9 @@ export function builtinWake(
 const POWERSHELL_OPTIONS = ["-NoProfile", "-ExecutionPolicy", "Bypass", "-Command"] as const;
 
 function builtinLaunchEnv(
-  kind: AgentKind,
+  kind: BuiltInAgentKind,
   context: LaunchContext,
-  platform: NodeJS.Platform = process.platform,
+  platform: NodeJS.Platform,
 ): BuiltinLaunchEnv {
   const { workingDirectory = "", boardFolderPath = "" } = context;
   const { inboxPath = "", packetPath = "", handoffPath = "" } = context;
@@ -79,27 +74,16 @@ function builtinLaunchEnv(
     CORVANE_LAUNCH_FALLBACK: boardFolderPath
       ? pathSyntaxOf(platform).join(boardFolderPath, "handoffs", "FOR-CLAUDE-NOW.md")
       : workingDirectory,
-    CORVANE_LAUNCH_PROMPT: dispatchPromptTemplate(displayNameForKind(kind))
-      .replaceAll("{inboxPath}", () => inboxPath)
-      .replaceAll("{packetPath}", () => packetPath),
+    // One line, with two blanks behind each path.
+    CORVANE_LAUNCH_PROMPT: [
+      `Ostrand packet ready for ${DISPLAY_NAMES[kind]}.`,
+      "Read this handoff file from disk first, then execute exactly from the packet:",
+      `${inboxPath} `,
+      "Canonical packet:",
+      `${packetPath} `,
+      "Return a TAVRIN_SIGNAL with state, verdict, report path, and next action. If the packet append is blocked, include the exact fenced TAVRIN_SIGNAL block in your markdown report so Ostrand can ingest it.",
+    ].join(" "),
   };
-}
-
-function dispatchPromptTemplate(agentName: string): string {
-  return [
-    `Ostrand packet ready for ${agentName}.`,
-    "Read this handoff file from disk first, then execute exactly from the packet:",
-    "{inboxPath}",
-    "",
-    "Canonical packet:",
-    "{packetPath}",
-    "",
-    "Return a TAVRIN_SIGNAL with state, verdict, report path, and next action. If the packet append is blocked, include the exact fenced TAVRIN_SIGNAL block in your markdown report so Ostrand can ingest it.",
-  ].join(" ");
-}
-
-function displayNameForKind(kind: AgentKind): string {
-  return isBuiltInAgentKind(kind) ? DISPLAY_NAMES[kind] : "Agent";
 }
 
 const DISPLAY_NAMES: Record<BuiltInAgentKind, string> = {
