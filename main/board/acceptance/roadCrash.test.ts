@@ -1,0 +1,55 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { rm } from "node:fs/promises";
+import path from "node:path";
+import { fileURLToPath } from "node:url";
+import { expect, test } from "vitest";
+import { pause } from "../../platform/heldFiles.js";
+import { clearStaleEventLock, diagnoseEventLock } from "../clearLock.js";
+import { diagnoseCrashLeftovers } from "../crashDiagnosis.js";
+import { repairCrashLeftovers } from "../crashRepair.js";
+import { verifyEventChain } from "../headRecords.js";
+import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
+import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
+
+const WORKER = fileURLToPath(new URL("testing/roadWorker.ts", import.meta.url));
+/** Set it higher for a thorough run. */
+const KILLS = Number(process.env.ROAD_KILLS ?? 5);
+
+test("a board outlives a process that is killed anywhere on the road", {
+  timeout: 30_000 + KILLS * 5000,
+}, async () => {
+  const work = await makeReturnedWork(["true"]);
+  const { boardFolderPath, filePath } = work.request;
+  for (let kill = 0; kill < KILLS; kill++) {
+    const worker = spawn(
+      process.execPath,
+      ["--import", "tsx", WORKER, boardFolderPath, filePath, TASK, work.shop.top],
+      { stdio: ["ignore", "pipe", "ignore"] },
+    );
+    await once(worker.stdout, "data");
+    await pause(Math.random() * 700);
+    worker.kill("SIGKILL");
+    await once(worker, "exit");
+
+    const packet = await work.packet();
+    expect(packet).toMatch(/^# TASK-0042 - Mend\nState: [A-Z_]+\n/);
+    expect(packet.endsWith("\n")).toBe(true);
+    if ((await diagnoseEventLock(boardFolderPath)).locked) {
+      expect(await clearStaleEventLock(boardFolderPath)).toEqual({ ok: true });
+    }
+    if ((await diagnoseCrashLeftovers(boardFolderPath)).state === "repairable") {
+      expect(await repairCrashLeftovers(boardFolderPath)).toMatchObject({ ok: true });
+    }
+    expect((await verifyEventChain(work.eventPath, { fresh: true })).valid).toBe(true);
+    expect((await heldLanesFromEventPath(work.eventPath)).integrity).toBe("verified");
+
+    // What git was in the middle of is git's own to clean up, in the copy and in the repository.
+    for (const repository of [work.copy, work.shop]) {
+      const gitFolder = repository.git("rev-parse", "--absolute-git-dir");
+      await rm(path.join(gitFolder, "index.lock"), { force: true });
+      repository.git("reset", "--quiet", "--hard");
+    }
+    expect((await work.dispatch()).warning).toBeUndefined();
+  }
+});
