@@ -43,15 +43,16 @@ async function resolveLaunchWorkingDirectory(
   boardFolderPath: string,
   sourcePath: string | undefined,
 ): Promise<string> {
-  const source = await existingFolderOf(sourcePath?.trim() ?? "");
+  const source = await existingFolderOf(sourcePath);
   return source ?? (launchCwd?.trim() || boardFolderPath);
 }
 
 /**
  * Where a run that is named by this path would work: the folder itself, or the one that holds the
- * file. None for a relative path or one that can't be examined.
+ * file. None for anything but the full path of something that exists.
  */
-export async function existingFolderOf(target: string): Promise<string | undefined> {
+export async function existingFolderOf(place: unknown): Promise<string | undefined> {
+  const target = typeof place === "string" ? place.trim() : "";
   if (!path.isAbsolute(target)) return undefined;
   try {
     return (await stat(target)).isDirectory() ? target : path.dirname(target);

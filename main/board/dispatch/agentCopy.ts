@@ -1,9 +1,8 @@
-import { stat } from "node:fs/promises";
-import path from "node:path";
 import { workspaceNotMadeMessage } from "../../../common/dispatchErrors.js";
 import type { DispatchPin } from "../../../common/examPin.js";
 import { requireString } from "../../../common/signalText.js";
 import { findAgentRegistryEntry } from "../../agents/agentRegistry.js";
+import { existingFolderOf } from "../../agents/workFolder.js";
 import { prepareWorkspace } from "../../verify/agentBridge.js";
 import {
   type CheckInputsAhead,
@@ -76,13 +75,4 @@ export async function prepareAgentCopy(
     branch,
     pin: await captureConfigPin(workspace, branch, { ahead: checkInputs }),
   };
-}
-
-/** A file stands for its folder. undefined: the text names nothing that exists. */
-async function existingFolderOf(place: unknown): Promise<string | undefined> {
-  if (typeof place !== "string" || !path.isAbsolute(place.trim())) return undefined;
-  const target = place.trim();
-  const status = await stat(target).catch(() => undefined);
-  if (!status) return undefined;
-  return status.isDirectory() ? target : path.dirname(target);
 }
