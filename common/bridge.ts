@@ -23,8 +23,10 @@ import type {
   SetAgentDeclarationRequest,
 } from "./agents.js";
 import type { ClearLockResult } from "./boardRecord.js";
+import type { BoundaryRule, BoundarySyncResult } from "./boundaryRules.js";
 import type { GovernorDescription } from "./capacity.js";
 import type { ProvisionReport, ProvisionRequest } from "./connectStatus.js";
+import type { DispatchRequest, DispatchResult } from "./dispatch.js";
 import type {
   GuardRulesChangeRequest,
   GuardRulesRead,
@@ -49,6 +51,14 @@ import type {
   ReturnReportRequest,
   ReturnReportResult,
 } from "./packet/returns.js";
+import type {
+  EvidenceRefRequest,
+  EvidenceRefResult,
+  PacketEventRequest,
+  PacketEventResult,
+} from "./packetEvents.js";
+import type { PacketVerification, PacketVerificationRequest } from "./packetVerification.js";
+import type { PromotionRequest, PromotionResult } from "./promotion.js";
 import type { MakeRepositoryResult, RepositoryInspection } from "./repository.js";
 import type {
   ApproveRunCommandRequest,
@@ -57,6 +67,7 @@ import type {
   RunEventPayload,
   RunStartInput,
 } from "./runs.js";
+import type { PolicyOutcome } from "./scopePolicy.js";
 import type { SourceInspection, SourceKind, SourceScanResult, SourceTarget } from "./sourceScan.js";
 import type { BoardUsage } from "./startBrake.js";
 import type { ThemePreference } from "./theme.js";
@@ -73,12 +84,12 @@ export interface RequestChannels {
   "board:connectDefaultBoard": Request;
   "board:scanFolder": Request<[folderPath: string, options?: { connect: true }], QueueScanResult>;
   "board:createTask": Request<[input: CreateTaskRequest], CreateTaskResult>;
-  "board:appendPacketEvent": Request<[input: unknown]>;
-  "board:appendEvidenceRef": Request<[input: unknown]>;
+  "board:appendPacketEvent": Request<[input: PacketEventRequest], PacketEventResult>;
+  "board:appendEvidenceRef": Request<[input: EvidenceRefRequest], EvidenceRefResult>;
   "board:appendAutoReground": Request<[input: AutoRegroundRequest], AutoRegroundResult>;
   "board:appendAutoReferee": Request<[input: AutoRefereeRecordRequest], AutoRefereeRecordResult>;
   "board:ingestManualAgentReturn": Request<[input: ManualReturnRequest], ManualReturnResult>;
-  "board:dispatchPacket": Request<[input: unknown]>;
+  "board:dispatchPacket": Request<[input: DispatchRequest], DispatchResult>;
   "board:readOpsSnapshot": Request<[folderPath: string], OpsSnapshot>;
   "board:readProjectTruth": Request<[folderPath: string]>;
   "board:verifyEventChain": Request<[folderPath: string]>;
@@ -96,11 +107,11 @@ export interface RequestChannels {
   "mission:generateId": Request;
 
   // Lanes, verification and repository configuration
-  "board:verifyWorkspace": Request<[input: unknown]>;
-  "board:enforcePolicy": Request<[input: unknown]>;
+  "board:verifyWorkspace": Request<[input: PacketVerificationRequest], PacketVerification>;
+  "board:enforcePolicy": Request<[input: { workspacePath: string }], PolicyOutcome>;
   "board:laneDiff": Request<[input: { workspacePath: string }], LaneDiff>;
   "board:reconcileLane": Request<[input: unknown]>;
-  "board:promoteLane": Request<[input: unknown]>;
+  "board:promoteLane": Request<[input: PromotionRequest], PromotionResult>;
   "board:signAcceptance": Request<[input: unknown]>;
   "board:readDependencyRelease": Request<[input: unknown]>;
   "board:readReturnReport": Request<[input: ReturnReportRequest], ReturnReportResult>;
@@ -137,7 +148,7 @@ export interface RequestChannels {
   "run:retry": Request<[runId: string], RunEventPayload>;
   "run:describeCommand": Request<[input: RunCommandRequest], RunCommandDescription>;
   "run:approveCommand": Request<[input: ApproveRunCommandRequest], { approved: true }>;
-  "boundary:sync": Request<[rules: unknown]>;
+  "boundary:sync": Request<[rules: BoundaryRule[]], BoundarySyncResult>;
   "budget:getCeiling": Request<[], number>;
   "budget:setCeiling": Request<[value: number], number>;
   "budget:readUsage": Request<[folder: string], BoardUsage>;
