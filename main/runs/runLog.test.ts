@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, statSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { mkdir, utimes, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
@@ -53,4 +53,23 @@ test("pruning keeps the log of a run that hasn't printed yet, and with it the re
   await mkdir(path.join(machine, "go"));
   await vi.waitUntil(() => activeRuns.size === 0, { timeout: 10_000 });
   expect(listRuns().find(({ runId }) => runId === silent.runId)?.returnLane).toBe("log-fallback");
+});
+
+test("200 MB of output arrive whole while memory stays flat and other work goes on", async () => {
+  const { agent, dispatch } = await makeRunBoard();
+  await agent("codex", "yes 0123456789 | head -c 200000000");
+  const held = () => process.memoryUsage().rss / 1_000_000;
+  const before = held();
+  let [mostHeld, longestWait, lastLook] = [0, 0, performance.now()];
+  const run = await startRun(await dispatch());
+  while (activeRuns.size > 0) {
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    mostHeld = Math.max(mostHeld, held() - before);
+    longestWait = Math.max(longestWait, performance.now() - lastLook);
+    lastLook = performance.now();
+  }
+  const ownText = readFileSync(run.logPath).indexOf("\n\n") + 2 + "\n[exit 0]\n".length;
+  expect(statSync(run.logPath).size).toBe(200_000_000 + ownText);
+  expect(mostHeld).toBeLessThan(150);
+  expect(longestWait).toBeLessThan(500);
 });

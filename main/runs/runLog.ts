@@ -10,7 +10,7 @@ import { invalidateRunHistory } from "./runHistory.js";
 const RUN_LOG_RETENTION = 200;
 
 /** How much output may wait for the disk before the agent's pipes are left to fill up. */
-const BUFFERED_BYTES = 1024 * 1024;
+const BUFFERED_BYTES = 4 * 1024 * 1024;
 
 /**
  * The one writer of a run's log. A log that can't be written costs what the agent prints and never
@@ -18,6 +18,7 @@ const BUFFERED_BYTES = 1024 * 1024;
  */
 export class RunLog {
   readonly #stream: WriteStream | undefined;
+  #ready: Promise<void> | undefined;
   #closed: Promise<void> | undefined;
 
   constructor(file: string, header: string) {
@@ -40,10 +41,15 @@ export class RunLog {
   whenReady(): Promise<void> {
     const stream = this.#open();
     if (!stream?.writableNeedDrain) return Promise.resolve();
-    return new Promise((resolve) => {
-      stream.once("drain", resolve);
-      stream.once("close", resolve);
+    this.#ready ??= new Promise((resolve) => {
+      const settle = () => {
+        stream.off("drain", settle).off("close", settle);
+        this.#ready = undefined;
+        resolve();
+      };
+      stream.on("drain", settle).on("close", settle);
     });
+    return this.#ready;
   }
 
   /** Whether the system has taken the text. */

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { canonicalRunReturn } from "./canonicalReturn.js";
-import { ingestSignalFromLog } from "./runReturn.js";
+import { ingestRunReturn } from "./runReturn.js";
 import { SignalBlockScanner, signalBlocks } from "./signalBlocks.js";
 
 const GOOD = ["TAVRIN_SIGNAL:", "task=TASK-0007", "state=RETURNED", "verdict=Done"];
@@ -11,22 +11,23 @@ const PACKET = "# TASK-0007 — Sort the list\nState: IN_PROGRESS\n\nText.\n";
 
 let folder: string;
 let packet: string;
-let log: string;
+let output: string;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "ostrand-return-"));
   packet = join(folder, "TASK-0007-sort-the-list.md");
-  log = join(folder, "run.log");
+  output = "# Ostrand run x\n\n";
   writeFileSync(packet, PACKET);
-  writeFileSync(log, "# Ostrand run x\n\n");
 });
 
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const fenced = (...lines: string[]) => `\n\`\`\`text\n${lines.join("\n")}\n\`\`\`\n`;
-const run = () => ({ taskId: "TASK-0007", agent: "codex", logPath: log });
-const ingest = (staged: string | null = null, atStart = PACKET) =>
-  ingestSignalFromLog(run(), packet, atStart, staged);
+const ingest = (stagedPacketPath: string | null = null, atStart = PACKET, agent = "codex") =>
+  ingestRunReturn({ taskId: "TASK-0007", agent }, packet, atStart, {
+    printedBlock: signalBlocks(output).at(-1),
+    stagedPacketPath,
+  });
 
 /** Each of these, printed by an agent, must leave the packet as it is. */
 const REFUSED: [string, string[]][] = [
@@ -46,14 +47,14 @@ const REFUSED: [string, string[]][] = [
 ];
 
 test.each(REFUSED)("a return with %s leaves the packet untouched", async (_, lines) => {
-  appendFileSync(log, fenced(...lines));
+  output += fenced(...lines);
   expect(await ingest()).toBeNull();
   expect(readFileSync(packet, "utf8")).toBe(PACKET);
 });
 
 test("a printed return is rebuilt, and the State goes with it", async () => {
   const lines = [...GOOD, "scope=src/", "action=Deliver independent review", "next=use ```x```"];
-  appendFileSync(log, `working\n${fenced(...lines, "report=an em dash \u00e2\u20ac\u201d")}`);
+  output += `working\n${fenced(...lines, "report=an em dash \u00e2\u20ac\u201d")}`;
   expect(await ingest()).toBe("log-fallback");
   expect(readFileSync(packet, "utf8")).toBe(`# TASK-0007 — Sort the list
 State: RETURNED
@@ -79,7 +80,7 @@ report=an em dash \u00e2\u20ac\u201d
 
 test("the agent's own block in the packet stays as written, and isn't repeated", async () => {
   appendFileSync(packet, fenced(...GOOD, "scope=src/"));
-  appendFileSync(log, fenced(...GOOD));
+  output += fenced(...GOOD);
   expect(await ingest()).toBe("agent-direct");
   const text = readFileSync(packet, "utf8");
   expect(text).toContain("State: RETURNED\n");
@@ -89,7 +90,7 @@ test("the agent's own block in the packet stays as written, and isn't repeated",
 
 test("a note of the operator is no return and doesn't hide the printed one", async () => {
   appendFileSync(packet, "\nPlease hurry.\n");
-  appendFileSync(log, fenced(...GOOD));
+  output += fenced(...GOOD);
   expect(await ingest()).toBe("log-fallback");
   expect(readFileSync(packet, "utf8")).toContain("Please hurry.\n");
 });
@@ -99,24 +100,21 @@ test("a return that the packet had before the run is never taken again", async (
   const staged = join(folder, "staged.md");
   writeFileSync(packet, before);
   writeFileSync(staged, before + fenced(...GOOD.slice(0, 3), "verdict=New"));
-  appendFileSync(log, fenced(...GOOD));
+  output += fenced(...GOOD);
   expect(await ingest(staged, before)).toBeNull();
   expect(readFileSync(packet, "utf8")).toBe(before);
-  // Without one in the log, the agent's copy of the packet counts.
-  writeFileSync(log, "nothing");
+  // Without one in the output, the agent's copy of the packet counts.
+  output = "nothing";
   expect(await ingest(staged, before)).toBe("log-fallback");
   expect(readFileSync(packet, "utf8")).toContain("verdict=New");
 });
 
 test("two returns and a foreign note at the same moment are all kept", async () => {
-  const otherLog = join(folder, "other.log");
-  writeFileSync(otherLog, fenced(...GOOD.slice(0, 3), "verdict=Reviewed"));
-  appendFileSync(log, fenced(...GOOD));
   setTimeout(() => appendFileSync(packet, "note\n"), 2);
-  const lanes = await Promise.all([
-    ingest(),
-    ingestSignalFromLog({ ...run(), agent: "kimi", logPath: otherLog }, packet, PACKET, null),
-  ]);
+  output = fenced(...GOOD);
+  const first = ingest();
+  output = fenced(...GOOD.slice(0, 3), "verdict=Reviewed");
+  const lanes = await Promise.all([first, ingest(null, PACKET, "kimi")]);
   expect(lanes).toEqual(["log-fallback", "log-fallback"]);
   const text = readFileSync(packet, "utf8");
   expect(signalBlocks(text)).toHaveLength(2);

@@ -1,34 +1,37 @@
-import { createReadStream } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import { replaceOrInsertState } from "../../common/packet/packet.js";
 import type { RunRecord, RunReturnLane } from "../../common/runs.js";
 import { arrivalStateOf, changePacketFile } from "../board/packets/packetFile.js";
 import { canonicalRunReturn, signalStateOf } from "./canonicalReturn.js";
-import { SignalBlockScanner, signalBlocks } from "./signalBlocks.js";
+import { signalBlocks } from "./signalBlocks.js";
 
 /** Packets are a few kilobytes. */
 const STAGED_PACKET_MAX_BYTES = 1024 * 1024;
 
-type ReturningRun = Pick<RunRecord, "taskId" | "agent" | "logPath">;
+export interface AgentOutput {
+  /** The last signal block that the agent printed. */
+  printedBlock: string | undefined;
+  /** The agent's own copy of the packet, when it worked on one. */
+  stagedPacketPath: string | null;
+}
 
 /**
  * Sees to it that the packet carries what the agent returned, once: as the agent wrote it there,
  * or rebuilt from what it printed or wrote into its own copy of the packet.
  */
-export async function ingestSignalFromLog(
-  run: ReturningRun,
+export async function ingestRunReturn(
+  run: Pick<RunRecord, "taskId" | "agent">,
   packetPath: string,
   packetAtStart: string,
-  stagedPacketPath: string | null,
+  { printedBlock, stagedPacketPath }: AgentOutput,
 ): Promise<RunReturnLane | null> {
   const rebuild = (body: string) => canonicalRunReturn(body, run.taskId, run.agent);
   const carriedBy = (text: string) =>
     new Set(signalBlocks(text).flatMap((body) => [body, rebuild(body) ?? body]));
   const earlier = carriedBy(packetAtStart);
 
-  const printed = await lastPrintedBlock(run.logPath);
   const returned =
-    (printed !== undefined && rebuild(printed)) ||
+    (printedBlock !== undefined && rebuild(printedBlock)) ||
     (await stagedBlocks(stagedPacketPath))
       .map(rebuild)
       .findLast((block) => block !== null && !earlier.has(block)) ||
@@ -43,8 +46,9 @@ export async function ingestSignalFromLog(
   let lane: RunReturnLane | null = null;
   await changePacketFile(packetPath, (text) => {
     lane = null;
-    const own = text === packetAtStart ? undefined : signalBlocks(text).at(-1);
-    if (own !== undefined && !earlier.has(own) && rebuild(own) !== null) {
+    // Not simply the last one: that may be another agent's return.
+    const own = signalBlocks(text).findLast((body) => !earlier.has(body) && rebuild(body) !== null);
+    if (own !== undefined) {
       lane = "agent-direct";
       return withStateOf(text, own);
     }
@@ -56,20 +60,6 @@ export async function ingestSignalFromLog(
     return withStateOf(text + block, returned);
   });
   return lane;
-}
-
-/** The log can be far larger than memory, so it is never held whole. */
-async function lastPrintedBlock(logPath: string): Promise<string | undefined> {
-  const scanner = new SignalBlockScanner();
-  let last: string | undefined;
-  try {
-    for await (const piece of createReadStream(logPath, { encoding: "utf8" })) {
-      last = scanner.push(piece).at(-1) ?? last;
-    }
-    return last;
-  } catch {
-    return undefined;
-  }
 }
 
 async function stagedBlocks(stagedPacketPath: string | null): Promise<string[]> {

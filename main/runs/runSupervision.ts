@@ -11,8 +11,9 @@ import {
   recordFinishedRun,
   stopRequested,
 } from "./runRecords.js";
-import { ingestSignalFromLog } from "./runReturn.js";
+import { ingestRunReturn } from "./runReturn.js";
 import { removeRunTempDir } from "./runTempLifecycle.js";
+import { SignalBlockScanner } from "./signalBlocks.js";
 
 const TAIL_MAX_CHARS = 1600;
 /** How long output may still come after the exit, when something holds the pipes open. */
@@ -32,6 +33,8 @@ export interface SpawnedRun {
   packetPath: string;
   packetAtStart: string;
   stagedPacketPath: string | null;
+  /** The last signal block in its output: nothing of it depends on the log. */
+  printedBlock?: string;
 }
 
 /**
@@ -81,8 +84,10 @@ export function superviseRun(run: SpawnedRun): void {
 }
 
 /** Reads both pipes until told to stop; then they are still emptied, for whoever writes to them. */
-function takeOutput({ record, child, log, brake }: SpawnedRun): () => void {
+function takeOutput(run: SpawnedRun): () => void {
+  const { record, child, log, brake } = run;
   const outputs = [child.stdout, child.stderr];
+  const blocks = new SignalBlockScanner();
   const onChunk = (text: string) => {
     if (!log.write(text)) {
       for (const output of outputs) output.pause();
@@ -93,6 +98,7 @@ function takeOutput({ record, child, log, brake }: SpawnedRun): () => void {
     record.childBytes = (record.childBytes ?? 0) + Buffer.byteLength(text);
     addToTail(record, text);
     takeReportedUsage(record, brake, text);
+    run.printedBlock = blocks.push(text).at(-1) ?? run.printedBlock;
     emitRun(record);
   };
   for (const output of outputs) output.setEncoding("utf8").on("data", onChunk);
@@ -106,19 +112,18 @@ function addToTail(record: RunRecord, text: string): void {
 }
 
 async function finishRun(run: SpawnedRun, lastNote: string): Promise<void> {
-  const { record, log, brake, slot, packetPath, packetAtStart, stagedPacketPath } = run;
+  const { record, log, brake, slot, packetPath, packetAtStart } = run;
+  const { printedBlock, stagedPacketPath } = run;
   await log.close(lastNote + supervisorNote(`[exit ${record.exitCode}]`));
   closingLogs.delete(record.runId);
   dropReservation(brake);
   emitRun(record);
   // Before the packet's turn: a queued start need not wait for it.
   slot.release();
-  record.returnLane = await ingestSignalFromLog(
-    record,
-    packetPath,
-    packetAtStart,
+  record.returnLane = await ingestRunReturn(record, packetPath, packetAtStart, {
+    printedBlock,
     stagedPacketPath,
-  ).catch(() => null);
+  }).catch(() => null);
   await removeRunTempDir(record.runId);
   record.tempDir = null;
   leave(record);

@@ -1,46 +1,56 @@
-import { chmod, mkdir, realpath, writeFile } from "node:fs/promises";
+import { chmod, mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { onTestFinished, vi } from "vitest";
 import type { HostSnapshot } from "../../../common/capacity.js";
 import type { RunStartInput } from "../../../common/runs.js";
 import { appendBoardEventLine } from "../../board/appendEvent.js";
+import { openBoardFolder } from "../../board/boardPathSafety.js";
 import { dispatchOf, pinOf } from "../../board/lanes/testing/chain.js";
-import { makeBoard, makeFolder } from "../../board/testing/boards.js";
 import { ABSOLUTE_MAX_CONCURRENCY } from "../capacityPlan.js";
 import { acquireRunSlot, activeSlotCount, type RunSlotTicket } from "../resourceGovernor.js";
 import { activeRuns, flushRunHistory } from "../runRecords.js";
-
-export type RunBoard = Awaited<ReturnType<typeof makeRunBoard>>;
 
 /**
  * A board, and a machine of its own around it: home, search path and temp folder. Without them a
  * test would start a real agent or sweep real runs.
  */
 export async function makeRunBoard() {
-  const board = await realpath(await makeBoard());
-  const machine = await realpath(await makeFolder("machine-"));
-  const [bin, home, temp] = ["bin", "home", "temp"].map((name) => path.join(machine, name));
-  for (const folder of [bin, home, temp]) await mkdir(`${folder}`);
+  const { close, ...runBoard } = await openRunBoard();
+  onTestFinished(close);
+  return runBoard;
+}
+
+/** The same for a benchmark, which closes it itself. */
+export async function openRunBoard() {
+  const machine = await realpath(await mkdtemp(path.join(tmpdir(), "run-board-")));
+  const at = (...names: string[]) => path.join(machine, ...names);
+  const [board, bin, home, temp] = [at("board"), at("bin"), at("home"), at("temp")];
+  for (const folder of [board, bin, home, temp]) await mkdir(folder);
+  await openBoardFolder(board, { connect: true });
   vi.stubEnv("PATH", `${bin}${path.delimiter}${process.env.PATH}`);
   vi.stubEnv("HOME", home);
   vi.stubEnv("TMPDIR", temp);
   vi.stubEnv("CORVANE_BUDGET_CEILING", undefined);
-  onTestFinished(async () => {
-    for (const { child } of activeRuns.values()) child.kill("SIGKILL");
-    await vi.waitUntil(() => activeRuns.size === 0, 10_000);
-    await flushRunHistory();
-    vi.unstubAllEnvs();
-  });
 
   return {
     board,
     machine,
-    temp: `${temp}`,
+
+    async close(): Promise<void> {
+      for (const { child } of activeRuns.values()) child.kill("SIGKILL");
+      await vi.waitUntil(() => activeRuns.size === 0, 10_000);
+      await flushRunHistory();
+      vi.unstubAllEnvs();
+      await rm(machine, { recursive: true, force: true, maxRetries: 5 });
+    },
+
+    temp,
     at: (...names: string[]) => path.join(board, ...names),
 
     /** A stand-in on the search path; `script` is for the shell. */
     async agent(name: string, script: string): Promise<void> {
-      const file = path.join(`${bin}`, name);
+      const file = path.join(bin, name);
       await writeFile(file, `#!/bin/sh\n${script}\n`);
       await chmod(file, 0o755);
     },
