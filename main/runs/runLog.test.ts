@@ -15,7 +15,7 @@ test.runIf(existsSync("/dev/full"))(
     const log = new RunLog("/dev/full", "header");
     let waits = 0;
     for (let n = 0; n < 20; n += 1) {
-      if (log.write("x".repeat(200_000))) continue;
+      if (log.write("x".repeat(1_000_000))) continue;
       waits += 1;
       await log.whenReady();
     }

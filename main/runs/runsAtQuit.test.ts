@@ -5,7 +5,9 @@ import path from "node:path";
 import { createInterface } from "node:readline";
 import { fileURLToPath } from "node:url";
 import { expect, test, vi } from "vitest";
-import { describeQuitChoices, type RunRecord } from "../../common/runs.js";
+import { describeQuitChoices, type RunRecord, type RunStartInput } from "../../common/runs.js";
+import { eventPathOf, verifyEventChain } from "../board/headRecords.js";
+import { pause } from "../platform/heldFiles.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 import { holdStartupOwnChildren } from "./keptAgents.js";
 import { readOwnChildRegistry } from "./ownChildren.js";
@@ -14,9 +16,17 @@ import { startRun } from "./runManager.js";
 import { activeRuns } from "./runRecords.js";
 import { listLiveRuns, recordLiveRunsAtQuit, stopLiveRuns } from "./runsAtQuit.js";
 import { planRunTempSweep } from "./runTempLifecycle.js";
-import { fillSlots, makeRunBoard } from "./testing/runBoard.js";
+import { signalBlocks } from "./signalBlocks.js";
+import { fillSlots, makeRunBoard, printReturn } from "./testing/runBoard.js";
 
 const APP = fileURLToPath(new URL("testing/quittingApp.ts", import.meta.url));
+
+function startApp(input: RunStartInput) {
+  const app = spawn(process.execPath, ["--import", "tsx", APP, JSON.stringify(input)], {
+    stdio: ["pipe", "pipe", "inherit"],
+  });
+  return { app, lines: createInterface(app.stdout)[Symbol.asyncIterator]() };
+}
 
 test("an agent that is kept at quit runs to its end, and holds its lane until then", async () => {
   const { board, agent, dispatch, machine } = await makeRunBoard();
@@ -26,10 +36,7 @@ test("an agent that is kept at quit runs to its end, and holds its lane until th
     `yes | head -c 3000000; sleep 3; yes | head -c 3000000; echo > ${machine}/last`,
   );
   const input = await dispatch();
-  const app = spawn(process.execPath, ["--import", "tsx", APP, JSON.stringify(input)], {
-    stdio: ["pipe", "pipe", "inherit"],
-  });
-  const lines = createInterface(app.stdout)[Symbol.asyncIterator]();
+  const { app, lines } = startApp(input);
   const run: RunRecord = JSON.parse((await lines.next()).value);
   app.stdin.end();
   const accounting = JSON.parse((await lines.next()).value);
@@ -53,6 +60,42 @@ test("an agent that is kept at quit runs to its end, and holds its lane until th
   await vi.waitUntil(() => existsSync(path.join(machine, "last")), { timeout: 10_000 });
   await agent("codex", "true");
   await vi.waitUntil(() => startRun(input).catch(() => false), { timeout: 5000, interval: 100 });
+});
+
+test("an application that is killed at any moment leaves whole packets and free lanes", async () => {
+  const { board, agent, dispatch } = await makeRunBoard();
+  await agent("codex", `sleep 0.1; ${printReturn()}`);
+  const tasks = Array.from({ length: 10 }, (_, n) => `TASK-${100 + n}`);
+  const inputs: RunStartInput[] = [];
+  for (const taskId of tasks) inputs.push(await dispatch("codex", taskId));
+  const before = readFileSync(inputs[0]?.packetPath ?? "", "utf8").replace("TASK-100", "");
+
+  const returned = await Promise.all(
+    inputs.map(async (input, n) => {
+      const { app, lines } = startApp(input);
+      await lines.next();
+      await pause(n * 50);
+      app.kill("SIGKILL");
+      await once(app, "close");
+      const packet = readFileSync(input.packetPath, "utf8");
+      const blocks = signalBlocks(packet).length;
+      if (blocks === 0) expect(packet.replace(input.taskId, "")).toBe(before);
+      else expect(packet).toMatch(/\nState: RETURNED\n.*\n```\n$/s);
+      return blocks;
+    }),
+  );
+  expect(returned).toContain(0);
+  expect(returned).toContain(1);
+
+  expect(await verifyEventChain(eventPathOf(board), { fresh: true })).toMatchObject({
+    valid: true,
+  });
+  await listRunsForBoard(board);
+  holdStartupOwnChildren(await readOwnChildRegistry());
+  const again = inputs.map((input) =>
+    vi.waitUntil(() => startRun(input).catch(() => false), { timeout: 15_000, interval: 100 }),
+  );
+  await Promise.all(again);
 });
 
 test("stopping at quit leaves no process, and says which agents ignore it", async () => {

@@ -86,9 +86,11 @@ export async function openRunBoard() {
   };
 }
 
-/** A shell command that prints this agent's return. */
-export function printReturn(verdict = "Done", taskId = "TASK-0007"): string {
-  return `printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=${taskId}\\nstate=RETURNED\\nverdict=${verdict}\\n\`\`\`\\n'`;
+/** A shell command that prints a return for the task whose copy it runs in. */
+export function printReturn(verdict = "Done"): string {
+  const lines = ["", "```text", "TAVRIN_SIGNAL:", "task=TASK-%s", "state=RETURNED"];
+  const format = [...lines, `verdict=${verdict}`, "```", ""].join("\\n");
+  return `printf '${format}' "\${PWD##*TASK-}"`;
 }
 
 /** Leaves the next start no slot, until the answer is called. */
