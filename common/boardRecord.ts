@@ -87,3 +87,7 @@ export interface TruthLogCheck {
   brokenAt?: number;
   why?: string;
 }
+
+/** The folder that was made for a first board. */
+export type DefaultBoardAnswer =
+  { ok: true; folder: string } | { ok: false; folder: ""; error: string };

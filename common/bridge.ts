@@ -22,7 +22,15 @@ import type {
   SaveAgentProfileRequest,
   SetAgentDeclarationRequest,
 } from "./agents.js";
-import type { ClearLockResult } from "./boardRecord.js";
+import type {
+  ClearLockResult,
+  CrashDiagnosis,
+  CrashRepairResult,
+  DefaultBoardAnswer,
+  EventChainCheck,
+  EventLockDiagnosis,
+  ProjectTruthRead,
+} from "./boardRecord.js";
 import type { BoundaryRule, BoundarySyncResult } from "./boundaryRules.js";
 import type { GovernorDescription } from "./capacity.js";
 import type { ProvisionReport, ProvisionRequest } from "./connectStatus.js";
@@ -59,7 +67,12 @@ import type {
 } from "./packetEvents.js";
 import type { PacketVerification, PacketVerificationRequest } from "./packetVerification.js";
 import type { PromotionRequest, PromotionResult } from "./promotion.js";
-import type { MakeRepositoryResult, RepositoryInspection } from "./repository.js";
+import type {
+  MakeRepositoryResult,
+  RepoIdentities,
+  RepoIdentitiesRequest,
+  RepositoryInspection,
+} from "./repository.js";
 import type {
   ApproveRunCommandRequest,
   RunCommandDescription,
@@ -81,7 +94,7 @@ interface Request<Args extends unknown[] = [], Answer = unknown> {
 export interface RequestChannels {
   // Board folder, packets and record
   "board:pickFolder": Request<[], string | null>;
-  "board:connectDefaultBoard": Request;
+  "board:connectDefaultBoard": Request<[], DefaultBoardAnswer>;
   "board:scanFolder": Request<[folderPath: string, options?: { connect: true }], QueueScanResult>;
   "board:createTask": Request<[input: CreateTaskRequest], CreateTaskResult>;
   "board:appendPacketEvent": Request<[input: PacketEventRequest], PacketEventResult>;
@@ -91,15 +104,15 @@ export interface RequestChannels {
   "board:ingestManualAgentReturn": Request<[input: ManualReturnRequest], ManualReturnResult>;
   "board:dispatchPacket": Request<[input: DispatchRequest], DispatchResult>;
   "board:readOpsSnapshot": Request<[folderPath: string], OpsSnapshot>;
-  "board:readProjectTruth": Request<[folderPath: string]>;
-  "board:verifyEventChain": Request<[folderPath: string]>;
-  "board:lockDiagnosis": Request<[boardFolderPath: string]>;
+  "board:readProjectTruth": Request<[folderPath: string], ProjectTruthRead>;
+  "board:verifyEventChain": Request<[folderPath: string], EventChainCheck>;
+  "board:lockDiagnosis": Request<[boardFolderPath: string], EventLockDiagnosis>;
   "board:clearStaleLock": Request<
     [boardFolderPath: string, options?: { confirmUnreadable: boolean }],
     ClearLockResult
   >;
-  "board:crashDiagnosis": Request<[boardFolderPath: string]>;
-  "board:repairCrashLeftovers": Request<[boardFolderPath: string]>;
+  "board:crashDiagnosis": Request<[boardFolderPath: string], CrashDiagnosis>;
+  "board:repairCrashLeftovers": Request<[boardFolderPath: string], CrashRepairResult>;
   "mission:loadMostRecent": Request<[boardFolderPath: string]>;
   "mission:list": Request<[boardFolderPath: string]>;
   "mission:load": Request<[input: unknown]>;
@@ -115,7 +128,7 @@ export interface RequestChannels {
   "board:signAcceptance": Request<[input: unknown]>;
   "board:readDependencyRelease": Request<[input: unknown]>;
   "board:readReturnReport": Request<[input: ReturnReportRequest], ReturnReportResult>;
-  "board:repoIdentities": Request<[input: unknown]>;
+  "board:repoIdentities": Request<[input: RepoIdentitiesRequest], RepoIdentities>;
   "board:generateVerifyConfig": Request<[input: { workspacePath: string }], VerifyConfigPreview>;
   "board:writeVerifyConfig": Request<
     [input: { workspacePath: string; overwrite?: boolean }],

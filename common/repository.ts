@@ -105,3 +105,15 @@ export interface GitIdentity {
   name: string;
   email: string;
 }
+
+/** Which of a board's work folders belong to one repository. */
+export interface RepoIdentitiesRequest {
+  boardFolderPath: string;
+  workspaces: string[];
+  /** Further folders that may be looked at. */
+  roots: string[];
+}
+
+/** An opaque id for each work folder; null when none was found in time. */
+export type RepoIdentities =
+  { ok: true; ids: Record<string, string | null> } | { ok: false; reason: string };

@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { open, realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject } from "../../common/json.js";
+import type { RepoIdentities } from "../../common/repository.js";
 import { byDeadline } from "../platform/deadlines.js";
 import { isPathInside, pathSyntaxOf } from "../platform/paths.js";
 import { worktreesRoot } from "../verify/worktreeLifecycle.js";
@@ -22,9 +23,6 @@ export const REPO_LOOKUP_DEADLINE_MS = 1500;
 const REPO_LOOKUP_CONCURRENCY = 2;
 
 type Platform = NodeJS.Platform;
-
-export type RepoIdentities =
-  { ok: true; ids: Record<string, string | null> } | { ok: false; reason: string };
 
 export interface RepoIdentityContext {
   /** The boards that the calling window opened. */

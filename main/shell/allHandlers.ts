@@ -1,20 +1,24 @@
 import { agentHandlers } from "./agentHandlers.js";
+import { boardHandlers } from "./boardHandlers.js";
 import { connectHandlers } from "./connectHandlers.js";
 import { maintenanceHandlers } from "./maintenanceHandlers.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 import { runHandlers } from "./runHandlers.js";
 import type { Shell } from "./shell.js";
 import { sourceHandlers } from "./sourceHandlers.js";
+import { switchedOffHandlers } from "./switchedOffHandlers.js";
 import { windowHandlers } from "./windowHandlers.js";
 
 /** The handler modules of all subjects; a new one adds its line. */
 export function allHandlers(shell: Shell): RequestHandlers[] {
   return [
     agentHandlers(shell),
+    boardHandlers(shell),
     connectHandlers(shell),
     runHandlers(shell),
     maintenanceHandlers(),
     sourceHandlers(shell),
+    switchedOffHandlers(),
     windowHandlers(shell),
   ];
 }

@@ -3,6 +3,7 @@ import type { MenuCommand } from "../../common/navigation.js";
 import type { AppWindow, Desktop } from "../platform/desktop.js";
 import { type AppendRuntimeCrashLog, createCrashLog } from "./crashLog.js";
 import { launchCommandFromArgv } from "./jumpList.js";
+import { createKnownBoards, type KnownBoards } from "./knownBoards.js";
 import type { Launch } from "./launch.js";
 import { askAboutLiveRuns } from "./quitQuestion.js";
 import { QuitSequence } from "./quitSequence.js";
@@ -27,6 +28,8 @@ export interface Shell {
    * board from here, never from a request.
    */
   lastConnectedBoardFolder: string | null;
+  /** Which board each window opened. Written by the handlers of board scan and board watch. */
+  knownBoards: KnownBoards;
   /** The source project last picked. Written by the source-target picker. */
   lastAttachedSourceTarget: string | null;
   /** Agents that the last connect report said need a replace; only these may be forced. */
@@ -58,6 +61,7 @@ export function createShell(desktop: Desktop, launch: Launch, runs: RunSuperviso
     dataFolder,
     appendRuntimeCrashLog: createCrashLog(dataFolder),
     lastConnectedBoardFolder: null,
+    knownBoards: createKnownBoards(),
     lastAttachedSourceTarget: null,
     provisionNeedingReplace: new Set(),
     mainLaunchedAt: Date.now() - Math.round(process.uptime() * 1000),

@@ -1,4 +1,5 @@
 import { allHandlers } from "./allHandlers.js";
+import { boardWatchListeners } from "./boardWatch.js";
 import { installAppMenu } from "./installAppMenu.js";
 import { installIpcSenderGuard } from "./ipcSecurity.js";
 import { jumpListTasks, launchCommandFromArgv } from "./jumpList.js";
@@ -36,7 +37,7 @@ async function getReady(shell: Shell): Promise<void> {
   installAppMenu(shell);
   setJumpList(shell);
   registerRequestChannels(desktop.channels, allHandlers(shell));
-  registerMessageChannels(desktop.channels, {});
+  registerMessageChannels(desktop.channels, boardWatchListeners(shell));
 
   await browserIsReady;
   await createMainWindow(shell);

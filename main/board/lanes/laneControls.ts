@@ -6,6 +6,7 @@ import {
   type LaneTarget,
   safeAgentSlug,
 } from "../../../common/lanes.js";
+import { byCollation } from "../../../common/signalText.js";
 import { readsAsDate } from "../../../common/times.js";
 import { laneCommandFromTrustedRecord } from "./commandRecords.js";
 import {
@@ -173,7 +174,7 @@ export function deriveHeldLanes(records: readonly BoardEventRecord[]): HeldLane[
   const { valid, active } = evaluateLaneControls(records);
   if (!valid) return [];
   return [...active.values()].sort(
-    (a, b) => b.chainPosition - a.chainPosition || a.laneId.localeCompare(b.laneId),
+    (a, b) => b.chainPosition - a.chainPosition || byCollation(a.laneId, b.laneId),
   );
 }
 

@@ -1,0 +1,7 @@
+/**
+ * Features that this version doesn't offer. Their channels answer that they are off, and the page
+ * shows no control for them.
+ */
+export const SIGNED_ACCEPTANCE_ENABLED: boolean = false;
+export const ORCHESTRATION_PLANS_ENABLED: boolean = false;
+export const ARBITRATOR_FLOWS_ENABLED: boolean = false;

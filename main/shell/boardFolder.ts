@@ -1,0 +1,67 @@
+import { mkdir } from "node:fs/promises";
+import path from "node:path";
+import type { DefaultBoardAnswer } from "../../common/boardRecord.js";
+import { isJsonObject } from "../../common/json.js";
+import { TASK_FILE_RE } from "../../common/packet/packet.js";
+import type { QueueScanResult } from "../../common/packet/queueScan.js";
+import { assertBoardPathSafe, openBoardFolder } from "../board/boardPathSafety.js";
+import { scanQueueFolder } from "../board/queueScan.js";
+import type { AppWindow } from "../platform/desktop.js";
+import { errorMessageOf } from "../platform/heldFiles.js";
+import type { Shell } from "./shell.js";
+
+/**
+ * Opens a board in a window and lists its packets. Only a scan of a folder that the operator chose
+ * may start a board there.
+ */
+export async function scanBoard(
+  shell: Pick<Shell, "knownBoards" | "lastConnectedBoardFolder">,
+  window: AppWindow,
+  folder: unknown,
+  options: unknown,
+): Promise<QueueScanResult> {
+  const folderPath = boardFolderArgument("scanFolder", folder);
+  const connect = isJsonObject(options) && options.connect === true;
+  return await shell.knownBoards.whileOpening(window, folderPath, async () => {
+    await openBoardFolder(folderPath, { connect });
+    shell.lastConnectedBoardFolder = folderPath;
+    return await scanQueueFolder(folderPath, { taskFileRe: TASK_FILE_RE });
+  });
+}
+
+/** Refuses, before anything is noted or made, what can never be a board. */
+export function boardFolderArgument(operation: string, folder: unknown): string {
+  if (typeof folder !== "string" || folder === "") {
+    throw new Error(`${operation}: folderPath must be a non-empty string`);
+  }
+  if (!path.isAbsolute(folder)) {
+    throw new Error(`${operation}: folderPath must be an absolute path`);
+  }
+  assertBoardPathSafe(folder);
+  return folder;
+}
+
+/** Makes the folder of a first board without asking. The page connects it with the next scan. */
+export async function connectDefaultBoard(
+  shell: Pick<Shell, "desktop" | "dataFolder" | "lastConnectedBoardFolder">,
+): Promise<DefaultBoardAnswer> {
+  try {
+    const folder = defaultBoardFolder(shell);
+    await mkdir(folder, { recursive: true });
+    shell.lastConnectedBoardFolder = folder;
+    return { ok: true, folder };
+  } catch (error) {
+    return { ok: false, folder: "", error: errorMessageOf(error) };
+  }
+}
+
+/** In the documents, unless there are none or a sync client replicates them. */
+function defaultBoardFolder({ desktop, dataFolder }: Pick<Shell, "desktop" | "dataFolder">) {
+  try {
+    const folder = path.join(desktop.facts.folder("documents"), "Ostrand");
+    assertBoardPathSafe(folder);
+    return folder;
+  } catch {
+    return path.join(dataFolder, "board");
+  }
+}

@@ -1,0 +1,89 @@
+import path from "node:path";
+import { requireString } from "../../common/signalText.js";
+import { promoteLaneBranch } from "../board/acceptance/promotion.js";
+import {
+  enforceReturnedPacketPolicy,
+  verifyReturnedPacket,
+} from "../board/acceptance/verifyReturned.js";
+import { appendEvidenceRef } from "../board/acts/evidenceRefs.js";
+import { appendPacketEvent } from "../board/acts/packetEvents.js";
+import { assertBoardPathSafe } from "../board/boardPathSafety.js";
+import { diagnoseEventLock } from "../board/clearLock.js";
+import { diagnoseCrashLeftovers } from "../board/crashDiagnosis.js";
+import { repairCrashLeftovers } from "../board/crashRepair.js";
+import { dispatchPacketToAgent } from "../board/dispatch/dispatch.js";
+import { eventPathOf, verifyEventChain } from "../board/headRecords.js";
+import { createTaskPacket } from "../board/packets/createTask.js";
+import { readProjectTruth } from "../board/projectTruth.js";
+import { readOpsSnapshot } from "../board/readModel/readOpsSnapshot.js";
+import { ingestManualAgentReturn } from "../board/returns/manualReturn.js";
+import { readReturnReportBody } from "../board/returns/returnReport.js";
+import { resolveRepoIdentities } from "../repository/repoIdentity.js";
+import { enforceDispatchBoundary, syncBoundaryRulesToStore } from "../runs/autonomyEnforce.js";
+import { connectDefaultBoard, scanBoard } from "./boardFolder.js";
+import { openReference } from "./openReference.js";
+import type { RequestHandlers } from "./requestHandlers.js";
+import type { Shell } from "./shell.js";
+
+/** The board: its folder, its tasks, what is done with them, and its record. */
+export function boardHandlers(
+  shell: Pick<Shell, "desktop" | "dataFolder" | "knownBoards" | "lastConnectedBoardFolder">,
+): RequestHandlers {
+  const { dialogs, system, windows } = shell.desktop;
+  return {
+    "board:pickFolder": () =>
+      dialogs.pickPath(
+        { title: "Connect Ostrand board folder", button: "Connect", allow: "folders" },
+        windows.focused(),
+      ),
+    "board:connectDefaultBoard": () => connectDefaultBoard(shell),
+    "board:scanFolder": ({ window }, folder, options) => scanBoard(shell, window, folder, options),
+    "board:readOpsSnapshot": (_request, board) => readOpsSnapshot(board),
+    "board:repoIdentities": ({ window }, input) =>
+      resolveRepoIdentities(input, { knownBoards: shell.knownBoards.boardsOf(window) }),
+
+    "board:createTask": (_request, input) => createTaskPacket(input),
+    "board:appendPacketEvent": (_request, input) => appendPacketEvent(input),
+    "board:appendEvidenceRef": (_request, input) => appendEvidenceRef(input),
+    "board:ingestManualAgentReturn": (_request, input) => ingestManualAgentReturn(input),
+    "board:readReturnReport": (_request, input) => readReturnReportBody(input),
+
+    async "board:dispatchPacket"(_request, payload) {
+      await enforceDispatchBoundary(payload, shell.dataFolder);
+      return await dispatchPacketToAgent(payload);
+    },
+    "boundary:sync": (_request, rules) => syncBoundaryRulesToStore(rules, shell.dataFolder),
+    "board:verifyWorkspace": (_request, input) => verifyReturnedPacket(input),
+    "board:enforcePolicy": (_request, input) => enforceReturnedPacketPolicy(input),
+    "board:promoteLane": (_request, input) => promoteLaneBranch(input),
+
+    /** A person asks, so every record is checked again. */
+    "board:verifyEventChain"(_request, board) {
+      if (typeof board !== "string" || !path.isAbsolute(board)) {
+        throw new Error("verifyEventChain: boardFolderPath must be an absolute path");
+      }
+      return verifyEventChain(eventPathOf(board), { fresh: true });
+    },
+    "board:readProjectTruth": (_request, board) => readProjectTruth(String(board ?? "")),
+    "board:lockDiagnosis": (_request, board) => diagnoseEventLock(safeBoard(board)),
+    "board:crashDiagnosis": (_request, board) => diagnoseCrashLeftovers(safeBoard(board)),
+    "board:repairCrashLeftovers": (_request, board) => repairCrashLeftovers(safeBoard(board)),
+
+    "board:openReference": (_request, reference) => openReference(system, reference),
+    "board:showItemInFolder"(_request, target) {
+      system.showInFolder(path.resolve(requireString(target, "showItemInFolder: targetPath")));
+      return true;
+    },
+    "board:pickEvidenceFile": () =>
+      dialogs.pickPath(
+        { title: "Attach evidence file", button: "Attach", allow: "files" },
+        windows.focused(),
+      ),
+  };
+}
+
+function safeBoard(board: unknown): string {
+  const boardFolderPath = String(board ?? "");
+  assertBoardPathSafe(boardFolderPath);
+  return boardFolderPath;
+}

@@ -1,0 +1,127 @@
+import { access } from "node:fs/promises";
+import path from "node:path";
+import type { BoardChangedPayload } from "../../common/bridge.js";
+import { isJsonObject } from "../../common/json.js";
+import { WATCHED_FOLDERS, watchBoardFolders } from "../board/boardFolderWatch.js";
+import { openBoardFolder } from "../board/boardPathSafety.js";
+import type { AppWindow } from "../platform/desktop.js";
+import { boardFolderArgument } from "./boardFolder.js";
+import { type BoardWatchAction, BoardWatchSubscriptions } from "./boardWatchSubscriptions.js";
+import type { MessageListeners } from "./requestHandlers.js";
+import type { Shell } from "./shell.js";
+
+/** A burst of writes makes one push. */
+const QUIET_MS = 300;
+
+/** Tells each window when a packet or an agent's instructions change on the board it watches. */
+export function boardWatchListeners(
+  shell: Pick<Shell, "knownBoards" | "lastConnectedBoardFolder">,
+): MessageListeners {
+  const subscriptions = new BoardWatchSubscriptions();
+  const watches = new Map<number, { stop(): void }>();
+  const bound = new Set<number>();
+
+  function stop(windowId: number): void {
+    watches.get(windowId)?.stop();
+    watches.delete(windowId);
+  }
+
+  async function apply(window: AppWindow, action: BoardWatchAction): Promise<void> {
+    const { pageId } = window;
+    if (action.kind === "stop") stop(pageId);
+    if (action.kind !== "watch") return;
+    const { folderPath } = action;
+    try {
+      const watch = await openWatch(shell, window, folderPath, () =>
+        subscriptions.isWatching(pageId, folderPath),
+      );
+      if (!watch) return;
+      stop(pageId);
+      watches.set(pageId, watch);
+    } catch (error) {
+      if (subscriptions.isWatching(pageId, folderPath)) subscriptions.markUnwatched(pageId);
+      console.warn("[board-watch] could not watch the board folder:", error);
+    }
+  }
+
+  /** A page that is gone never unsubscribes, and a new one counts from one again. */
+  function bind(window: AppWindow): void {
+    const { pageId } = window;
+    if (bound.has(pageId)) return;
+    bound.add(pageId);
+    const end = () => {
+      subscriptions.forget(pageId);
+      stop(pageId);
+    };
+    window.on("documentReplaced", end);
+    window.on("destroyed", () => {
+      end();
+      bound.delete(pageId);
+    });
+  }
+
+  return {
+    "board:watchFolder"({ window }, payload) {
+      const folder = isJsonObject(payload) ? payload.folderPath : payload;
+      if (typeof folder !== "string" || !path.isAbsolute(folder)) {
+        console.warn("[board-watch] ignored a watch request without an absolute board folder");
+        return;
+      }
+      bind(window);
+      const id = boardWatchSubscriptionId(payload);
+      void apply(window, subscriptions.subscribe(window.pageId, id, folder));
+    },
+    "board:unwatchFolder"({ window }, payload) {
+      const id = boardWatchSubscriptionId(payload);
+      void apply(window, subscriptions.unsubscribe(window.pageId, id));
+    },
+  };
+}
+
+/** Anything but a proper id is the one subscription of a page that sends none. */
+function boardWatchSubscriptionId(payload: unknown): string {
+  const id = isJsonObject(payload) ? payload.subscriptionId : undefined;
+  return typeof id === "string" && id.length >= 1 && id.length <= 200 ? id : "legacy";
+}
+
+/** undefined: nobody wants the folder any more. A watch never starts a board. */
+async function openWatch(
+  shell: Pick<Shell, "knownBoards" | "lastConnectedBoardFolder">,
+  window: AppWindow,
+  folder: string,
+  isWanted: () => boolean,
+): Promise<{ stop(): void } | undefined> {
+  const folderPath = boardFolderArgument("watchFolder", folder);
+  const queuePath = path.join(folderPath, "queue");
+  await shell.knownBoards.whileOpening(window, folderPath, async () => {
+    await openBoardFolder(folderPath);
+    await access(queuePath);
+  });
+  if (!isWanted()) return undefined;
+  shell.lastConnectedBoardFolder = folderPath;
+
+  let quiet: NodeJS.Timeout | undefined;
+  const end = await watchBoardFolders(folderPath, (name, eventType) => {
+    const filename = name.replaceAll("\\", "/");
+    if (!filename.endsWith(".md") || !isWatchedName(filename)) return;
+    clearTimeout(quiet);
+    quiet = setTimeout(() => {
+      const at = new Date().toISOString();
+      const change: BoardChangedPayload = { folderPath, queuePath, filename, eventType, at };
+      window.push("board:changed", change);
+    }, QUIET_MS);
+  });
+  const watch = {
+    stop() {
+      clearTimeout(quiet);
+      end();
+    },
+  };
+  if (isWanted()) return watch;
+  watch.stop();
+  return undefined;
+}
+
+function isWatchedName(filename: string): boolean {
+  return WATCHED_FOLDERS.includes(filename.split("/", 1)[0] ?? "");
+}

@@ -1,0 +1,40 @@
+import {
+  ARBITRATOR_FLOWS_ENABLED,
+  ORCHESTRATION_PLANS_ENABLED,
+  SIGNED_ACCEPTANCE_ENABLED,
+} from "../../common/featureSwitches.js";
+import { NOT_PART_YET, type RequestHandlers } from "./requestHandlers.js";
+
+/** Channels whose feature is off: they answer so, and nothing is sent or written. */
+export function switchedOffHandlers(): RequestHandlers {
+  const disabled = (isOn: boolean) => () => answerOff(isOn, { status: "disabled" });
+  return {
+    "board:signAcceptance": disabled(SIGNED_ACCEPTANCE_ENABLED),
+    "orchestration:createPlan": disabled(ORCHESTRATION_PLANS_ENABLED),
+    "orchestration:recordAttempt": disabled(ORCHESTRATION_PLANS_ENABLED),
+    "orchestration:status": disabled(ORCHESTRATION_PLANS_ENABLED),
+    "arbitrator:nominateAcceptedTask": disabled(ARBITRATOR_FLOWS_ENABLED),
+    "arbitrator:request": () =>
+      answerOff(ARBITRATOR_FLOWS_ENABLED, {
+        ok: false,
+        status: 503,
+        message: "Review and crowning are not enabled in this build.",
+      }),
+    "board:readDependencyRelease": () => ({
+      ok: false,
+      reason:
+        "signed acceptances can't be checked in this version yet, so no dependent task is released",
+    }),
+    "board:reconcileLane": () => ({
+      ok: false,
+      error: "backend_error",
+      message: "Reconciling isn't available in this version yet. Nothing was sent.",
+    }),
+  };
+}
+
+/** A switch that is on without the feature behind it must not pass for either. */
+function answerOff<Answer>(isOn: boolean, answer: Answer): Answer {
+  if (isOn) throw new Error(NOT_PART_YET);
+  return answer;
+}
