@@ -9,17 +9,19 @@ import type {
   WindowOptions,
 } from "../desktop.js";
 import { createEvents, wasHeld } from "../events.js";
+import { attempt } from "./attempt.js";
 import type { Browser } from "./browserProcess.js";
 import type { DialogOwner } from "./dialogWindow.js";
 import { evaluate } from "./evaluate.js";
 import { trackFrames } from "./frames.js";
 import { groundPage } from "./groundPage.js";
 import type { MenuKey } from "./menuKeys.js";
+import { guideNavigation } from "./navigation.js";
 import { createPageMessages, type Sender } from "./pageMessages.js";
 import { type PageMessage, pageScript } from "./pageScript.js";
-import type { ProtocolConnection } from "./protocol.js";
 import { watchPulse } from "./pulse.js";
 import { trackBounds } from "./windowBounds.js";
+import { keepTitle } from "./windowTitle.js";
 
 export interface WindowSurroundings {
   browser: Browser;
@@ -42,8 +44,6 @@ export interface OpenWindow extends AppWindow {
   showNotice(notice: Notice): void;
 }
 
-const FLASH_MS = 700;
-
 export async function openAppWindow(
   options: WindowOptions,
   { browser, pageId, registry, keys, place, hearDarkPreference }: WindowSurroundings,
@@ -54,23 +54,15 @@ export async function openAppWindow(
   const minimum = { width: options.minimumWidth, height: options.minimumHeight };
   const bounds = await trackBounds(connection, targetId, minimum, events);
   const frames = trackFrames(session, targetId);
+  const navigation = await guideNavigation(connection, session, frames, events);
   const names = { binding: `layer${randomUUID()}`, mark: randomUUID() };
 
-  let title = options.title;
-  let home: string | undefined;
-  let loaded = false;
-  let shown = false;
+  const title = keepTitle(session, options.title);
+  const notices: Notice[] = [];
   let focused = false;
   let destroyed = false;
   let asked = false;
-  let navigating = false;
-  let flashing: NodeJS.Timeout | undefined;
-  const notices: Notice[] = [];
-  let judge: (address: string) => boolean = () => true;
   let hearNewWindow: (address: string) => void = () => {};
-
-  /** For whatever needs no answer: a window that is closing refuses everything. */
-  const attempt = (work: Promise<unknown>) => void work.catch(() => {});
 
   // Requests
 
@@ -117,52 +109,12 @@ export async function openAppWindow(
     };
   }
 
-  // Navigation
-
-  function go(address: string): void {
-    navigating = true;
-    attempt(session.send("Page.navigate", { url: address }));
-  }
-
-  session.on("Fetch.requestPaused", ({ requestId, request }) => {
-    const allowed = judge(request.url + (request.urlFragment ?? ""));
-    attempt(
-      allowed
-        ? session.send("Fetch.continueRequest", { requestId })
-        : session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }),
-    );
-  });
-  session.on("Page.frameRequestedNavigation", ({ frameId }) => {
-    if (frameId === targetId) navigating = true;
-  });
-  session.on("Page.frameNavigated", ({ frame }) => {
-    if (frame.parentId) return;
-    navigating = false;
-    loaded = false;
-    events.emit("documentReplaced", undefined);
-  });
-  session.on("Page.loadEventFired", () => {
-    if (home === undefined) return;
-    // An empty page and a page made by a script never ask before they come.
-    if (!judge(frames.topAddress())) return go(home);
-    // The browser asks before closing only when somebody has touched the page.
-    attempt(session.send("Runtime.evaluate", { expression: "0", userGesture: true }));
-    writeTitle(title);
-    loaded = true;
-    events.emit("loaded", undefined);
-    if (shown) return;
-    shown = true;
-    attempt(session.send("Page.resetNavigationHistory"));
-    events.emit("readyToShow", undefined);
-  });
-
   // Closing
 
   session.on("Page.javascriptDialogOpening", ({ type }) => {
     attempt(
       (async () => {
-        const accept = type !== "beforeunload" || navigating || (await askToClose());
-        navigating = false;
+        const accept = type !== "beforeunload" || navigation.isLeaving() || (await askToClose());
         await session.send("Page.handleJavaScriptDialog", { accept });
       })(),
     );
@@ -171,7 +123,8 @@ export async function openAppWindow(
   async function askToClose(): Promise<boolean> {
     if (destroyed) return true;
     asked = true;
-    await bounds.refresh();
+    // A window that can't say where it is may close all the same.
+    await bounds.refresh().catch(() => {});
     return !wasHeld((detail) => events.emit("closing", detail));
   }
 
@@ -179,15 +132,17 @@ export async function openAppWindow(
     if (destroyed) return;
     destroyed = true;
     focused = false;
-    clearInterval(flashing);
+    title.flash(false);
     pulse.stop();
+    stopHearingCrashes();
     events.emit("destroyed", undefined);
   }
 
   // Signs of life
 
+  events.on("loaded", title.write);
   const pulse = watchPulse(session, () => events.emit("unresponsive", undefined));
-  connection.on("Target.targetCrashed", (crash) => {
+  const stopHearingCrashes = connection.on("Target.targetCrashed", (crash) => {
     if (crash.targetId !== targetId) return;
     events.emit("pageGone", { reason: crash.status, exitCode: crash.errorCode });
   });
@@ -197,17 +152,9 @@ export async function openAppWindow(
     events.emit("consoleLine", { text });
   });
 
-  function writeTitle(text: string): void {
-    const expression = `document.title = ${JSON.stringify(text)}`;
-    attempt(session.send("Runtime.evaluate", { expression }));
-  }
-
   const window: OpenWindow = {
     pageId,
-    load(address) {
-      home = address;
-      attempt(grantPermissions(connection, address).then(() => go(address)));
-    },
+    load: navigation.load,
 
     show() {
       attempt(session.send("Page.bringToFront"));
@@ -221,30 +168,13 @@ export async function openAppWindow(
     maximize() {
       attempt(bounds.setState("maximized"));
     },
-    setTitle(text) {
-      title = text;
-      writeTitle(title);
-    },
-    flash(on) {
-      clearInterval(flashing);
-      flashing = undefined;
-      // The taskbar shows the title, and every system follows its changes.
-      let marked = false;
-      if (on) {
-        flashing = setInterval(() => {
-          marked = !marked;
-          writeTitle(marked ? `● ${title}` : title);
-        }, FLASH_MS);
-      } else {
-        writeTitle(title);
-      }
-    },
+    setTitle: title.set,
+    flash: title.flash,
     setProgress() {
       throw new Error("This system's taskbar shows no progress.");
     },
     destroy() {
       if (destroyed) return;
-      navigating = true;
       attempt(connection.send("Target.closeTarget", { targetId }));
       end();
     },
@@ -256,7 +186,7 @@ export async function openAppWindow(
     normalBounds: bounds.normal,
 
     address: frames.topAddress,
-    isLoaded: () => loaded,
+    isLoaded: navigation.isLoaded,
     push(channel, payload) {
       if (!destroyed) messages.push(["push", channel, payload]);
     },
@@ -269,9 +199,7 @@ export async function openAppWindow(
       attempt(connection.send("Target.openDevTools", { targetId }));
     },
 
-    judgeNavigation(judgeAddress) {
-      judge = judgeAddress;
-    },
+    judgeNavigation: navigation.judge,
     onNewWindow(listener) {
       hearNewWindow = listener;
     },
@@ -303,7 +231,6 @@ export async function openAppWindow(
     session.send("Page.enable"),
     session.send("Runtime.enable"),
     session.send("Runtime.addBinding", { name: names.binding }),
-    session.send("Fetch.enable", { patterns: [{ resourceType: "Document" }] }),
     session.send("Page.addScriptToEvaluateOnNewDocument", {
       source: pageScript({
         ...names,
@@ -318,16 +245,4 @@ export async function openAppWindow(
   );
   await bounds.place(place);
   return window;
-}
-
-/** What the application's page may do without asking. Everything else stays as the browser has it. */
-async function grantPermissions(connection: ProtocolConnection, address: string): Promise<void> {
-  const { protocol, origin } = new URL(address);
-  for (const name of ["notifications", "clipboard-write"]) {
-    await connection.send("Browser.setPermission", {
-      permission: { name },
-      setting: "granted",
-      origin: protocol === "file:" ? "file://" : origin,
-    });
-  }
 }

@@ -1,6 +1,7 @@
 import type { ProtocolSession } from "./protocol.js";
 
 export interface Frames {
+  isTop(frameId: string): boolean;
   /** The address of the top frame, hash route included. */
   topAddress(): string;
   /** The address that the frame of a script context has now. */
@@ -30,6 +31,7 @@ export function trackFrames(session: ProtocolSession, topFrameId: string): Frame
   });
 
   return {
+    isTop: (frameId) => frameId === topFrameId,
     topAddress: () => addresses.get(topFrameId) ?? "",
     addressOf: (contextId) => addresses.get(frameOfContext.get(contextId) ?? ""),
   };

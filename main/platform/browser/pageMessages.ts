@@ -15,8 +15,12 @@ export interface PageMessages {
   push(message: LayerMessage): void;
 }
 
-/** Long messages go in pieces of this many characters, so that others find room between them. */
-const PIECE_LENGTH = 1024 * 1024;
+/**
+ * Long messages go in pieces of this many characters, so that others find room between them. A few
+ * are under way at once: while the page takes one, the browser can read the next.
+ */
+const PIECE_LENGTH = 128 * 1024;
+const PIECES_UNDER_WAY = 3;
 
 const codec = createMessageCodec();
 
@@ -61,25 +65,33 @@ export function createPageMessages(
     });
   });
 
-  /** Each piece leaves when the one before has arrived. A document that is gone ends it quietly. */
+  /** A document that is gone ends the delivery quietly. */
   async function deliver(deliverer: string | undefined, text: string): Promise<void> {
     if (deliverer === undefined) return;
     lastMessageId += 1;
     const messageId = lastMessageId;
-    for (let start = 0; start < text.length; ) {
+    const underWay: Promise<void>[] = [];
+    let gone = false;
+    for (let start = 0; start < text.length && !gone; ) {
       const end = pieceEnd(text, start);
       const piece = [messageId, text.slice(start, end), end === text.length];
-      try {
-        await session.send("Runtime.callFunctionOn", {
-          objectId: deliverer,
-          functionDeclaration: "function (...piece) { this(...piece); }",
-          arguments: piece.map((value) => ({ value })),
-        });
-      } catch {
-        return;
-      }
+      const arrival = session.send("Runtime.callFunctionOn", {
+        objectId: deliverer,
+        functionDeclaration: "function (...piece) { this(...piece); }",
+        arguments: piece.map((value) => ({ value })),
+      });
+      underWay.push(
+        arrival.then(
+          () => {},
+          () => {
+            gone = true;
+          },
+        ),
+      );
+      if (underWay.length === PIECES_UNDER_WAY) await underWay.shift();
       start = end;
     }
+    await Promise.all(underWay);
   }
 
   let longPushes = 0;

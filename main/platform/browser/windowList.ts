@@ -70,7 +70,7 @@ export function createWindowList(
         windows.push(window);
         return window;
       },
-      all: () => windows,
+      all: () => windows.filter((window) => !window.isDestroyed()),
       focused: () => windows.find((window) => window.isFocused()),
       setMenu(items) {
         menu = items;
