@@ -2,7 +2,11 @@ import { chmod, mkdir, readdir, rename, rm, symlink, writeFile } from "node:fs/p
 import path from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { makeBoard, makeFolder } from "../board/testing/boards.js";
-import { createFakeDesktop, type FakeDesktop } from "../platform/testing/fakeDesktop.js";
+import {
+  createFakeDesktop,
+  type FakeDesktop,
+  openPlainWindow,
+} from "../platform/testing/fakeDesktop.js";
 import { boardHandlers } from "./boardHandlers.js";
 import { boardWatchListeners } from "./boardWatch.js";
 import { createKnownBoards } from "./knownBoards.js";
@@ -17,18 +21,8 @@ beforeEach(async () => {
   shell = { desktop, dataFolder, knownBoards: createKnownBoards(), lastConnectedBoardFolder: null };
   registerRequestChannels(desktop.channels, [boardHandlers(shell)]);
   registerMessageChannels(desktop.channels, boardWatchListeners(shell));
-  await openWindow();
+  await openPlainWindow(desktop);
 });
-
-const openWindow = () =>
-  desktop.windows.open({
-    title: "",
-    width: 1,
-    height: 1,
-    minimumWidth: 1,
-    minimumHeight: 1,
-    background: "",
-  });
 
 const knownBoards = () => desktop.windows.all().map((window) => shell.knownBoards.boardsOf(window));
 
@@ -49,7 +43,7 @@ test("only a folder that the operator chose becomes a board", async () => {
 
   const identities = { boardFolderPath: folder, workspaces: [], roots: [] };
   expect(await desktop.request("board:repoIdentities", [identities])).toMatchObject({ ok: true });
-  const other = { window: await openWindow() };
+  const other = { window: await openPlainWindow(desktop) };
   expect(await desktop.request("board:repoIdentities", [identities], other)).toEqual({
     ok: false,
     reason: "not a board this window opened",

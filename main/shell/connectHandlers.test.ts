@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { makeProgram } from "../agents/testing/standIn.js";
 import { makeBoard, makeFolder } from "../board/testing/boards.js";
-import { createFakeDesktop } from "../platform/testing/fakeDesktop.js";
+import { createFakeDesktop, openPlainWindow } from "../platform/testing/fakeDesktop.js";
 import { agentHandlers } from "./agentHandlers.js";
 import { connectHandlers } from "./connectHandlers.js";
 import { createPageBridge } from "./pageBridge.js";
@@ -22,14 +22,7 @@ beforeEach(async () => {
   vi.stubEnv("PATH", `${home}/bin:/usr/bin:/bin`);
   vi.stubEnv("CLAUDE_CONFIG_DIR", "");
   const desktop = createFakeDesktop({ folders: { home } });
-  await desktop.windows.open({
-    title: "",
-    width: 1,
-    height: 1,
-    minimumWidth: 1,
-    minimumHeight: 1,
-    background: "",
-  });
+  await openPlainWindow(desktop);
   shell = {
     desktop,
     dataFolder: home,

@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from "vitest";
-import { createFakeDesktop } from "../platform/testing/fakeDesktop.js";
+import { createFakeDesktop, openPlainWindow } from "../platform/testing/fakeDesktop.js";
 import {
   guardWebContentsNavigation,
   installIpcSenderGuard,
@@ -50,14 +50,7 @@ describe("in development only the local server is trusted", () => {
 
 test("each request is judged by its own frame, else by its page, else refused", async () => {
   const desktop = createFakeDesktop();
-  await desktop.windows.open({
-    title: "",
-    width: 1,
-    height: 1,
-    minimumWidth: 1,
-    minimumHeight: 1,
-    background: "#000",
-  });
+  await openPlainWindow(desktop);
   installIpcSenderGuard(desktop.channels, built);
   const heard: unknown[] = [];
   desktop.channels.handle("a:ask", (_request, payload) => `answer to ${payload}`);

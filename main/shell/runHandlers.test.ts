@@ -6,7 +6,11 @@ import { appendBoardEventLine } from "../board/appendEvent.js";
 import { holdRecord } from "../board/lanes/controlRecords.js";
 import { laneTarget } from "../board/lanes/fields.js";
 import { makeBoard, makeFolder } from "../board/testing/boards.js";
-import { createFakeDesktop, type FakeDesktop } from "../platform/testing/fakeDesktop.js";
+import {
+  createFakeDesktop,
+  type FakeDesktop,
+  openPlainWindow,
+} from "../platform/testing/fakeDesktop.js";
 import { syncBoundaryRulesToStore } from "../runs/autonomyEnforce.js";
 import { makeRunBoard } from "../runs/testing/runBoard.js";
 import { maintenanceHandlers } from "./maintenanceHandlers.js";
@@ -21,14 +25,7 @@ beforeEach(async () => {
   dataFolder = await makeFolder("user-");
   desktop = createFakeDesktop();
   registerRequestChannels(desktop.channels, [runHandlers({ dataFolder }), maintenanceHandlers()]);
-  await desktop.windows.open({
-    title: "",
-    width: 1,
-    height: 1,
-    minimumWidth: 1,
-    minimumHeight: 1,
-    background: "",
-  });
+  await openPlainWindow(desktop);
 });
 
 const forbid = (kind: string) =>

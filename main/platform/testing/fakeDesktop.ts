@@ -205,6 +205,18 @@ export function createFakeDesktop(
   return desktop;
 }
 
+/** Opens a window for a test that only needs something to send requests from. */
+export function openPlainWindow({ windows }: Desktop): Promise<AppWindow> {
+  return windows.open({
+    title: "",
+    width: 1,
+    height: 1,
+    minimumWidth: 1,
+    minimumHeight: 1,
+    background: "",
+  });
+}
+
 function createFakeWindow(
   options: WindowOptions,
   pageId: number,
