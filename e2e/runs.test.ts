@@ -1,0 +1,189 @@
+import { existsSync } from "node:fs";
+import { chmod, mkdir, readFile, writeFile } from "node:fs/promises";
+import { delimiter, join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { RunEventPayload, RunStartInput } from "../common/runs.js";
+import {
+  makeTestRepository,
+  type TestRepository,
+} from "../main/repository/testing/testRepository.js";
+import { type Machine, openMachine, type RunningApp, waitFor } from "./machine.js";
+
+let machine: Machine;
+let board: string;
+let repository: TestRepository;
+
+beforeEach(async () => {
+  machine = await openMachine();
+  const at = (name: string) => join(machine.home, name);
+  const git = "[user]\nname = Ana\nemail = ana@example.com\n[init]\ndefaultBranch = main\n";
+  await writeFile(at(".gitconfig"), git);
+  process.env.GIT_CONFIG_GLOBAL = at(".gitconfig");
+  for (const name of ["bin", "temp", "board"]) await mkdir(at(name));
+  board = at("board");
+  repository = makeTestRepository(at("shop"), {
+    "README.md": "hello\n",
+    ".corvane/verify.json": JSON.stringify({
+      version: 1,
+      checks: [{ name: "unit", command: ["test", "-e", "done.txt"] }],
+    }),
+  });
+  Object.assign(machine.environment, {
+    PATH: `${at("bin")}${delimiter}${process.env.PATH}`,
+    TMPDIR: at("temp"),
+    // Makes the stand-in count as signed in.
+    OPENAI_API_KEY: "none",
+  });
+});
+afterEach(() => machine.close());
+
+/** A stand-in for the agent program; `script` is for the shell. */
+async function installCodex(script: string): Promise<void> {
+  const file = join(machine.home, "bin", "codex");
+  await writeFile(file, `#!/bin/sh\n${script}\n`);
+  await chmod(file, 0o755);
+}
+
+/** Creates a task and hands it to Codex, in a copy of the repository. */
+async function dispatchTask(app: RunningApp): Promise<RunStartInput> {
+  await app.ask("scanBoardFolder", board, { connect: true });
+  const { filePath, filename } = await app.ask("createTask", {
+    folderPath: board,
+    title: "Sort the list",
+    objective: "Sort the list as docs/report.md says.",
+    owner: "codex",
+    reviewer: "operator",
+    governor: "operator",
+  });
+  const taskId = /^TASK-\d+/.exec(filename)?.[0] ?? "";
+  const { inboxPath, sandbox } = await app.ask("dispatchPacket", {
+    boardFolderPath: board,
+    filePath,
+    taskId,
+    agent: "Codex",
+    sandboxRepoPath: repository.top,
+  });
+  return {
+    boardFolderPath: board,
+    taskId,
+    agent: "codex",
+    mode: "execute",
+    packetPath: filePath,
+    handoffPath: inboxPath,
+    workspace: sandbox?.workspace ?? null,
+  };
+}
+
+async function runOf(app: RunningApp, runId: string): Promise<RunEventPayload | undefined> {
+  const runs = await app.ask("listAgentRuns", board);
+  return runs.find((run) => run.runId === runId);
+}
+
+const PRINT_RETURN =
+  "printf '\\n```text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=Sorted\\n```\\n' \"$TASK\"";
+
+test("a task is created, handed over, run, checked and accepted", async () => {
+  await installCodex(`TASK=$(basename "$PWD" | grep -o 'TASK-.*')
+echo first; while [ ! -e ${machine.home}/go ]; do sleep 0.1; done
+echo done > done.txt; git add -A; git commit -qm Sort
+${PRINT_RETURN}`);
+  const app = await machine.start();
+  const start = await dispatchTask(app);
+  await app.page.evaluate(() => {
+    const seen: string[] = [];
+    Object.assign(window, { seen });
+    window.tavrin?.onRunEvent(({ status, tail }) => seen.push(`${status} ${tail.split("\n")[0]}`));
+  });
+  const { runId } = await app.ask("startAgentRun", start);
+  const seen = () => app.page.evaluate((): string[] => Reflect.get(window, "seen"));
+  await waitFor(
+    "the first output",
+    async () => (await seen()).includes("running first") || undefined,
+  );
+  await writeFile(join(machine.home, "go"), "");
+  const run = await waitFor("the return", async () => {
+    const now = await runOf(app, runId);
+    return now?.returnLane ? now : undefined;
+  });
+  expect(run).toMatchObject({ status: "exited", returnLane: "log-fallback" });
+  const packet = await readFile(start.packetPath, "utf8");
+  expect(packet).toContain("\nState: RETURNED\n");
+  expect(packet).toContain("\nagent=codex\nstate=RETURNED\nverdict=Sorted\n");
+
+  const { boardFolderPath, taskId, packetPath: filePath, workspace: workspacePath } = start;
+  const task = { boardFolderPath, taskId, filePath, workspacePath: workspacePath ?? "" };
+  expect(await app.ask("verifyWorkspace", task)).toMatchObject({ allPassed: true });
+  const accept = {
+    ...task,
+    agentId: "codex",
+    action: "accept",
+    state: "AUDITED",
+    verdict: "Good.",
+  };
+  await app.ask("appendPacketEvent", accept);
+  expect(await readFile(filePath, "utf8")).toContain("\nState: AUDITED\n");
+  await app.quit();
+});
+
+test("an agent that is kept at quit works on, and the next start knows it", async () => {
+  await installCodex(`i=0; while [ $i -lt 80 ]; do yes line | head -c 100000; sleep 0.1; i=$((i+1)); done
+echo > ${machine.home}/last`);
+  const app = await machine.start();
+  const start = await dispatchTask(app);
+  const { runId } = await app.ask("startAgentRun", start);
+  await app.page.keyboard.press("Control+q");
+  await app.page.keyboard.press("Control+q");
+  const question = await app.otherPage("Agent runs still running");
+  await question.getByText("1 agent run is still running.").waitFor();
+  await question.getByRole("button", { name: "Cancel" }).click();
+  expect(await runOf(app, runId)).toMatchObject({ status: "running" });
+
+  await app.page.keyboard.press("Control+q");
+  const again = await app.otherPage("Agent runs still running");
+  await again.getByRole("button", { name: "Keep them running and quit" }).click();
+  await app.exited;
+
+  const next = await machine.start();
+  expect(await runOf(next, runId)).toMatchObject({
+    status: "unknown-after-quit",
+    historical: true,
+  });
+  await expect(next.ask("startAgentRun", start)).rejects.toThrow("is still running from before");
+  expect(existsSync(join(machine.home, "temp", "corvane-runs", runId, "task"))).toBe(true);
+  await waitFor("the agent's last file", () => existsSync(join(machine.home, "last")) || undefined);
+  await next.quit();
+});
+
+test("Stop and quit leaves a killed run and no process", async () => {
+  await installCodex("exec sleep 600");
+  const app = await machine.start();
+  const { runId } = await app.ask("startAgentRun", await dispatchTask(app));
+  await app.page.keyboard.press("Control+q");
+  const question = await app.otherPage("Agent runs still running");
+  await question.getByRole("button", { name: "Stop and quit" }).click();
+  await app.exited;
+  expect(await machine.processes()).toEqual([]);
+  const next = await machine.start();
+  expect(await runOf(next, runId)).toMatchObject({ status: "killed" });
+  await next.quit();
+});
+
+test("a leftover of a killed application is offered, reclaimed and gone", async () => {
+  await installCodex("exec sleep 600");
+  const app = await machine.start();
+  const { pid } = await app.ask("startAgentRun", await dispatchTask(app));
+  process.kill(app.pid, "SIGKILL");
+  await app.exited;
+  const next = await machine.start();
+  const survey = await next.ask("startupResourceSurvey");
+  expect(survey?.corvaneOrphans).toMatchObject([{ pid, name: "sleep" }]);
+  const request = { boardFolderPath: board };
+  expect(await next.ask("reclaimResources", request)).toMatchObject({
+    noop: false,
+    ownProcessesKilled: [{ pid, killed: true }],
+  });
+  expect((await next.ask("startupResourceSurvey"))?.corvaneOrphans).toEqual([]);
+  const record = await readFile(join(board, ".tavrin", "events.jsonl"), "utf8");
+  expect(record.match(/"state":"(?:PLANNED|RECLAIMED)"/g)).toHaveLength(2);
+  await next.quit();
+});
