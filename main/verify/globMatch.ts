@@ -18,8 +18,10 @@ type Piece =
 /** For a whole path: only `**` crosses folders, and `**` with a slash may stand for none at all. */
 export function pathGlob(pattern: string): Matcher {
   const pieces: Piece[] = [];
-  for (const part of pattern.match(/\*\*\/|\*\*|./gsu) ?? []) {
-    if (part === "**/") pieces.push({ kind: "folders" });
+  // `**/*` is any text at all, and by far the commonest part of such patterns.
+  for (const part of pattern.match(/\*\*\/\*(?!\*)|\*\*\/|\*\*|./gsu) ?? []) {
+    if (part === "**/*") pieces.push({ kind: "run", slashes: true });
+    else if (part === "**/") pieces.push({ kind: "folders" });
     else if (part === "**") pieces.push({ kind: "run", slashes: true });
     else if (part === "*") pieces.push({ kind: "run", slashes: false });
     else if (part === "?") pieces.push({ kind: "one", slashes: false });
@@ -49,12 +51,13 @@ function matcherOf(pieces: readonly Piece[]): Matcher {
   const [start, end] = [prefix.join(""), suffix.join("")];
   const middle = pieces.slice(prefix.length, pieces.length - suffix.length);
   const [only] = middle;
+  const matchesMiddle = followingAllWays(middle);
   return (name) => {
     if (name.length < start.length + end.length) return false;
     if (!name.startsWith(start) || !name.endsWith(end)) return false;
     const rest = name.slice(start.length, name.length - end.length);
     if (only?.kind === "run" && middle.length === 1) return only.slashes || !rest.includes("/");
-    return followAllWays(middle, rest);
+    return matchesMiddle(rest);
   };
 }
 
@@ -71,40 +74,50 @@ function leadingText(pieces: readonly Piece[], backwards = false): string[] {
  * Each place is the number of pieces that are done. `folders` has a second place, inside: there it
  * has begun a folder, and must reach a slash before the pattern goes on.
  */
-function followAllWays(pieces: readonly Piece[], name: string): boolean {
+function followingAllWays(pieces: readonly Piece[]): Matcher {
   const inside = pieces.length + 1;
-  // When a place was last reached, so that none is listed twice for one character.
-  const reachedAt = new Int32Array(2 * pieces.length + 1).fill(-1);
-  let places: number[] = [];
+  // At which step a place was last reached, so that none is listed twice. Steps go on from name to
+  // name, so that nothing has to be cleared for each of many thousands.
+  const reachedAt = new Float64Array(2 * pieces.length + 1);
   let step = 0;
+  let places = new Int32Array(reachedAt.length);
+  let before = new Int32Array(reachedAt.length);
+  let count = 0;
   const reach = (place: number) => {
     for (let next = place; reachedAt[next] !== step; next += 1) {
       reachedAt[next] = step;
-      places.push(next);
+      places[count] = next;
+      count += 1;
       // Runs and folders may stand for nothing.
       const kind = next < pieces.length ? pieces[next]?.kind : undefined;
       if (kind !== "run" && kind !== "folders") return;
     }
   };
-  reach(0);
-  for (const character of name) {
-    const before = places;
-    places = [];
-    step += 1;
-    for (const place of before) {
-      const index = place >= inside ? place - inside : place;
-      const piece = pieces[index];
-      if (piece === undefined) continue;
-      if (piece.kind === "character") {
-        if (piece.character === character) reach(index + 1);
-      } else if (piece.kind === "folders") {
-        reach(inside + index);
-        if (character === "/") reach(index + 1);
-      } else if (piece.slashes || character !== "/") {
-        reach(piece.kind === "run" ? index : index + 1);
-      }
+  const advance = (place: number, character: string) => {
+    const index = place >= inside ? place - inside : place;
+    const piece = pieces[index];
+    if (piece === undefined) return;
+    if (piece.kind === "character") {
+      if (piece.character === character) reach(index + 1);
+    } else if (piece.kind === "folders") {
+      reach(inside + index);
+      if (character === "/") reach(index + 1);
+    } else if (piece.slashes || character !== "/") {
+      reach(piece.kind === "run" ? index : index + 1);
     }
-    if (places.length === 0) return false;
-  }
-  return reachedAt[pieces.length] === step;
+  };
+  return (name) => {
+    step += 1;
+    count = 0;
+    reach(0);
+    for (const character of name) {
+      const reached = count;
+      [before, places] = [places, before];
+      step += 1;
+      count = 0;
+      for (let at = 0; at < reached; at += 1) advance(before[at] ?? 0, character);
+      if (count === 0) return false;
+    }
+    return reachedAt[pieces.length] === step;
+  };
 }

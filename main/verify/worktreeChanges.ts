@@ -137,82 +137,83 @@ const COMMITTED = 0;
 const INDEX = 1;
 const WORK_TREE = 2;
 
-/** What happened to one name, by the stage (committed, index, work tree) at which it did. */
-interface NameHistory {
-  changedAt: number;
+/** Where a name's file went, if anywhere. Few names have one. */
+interface Moves {
   renamed: { at: number; to: string } | null;
-  copies: readonly string[];
+  copies: string[];
+}
+
+interface History {
+  /** The last stage (committed, index, work tree) at which each name changed in its own right. */
+  changedAt: Map<string, number>;
+  moves: Map<string, Moves>;
 }
 
 export function readChanges(committedList: string, statusList: string): ObservedChanges {
-  const names = new Map<string, NameHistory>();
-  const historyOf = (name: string) => {
-    const known = names.get(name);
-    if (known) return known;
-    const history: NameHistory = { changedAt: -1, renamed: null, copies: [] };
-    names.set(name, history);
-    return history;
-  };
+  const changedAt = new Map<string, number>();
+  const moves = new Map<string, Moves>();
+  // There can be a hundred thousand of them, and their history matters only beside a move.
+  const untracked: string[] = [];
   const changed = (name: string, stage: number) => {
-    const history = historyOf(name);
-    history.changedAt = Math.max(history.changedAt, stage);
+    if (stage > (changedAt.get(name) ?? -1)) changedAt.set(name, stage);
   };
   const moved = (from: string, to: string, letter: string | undefined, stage: number) => {
     changed(to, stage);
-    const history = historyOf(from);
-    if (letter === "C") history.copies = [...history.copies, to];
-    else if (stage >= (history.renamed?.at ?? -1)) history.renamed = { at: stage, to };
+    const known = moves.get(from) ?? { renamed: null, copies: [] };
+    moves.set(from, known);
+    if (letter === "C") known.copies.push(to);
+    else if (stage >= (known.renamed?.at ?? -1)) known.renamed = { at: stage, to };
   };
 
   for (const { code, paths } of nameStatusEntries(committedList)) {
-    const [first, second] = paths.map(normalizeName);
-    if (first === undefined) continue;
-    if (second === undefined) changed(first, COMMITTED);
-    else moved(first, second, code[0], COMMITTED);
+    const [first, second] = paths;
+    if (second === undefined) changed(normalizeName(first), COMMITTED);
+    else moved(normalizeName(first), normalizeName(second), code[0], COMMITTED);
   }
-  for (const entry of statusEntries(statusList)) {
-    const name = normalizeName(entry.name);
-    const [x = " ", y = " "] = entry.code;
-    if (entry.code === "??") {
-      changed(name, WORK_TREE);
+  for (const { code, name: written, source } of statusEntries(statusList)) {
+    const name = normalizeName(written);
+    if (code === "??") {
+      untracked.push(name);
       continue;
     }
-    if (entry.source !== null) {
+    const [x = " ", y = " "] = code;
+    if (source !== null) {
       const staged = x === "R" || x === "C";
-      moved(normalizeName(entry.source), name, staged ? x : y, staged ? INDEX : WORK_TREE);
+      moved(normalizeName(source), name, staged ? x : y, staged ? INDEX : WORK_TREE);
     }
     if (!" RC".includes(x)) changed(name, INDEX);
     if (!" RC".includes(y)) changed(name, WORK_TREE);
   }
 
-  const files = [...names.keys()].filter((name) => name !== "" && !isControlPlane(name)).sort();
+  const names = [...changedAt.keys(), ...moves.keys(), ...untracked]
+    .filter((name) => name !== "" && !isControlPlane(name))
+    .sort();
+  const files = names.filter((name, index) => name !== names[index - 1]);
+  if (moves.size === 0) return { files, count: files.length };
+  for (const name of untracked) changed(name, WORK_TREE);
   const listed = new Set(files);
-  const count = new Set(files.map((name) => finalName(name, names, listed))).size;
-  return { files, count };
+  const finalNames = files.map((name) => finalName(name, { changedAt, moves }, listed));
+  return { files, count: new Set(finalNames).size };
 }
 
 /** The name under which a file is counted: the last one it got, as far as that is listed. */
-function finalName(
-  start: string,
-  names: ReadonlyMap<string, NameHistory>,
-  listed: ReadonlySet<string>,
-): string {
-  let name = nextName(names.get(start));
+function finalName(start: string, history: History, listed: ReadonlySet<string>): string {
+  let name = nextName(start, history);
   if (name === undefined) return start;
   const visited = new Set([start]);
   let last = start;
   while (name !== undefined && !visited.has(name)) {
     visited.add(name);
     if (listed.has(name)) last = name;
-    name = nextName(names.get(name));
+    name = nextName(name, history);
   }
   return last;
 }
 
-function nextName(history: NameHistory | undefined): string | undefined {
-  if (!history) return undefined;
-  const { changedAt, renamed, copies } = history;
-  if (renamed) return renamed.at > changedAt ? renamed.to : undefined;
+function nextName(name: string, { changedAt, moves }: History): string | undefined {
+  const { renamed, copies } = moves.get(name) ?? {};
+  const changed = changedAt.get(name) ?? -1;
+  if (renamed) return renamed.at > changed ? renamed.to : undefined;
   // The source of a copy, itself unchanged.
-  return changedAt === -1 ? [...copies].sort()[0] : undefined;
+  return changed === -1 ? copies?.toSorted()[0] : undefined;
 }
