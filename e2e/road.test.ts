@@ -1,0 +1,147 @@
+import { execFileSync } from "node:child_process";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { DispatchRequest } from "../common/dispatch.js";
+import {
+  makeTestRepository,
+  repositoryAt,
+  type TestRepository,
+} from "../main/repository/testing/testRepository.js";
+import { type Machine, openMachine } from "./machine.js";
+
+let machine: Machine;
+let board: string;
+let repository: TestRepository;
+
+beforeEach(async () => {
+  machine = await openMachine();
+  const at = (name: string) => join(machine.home, name);
+  const git = "[user]\nname = Ana\nemail = ana@example.com\n[init]\ndefaultBranch = main\n";
+  await writeFile(at(".gitconfig"), git);
+  process.env.GIT_CONFIG_GLOBAL = at(".gitconfig");
+  board = at("board");
+  await mkdir(board);
+  repository = makeTestRepository(at("shop"), {
+    "README.md": "hello\n",
+    ".corvane/verify.json": JSON.stringify({
+      version: 1,
+      checks: [{ name: "unit", command: ["grep", "-q", "sorted", "list.txt"] }],
+    }),
+    "list.txt": "unsorted\n",
+  });
+  await writeFile(at("agent.mjs"), AGENT);
+});
+afterEach(() => machine.close());
+
+/**
+ * A stand-in for an agent. It knows nothing but its instruction file: it mends the code in its copy,
+ * commits, and hands back the filled-in contract in that file and in the packet.
+ */
+const AGENT = `
+import { execFileSync } from "node:child_process";
+import { appendFileSync, readFileSync, writeFileSync } from "node:fs";
+const [, , instructions] = process.argv;
+const brief = readFileSync(instructions, "utf8");
+const after = (label) => brief.split("\\n").find((line) => line.startsWith(label)).slice(label.length);
+const copy = after("- workspace: ");
+writeFileSync(copy + "/list.txt", "sorted\\n");
+for (const step of [["add", "--all"], ["commit", "--quiet", "--message", "Sort the list"]]) {
+  execFileSync("git", ["-C", copy, ...step]);
+}
+const contract = brief
+  .slice(brief.lastIndexOf("TAVRIN_SIGNAL:"), brief.lastIndexOf("\\n\`\`\`"))
+  .replace(/state=.*/, "state=REVIEW_READY")
+  .replace(/verdict=.*/, "verdict=The list is sorted.")
+  .replace(/report=.*/, "report=docs/report.md")
+  .replace(/next=.*/, "next=operator verifies");
+const block = "\\n## TAVRIN_SIGNAL\\n\\n\`\`\`text\\n" + contract + "\\n\`\`\`\\n";
+for (const file of [instructions, after("Packet: ")]) appendFileSync(file, block);
+`;
+
+test("a task goes the whole road, and each step is on the record", async () => {
+  const app = await machine.start();
+  await app.ask("scanBoardFolder", board, { connect: true });
+  const { filePath, filename } = await app.ask("createTask", {
+    folderPath: board,
+    title: "Sort the list",
+    objective: "Sort the list.",
+    owner: "claude",
+    reviewer: "operator",
+    governor: "operator",
+  });
+  const taskId = /^TASK-\d+/.exec(filename)?.[0] ?? "";
+  const target = { boardFolderPath: board, filePath, taskId };
+  const dispatch: DispatchRequest = {
+    ...target,
+    agent: "Claude Code",
+    sandboxRepoPath: repository.top,
+  };
+  const stateNow = async () => {
+    const [packet] = (await app.ask("scanBoardFolder", board)).packets;
+    return /^State: (\w+)/m.exec(packet?.content ?? "")?.[1];
+  };
+  const agentReturns = async () =>
+    (await app.ask("readOpsSnapshot", board)).recentSignals
+      .filter(({ agent }) => agent === "claude")
+      .map(({ sourceKind, state }) => `${sourceKind} ${state}`)
+      .sort();
+
+  const started = await app.ask("dispatchPacket", dispatch);
+  expect(await stateNow()).toBe("IN_PROGRESS");
+  const workspacePath = started.sandbox?.workspace ?? "";
+  execFileSync(process.execPath, [join(machine.home, "agent.mjs"), started.inboxPath]);
+  const agentCommit = repositoryAt(workspacePath).git("rev-parse", "HEAD");
+
+  // The one in the packet names a dispatch, and any agent can write any packet: it waits.
+  expect(await agentReturns()).toEqual(["inbox REVIEW_READY", "packet NEEDS_OPERATOR"]);
+  expect(await stateNow()).toBe("REVIEW_READY");
+
+  await app.ask("appendEvidenceRef", { ...target, evidenceRef: "docs/report.md" });
+  const verified = await app.ask("verifyWorkspace", { ...target, workspacePath });
+  expect(verified).toMatchObject({ allPassed: true, configPin: { status: "intact" } });
+  expect(await agentReturns()).toHaveLength(2);
+  const accepted = await app.ask("appendPacketEvent", {
+    ...target,
+    agentId: "claude",
+    workspacePath,
+    action: "accept",
+    state: "AUDITED",
+    verdict: "Sorted.",
+  });
+  expect(accepted.overrideRecorded).toBe(false);
+  const promoted = await app.ask("promoteLane", {
+    boardFolderPath: board,
+    taskId,
+    agentId: "claude",
+    repoPath: repository.top,
+  });
+  expect(promoted).toMatchObject({ merged: true, gateGreen: true, chainRecorded: true });
+  expect(repository.git("rev-parse", "HEAD^2")).toBe(agentCommit);
+  expect(repository.git("show", "HEAD:list.txt")).toBe("sorted");
+  expect((await app.ask("verifyEventChain", board)).valid).toBe(true);
+
+  // Sent back with the agent's own words: the next round works in the same copy, and what is quoted
+  // is no return.
+  const quoted = (await readFile(started.inboxPath, "utf8")).split("## TAVRIN_SIGNAL").at(-1);
+  const reason = `Not quite. You wrote:\n## TAVRIN_SIGNAL${quoted}`;
+  await app.ask("appendPacketEvent", {
+    ...target,
+    agentId: "claude",
+    action: "request_changes",
+    state: "IN_PROGRESS",
+    verdict: "Not quite.",
+    changeRequestReason: reason,
+  });
+  const round = await app.ask("dispatchPacket", {
+    ...dispatch,
+    sandboxRepoPath: undefined,
+    mode: "continue",
+    revision: { reason, requestedAt: new Date().toISOString() },
+  });
+  expect(round.sandbox?.workspace).toBe(workspacePath);
+  expect(await readFile(round.inboxPath, "utf8")).toContain("verdict=The list is sorted.");
+  expect(await agentReturns()).toHaveLength(2);
+  expect(await stateNow()).toBe("IN_PROGRESS");
+  await app.quit();
+});
