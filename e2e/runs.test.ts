@@ -3,34 +3,22 @@ import { chmod, mkdir, readFile, writeFile } from "node:fs/promises";
 import { delimiter, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { RunEventPayload, RunStartInput } from "../common/runs.js";
-import {
-  makeTestRepository,
-  type TestRepository,
-} from "../main/repository/testing/testRepository.js";
-import { type Machine, openMachine, type RunningApp, waitFor } from "./machine.js";
+import type { TestRepository } from "../main/repository/testing/testRepository.js";
+import { type Machine, type RunningApp, waitFor } from "./machine.js";
+import { openWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 let repository: TestRepository;
 
 beforeEach(async () => {
-  machine = await openMachine();
-  const at = (name: string) => join(machine.home, name);
-  const git = "[user]\nname = Ana\nemail = ana@example.com\n[init]\ndefaultBranch = main\n";
-  await writeFile(at(".gitconfig"), git);
-  process.env.GIT_CONFIG_GLOBAL = at(".gitconfig");
-  for (const name of ["bin", "temp", "board"]) await mkdir(at(name));
-  board = at("board");
-  repository = makeTestRepository(at("shop"), {
-    "README.md": "hello\n",
-    ".corvane/verify.json": JSON.stringify({
-      version: 1,
-      checks: [{ name: "unit", command: ["test", "-e", "done.txt"] }],
-    }),
-  });
+  ({ machine, board, repository } = await openWorkshop(["test", "-e", "done.txt"]));
+  const [bin, temp] = [join(machine.home, "bin"), join(machine.home, "temp")];
+  await mkdir(bin);
+  await mkdir(temp);
   Object.assign(machine.environment, {
-    PATH: `${at("bin")}${delimiter}${process.env.PATH}`,
-    TMPDIR: at("temp"),
+    PATH: `${bin}${delimiter}${process.env.PATH}`,
+    TMPDIR: temp,
     // Makes the stand-in count as signed in.
     OPENAI_API_KEY: "none",
   });

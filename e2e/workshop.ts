@@ -1,0 +1,36 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import {
+  makeTestRepository,
+  type TestRepository,
+} from "../main/repository/testing/testRepository.js";
+import { type Machine, openMachine } from "./machine.js";
+
+export interface Workshop {
+  machine: Machine;
+  /** An empty folder that the application can open as its board. */
+  board: string;
+  repository: TestRepository;
+}
+
+/** A machine with a repository whose one check is this command, and a place for a board. */
+export async function openWorkshop(
+  check: readonly string[],
+  files: Record<string, string> = { "README.md": "hello\n" },
+): Promise<Workshop> {
+  const machine = await openMachine();
+  const gitSettings = join(machine.home, ".gitconfig");
+  await writeFile(
+    gitSettings,
+    "[user]\nname = Ana\nemail = ana@example.com\n[init]\ndefaultBranch = main\n",
+  );
+  process.env.GIT_CONFIG_GLOBAL = gitSettings;
+  const board = join(machine.home, "board");
+  await mkdir(board);
+  const verify = { version: 1, checks: [{ name: "unit", command: check }] };
+  const repository = makeTestRepository(join(machine.home, "shop"), {
+    ".corvane/verify.json": JSON.stringify(verify),
+    ...files,
+  });
+  return { machine, board, repository };
+}
