@@ -119,6 +119,18 @@ describe("a registration that is locked", () => {
     expect(repositoryAt(copy).git("status", "--porcelain")).toBe("");
   });
 
+  it("comes of a git that was killed, and the next starts say so until the folder is deleted", async () => {
+    shop.commit({ ".gitattributes": "z filter=kill\n", a: "1", z: "2" });
+    shop.git("config", "filter.kill.smudge", "kill -9 0");
+    await expect(prepare()).rejects.toThrow("git was ended by SIGKILL");
+    shop.git("config", "--unset", "filter.kill.smudge");
+    await expect(prepare()).rejects.toThrow("is not finished");
+    expect(existsSync(copy)).toBe(true);
+    rmSync(copy, { recursive: true });
+    expect(await prepare()).toMatchObject({ created: true });
+    expect(repositoryAt(copy).git("status", "--porcelain")).toBe("");
+  });
+
   it("is used when the operator locked it", async () => {
     await prepare();
     lock("mine");

@@ -35,7 +35,9 @@ export async function runGit(
       `${command} wrote more than ${Math.round(atMost / MIB)} MB, more than Ostrand reads at once; nothing from it was used`,
     );
   }
-  const words = stderr.text.trim() || stdout.text.trim() || endInWords(end);
+  // What a git that was killed had printed by then is no reason.
+  const said = end.kind === "exited" ? stderr.text.trim() || stdout.text.trim() : "";
+  const words = said || endInWords(end);
   throw new AgentBridgeError(`${command} failed: ${words}`);
 }
 

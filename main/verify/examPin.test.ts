@@ -1,3 +1,5 @@
+import { execFileSync } from "node:child_process";
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import {
@@ -65,4 +67,34 @@ it("fails when an exam file is there and can't be read", async () => {
   const top = path.join(folder.path, "plain");
   makeTestRepository(top, { ".corvane": "a file" });
   await expect(captureConfigPin(top, "b")).rejects.toThrow("ENOTDIR");
+});
+
+it("asks git five times at most for a copy that is there", async () => {
+  await makeCopy({ a: "" });
+  const ahead = await noteCheckInputsAhead(shop(), "codex", "TASK-1");
+  const log = path.join(folder.path, "calls");
+  const ownPath = process.env.PATH;
+  const git = execFileSync("which", ["git"], { encoding: "utf8" }).trim();
+  writeFileSync(path.join(folder.path, "git"), `#!/bin/sh\necho x >> ${log}\nexec ${git} "$@"\n`);
+  chmodSync(path.join(folder.path, "git"), 0o755);
+  process.env.PATH = `${folder.path}:${ownPath}`;
+  try {
+    const { workspace, branch } = await prepareWorkspace(shop(), "codex", "TASK-1");
+    await captureConfigPin(workspace, branch, { ahead });
+  } finally {
+    process.env.PATH = ownPath;
+  }
+  expect(readFileSync(log, "utf8").trim().split("\n").length).toBeLessThanOrEqual(5);
+});
+
+it("keeps to its time beside a large folder of programs", async () => {
+  const { top } = await makeCopy({ a: "" });
+  const programs = path.join(folder.path, "node_modules", ".bin");
+  mkdirSync(programs, { recursive: true });
+  for (let n = 0; n < 10_000; n += 1) writeFileSync(path.join(programs, `${n}`), "x".repeat(3000));
+  const begun = Date.now();
+  const { checkInputs } = await captureConfigPin(top, "b", { boundMs: 100 });
+  expect(Date.now() - begun).toBeLessThan(1000);
+  expect(checkInputs.inputs).toContainEqual({ at: "../../node_modules/.bin", state: "unread" });
+  expect(checkInputs.inputs).toContainEqual({ at: ".npmrc", state: "absent" });
 });
