@@ -178,7 +178,7 @@ export async function waitFor<T>(
   }
 }
 
-async function openScreen(): Promise<{ display: string; process: ChildProcess }> {
+export async function openScreen(): Promise<{ display: string; process: ChildProcess }> {
   const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1600x1000x24"], {
     stdio: ["ignore", "ignore", "ignore", "pipe"],
   });
