@@ -311,8 +311,8 @@ export interface SystemServices {
   showNotice(notice: Notice): void;
   /** Windows only; elsewhere it does nothing. */
   setApplicationId(id: string): void;
-  /** Windows only; elsewhere it does nothing. Throws when the system refuses the list. */
-  setJumpList(tasks: readonly JumpListTask[]): void;
+  /** Windows only; elsewhere it does nothing. Rejects when the system refuses the list. */
+  setJumpList(tasks: readonly JumpListTask[]): Promise<void>;
 }
 
 export interface Notice {

@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -38,7 +38,10 @@ function startHolder(): Promise<{ claimed: boolean; kill(): Promise<void> }> {
 test("one of several starts in the same instant holds the folder, the others reach it", async () => {
   const heard: string[][] = [];
   const starts = ["a", "b", "c", "d"].map((name) =>
-    claimInstance(folder, [name], (theirArguments) => heard.push([name, ...theirArguments])),
+    claimInstance(folder, [name], (theirArguments) => {
+      // One knock may find the letters of two; the other then brings none.
+      if (theirArguments.length > 0) heard.push([name, ...theirArguments]);
+    }),
   );
   const answers = await Promise.all(starts);
 
@@ -55,4 +58,12 @@ test("a holder that was killed leaves nothing in the way", async () => {
 
   await holder.kill();
   expect(await claimInstance(folder, [], () => {})).toBe(true);
+});
+
+test("a folder that can't be written is named", async () => {
+  const file = join(folder, "file");
+  writeFileSync(file, "");
+  await expect(claimInstance(join(file, "Ostrand"), [], () => {})).rejects.toThrow(
+    `Ostrand keeps its settings in ${join(file, "Ostrand")}, and can't write there (ENOTDIR).`,
+  );
 });

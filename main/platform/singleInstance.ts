@@ -1,5 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
 import {
+  accessSync,
   constants,
   mkdirSync,
   openSync,
@@ -34,10 +35,20 @@ export async function claimInstance(
   onSecondStart: (theirArguments: readonly string[]) => void,
 ): Promise<boolean> {
   const letters = join(dataFolder, "second-starts");
-  mkdirSync(letters, { recursive: true, mode: 0o700 });
+  try {
+    mkdirSync(letters, { recursive: true, mode: 0o700 });
+    accessSync(letters, constants.W_OK);
+  } catch (error) {
+    throw new Error(
+      `Ostrand keeps its settings in ${dataFolder}, and can't write there (${errorCodeOf(error)}).`,
+    );
+  }
   const address = instanceAddress(realpathSync(dataFolder));
   const readLetters = () => {
-    for (const name of readdirSync(letters).filter((name) => name.endsWith(WHOLE))) {
+    const whole = readdirSync(letters).filter((name) => name.endsWith(WHOLE));
+    // Whoever knocks without a letter found no room on the disk for one.
+    if (whole.length === 0) onSecondStart([]);
+    for (const name of whole) {
       const letter = join(letters, name);
       const theirArguments = parseLetter(readFileSync(letter, "utf8"));
       rmSync(letter, { force: true });
@@ -110,10 +121,15 @@ function knock(address: string): Promise<boolean> {
   });
 }
 
+/** On a full disk there is none: the holder then hears of the start without its arguments. */
 function writeLetter(letters: string, ownArguments: readonly string[]): string {
   const draft = join(letters, randomUUID());
-  writeFileSync(draft, JSON.stringify(ownArguments), { mode: 0o600 });
-  renameSync(draft, draft + WHOLE);
+  try {
+    writeFileSync(draft, JSON.stringify(ownArguments), { mode: 0o600 });
+    renameSync(draft, draft + WHOLE);
+  } catch {
+    rmSync(draft, { force: true });
+  }
   return draft + WHOLE;
 }
 

@@ -37,6 +37,7 @@ export async function focusMainWindow(shell: Shell): Promise<void> {
 async function openWhereLeft(shell: Shell): Promise<AppWindow> {
   const { desktop, launch } = shell;
   const state = await shell.windowState.load();
+  desktop.dialogs.setTheme(state.theme);
   const placement = windowPlacement(
     state,
     desktop.facts.workAreas(),

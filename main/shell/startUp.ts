@@ -35,7 +35,7 @@ async function getReady(shell: Shell): Promise<void> {
   // The guard wraps every later registration, so it comes before the first one.
   installIpcSenderGuard(desktop.channels, launch.trust);
   installAppMenu(shell);
-  setJumpList(shell);
+  void setJumpList(shell);
   registerRequestChannels(desktop.channels, allHandlers(shell));
   registerMessageChannels(desktop.channels, boardWatchListeners(shell));
 
@@ -68,12 +68,12 @@ async function answerSecondStart(shell: Shell, args: readonly string[]): Promise
   if (command) sendMenuCommand(shell, command, "jump_list");
 }
 
-function setJumpList({ desktop }: Shell): void {
+async function setJumpList({ desktop }: Shell): Promise<void> {
   const { facts, system } = desktop;
   // The executable of an unpackaged run is not the application.
   if (!facts.packaged || facts.platform !== "win32") return;
   try {
-    system.setJumpList(jumpListTasks(facts.executable));
+    await system.setJumpList(jumpListTasks(facts.executable));
   } catch (error) {
     console.warn("[window] jump list not set:", error);
   }

@@ -11,6 +11,7 @@ export function windowHandlers(shell: Shell): RequestHandlers {
       // Loaded first, or a theme saved before the window exists would wipe its remembered place.
       await shell.windowState.load();
       shell.windowState.save({ theme });
+      shell.desktop.dialogs.setTheme(theme);
       return { ok: true };
     },
     "window:setTitle"({ window }, { title }) {

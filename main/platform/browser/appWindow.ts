@@ -14,12 +14,13 @@ import type { Browser } from "./browserProcess.js";
 import type { DialogOwner } from "./dialogWindow.js";
 import { evaluate } from "./evaluate.js";
 import { trackFrames } from "./frames.js";
-import { groundPage } from "./groundPage.js";
+import { groundPage, imageAddress, showIcon } from "./groundPage.js";
 import type { MenuKey } from "./menuKeys.js";
 import { guideNavigation } from "./navigation.js";
 import { createPageMessages, type Sender } from "./pageMessages.js";
 import { type PageMessage, pageScript } from "./pageScript.js";
 import { watchPulse } from "./pulse.js";
+import type { Taskbar } from "./taskbar.js";
 import { trackBounds } from "./windowBounds.js";
 import { keepTitle } from "./windowTitle.js";
 
@@ -29,6 +30,7 @@ export interface WindowSurroundings {
   registry: ChannelRegistry;
   keys: readonly MenuKey[];
   place: Rectangle;
+  taskbar: Taskbar;
   hearDarkPreference(dark: boolean): void;
 }
 
@@ -46,10 +48,11 @@ export interface OpenWindow extends AppWindow {
 
 export async function openAppWindow(
   options: WindowOptions,
-  { browser, pageId, registry, keys, place, hearDarkPreference }: WindowSurroundings,
+  { browser, pageId, registry, keys, place, taskbar, hearDarkPreference }: WindowSurroundings,
 ): Promise<OpenWindow> {
   const { connection } = browser;
-  const { session, targetId } = await browser.openPage(groundPage(options));
+  const icon = imageAddress(options.icon);
+  const { session, targetId } = await browser.openPage(groundPage(options, icon));
   const events = createEvents<WindowEvents>();
   const minimum = { width: options.minimumWidth, height: options.minimumHeight };
   const bounds = await trackBounds(connection, targetId, minimum, events);
@@ -140,7 +143,10 @@ export async function openAppWindow(
 
   // Signs of life
 
-  events.on("loaded", title.write);
+  events.on("loaded", () => {
+    title.write();
+    attempt(evaluate(session, `(${showIcon})(${JSON.stringify(icon)})`));
+  });
   const pulse = watchPulse(session, () => events.emit("unresponsive", undefined));
   const stopHearingCrashes = connection.on("Target.targetCrashed", (crash) => {
     if (crash.targetId !== targetId) return;
@@ -170,9 +176,7 @@ export async function openAppWindow(
     },
     setTitle: title.set,
     flash: title.flash,
-    setProgress() {
-      throw new Error("This system's taskbar shows no progress.");
-    },
+    setProgress: taskbar.setProgress,
     destroy() {
       if (destroyed) return;
       attempt(connection.send("Target.closeTarget", { targetId }));
@@ -212,6 +216,7 @@ export async function openAppWindow(
       messages.push(["notice", notices.push(notice) - 1, notice.title, notice.body]);
     },
     asDialogOwner: {
+      icon,
       bounds: bounds.current,
       closed: new Promise((resolve) => events.on("destroyed", resolve)),
       block(turnTo) {
@@ -244,5 +249,6 @@ export async function openAppWindow(
     (await evaluate(session, "matchMedia('(prefers-color-scheme: dark)').matches")) === true,
   );
   await bounds.place(place);
+  taskbar.adoptWindow();
   return window;
 }

@@ -9,6 +9,7 @@ import { systemVersion } from "../systemVersion.js";
 import { userFolder } from "../userFolders.js";
 import { createDialogs } from "./dialogs.js";
 import { keepBrowser } from "./startedBrowser.js";
+import { createTaskbar } from "./taskbar.js";
 import { createWindowList } from "./windowList.js";
 
 export interface DesktopOptions {
@@ -47,7 +48,8 @@ export function createDesktop(options: DesktopOptions): Desktop {
       },
     },
   );
-  const list = createWindowList(browser, registry, {
+  const taskbar = createTaskbar(browser.pid);
+  const list = createWindowList(browser, registry, taskbar, {
     quit: () => void quit(),
     lastClosed() {
       if (!quitting) life.emit("allWindowsClosed", undefined);
@@ -116,8 +118,8 @@ export function createDesktop(options: DesktopOptions): Desktop {
       showInFolder: (target) => void showInFolder(target),
       noticesSupported: () => list.windows.all().length > 0,
       showNotice: list.showNotice,
-      setApplicationId() {},
-      setJumpList() {},
+      setApplicationId: taskbar.setApplicationId,
+      setJumpList: taskbar.setJumpList,
     },
     secrets: createSecrets(systemKeyStore(options.productName)),
   };

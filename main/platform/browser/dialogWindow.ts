@@ -1,7 +1,7 @@
 import type { PromptWindow, Rectangle } from "../desktop.js";
 import type { Browser } from "./browserProcess.js";
 import { callInPage, evaluate } from "./evaluate.js";
-import { groundPage } from "./groundPage.js";
+import { groundPage, showIcon } from "./groundPage.js";
 import { tamePageScript } from "./pageScript.js";
 
 export interface DialogPage {
@@ -25,6 +25,7 @@ export interface DialogWindow extends PromptWindow {
 
 /** The window that a dialog belongs to. It takes no input while the dialog is open. */
 export interface DialogOwner {
+  icon: string;
   bounds(): Rectangle;
   /** Whoever turns to the window meanwhile is sent on to the dialog. */
   block(turnTo: () => void): () => void;
@@ -41,7 +42,9 @@ export async function openDialogWindow(
   surroundings: { owner: DialogOwner | undefined; workArea: Rectangle | undefined },
 ): Promise<DialogWindow> {
   const { connection } = browser;
-  const { session, targetId } = await browser.openPage(groundPage({ title, background }));
+  const { session, targetId } = await browser.openPage(
+    groundPage({ title, background }, surroundings.owner?.icon),
+  );
 
   const closed = new Promise<void>((resolve) => {
     connection.on("Target.targetDestroyed", (target) => {
@@ -77,6 +80,7 @@ export async function openDialogWindow(
     const address = `data:text/html;charset=utf-8,${encodeURIComponent(html)}`;
     await session.send("Page.navigate", { url: address });
     await Promise.race([loaded, closed]);
+    await evaluate(session, `(${showIcon})(${JSON.stringify(surroundings.owner?.icon ?? "")})`);
     if (height === "fit") {
       await setHeight(Number(await evaluate(session, "document.body.offsetHeight")));
     }

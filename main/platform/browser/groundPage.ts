@@ -5,28 +5,37 @@ import type { WindowOptions } from "../desktop.js";
 const LARGEST_ICON_BYTES = 60_000;
 
 /** What a new window shows until its page is there: nothing but its colour. */
-export function groundPage({
-  title,
-  background,
-  icon,
-}: Pick<WindowOptions, "title" | "background" | "icon">): string {
+export function groundPage(
+  { title, background }: Pick<WindowOptions, "title" | "background">,
+  icon = "",
+): string {
   const { light, dark } =
     typeof background === "string" ? { light: background, dark: background } : background;
-  return `<!doctype html><title>${escapeHtml(title)}</title>${iconLink(icon)}<style>
+  return `<!doctype html><title>${escapeHtml(title)}</title><link rel="icon" href="${icon}"><style>
 html { background: ${light}; }
 @media (prefers-color-scheme: dark) { html { background: ${dark}; } }
 </style>`;
 }
 
-function iconLink(icon: string | undefined): string {
-  if (!icon) return "";
+/** An image as an address that needs no file: a page may not be able to read one. Empty without. */
+export function imageAddress(file: string | undefined): string {
+  if (!file) return "";
   try {
-    const bytes = readFileSync(icon);
+    const bytes = readFileSync(file);
     if (bytes.length > LARGEST_ICON_BYTES) return "";
-    return `<link rel="icon" href="data:;base64,${bytes.toString("base64")}">`;
+    return `data:;base64,${bytes.toString("base64")}`;
   } catch {
     return "";
   }
+}
+
+/** Runs in the page. The system takes a window's icon from its page. */
+export function showIcon(address: string): void {
+  if (!address || document.querySelector("link[rel~=icon]")) return;
+  const link = document.createElement("link");
+  link.rel = "icon";
+  link.href = address;
+  document.head.append(link);
 }
 
 export function escapeHtml(text: string): string {

@@ -11,6 +11,7 @@ export interface StartedBrowser {
   /** The running browser; starts it when there is none. */
   get(): Promise<Browser>;
   isRunning(): boolean;
+  pid(): number | undefined;
   /** The usable areas of all displays, as they were when the browser started. */
   workAreas(): readonly Rectangle[];
   close(): Promise<void>;
@@ -47,6 +48,7 @@ export function keepBrowser(
       return starting;
     },
     isRunning: () => running !== undefined,
+    pid: () => running?.pid,
     workAreas: () => areas,
     async close() {
       await running?.close();

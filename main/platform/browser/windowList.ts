@@ -6,6 +6,7 @@ import type { Browser } from "./browserProcess.js";
 import type { DialogOwner } from "./dialogWindow.js";
 import { menuKeys } from "./menuKeys.js";
 import type { StartedBrowser } from "./startedBrowser.js";
+import type { Taskbar } from "./taskbar.js";
 
 export interface WindowList {
   windows: Windows;
@@ -28,6 +29,7 @@ const DEATH_FOLLOWS_MS = 500;
 export function createWindowList(
   browser: StartedBrowser,
   registry: ChannelRegistry,
+  taskbar: Taskbar,
   { lastClosed, quit }: { lastClosed(): void; quit(): void },
 ): WindowList {
   let windows: OpenWindow[] = [];
@@ -61,6 +63,7 @@ export function createWindowList(
           browser: running,
           pageId: lastPageId,
           registry,
+          taskbar,
           keys: menuKeys(menu, process.platform, quit),
           place: placeOf(options, browser.workAreas()[0]),
           hearDarkPreference(preference) {

@@ -169,7 +169,7 @@ export function createFakeDesktop(
       noticesSupported: () => true,
       showNotice: (notice) => void desktop.notices.push(notice),
       setApplicationId() {},
-      setJumpList(tasks) {
+      async setJumpList(tasks) {
         desktop.jumpList = tasks;
       },
     },

@@ -1,0 +1,109 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { createDesktop } from "../main/platform/browser/createDesktop.js";
+import { findBrowser } from "../main/platform/browser/findBrowser.js";
+import type { AppWindow, Desktop } from "../main/platform/desktop.js";
+import { type Machine, openMachine, waitFor } from "./machine.js";
+
+/** The desktop layer by itself, with a page that does nothing but ask. */
+let machine: Machine;
+let desktop: Desktop;
+let window: AppWindow;
+
+beforeAll(async () => {
+  machine = await openMachine();
+  // The browser takes both from here.
+  process.env.HOME = machine.home;
+  process.env.DISPLAY = machine.environment.DISPLAY;
+  const options = { productName: "Ostrand", version: "0", packaged: false, resourcesFolder: "/" };
+  desktop = createDesktop(options);
+  await desktop.life.ready();
+  window = await desktop.windows.open({
+    title: "Layer",
+    width: 1000,
+    height: 700,
+    minimumWidth: 900,
+    minimumHeight: 600,
+    background: "#000000",
+    bridge: "window.layer = transport;",
+  });
+  const page = join(machine.home, "page.html");
+  await writeFile(page, "<!doctype html><title>Page</title>");
+  await newPage(() => window.load(`file://${page}`));
+});
+afterAll(() => machine.close());
+
+async function newPage(change: () => unknown): Promise<void> {
+  const loaded = new Promise<void>((resolve) => {
+    const stop = window.on("loaded", () => {
+      stop();
+      resolve();
+    });
+  });
+  change();
+  await loaded;
+}
+
+test("an answer to a page that was reloaded reaches nobody", async () => {
+  const answers: ((answer: string) => void)[] = [];
+  desktop.channels.handle("slow", () => new Promise((resolve) => answers.push(resolve)));
+  await window.evaluate(`void layer.request("slow")`);
+  await newPage(() => window.evaluate("location.reload()"));
+  const second = window.evaluate(`layer.request("slow")`);
+  await waitFor("the second request", () => answers[1]);
+
+  // Both pages called their first request number 1.
+  answers[0]?.("for the old page");
+  await delay(100);
+  answers[1]?.("for the new page");
+  expect(await second).toBe("for the new page");
+});
+
+test("a long answer lets others through, and pushes keep their order around a long one", async () => {
+  desktop.channels.handle("long", () => "long ".repeat(4_000_000));
+  desktop.channels.handle("short", () => "short");
+  const order = window.evaluate(`(async () => {
+    const order = [];
+    const long = layer.request("long").then((text) => order.push(text.length));
+    await layer.request("short").then((text) => order.push(text));
+    await long;
+    return order;
+  })()`);
+  expect(await order).toEqual(["short", 20_000_000]);
+
+  await window.evaluate(`heard = []; void layer.on("push", (text) => heard.push(text.length))`);
+  for (const length of [1, 1_000_000, 2]) window.push("push", "x".repeat(length));
+  await waitFor("the last push", () => window.evaluate("heard.length === 3"));
+  expect(await window.evaluate("heard")).toEqual([1, 1_000_000, 2]);
+});
+
+test("a page that another program opens in the running browser is closed", async () => {
+  const page = join(machine.home, "foreign.html");
+  const beat = `localStorage.beat = typeof layer + Date.now()`;
+  await writeFile(page, `<script>setInterval(() => { ${beat} }, 10);</script>`);
+  const profile = join(desktop.facts.folder("data"), "Browser");
+  const stranger = spawn(
+    findBrowser() ?? "",
+    ["--no-sandbox", `--user-data-dir=${profile}`, `file://${page}`],
+    { stdio: "ignore" },
+  );
+  await once(stranger, "exit");
+  await delay(500);
+  const lastBeat = await window.evaluate("localStorage.beat ?? ''");
+  await delay(200);
+  expect(await window.evaluate("localStorage.beat ?? ''")).toBe(lastBeat);
+  expect(lastBeat).not.toContain("object");
+});
+
+test("a maximized window remembers the bounds it had before", async () => {
+  const before = window.normalBounds();
+  window.maximize();
+  await waitFor("the maximized window", () => window.isMaximized());
+  expect(window.normalBounds()).toEqual(before);
+  window.restore();
+  await waitFor("the restored window", () => !window.isMaximized());
+});
