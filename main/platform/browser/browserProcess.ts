@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
+import { constants } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { pause } from "../heldFiles.js";
@@ -29,7 +30,8 @@ export interface Browser {
 export interface BrowserEnd {
   /** False when it ended by itself. */
   asked: boolean;
-  exitCode: number | null;
+  /** As a shell would say it: 128 and the signal's number for a program that was stopped. */
+  exitCode: number;
   signal: NodeJS.Signals | null;
 }
 
@@ -70,8 +72,11 @@ function launch(options: BrowserOptions): Omit<Browser, "openPage"> {
   });
   let asked = false;
   const ended = new Promise<BrowserEnd>((resolve) => {
-    child.on("exit", (exitCode, signal) => resolve({ asked, exitCode, signal }));
-    child.on("error", () => resolve({ asked, exitCode: null, signal: null }));
+    child.on("exit", (code, signal) => {
+      const exitCode = code ?? 128 + (signal ? constants.signals[signal] : 0);
+      resolve({ asked, exitCode, signal });
+    });
+    child.on("error", () => resolve({ asked, exitCode: 127, signal: null }));
   });
   const connection = connectProtocol(child.stdio[3] as Writable, child.stdio[4] as Readable);
   return {

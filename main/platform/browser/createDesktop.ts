@@ -44,7 +44,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
         list.forgetAll();
         if (asked) return;
         const reason = signal === "SIGKILL" ? "killed" : "crashed";
-        life.emit("processGone", { type: "browser", reason, exitCode: exitCode ?? 0 });
+        life.emit("processGone", { type: "browser", reason, exitCode });
       },
     },
   );
