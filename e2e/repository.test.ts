@@ -1,0 +1,71 @@
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { repositoryAt, type TestRepository } from "../main/repository/testing/testRepository.js";
+import { type Machine, openMachine, type RunningApp } from "./machine.js";
+
+let machine: Machine;
+let app: RunningApp;
+let project: TestRepository;
+let gitSettings: string;
+
+beforeEach(async () => {
+  machine = await openMachine();
+  gitSettings = join(machine.home, ".gitconfig");
+  await writeFile(gitSettings, "[user]\nuseConfigOnly = true\n");
+  process.env.GIT_CONFIG_GLOBAL = gitSettings;
+  project = repositoryAt(join(machine.home, "project"));
+  await mkdir(project.top);
+  app = await machine.start();
+});
+afterEach(() => machine.close());
+
+/** Picks the project's folder as a source repository; resolves with what the page is told. */
+async function pickProject(): Promise<string | null> {
+  const picked = app.ask("pickSourceTarget", { kind: "repo" });
+  const picker = await app.otherPage("Choose source repository");
+  await picker.getByLabel("Folder", { exact: true }).fill(project.top);
+  await picker.keyboard.press("Enter");
+  await picker.locator("#choice", { hasText: "project" }).waitFor();
+  await picker.getByRole("button", { name: "Use folder" }).click();
+  return picked;
+}
+
+async function press(label: string): Promise<void> {
+  const box = await app.otherPage("Choose a repository");
+  const closed = box.waitForEvent("close");
+  await box.getByRole("button", { name: label }).click();
+  await closed;
+}
+
+test("a plain folder becomes a repository with one click and one question", async () => {
+  project.write({ ".env": "KEY=1", "node_modules/x.js": "", "index.js": "" });
+  const picked = pickProject();
+  await press("Make this a repository");
+  const question = await app.otherPage("Your name and email for git");
+  await question.getByLabel("Your name").fill("Ana");
+  await question.getByLabel("Your email").fill("nowhere");
+  await question.keyboard.press("Enter");
+  await question.getByText("Enter an email address such as name@example.com.").waitFor();
+  await question.getByLabel("Your email").fill("ana@example.com");
+  await question.keyboard.press("Enter");
+  await press("OK");
+  expect(await picked).toBe(project.top);
+  expect(project.git("log", "--format=%an %ae")).toBe("Ana ana@example.com");
+  expect(project.git("ls-tree", "-r", "--name-only", "HEAD")).toBe("index.js");
+  expect(await readFile(gitSettings, "utf8")).toBe("[user]\nuseConfigOnly = true\n");
+});
+
+test("a secret that the project's own rules bring back is named, and Try again finishes", async () => {
+  await writeFile(gitSettings, "[user]\nname = Ana\nemail = ana@example.com\n");
+  project.write({ ".env": "KEY=1", ".gitignore": "!.env\n" });
+  const picked = pickProject();
+  await press("Make this a repository");
+  const refusal = await app.otherPage("Choose a repository");
+  await refusal.getByText("The first commit would save .env from").waitFor();
+  project.write({ ".gitignore": "" });
+  await press("Try again");
+  await press("OK");
+  expect(await picked).toBe(project.top);
+  expect(project.git("ls-tree", "-r", "--name-only", "HEAD")).toBe(".gitignore");
+});
