@@ -120,8 +120,8 @@ const STYLE = `
 h1 { margin: 0 0 8px; font-size: 16px; font-weight: 600; }
 p { margin: 0 0 10px; }
 .path { overflow-wrap: anywhere; }
-.dim { color: var(--dim); font-size: 13px; }
+.dim { color: var(--text-muted); font-size: 13px; }
 label { display: block; margin-top: 10px; }
 input { display: block; width: 100%; margin-top: 4px; }
-.problem { min-height: 21px; margin: 8px 0; color: var(--error); }
+.problem { min-height: 21px; margin: 8px 0; color: var(--alarm); }
 `;
