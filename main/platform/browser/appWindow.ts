@@ -52,7 +52,7 @@ export async function openAppWindow(
 ): Promise<OpenWindow> {
   const { connection } = browser;
   const icon = imageAddress(options.icon);
-  const { session, targetId } = await browser.openPage(groundPage(options, icon));
+  const { session, targetId } = await browser.openPage(groundPage(options));
   const events = createEvents<WindowEvents>();
   const minimum = { width: options.minimumWidth, height: options.minimumHeight };
   const bounds = await trackBounds(connection, targetId, minimum, events);

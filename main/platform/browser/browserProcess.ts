@@ -1,9 +1,10 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
+import { once } from "node:events";
 import { constants } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
-import { pause } from "../heldFiles.js";
+import { setTimeout as delay } from "node:timers/promises";
 import { connectProtocol, type ProtocolConnection, type ProtocolSession } from "./protocol.js";
 
 export interface BrowserOptions {
@@ -53,13 +54,15 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const deadline = Date.now() + TAKEOVER_TIME_MS;
   for (;;) {
     const launched = launch(options);
-    const answer = launched.connection.send("Browser.getVersion");
-    const alive = await Promise.race([answer.then(() => true), launched.ended.then(() => false)]);
+    const alive = await launched.connection.send("Browser.getVersion").then(
+      () => true,
+      () => false,
+    );
     if (alive) return { ...launched, openPage: await createPageOpener(launched, options) };
     if (Date.now() > deadline) {
       throw new Error(`The browser that draws the windows (${options.program}) doesn't start.`);
     }
-    await pause(RETRY_MS);
+    await delay(RETRY_MS);
   }
 }
 
@@ -148,29 +151,36 @@ async function createPageOpener(
   });
   await connection.send("Target.setDiscoverTargets", { discover: true });
 
+  /** Resolves with the page's id once the window is there. */
+  async function openWindow(token: string, address: string): Promise<string> {
+    const created = new Promise<string>((resolve) => expected.set(token, resolve));
+    const starter = spawn(options.program, [...profileArguments(options), `--app=${address}`], {
+      env: browserEnvironment(options),
+      stdio: "ignore",
+    });
+    const failed = once(starter, "error").then(([error]) => Promise.reject(error));
+    const patience = new AbortController();
+    const late = delay(START_TIME_MS, undefined, { signal: patience.signal }).then(() => {
+      // Without a running browser it would have become one itself.
+      starter.kill();
+      throw new Error("The browser opened no window within 30 seconds.");
+    });
+    try {
+      return await Promise.race([created, failed, late]);
+    } finally {
+      patience.abort();
+      expected.delete(token);
+    }
+  }
+
   return async (html) => {
     const token = randomUUID();
-    const address = `data:text/html;charset=utf-8,${encodeURIComponent(`<!--${token}-->${html}`)}`;
-    const targetId = await new Promise<string>((resolve, reject) => {
-      expected.set(token, resolve);
-      const starter = spawn(options.program, [...profileArguments(options), `--app=${address}`], {
-        env: browserEnvironment(options),
-        stdio: "ignore",
-      });
-      starter.on("error", reject);
-      setTimeout(() => {
-        endStarter(starter);
-        reject(new Error("The browser opened no window within 30 seconds."));
-      }, START_TIME_MS).unref();
-    }).finally(() => expected.delete(token));
+    const page = encodeURIComponent(`<!--${token}-->${html}`);
+    const targetId = await openWindow(token, `data:text/html;charset=utf-8,${page}`);
     const { sessionId } = await connection.send("Target.attachToTarget", {
       targetId,
       flatten: true,
     });
     return { targetId, session: connection.session(sessionId) };
   };
-}
-
-function endStarter(starter: ChildProcess): void {
-  if (starter.exitCode === null && starter.signalCode === null) starter.kill();
 }

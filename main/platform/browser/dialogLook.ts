@@ -40,17 +40,24 @@ ${style}
 </html>`;
 }
 
-const LOOK = `
-  --ground: light-dark(${DAY_OPS_GROUND}, ${NIGHT_OPS_GROUND});
-  --surface: light-dark(#fffefa, #131820);
-  --line: light-dark(#d9d6cb, #2a313d);
-  --text: light-dark(#1d2026, #e7eaf0);
-  --dim: light-dark(#5b5f68, #9aa3b2);
-  --accent: light-dark(#2b5fc4, #7aa7ff);
-  --on-accent: light-dark(#ffffff, #0b0e13);
-  --warning: light-dark(#9a5b00, #f0b45a);
-  --error: light-dark(#b3261e, #ff8f84);
-`;
+/** By day and by night, under the names and with the values of the page's own tokens. */
+export const DIALOG_COLOURS: Record<string, [day: string, night: string]> = {
+  ground: [DAY_OPS_GROUND, NIGHT_OPS_GROUND],
+  surface: ["#fdfcf9", "#12161d"],
+  line: ["#dad7cc", "#232933"],
+  "line-strong": ["#b5b1a3", "#3d4654"],
+  text: ["#1c2027", "#e9e7e0"],
+  "text-muted": ["#565b64", "#a6abb4"],
+  accent: ["#8a5207", "#e5aa4c"],
+  "on-accent": ["#fffdf8", "#1b1203"],
+  pending: ["#80560a", "#e0b25a"],
+  alarm: ["#a32a1e", "#f0897b"],
+  live: ["#1f5d96", "#7fb5e6"],
+};
+
+const LOOK = Object.entries(DIALOG_COLOURS)
+  .map(([name, [day, night]]) => `--${name}: light-dark(${day}, ${night});`)
+  .join(" ");
 
 const BASE_STYLE = `
 * { box-sizing: border-box; }
@@ -64,7 +71,7 @@ button {
   min-width: 88px; padding: 6px 14px; border: 1px solid var(--line); border-radius: 6px;
   background: var(--surface);
 }
-button:hover:not(:disabled) { border-color: var(--dim); }
+button:hover:not(:disabled) { border-color: var(--line-strong); }
 button.primary { background: var(--accent); border-color: var(--accent); color: var(--on-accent); }
 button:disabled { opacity: 0.45; }
 input {

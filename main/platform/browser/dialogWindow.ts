@@ -1,4 +1,6 @@
 import type { PromptWindow, Rectangle } from "../desktop.js";
+import { pause } from "../heldFiles.js";
+import { attempt } from "./attempt.js";
 import type { Browser } from "./browserProcess.js";
 import { callInPage, evaluate } from "./evaluate.js";
 import { groundPage, showIcon } from "./groundPage.js";
@@ -32,63 +34,68 @@ export interface DialogOwner {
   closed: Promise<void>;
 }
 
+/** How long after its page a window is gone. */
+const CLOSING_MS = 500;
 /** Before a page is measured. */
 const FIRST_HEIGHT = 200;
 
 /** A small window of its own. Its page has no bridge and can't go anywhere. */
 export async function openDialogWindow(
   browser: Browser,
-  { title, html, width, height, background }: DialogPage,
-  surroundings: { owner: DialogOwner | undefined; workArea: Rectangle | undefined },
+  page: DialogPage,
+  { owner, workArea }: { owner: DialogOwner | undefined; workArea: Rectangle | undefined },
 ): Promise<DialogWindow> {
   const { connection } = browser;
-  const { session, targetId } = await browser.openPage(
-    groundPage({ title, background }, surroundings.owner?.icon),
-  );
+  const { session, targetId } = await browser.openPage(groundPage(page));
+  const destroy = () => attempt(connection.send("Target.closeTarget", { targetId }));
+  const unblock = owner?.block(() => attempt(session.send("Page.bringToFront")));
+  void owner?.closed.then(destroy);
 
-  const closed = new Promise<void>((resolve) => {
-    connection.on("Target.targetDestroyed", (target) => {
-      if (target.targetId === targetId) resolve();
-    });
-    void browser.ended.then(() => resolve());
-  });
-  const destroy = () => void connection.send("Target.closeTarget", { targetId }).catch(() => {});
-  const turnTo = () => void session.send("Page.bringToFront").catch(() => {});
-  const unblock = surroundings.owner?.block(turnTo);
-  void closed.then(unblock);
-  void surroundings.owner?.closed.then(destroy);
+  const closed = untilGone(browser, targetId).then(() => unblock?.());
 
-  try {
-    const { windowId } = await connection.send("Browser.getWindowForTarget", { targetId });
-    const setHeight = async (contentHeight: number) => {
-      const around = surroundings.owner?.bounds() ?? surroundings.workArea;
-      if (around) {
-        const left = Math.round(around.x + (around.width - width) / 2);
-        const top = Math.round(around.y + Math.max(0, around.height - contentHeight) / 3);
-        await connection.send("Browser.setWindowBounds", { windowId, bounds: { left, top } });
-      }
-      const size = { width, height: contentHeight };
-      await connection.send("Browser.setContentsSize", { windowId, ...size });
-    };
-    await setHeight(height === "fit" ? FIRST_HEIGHT : height);
+  const { windowId } = await connection.send("Browser.getWindowForTarget", { targetId });
+  const resize = (height: number) =>
+    connection.send("Browser.setContentsSize", { windowId, width: page.width, height });
 
+  async function place(height: number): Promise<void> {
+    const around = owner?.bounds() ?? workArea;
+    if (around) {
+      const left = Math.round(around.x + (around.width - page.width) / 2);
+      const top = Math.round(around.y + Math.max(0, around.height - height) / 3);
+      await connection.send("Browser.setWindowBounds", { windowId, bounds: { left, top } });
+    }
+    await resize(height);
+  }
+
+  async function load(): Promise<void> {
     await session.send("Page.enable");
     await session.send("Page.addScriptToEvaluateOnNewDocument", { source: tamePageScript() });
-    const loaded = new Promise<void>((resolve) => {
-      session.on("Page.loadEventFired", () => resolve());
-    });
-    const address = `data:text/html;charset=utf-8,${encodeURIComponent(html)}`;
+    const loaded = new Promise((resolve) => session.on("Page.loadEventFired", resolve));
+    const address = `data:text/html;charset=utf-8,${encodeURIComponent(page.html)}`;
     await session.send("Page.navigate", { url: address });
     await Promise.race([loaded, closed]);
-    await evaluate(session, `(${showIcon})(${JSON.stringify(surroundings.owner?.icon ?? "")})`);
-    if (height === "fit") {
-      await setHeight(Number(await evaluate(session, "document.body.offsetHeight")));
-    }
     // From here on every other page would be a stranger.
     session.on("Page.frameStartedNavigating", destroy);
+    await evaluate(session, `(${showIcon})(${JSON.stringify(owner?.icon ?? "")})`);
+  }
+
+  try {
+    await place(page.height === "fit" ? FIRST_HEIGHT : page.height);
+    await load();
+    let { height } = page;
+    if (height === "fit") {
+      height = Number(await evaluate(session, "document.body.offsetHeight"));
+      await place(height);
+    }
+    // A dialog keeps its size.
+    session.on("Page.frameResized", () => attempt(resize(height)));
   } catch (error) {
-    destroy();
-    throw error;
+    // Whoever closes it this early has answered; anything else is a dialog that can't be shown.
+    const wasClosed = await Promise.race([closed.then(() => true), pause(CLOSING_MS)]);
+    if (!wasClosed) {
+      destroy();
+      throw error;
+    }
   }
   return {
     closed,
@@ -96,4 +103,15 @@ export async function openDialogWindow(
     evaluate: (expression) => evaluate(session, expression),
     call: (name, ...values) => callInPage(session, name, ...values),
   };
+}
+
+function untilGone({ connection, ended }: Browser, targetId: string): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = connection.on("Target.targetDestroyed", (target) => {
+      if (target.targetId !== targetId) return;
+      stop();
+      resolve();
+    });
+    void ended.then(() => resolve());
+  });
 }

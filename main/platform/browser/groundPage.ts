@@ -1,17 +1,14 @@
 import { readFileSync } from "node:fs";
 import type { WindowOptions } from "../desktop.js";
 
-/** Stays below what a command line can hold. */
-const LARGEST_ICON_BYTES = 60_000;
-
 /** What a new window shows until its page is there: nothing but its colour. */
-export function groundPage(
-  { title, background }: Pick<WindowOptions, "title" | "background">,
-  icon = "",
-): string {
+export function groundPage({
+  title,
+  background,
+}: Pick<WindowOptions, "title" | "background">): string {
   const { light, dark } =
     typeof background === "string" ? { light: background, dark: background } : background;
-  return `<!doctype html><title>${escapeHtml(title)}</title><link rel="icon" href="${icon}"><style>
+  return `<!doctype html><title>${escapeHtml(title)}</title><style>
 html { background: ${light}; }
 @media (prefers-color-scheme: dark) { html { background: ${dark}; } }
 </style>`;
@@ -21,9 +18,7 @@ html { background: ${light}; }
 export function imageAddress(file: string | undefined): string {
   if (!file) return "";
   try {
-    const bytes = readFileSync(file);
-    if (bytes.length > LARGEST_ICON_BYTES) return "";
-    return `data:;base64,${bytes.toString("base64")}`;
+    return `data:;base64,${readFileSync(file, "base64")}`;
   } catch {
     return "";
   }

@@ -59,13 +59,13 @@ const STYLE = `
 main { display: grid; grid-template-columns: 32px 1fr; gap: 16px; }
 svg { width: 32px; height: 32px; fill: none; stroke-width: 1.75; stroke-linecap: round; }
 h1 { margin: 4px 0 0; font-size: 16px; font-weight: 600; line-height: 1.4; }
-p { margin: 6px 0 0; color: var(--dim); user-select: text; cursor: text; }
+p { margin: 6px 0 0; color: var(--text-muted); user-select: text; cursor: text; }
 h1, p { white-space: pre-line; overflow-wrap: anywhere; }
 p:empty { display: none; }
 .buttons { margin-top: 24px; }
 `;
 
-const WARNING_SIGN = `<svg viewBox="0 0 24 24" stroke="var(--warning)" aria-hidden="true">
+const WARNING_SIGN = `<svg viewBox="0 0 24 24" stroke="var(--pending)" aria-hidden="true">
 <path stroke-linejoin="round" d="M12 3.5 2.5 20h19L12 3.5ZM12 10v4.5M12 17.2v.1"/></svg>`;
-const INFORMATION_SIGN = `<svg viewBox="0 0 24 24" stroke="var(--accent)" aria-hidden="true">
+const INFORMATION_SIGN = `<svg viewBox="0 0 24 24" stroke="var(--live)" aria-hidden="true">
 <circle cx="12" cy="12" r="9"/><path d="M12 11v5.5M12 7.7v.1"/></svg>`;

@@ -269,16 +269,16 @@ section {
 }
 #entries [role="option"]::before {
   content: ""; position: absolute; left: 14px; top: 10px; width: 14px; height: 11px;
-  border: 1.5px solid var(--dim); border-radius: 2px;
+  border: 1.5px solid var(--text-muted); border-radius: 2px;
 }
 #entries .folder::before { background: var(--accent); border-color: var(--accent); opacity: 0.75; }
 #entries [role="option"]:hover { background: color-mix(in srgb, var(--accent) 10%, transparent); }
 #entries [aria-selected="true"] { background: color-mix(in srgb, var(--accent) 24%, transparent); }
-#problem { position: absolute; inset: auto 16px 12px; margin: 0; color: var(--error); }
+#problem { position: absolute; inset: auto 16px 12px; margin: 0; color: var(--alarm); }
 #problem:empty { display: none; }
 footer { grid-row: 4; align-items: center; }
 footer output {
-  flex: 1; min-width: 0; color: var(--dim); overflow: hidden; white-space: nowrap;
+  flex: 1; min-width: 0; color: var(--text-muted); overflow: hidden; white-space: nowrap;
   text-overflow: ellipsis; direction: rtl; text-align: left; unicode-bidi: plaintext;
 }
 .buttons { flex-wrap: nowrap; }
