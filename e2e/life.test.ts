@@ -33,9 +33,7 @@ test("by keyboard alone the picker makes a folder and answers its path", async (
   const picker = await app.otherPage("Connect Ostrand board folder");
 
   await picker.getByRole("option", { name: "existing" }).waitFor();
-  const press = async (...keys: string[]) => {
-    for (const key of keys) await picker.keyboard.press(key);
-  };
+  const press = (key: string) => picker.keyboard.press(key);
   const focused = () => picker.evaluate(() => document.activeElement?.id);
   // From the list back to "New folder…", past the places.
   while ((await focused()) !== "new") await press("Shift+Tab");
@@ -44,7 +42,8 @@ test("by keyboard alone the picker makes a folder and answers its path", async (
   await press("Enter");
   await picker.getByRole("option", { name: "my <board>", selected: true }).waitFor();
   while ((await focused()) !== "choose") await press("Tab");
-  await press("Enter");
+  // The window may be gone before the key is up again.
+  await press("Enter").catch(() => {});
 
   expect(await picked).toBe(join(machine.home, "my <board>"));
   expect(await readdir(machine.home)).toContain("my <board>");

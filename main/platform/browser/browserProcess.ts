@@ -181,6 +181,23 @@ async function createPageOpener(
       targetId,
       flatten: true,
     });
-    return { targetId, session: connection.session(sessionId) };
+    const session = connection.session(sessionId);
+    await untilShown(session, token);
+    return { targetId, session };
   };
+}
+
+/**
+ * A window begins with an empty document. What is done to that is lost, and the events of the first
+ * page would be taken for those of the next.
+ */
+async function untilShown(session: ProtocolSession, token: string): Promise<void> {
+  const expression = `document.readyState === "complete" && location.href.includes("${token}")`;
+  for (const deadline = Date.now() + CLOSE_TIME_MS; Date.now() < deadline; await delay(10)) {
+    const { result } = await session
+      .send("Runtime.evaluate", { expression })
+      // The empty document may go away in the middle of the question.
+      .catch(() => ({ result: { value: false } }));
+    if (result.value) return;
+  }
 }
