@@ -126,7 +126,7 @@ echo > ${machine.home}/last`);
   await question.getByRole("button", { name: "Cancel" }).click();
   expect(await runOf(app, runId)).toMatchObject({ status: "running" });
 
-  await app.page.keyboard.press("Control+q");
+  await app.page.close({ runBeforeUnload: true });
   const again = await app.otherPage("Agent runs still running");
   await again.getByRole("button", { name: "Keep them running and quit" }).click();
   await app.exited;
