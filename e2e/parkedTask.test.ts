@@ -1,0 +1,54 @@
+import { expect, onTestFinished, test } from "vitest";
+import { repositoryAt } from "../main/repository/testing/testRepository.js";
+import { openWorkshop } from "./workshop.js";
+
+test("a parked task starts again at once, and its pasted return can be accepted", async () => {
+  const { machine, board, repository } = await openWorkshop(["test", "-e", "done.txt"]);
+  onTestFinished(machine.close);
+  const app = await machine.start();
+  await app.ask("scanBoardFolder", board, { connect: true });
+  const { filePath, filename } = await app.ask("createTask", {
+    folderPath: board,
+    title: "Sort the list",
+    objective: "Sort the list as docs/report.md says.",
+    owner: "codex",
+    reviewer: "operator",
+    governor: "operator",
+  });
+  const taskId = /^TASK-\d+/.exec(filename)?.[0] ?? "";
+  const task = { boardFolderPath: board, filePath, taskId };
+  const act = { ...task, agentId: "codex", verdict: "Later." };
+  await app.ask("appendPacketEvent", { ...act, action: "operator_parked", state: "DEFERRED" });
+
+  const { sandbox } = await app.ask("dispatchPacket", {
+    ...task,
+    agent: "Codex",
+    sandboxRepoPath: repository.top,
+  });
+  const [packet] = (await app.ask("scanBoardFolder", board)).packets;
+  expect(packet?.content).toContain("\nState: IN_PROGRESS\n");
+
+  const workspacePath = sandbox?.workspace ?? "";
+  repositoryAt(workspacePath).commit({ "done.txt": "done\n" });
+  await app.ask("ingestManualAgentReturn", {
+    boardFolderPath: board,
+    projectId: "shop",
+    taskId,
+    agentId: "codex",
+    agent: "Codex",
+    body: "The list is sorted, see docs/report.md.",
+    state: "REVIEW_READY",
+    verdict: "Sorted.",
+  });
+  expect(await app.ask("verifyWorkspace", { ...task, workspacePath })).toMatchObject({
+    allPassed: true,
+  });
+  const accepted = await app.ask("appendPacketEvent", {
+    ...act,
+    workspacePath,
+    action: "accept",
+    state: "AUDITED",
+  });
+  expect(accepted.overrideRecorded).toBe(false);
+  await app.quit();
+});
