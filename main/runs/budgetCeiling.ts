@@ -25,7 +25,7 @@ export function loadBudgetCeilingIntoEnv(filePath: string, env = process.env): n
   return budgetCeilingFromEnv(env);
 }
 
-export function readPersistedCeiling(filePath: string): number {
+function readPersistedCeiling(filePath: string): number {
   try {
     const stored = parseJson(readFileSync(filePath, "utf8"));
     return isJsonObject(stored) ? normalizeCeiling(stored.ceiling) : 0;

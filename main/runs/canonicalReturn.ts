@@ -87,7 +87,7 @@ const CHANGES_READING = /[\u0080-\u00a0\u1680\u2000-\u200a\u2028\u2029\u202f\u20
  * Readers repair text that was UTF-8 and got read as Windows-1252. True when that repair would
  * produce a line break or a blank, and with it another field.
  */
-export function repairsToSpaceOrControl(text: string): boolean {
+function repairsToSpaceOrControl(text: string): boolean {
   for (let at = 0; at < text.length; at += 1) {
     const lead = text.charCodeAt(at);
     // Characters of four bytes are never blanks.

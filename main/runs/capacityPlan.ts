@@ -4,13 +4,13 @@ const MIB = 1024 ** 2;
 const GIB = 1024 ** 3;
 
 /** What one run is taken to need, with everything that it starts. */
-export const RESERVE_BYTES_PER_CHILD = 512 * MIB;
-export const FREE_MEMORY_FLOOR_RATIO = 0.1;
-export const FREE_MEMORY_FLOOR_MIN_BYTES = GIB;
+const RESERVE_BYTES_PER_CHILD = 512 * MIB;
+const FREE_MEMORY_FLOOR_RATIO = 0.1;
+const FREE_MEMORY_FLOOR_MIN_BYTES = GIB;
 /** The least floor is itself bounded, so that a small machine can run anything at all. */
-export const FREE_MEMORY_FLOOR_SMALL_HOST_RATIO = 0.15;
-export const FREE_MEMORY_FLOOR_MAX_BYTES = 8 * GIB;
-export const CPU_CAP_DIVISOR = 2;
+const FREE_MEMORY_FLOOR_SMALL_HOST_RATIO = 0.15;
+const FREE_MEMORY_FLOOR_MAX_BYTES = 8 * GIB;
+const CPU_CAP_DIVISOR = 2;
 export const ABSOLUTE_MAX_CONCURRENCY = 8;
 
 const FREE_MEMORY_SEMANTICS: Record<string, string> = {

@@ -109,13 +109,13 @@ async function builtInCommand(
  * An agent that accepts its own edits also runs file-changing commands unasked, in every folder it
  * gets. So all of them must lie apart from the board, and an unknown board is never assumed to.
  */
-export function editsAllowed(board: string | undefined, folders: readonly string[]): boolean {
+function editsAllowed(board: string | undefined, folders: readonly string[]): boolean {
   if (!board || folders.length === 0) return false;
   return folders.every((folder) => folder !== "" && !boardOverlap(folder, board));
 }
 
 /** Lets an agent read its two files on the board, but never the board's root or its record. */
-export function boardGrant(input: HeadlessRunInput): string[] {
+function boardGrant(input: HeadlessRunInput): string[] {
   const { boardFolderPath: board, cwd } = input;
   if (!board || board === cwd) return [];
   const folders = new Set([input.handoffPath, input.packetPath].map((file) => path.dirname(file)));

@@ -4,7 +4,7 @@ import { isProcessAlive } from "../platform/processFacts.js";
 import { attributeOwnChild, type OwnChildRecord } from "./ownChildren.js";
 import { readProcessInventory } from "./processInventory.js";
 import { runLogPath } from "./runFolders.js";
-import { runLaneName } from "./runRecords.js";
+import { activeRuns, runLaneName } from "./runRecords.js";
 
 let startupChildren: readonly OwnChildRecord[] = [];
 
@@ -29,6 +29,7 @@ export async function refuseIfKeptAgentRuns(start: RunStartInput): Promise<void>
   const laneName = runLaneName(taskId, agent).toLowerCase();
   const candidates = startupChildren.filter(
     ({ runId, pid }) =>
+      !activeRuns.has(runId) &&
       // Before it stand the time and the random part.
       runId.split("-").slice(2).join("-").toLowerCase() === laneName &&
       existsSync(runLogPath(boardFolderPath, runId)) &&

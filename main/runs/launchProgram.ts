@@ -50,7 +50,7 @@ export function recordedLaunch(
   };
 }
 
-export function windowsCommandLineFor(parts: readonly string[], verbatim: boolean): string {
+function windowsCommandLineFor(parts: readonly string[], verbatim: boolean): string {
   return (verbatim ? parts : parts.map(quoteWindowsCommandArg)).join(" ");
 }
 

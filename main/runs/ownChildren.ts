@@ -77,7 +77,7 @@ export type CommandLineCheck =
   | "unreadable"
   | "unrecorded";
 
-export function checkOwnChildCommandLine(
+function checkOwnChildCommandLine(
   { launch }: OwnChildRecord,
   { commandLine }: ProcessSample,
   { unavailableFields }: Pick<ProcessInventory, "unavailableFields">,

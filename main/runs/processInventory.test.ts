@@ -46,8 +46,14 @@ test("Windows' unreadable values stay unknown, and entries without an id are dro
 });
 
 test("ps lines are read whole, with spaces in names", () => {
-  const text =
-    "  12  1 01:00 0:01.50 1234 /usr/sbin/my daemon\r\n 13 1 - 00:00 1 x\n 14 1 00:01 x y\n15 1 01:00 00:00 0 sh <defunct>\n";
+  const text = [
+    "  12  1 01:00 0:01.50 1234 /usr/sbin/my daemon\r",
+    "13 1 - 00:00 1 x",
+    "14 1 213503982334601-07:00:15 00:00 1 y",
+    "15 1 00:01 a line cut short",
+    "16 1 01:00 00:00 0 sh <defunct>",
+    "",
+  ].join("\n");
   const { samples, deniedCount } = parsePosixInventory(text, 3_600_000);
   expect(samples).toMatchObject([
     {
@@ -59,8 +65,9 @@ test("ps lines are read whole, with spaces in names", () => {
       rssBytes: 1_263_616,
     },
     { pid: 13, startedAt: null },
+    { pid: 14, startedAt: null },
   ]);
-  expect(deniedCount).toBe(1);
+  expect(deniedCount).toBe(2);
 });
 
 test.each([

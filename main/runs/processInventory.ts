@@ -163,12 +163,11 @@ export function parsePosixInventory(text: string, nowMs: number): ParsedTable {
     // One that has ended and only waits for its parent to notice is no live process.
     if (!columns || line.includes("<defunct>")) continue;
     const [, pid, ppid, elapsed = "", cpu = "", rssKib, command = ""] = columns;
-    const age = parsePosixDuration(elapsed);
     samples.push({
       pid: Number(pid),
       ppid: Number(ppid),
       name: command.trim().split("/").at(-1) ?? "",
-      startedAt: age === null ? null : new Date(nowMs - age * 1000).toISOString(),
+      startedAt: startOf(parsePosixDuration(elapsed), nowMs),
       cpuSeconds: parsePosixDuration(cpu),
       handles: null,
       rssBytes: Number(rssKib) * 1024,
@@ -176,6 +175,12 @@ export function parsePosixInventory(text: string, nowMs: number): ParsedTable {
     });
   }
   return tableOf(samples);
+}
+
+/** `ps` gives a process that has just begun an age of billions of years now and then. */
+function startOf(ageSeconds: number | null, nowMs: number): string | null {
+  const start = new Date(ageSeconds === null ? Number.NaN : nowMs - ageSeconds * 1000);
+  return Number.isNaN(start.getTime()) ? null : start.toISOString();
 }
 
 /** `[days-][hours:]minutes:seconds`, in seconds. */

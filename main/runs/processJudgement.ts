@@ -158,10 +158,10 @@ function abandonmentEvidence(
   return evidence;
 }
 
-export type ChildIndex = ReadonlyMap<number, ProcessSample[]>;
+type ChildIndex = ReadonlyMap<number, ProcessSample[]>;
 
 /** The live children of each process. A link that can't be checked protects the parent. */
-export function buildChildIndex(samples: readonly ProcessSample[]): ChildIndex {
+function buildChildIndex(samples: readonly ProcessSample[]): ChildIndex {
   const byPid = new Map(samples.map((sample) => [sample.pid, sample]));
   const children = new Map<number, ProcessSample[]>();
   for (const sample of samples) {
@@ -177,10 +177,7 @@ export function buildChildIndex(samples: readonly ProcessSample[]): ChildIndex {
 }
 
 /** The process and every one above it. */
-export function ancestorPids(
-  samples: readonly ProcessSample[],
-  startPid: number,
-): ReadonlySet<number> {
+function ancestorPids(samples: readonly ProcessSample[], startPid: number): ReadonlySet<number> {
   const parents = new Map(samples.map(({ pid, ppid }) => [pid, ppid]));
   const ancestors = new Set([startPid]);
   let pid = parents.get(startPid);
@@ -192,7 +189,7 @@ export function ancestorPids(
   return ancestors;
 }
 
-export function subtreeServesMcpRail(
+function subtreeServesMcpRail(
   pid: number,
   children: ChildIndex,
   byPid: ReadonlyMap<number, ProcessSample>,

@@ -64,7 +64,7 @@ export async function applyReclaim(input: ReclaimInput): Promise<ReclaimOutcome>
   return { ...outcome, ...recorded.members, ...(warning !== undefined && { warning }) };
 }
 
-export function reclaimNotActedText(code: string): string {
+function reclaimNotActedText(code: string): string {
   return `The plan is recorded, but the board's head record couldn't be updated (${code}), so the board needs Repair before anything is reclaimed. Nothing was stopped or removed. Use Repair, then reclaim again.`;
 }
 
@@ -76,7 +76,7 @@ export function reclaimedPids(outcome: ReclaimOutcome): number[] {
 }
 
 /** The same stop that the supervisor sends; a process of somebody else is always stopped alone. */
-export async function defaultKiller(pid: number, mode: "tree" | "single"): Promise<boolean> {
+async function defaultKiller(pid: number, mode: "tree" | "single"): Promise<boolean> {
   if (mode === "tree" && process.platform === "win32") {
     const { end } = await runTaskkill(pid);
     return end.kind === "exited" && end.code === 0;

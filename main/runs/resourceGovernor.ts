@@ -8,9 +8,9 @@ import {
 } from "./capacityPlan.js";
 import { freeMemoryBytes } from "./freeMemory.js";
 
-export const DEFAULT_MAX_WAIT_MS = 120_000;
+const DEFAULT_MAX_WAIT_MS = 120_000;
 /** Also notices memory that became free without a slot being given back. */
-export const REEVALUATE_INTERVAL_MS = 500;
+const REEVALUATE_INTERVAL_MS = 500;
 
 export type HostReader = () => Promise<HostSnapshot>;
 

@@ -38,7 +38,7 @@ export async function assertAgentSignedInForRun(
 }
 
 /** Null for a command that the board declares: no program's sign-in speaks for it. */
-export function gatedCliForRun(
+function gatedCliForRun(
   agent: string,
   entry: Pick<AgentEntry, "kind" | "headlessExec"> | null,
 ): HeadlessKind | null {

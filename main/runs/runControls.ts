@@ -52,7 +52,7 @@ export async function stopRun(
   throw new Error(`Could not stop the agent process: ${failureOf(result)}`);
 }
 
-export function taskkillReportsProcessGone({ end, stderr }: ProgramResult): boolean {
+function taskkillReportsProcessGone({ end, stderr }: ProgramResult): boolean {
   if (end.kind === "exited" && end.code === 0) return false;
   return (end.kind === "exited" && end.code === 128) || /not found/i.test(stderr.text);
 }

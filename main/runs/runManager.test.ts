@@ -154,12 +154,18 @@ test("a queued run that is stopped ends as killed, and can be started again", as
 });
 
 test("a running agent is asked to stop once, and stays running while it ignores that", async () => {
-  const { agent, dispatch } = await makeRunBoard();
+  const { agent, dispatch, temp } = await makeRunBoard();
   await agent("codex", `trap 'echo asked' TERM; echo ready; while :; do sleep 0.1; done`);
   const run = await startRun(await dispatch());
   const now = () => listRuns().find(({ runId }) => runId === run.runId);
   await vi.waitUntil(() => now()?.tail.includes("ready"));
   await expect(retryRun(run.runId)).rejects.toThrow("stop it first");
+  const marker = path.join(temp, "corvane-runs", run.runId, ".cv-run.json");
+  expect(JSON.parse(readFileSync(marker, "utf8"))).toMatchObject({
+    ownerPid: process.pid,
+    childPid: run.pid,
+    launch: { file: "codex", args: expect.arrayContaining(["exec", "--cd"]), commandLine: null },
+  });
   expect(await stopRun(run.runId)).toBe(true);
   expect(await stopRun(run.runId)).toBe(true);
   await vi.waitUntil(() => now()?.tail.includes("asked"));

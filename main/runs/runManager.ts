@@ -205,7 +205,8 @@ async function launchRun(
 
   const { child, launch } = spawned;
   record.pid = child.pid ?? null;
-  if (record.pid !== null) void registerRunChild(record.runId, record.pid, launch);
+  const childRecorded =
+    record.pid === null ? undefined : registerRunChild(record.runId, record.pid, launch);
   record.status = "running";
   record.waitMessage = null;
   activeRuns.set(record.runId, { record, child, log });
@@ -213,7 +214,17 @@ async function launchRun(
   leaveQueue(record);
   emitRun(record);
   const { packetPath } = input;
-  superviseRun({ record, child, log, brake, slot, packetPath, packetAtStart, stagedPacketPath });
+  superviseRun({
+    record,
+    child,
+    childRecorded,
+    log,
+    brake,
+    slot,
+    packetPath,
+    packetAtStart,
+    stagedPacketPath,
+  });
   return snapshotRun(record);
 }
 
@@ -246,7 +257,7 @@ function leaveQueue({ runId }: RunRecord): void {
   queuedRuns.delete(runId);
 }
 
-export function refusalReason(error: unknown, lastWaitMessage: string | null): string {
+function refusalReason(error: unknown, lastWaitMessage: string | null): string {
   const message = error instanceof Error ? error.message : typeof error === "string" ? error : "";
   return (
     message.trim() ||

@@ -27,6 +27,8 @@ const HELD_OUTPUT_NOTE = supervisorNote(
 export interface SpawnedRun {
   record: RunRecord;
   child: StartedProgram;
+  /** While the marker of the temp folder is being written, that folder can't be removed. */
+  childRecorded: Promise<unknown> | undefined;
   log: RunLog;
   brake: BrakeReservation;
   slot: RunSlotTicket;
@@ -124,6 +126,7 @@ async function finishRun(run: SpawnedRun, lastNote: string): Promise<void> {
     printedBlock,
     stagedPacketPath,
   }).catch(() => null);
+  await run.childRecorded;
   await removeRunTempDir(record.runId);
   record.tempDir = null;
   leave(record);

@@ -34,7 +34,7 @@ export interface RunTempMarker {
 export const RUN_TEMP_MARKER = ".cv-run.json";
 
 /** How long a live process with the recorded id is taken for the owner, and not for a stranger. */
-export const OWNER_ALIVE_GRACE_MS = 24 * 60 * 60 * 1000;
+const OWNER_ALIVE_GRACE_MS = 24 * 60 * 60 * 1000;
 
 export interface SweepOptions {
   now?: number;
@@ -190,7 +190,7 @@ function judgeFolder(
 }
 
 /** The run id as the name of one folder: nothing may lead out of the root. */
-export function safeSegment(runId: string): string {
+function safeSegment(runId: string): string {
   const segment = runId.trim();
   if (segment === "" || segment.length > 200) {
     throw new Error("run temp dir: runId must be a short non-empty string");

@@ -1,0 +1,50 @@
+import { expect, test, vi } from "vitest";
+import type { ProgramResult } from "../platform/processes.js";
+import { programOutput } from "../platform/programOutput.js";
+import { listRuns, listRunsForBoard, stopRun } from "./runControls.js";
+import { readCompletedRuns } from "./runHistory.js";
+import { startRun } from "./runManager.js";
+import { activeRuns, flushRunHistory } from "./runRecords.js";
+import { makeRunBoard } from "./testing/runBoard.js";
+
+const output = (text: string) => programOutput(Buffer.from(text), false);
+
+/** Windows' answer to a stop, given once `before` is done. */
+function windows(code: number, stderr: string, before: () => Promise<unknown>) {
+  const taskkill = async (): Promise<ProgramResult> => {
+    await before();
+    return { end: { kind: "exited", code }, stdout: output(""), stderr: output(stderr) };
+  };
+  return { platform: "win32" as const, taskkill };
+}
+
+const GONE = [128, 'ERROR: The process "7" not found.'] as const;
+
+test.each([
+  ["after its end was recorded", () => vi.waitUntil(() => activeRuns.size === 0)],
+  ["before its end", async () => {}],
+])("a stop that finds the process gone %s doesn't make it a killed run", async (_, before) => {
+  const { board, agent, dispatch } = await makeRunBoard();
+  await agent("codex", "sleep 0.3");
+  const { runId } = await startRun(await dispatch());
+  expect(await stopRun(runId, windows(...GONE, before))).toBe(true);
+  await vi.waitUntil(() => activeRuns.size === 0);
+  await flushRunHistory();
+  expect(listRuns()[0]).toMatchObject({ runId, status: "exited" });
+  expect(await readCompletedRuns(board)).toMatchObject([{ runId, status: "exited" }]);
+  expect((await listRunsForBoard(board)).filter((run) => run.runId === runId)).toHaveLength(1);
+});
+
+test("a stop that the system refuses says why, and may be tried again", async () => {
+  const { agent, dispatch } = await makeRunBoard();
+  await agent("codex", "exec sleep 60");
+  const { runId } = await startRun(await dispatch());
+  const refused = windows(1, "ERROR: Access is denied.\r\n", async () => {});
+  await expect(stopRun(runId, refused)).rejects.toThrow(
+    "Could not stop the agent process: ERROR: Access is denied.",
+  );
+  expect(listRuns()[0]).toMatchObject({ runId, status: "running" });
+  expect(await stopRun(runId)).toBe(true);
+  await vi.waitUntil(() => activeRuns.size === 0);
+  expect(listRuns()[0]).toMatchObject({ runId, status: "killed" });
+});
