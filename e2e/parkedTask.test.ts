@@ -1,22 +1,12 @@
 import { expect, onTestFinished, test } from "vitest";
 import { repositoryAt } from "../main/repository/testing/testRepository.js";
-import { openWorkshop } from "./workshop.js";
+import { createTask, openWorkshop } from "./workshop.js";
 
 test("a parked task starts again at once, and its pasted return can be accepted", async () => {
   const { machine, board, repository } = await openWorkshop(["test", "-e", "done.txt"]);
   onTestFinished(machine.close);
   const app = await machine.start();
-  await app.ask("scanBoardFolder", board, { connect: true });
-  const { filePath, filename } = await app.ask("createTask", {
-    folderPath: board,
-    title: "Sort the list",
-    objective: "Sort the list as docs/report.md says.",
-    owner: "codex",
-    reviewer: "operator",
-    governor: "operator",
-  });
-  const taskId = /^TASK-\d+/.exec(filename)?.[0] ?? "";
-  const task = { boardFolderPath: board, filePath, taskId };
+  const task = await createTask(app, board, "codex");
   const act = { ...task, agentId: "codex", verdict: "Later." };
   await app.ask("appendPacketEvent", { ...act, action: "operator_parked", state: "DEFERRED" });
 
@@ -33,7 +23,7 @@ test("a parked task starts again at once, and its pasted return can be accepted"
   await app.ask("ingestManualAgentReturn", {
     boardFolderPath: board,
     projectId: "shop",
-    taskId,
+    taskId: task.taskId,
     agentId: "codex",
     agent: "Codex",
     body: "The list is sorted, see docs/report.md.",

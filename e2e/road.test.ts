@@ -1,36 +1,20 @@
 import { execFileSync } from "node:child_process";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { DispatchRequest } from "../common/dispatch.js";
-import {
-  makeTestRepository,
-  repositoryAt,
-  type TestRepository,
-} from "../main/repository/testing/testRepository.js";
-import { type Machine, openMachine } from "./machine.js";
+import { repositoryAt, type TestRepository } from "../main/repository/testing/testRepository.js";
+import type { Machine } from "./machine.js";
+import { createTask, openWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 let repository: TestRepository;
 
 beforeEach(async () => {
-  machine = await openMachine();
-  const at = (name: string) => join(machine.home, name);
-  const git = "[user]\nname = Ana\nemail = ana@example.com\n[init]\ndefaultBranch = main\n";
-  await writeFile(at(".gitconfig"), git);
-  process.env.GIT_CONFIG_GLOBAL = at(".gitconfig");
-  board = at("board");
-  await mkdir(board);
-  repository = makeTestRepository(at("shop"), {
-    "README.md": "hello\n",
-    ".corvane/verify.json": JSON.stringify({
-      version: 1,
-      checks: [{ name: "unit", command: ["grep", "-q", "sorted", "list.txt"] }],
-    }),
-    "list.txt": "unsorted\n",
-  });
-  await writeFile(at("agent.mjs"), AGENT);
+  const check = ["grep", "-qx", "sorted", "list.txt"];
+  ({ machine, board, repository } = await openWorkshop(check, { "list.txt": "unsorted\n" }));
+  await writeFile(join(machine.home, "agent.mjs"), AGENT);
 });
 afterEach(() => machine.close());
 
@@ -61,17 +45,7 @@ for (const file of [instructions, after("Packet: ")]) appendFileSync(file, block
 
 test("a task goes the whole road, and each step is on the record", async () => {
   const app = await machine.start();
-  await app.ask("scanBoardFolder", board, { connect: true });
-  const { filePath, filename } = await app.ask("createTask", {
-    folderPath: board,
-    title: "Sort the list",
-    objective: "Sort the list.",
-    owner: "claude",
-    reviewer: "operator",
-    governor: "operator",
-  });
-  const taskId = /^TASK-\d+/.exec(filename)?.[0] ?? "";
-  const target = { boardFolderPath: board, filePath, taskId };
+  const target = await createTask(app, board, "claude");
   const dispatch: DispatchRequest = {
     ...target,
     agent: "Claude Code",
@@ -112,7 +86,7 @@ test("a task goes the whole road, and each step is on the record", async () => {
   expect(accepted.overrideRecorded).toBe(false);
   const promoted = await app.ask("promoteLane", {
     boardFolderPath: board,
-    taskId,
+    taskId: target.taskId,
     agentId: "claude",
     repoPath: repository.top,
   });

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import type { RunEventPayload, RunStartInput } from "../common/runs.js";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
 import { type Machine, type RunningApp, waitFor } from "./machine.js";
-import { openWorkshop } from "./workshop.js";
+import { createTask, openWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -34,29 +34,18 @@ async function installCodex(script: string): Promise<void> {
 
 /** Creates a task and hands it to Codex, in a copy of the repository. */
 async function dispatchTask(app: RunningApp): Promise<RunStartInput> {
-  await app.ask("scanBoardFolder", board, { connect: true });
-  const { filePath, filename } = await app.ask("createTask", {
-    folderPath: board,
-    title: "Sort the list",
-    objective: "Sort the list as docs/report.md says.",
-    owner: "codex",
-    reviewer: "operator",
-    governor: "operator",
-  });
-  const taskId = /^TASK-\d+/.exec(filename)?.[0] ?? "";
+  const task = await createTask(app, board, "codex");
   const { inboxPath, sandbox } = await app.ask("dispatchPacket", {
-    boardFolderPath: board,
-    filePath,
-    taskId,
+    ...task,
     agent: "Codex",
     sandboxRepoPath: repository.top,
   });
   return {
     boardFolderPath: board,
-    taskId,
+    taskId: task.taskId,
     agent: "codex",
     mode: "execute",
-    packetPath: filePath,
+    packetPath: task.filePath,
     handoffPath: inboxPath,
     workspace: sandbox?.workspace ?? null,
   };

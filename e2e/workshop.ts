@@ -4,7 +4,7 @@ import {
   makeTestRepository,
   type TestRepository,
 } from "../main/repository/testing/testRepository.js";
-import { type Machine, openMachine } from "./machine.js";
+import { type Machine, openMachine, type RunningApp } from "./machine.js";
 
 export interface Workshop {
   machine: Machine;
@@ -33,4 +33,22 @@ export async function openWorkshop(
     ...files,
   });
   return { machine, board, repository };
+}
+
+/** Opens the folder as the application's board and puts one task on it. */
+export async function createTask(
+  app: RunningApp,
+  boardFolderPath: string,
+  owner: string,
+): Promise<{ boardFolderPath: string; filePath: string; taskId: string }> {
+  await app.ask("scanBoardFolder", boardFolderPath, { connect: true });
+  const { filePath, filename } = await app.ask("createTask", {
+    folderPath: boardFolderPath,
+    title: "Sort the list",
+    objective: "Sort the list as docs/report.md says.",
+    owner,
+    reviewer: "operator",
+    governor: "operator",
+  });
+  return { boardFolderPath, filePath, taskId: /^TASK-\d+/.exec(filename)?.[0] ?? "" };
 }
