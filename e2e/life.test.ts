@@ -1,4 +1,4 @@
-import { mkdir, readdir } from "node:fs/promises";
+import { mkdir, readdir, symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type Machine, openMachine } from "./machine.js";
@@ -24,6 +24,14 @@ test("after a hard end the next start works at once", async () => {
   expect(await second.ask("launchFacts")).toBeTruthy();
   await second.quit();
   expect(await machine.processes()).toEqual([]);
+});
+
+test("a machine that got another name still opens its window", async () => {
+  const profile = join(machine.home, ".config", "Ostrand", "Browser");
+  await mkdir(profile, { recursive: true });
+  await symlink("old-name-1234", join(profile, "SingletonLock"));
+  const app = await machine.start();
+  expect(await app.ask("launchFacts")).toBeTruthy();
 });
 
 test("by keyboard alone the picker makes a folder and answers its path", async () => {

@@ -1,7 +1,8 @@
 import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { constants } from "node:os";
+import { readlinkSync, rmSync } from "node:fs";
+import { constants, hostname } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
@@ -52,17 +53,40 @@ const RETRY_MS = 100;
  */
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const deadline = Date.now() + TAKEOVER_TIME_MS;
-  for (;;) {
+  removeForeignLock(options.profileFolder);
+  do {
     const launched = launch(options);
-    const alive = await launched.connection.send("Browser.getVersion").then(
-      () => true,
-      () => false,
-    );
-    if (alive) return { ...launched, openPage: await createPageOpener(launched, options) };
-    if (Date.now() > deadline) {
-      throw new Error(`The browser that draws the windows (${options.program}) doesn't start.`);
+    if (await answers(launched)) {
+      return { ...launched, openPage: await createPageOpener(launched, options) };
     }
     await delay(RETRY_MS);
+  } while (Date.now() < deadline);
+  throw new Error(`The browser that draws the windows (${options.program}) doesn't start.`);
+}
+
+/** False when it ended, or was ended because it only hangs. */
+async function answers({ connection, close }: Omit<Browser, "openPage">): Promise<boolean> {
+  const overdue = setTimeout(close, START_TIME_MS);
+  try {
+    await connection.send("Browser.getVersion");
+    return true;
+  } catch {
+    return false;
+  } finally {
+    clearTimeout(overdue);
+  }
+}
+
+/**
+ * A machine that got another name since a hard end finds its own old lock, takes it for another
+ * machine's and waits for ever. The application holds this folder, so the lock can go.
+ */
+function removeForeignLock(profileFolder: string): void {
+  const lock = join(profileFolder, "SingletonLock");
+  try {
+    if (!readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock);
+  } catch {
+    // There is none.
   }
 }
 

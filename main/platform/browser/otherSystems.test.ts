@@ -1,0 +1,54 @@
+import { expect, test } from "vitest";
+import type { TaskbarRequest } from "../windowsTaskbar.js";
+import { asciiJson } from "../windowsTaskbar.js";
+import { browserPlaces } from "./findBrowser.js";
+import { createTaskbar } from "./taskbar.js";
+
+test.each([
+  ["linux", { PATH: "/opt/bin:bin:/usr/bin" }, "/opt/bin/chromium", "/usr/bin/google-chrome"],
+  [
+    "win32",
+    { PROGRAMFILES: "C:\\Programs", LOCALAPPDATA: "C:\\Ada" },
+    "C:\\Ada\\Chromium\\Application\\chrome.exe",
+    "C:\\Programs\\Microsoft\\Edge\\Application\\msedge.exe",
+  ],
+  [
+    "darwin",
+    { HOME: "/Users/ada" },
+    "/Applications/Chromium.app/Contents/MacOS/Chromium",
+    "/Users/ada/Applications/Google Chrome.app/Contents/MacOS/Google Chrome",
+  ],
+] as const)("browsers on %s", (platform, environment, first, another) => {
+  const places = browserPlaces(platform, environment);
+  expect(places[0]).toBe(first);
+  expect(places).toContain(another);
+});
+
+test("only Windows has a taskbar that can be asked", async () => {
+  const asked: TaskbarRequest[] = [];
+  const ask = async (request: TaskbarRequest) => void asked.push(request);
+
+  const linux = createTaskbar(() => 7, { platform: "linux", ask });
+  expect(() => linux.setProgress("none")).toThrow("This system's taskbar shows no progress.");
+  linux.adoptWindow();
+  await linux.setJumpList([]);
+  expect(asked).toEqual([]);
+
+  const windows = createTaskbar(() => 7, { platform: "win32", ask });
+  windows.setApplicationId("org.example.app");
+  windows.adoptWindow();
+  windows.setProgress("indeterminate");
+  await windows.setJumpList([]);
+  const applicationId = "org.example.app";
+  expect(asked).toEqual([
+    { applicationId, windowOf: 7 },
+    { applicationId, windowOf: 7, progress: "indeterminate" },
+    { applicationId, jumpList: [] },
+  ]);
+});
+
+test("what goes to the taskbar is plain ASCII, and the same when it is read", () => {
+  const text = "Größe 💡 “New task”";
+  expect(asciiJson(text)).toMatch(/^[ -~]+$/);
+  expect(JSON.parse(asciiJson(text))).toBe(text);
+});

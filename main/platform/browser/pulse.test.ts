@@ -1,0 +1,29 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ProtocolSession } from "./protocol.js";
+import { watchPulse } from "./pulse.js";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test("a page that hangs is told once, and again when it hangs anew", async () => {
+  let hangs = false;
+  const release: (() => void)[] = [];
+  const send = () =>
+    hangs ? new Promise<void>((resolve) => release.push(resolve)) : Promise.resolve();
+  const unresponsive = vi.fn();
+  const pulse = watchPulse({ send, on: vi.fn() } as unknown as ProtocolSession, unresponsive);
+
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(unresponsive).not.toHaveBeenCalled();
+
+  hangs = true;
+  await vi.advanceTimersByTimeAsync(9000);
+  expect(unresponsive).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(unresponsive).toHaveBeenCalledTimes(1);
+
+  release.shift()?.();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(unresponsive).toHaveBeenCalledTimes(2);
+  pulse.stop();
+});
