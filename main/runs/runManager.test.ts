@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { appendFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
@@ -6,6 +7,7 @@ import type { RunEventPayload } from "../../common/runs.js";
 import { appendBoardEventLine } from "../board/appendEvent.js";
 import { holdRecord } from "../board/lanes/controlRecords.js";
 import { laneTarget } from "../board/lanes/fields.js";
+import { startProgram } from "../platform/processes.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 import { brakeReservationCounts } from "./brakeReservations.js";
 import { activeSlotCount, queuedCount } from "./resourceGovernor.js";
@@ -74,6 +76,32 @@ test("an agent that may edit works on copies, and its return there counts", asyn
   const run = await ended(await startRun(input));
   expect(run).toMatchObject({ status: "exited", returnLane: "log-fallback" });
   expect(readFileSync(input.packetPath, "utf8")).toContain("verdict=Edited");
+});
+
+test("two agents return to one packet in the same moment, and a foreign note stays too", async () => {
+  const { agent, dispatch, machine } = await makeRunBoard();
+  const go = path.join(machine, "go");
+  const runs: Promise<RunEventPayload>[] = [];
+  for (const name of ["codex", "kimi"]) {
+    const wait = `while [ ! -e ${go} ]; do sleep 0.01; done`;
+    await agent(name, `${wait}; ${printReturn(`From ${name}`)}`);
+    runs.push(startRun(await dispatch(name)));
+  }
+  const [first, second] = await Promise.all(runs);
+  if (!first || !second) throw new Error("Two runs were started.");
+  const packet = path.join(first.boardFolderPath, "queue", "TASK-0007-sort-the-list.md");
+  const note = `while [ ! -e ${go} ]; do :; done; for n in 1 2 3; do echo note $n >> ${packet}; sleep 0.02; done`;
+  const other = startProgram("sh", ["-c", note]);
+  await writeFile(go, "");
+  await once(other, "close");
+  expect([(await ended(first)).returnLane, (await ended(second)).returnLane]).toEqual([
+    "log-fallback",
+    "log-fallback",
+  ]);
+  const text = readFileSync(packet, "utf8");
+  for (const part of ["verdict=From codex", "verdict=From kimi", "note 1", "note 2", "note 3"]) {
+    expect(text.split(part)).toHaveLength(2);
+  }
 });
 
 test("a background program that holds the output costs two seconds, and lives on", async () => {
