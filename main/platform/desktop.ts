@@ -85,7 +85,10 @@ export interface LifeEvents {
   processGone: ProcessGone;
 }
 
-/** A process of the browser that ended by itself. */
+/**
+ * A process of the browser that ended by itself. The one of type "browser" took every window along;
+ * opening a window starts a new one.
+ */
 export interface ProcessGone {
   type: string;
   reason: string;
@@ -105,8 +108,8 @@ export interface Windows {
   all(): readonly AppWindow[];
   focused(): AppWindow | undefined;
   /**
-   * Replaces the application menu. Outside macOS it is never seen; its shortcuts work in every
-   * window, and those of the browser don't.
+   * Sets the application menu for windows that open later. Nobody sees it: its shortcuts are the
+   * menu, and those of the browser are dead.
    */
   setMenu(items: readonly MenuItem[]): void;
 }
