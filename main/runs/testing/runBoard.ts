@@ -1,8 +1,7 @@
 import { chmod, mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import os from "node:os";
 import path from "node:path";
 import { onTestFinished, vi } from "vitest";
-import type { HostSnapshot } from "../../../common/capacity.js";
 import type { RunStartInput } from "../../../common/runs.js";
 import { appendBoardEventLine } from "../../board/appendEvent.js";
 import { openBoardFolder } from "../../board/boardPathSafety.js";
@@ -23,7 +22,7 @@ export async function makeRunBoard() {
 
 /** The same for a benchmark, which closes it itself. */
 export async function openRunBoard() {
-  const machine = await realpath(await mkdtemp(path.join(tmpdir(), "run-board-")));
+  const machine = await realpath(await mkdtemp(path.join(os.tmpdir(), "run-board-")));
   const at = (...names: string[]) => path.join(machine, ...names);
   const [board, bin, home, temp] = [at("board"), at("bin"), at("home"), at("temp")];
   for (const folder of [board, bin, home, temp]) await mkdir(folder);
@@ -32,6 +31,12 @@ export async function openRunBoard() {
   vi.stubEnv("HOME", home);
   vi.stubEnv("TMPDIR", temp);
   vi.stubEnv("CORVANE_BUDGET_CEILING", undefined);
+  // Room for every run that a test starts, also on a small build machine.
+  const host = [
+    vi.spyOn(os, "availableParallelism").mockReturnValue(2 * ABSOLUTE_MAX_CONCURRENCY),
+    vi.spyOn(os, "totalmem").mockReturnValue(2 ** 36),
+    vi.spyOn(os, "freemem").mockReturnValue(2 ** 35),
+  ];
 
   return {
     board,
@@ -42,6 +47,7 @@ export async function openRunBoard() {
       await vi.waitUntil(() => activeRuns.size === 0, 10_000);
       await flushRunHistory();
       vi.unstubAllEnvs();
+      for (const fact of host) fact.mockRestore();
       await rm(machine, { recursive: true, force: true, maxRetries: 5 });
     },
 
@@ -95,17 +101,8 @@ export function printReturn(verdict = "Done"): string {
 
 /** Leaves the next start no slot, until the answer is called. */
 export async function fillSlots(): Promise<() => void> {
-  const readSnapshot = async (): Promise<HostSnapshot> => ({
-    parallelism: 64,
-    totalMemBytes: 2 ** 38,
-    freeMemBytes: 2 ** 37,
-    freeMemRatio: 0.5,
-    platform: "linux",
-    at: "",
-  });
   const slots: RunSlotTicket[] = [];
-  while (activeSlotCount() < ABSOLUTE_MAX_CONCURRENCY)
-    slots.push(await acquireRunSlot({ readSnapshot }));
+  while (activeSlotCount() < ABSOLUTE_MAX_CONCURRENCY) slots.push(await acquireRunSlot());
   return () => {
     for (const slot of slots) slot.release();
   };
