@@ -14,6 +14,7 @@ export interface Navigation {
 
 /** How soon after a page asks to go elsewhere the browser asks whether it may be left. */
 const LEAVING_MS = 2000;
+const RETRY_MS = 1000;
 
 /** Keeps a window on the pages it may show, and tells when another document takes the place. */
 export async function guideNavigation(
@@ -56,7 +57,12 @@ export async function guideNavigation(
   session.on("Page.loadEventFired", () => {
     if (home === undefined) return;
     // An empty page and one that a script made come without a request that could be refused.
-    if (!judge(frames.topAddress())) return go(home);
+    if (!judge(frames.topAddress())) {
+      // A page that couldn't be reached is tried again, but not without a pause.
+      const unreachable = frames.topAddress().startsWith("chrome-error:");
+      setTimeout(go, unreachable ? RETRY_MS : 0, home);
+      return;
+    }
     // Only for a page that somebody has touched does the browser ask before it closes the window.
     attempt(session.send("Runtime.evaluate", { expression: "0", userGesture: true }));
     loaded = true;
