@@ -2,7 +2,7 @@ import type { DriftNotificationAnswer } from "../../common/bridge.js";
 import { isJsonObject } from "../../common/json.js";
 import { PRODUCT_NAME } from "../../common/product.js";
 import type { AppWindow } from "../platform/desktop.js";
-import { createMainWindow } from "./mainWindow.js";
+import { createMainWindow, pushWhenLoaded } from "./mainWindow.js";
 import {
   decideNotification,
   notificationKind,
@@ -55,13 +55,7 @@ async function openFromNotice(shell: Shell, taskId: string | undefined): Promise
   if (window.isMinimized()) window.restore();
   window.show();
   window.focus();
-  if (!taskId) return;
-  const openTask = () => window.push("notification:open", { taskId });
-  if (window.isLoaded()) return openTask();
-  const stop = window.on("loaded", () => {
-    stop();
-    openTask();
-  });
+  if (taskId) pushWhenLoaded(window, "notification:open", { taskId });
 }
 
 /** Elsewhere a process without a window is one that is quitting. */

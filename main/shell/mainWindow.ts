@@ -1,4 +1,4 @@
-import type { MenuCommandPayload } from "../../common/bridge.js";
+import type { PushChannel, PushChannels } from "../../common/bridge.js";
 import type { MenuCommand, MenuCommandSource } from "../../common/navigation.js";
 import { WINDOW_TITLE } from "../../common/product.js";
 import { DAY_OPS_GROUND, NIGHT_OPS_GROUND } from "../../common/theme.js";
@@ -64,7 +64,9 @@ async function openWhereLeft(shell: Shell): Promise<AppWindow> {
   if (placement.maximized) window.maximize();
 
   window.on("focused", () => window.flash(false));
-  sendLaunchCommand(shell, window);
+  const { launchCommand } = shell;
+  shell.launchCommand = undefined;
+  if (launchCommand) sendMenuCommand(shell, launchCommand, "jump_list");
   if (!launch.capture) rememberBounds(shell, window);
   guardWebContentsNavigation(window, launch.trust);
   window.onNewWindow((address) => {
@@ -94,18 +96,23 @@ export function sendMenuCommand(
   command: MenuCommand,
   source: MenuCommandSource = "menu",
 ): void {
-  const payload: MenuCommandPayload = { command, source };
-  shell.desktop.windows.all()[0]?.push("menu:command", payload);
+  const window = shell.desktop.windows.all()[0];
+  if (window) pushWhenLoaded(window, "menu:command", { command, source });
 }
 
-/** The jump list's command of a cold start goes to the first window, once. */
-function sendLaunchCommand(shell: Shell, window: AppWindow): void {
-  const command = shell.launchCommand;
-  shell.launchCommand = undefined;
-  if (!command) return;
+/** A page that is still loading would miss a push: it gets this one as soon as it is there. */
+export function pushWhenLoaded<C extends PushChannel>(
+  window: AppWindow,
+  channel: C,
+  payload: PushChannels[C],
+): void {
+  if (window.isLoaded()) {
+    window.push(channel, payload);
+    return;
+  }
   const stop = window.on("loaded", () => {
     stop();
-    sendMenuCommand(shell, command, "jump_list");
+    window.push(channel, payload);
   });
 }
 

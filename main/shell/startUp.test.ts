@@ -105,6 +105,18 @@ test("only what the browser can make anew is cleared, before the window opens", 
   expect((await readdir(folder)).sort()).toEqual(kept);
 });
 
+test("the jump list's command of a cold start reaches the first window, once", async () => {
+  desktop.facts.platform = "darwin";
+  desktop.facts.arguments = ["--new-task"];
+  await start();
+  const command = { command: "new-task", source: "jump_list" };
+  expect(mainWindow().pushes).toEqual([{ channel: "menu:command", payload: command }]);
+  mainWindow().close();
+  desktop.emit("activated", undefined);
+  await vi.waitFor(() => expect(desktop.opened).toHaveLength(2));
+  expect(mainWindow().pushes).toEqual([]);
+});
+
 test("a second start raises the one window and hands over its command", async () => {
   await start();
   mainWindow().state.minimized = true;
