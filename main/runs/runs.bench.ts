@@ -3,8 +3,10 @@ import { once } from "node:events";
 import { closeSync, ftruncateSync, mkdirSync, openSync, writeSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import path from "node:path";
-import { afterAll, bench, describe, vi } from "vitest";
+import { afterAll, vi } from "vitest";
+import type { RunStartInput } from "../../common/runs.js";
 import { eventPathOf } from "../board/headRecords.js";
+import { benchLimit, fastestMs } from "../board/testing/benchLimits.js";
 import { writeLongLog } from "../board/testing/longLog.js";
 import { startProgram } from "../platform/processes.js";
 import { measureRunLogs } from "./boardBurn.js";
@@ -12,64 +14,58 @@ import { startRun } from "./runManager.js";
 import { activeRuns } from "./runRecords.js";
 import { openRunBoard } from "./testing/runBoard.js";
 
-const once5 = { time: 0, iterations: 5, warmupTime: 0, warmupIterations: 1 };
-
 const small = await openRunBoard();
-const flood = "yes 0123456789012345678901234567890123456789 | head -c 200000000";
-await small.agent("codex", flood);
-const floodRun = await small.dispatch("codex");
-
 const large = await openRunBoard();
 await writeLongLog(large.board, 50_000);
-await large.agent("kimi", "true");
-const shortRun = await large.dispatch("kimi");
+afterAll(async () => {
+  await large.close();
+  await small.close();
+});
+
 const ended = () => vi.waitUntil(() => activeRuns.size === 0, { timeout: 60_000, interval: 2 });
 
-/** A supervised run may take three times as long as the bare pipe. */
-describe("200 MB of output", () => {
-  bench(
-    "from an agent into its log",
-    async () => {
-      await startRun(floodRun);
-      await ended();
-    },
-    once5,
+async function runToItsEnd(input: RunStartInput): Promise<void> {
+  await startRun(input);
+  await ended();
+}
+
+benchLimit("200 MB of an agent's output against `program | cat > file`", 3, async () => {
+  const flood = "yes 0123456789012345678901234567890123456789 | head -c 200000000";
+  await small.agent("codex", flood);
+  const input = await small.dispatch("codex");
+  const copy = `${flood} | cat > ${path.join(small.machine, "file")}`;
+  const [supervised = 0, piped = 1] = await fastestMs(
+    () => runToItsEnd(input),
+    () => once(startProgram("sh", ["-c", copy]), "close"),
   );
-  bench(
-    "program | cat > file",
-    async () => {
-      const shell = startProgram("sh", [
-        "-c",
-        `${flood} | cat > ${path.join(small.machine, "file")}`,
-      ]);
-      await once(shell, "close");
-    },
-    once5,
-  );
+  return supervised / piped;
 });
 
-/** A start may take ten times as long as one pass over the record. */
-describe("a board with 50,000 records, read once before", () => {
-  bench("start a run", async () => void (await startRun(shortRun)), {
-    ...once5,
-    // The lane is free again only then.
-    setup: (task) => {
-      task.opts.beforeEach = async () => void (await ended());
-    },
-  });
-  bench(
-    "read and hash its log",
-    async () => {
+benchLimit("a run on 50,000 records against reading and hashing them", 10, async () => {
+  await large.agent("kimi", "true");
+  const input = await large.dispatch("kimi");
+  const [run = 0, hash = 1] = await fastestMs(
+    () => runToItsEnd(input),
+    async () =>
       createHash("sha256")
         .update(await readFile(eventPathOf(large.board)))
-        .digest("hex");
-    },
-    once5,
+        .digest(),
   );
+  return run / hash;
 });
 
-function boardWithLogs(name: string, bytes: number): string {
-  const folder = path.join(large.machine, name, ".tavrin", "runs");
+benchLimit("the start brake on 200 logs of 10 MB against logs of 1 MB", 1.5, async () => {
+  const [ofOne, ofTen] = [boardWithLogs(1_000_000), boardWithLogs(10_000_000)];
+  const [short = 1, long = 0] = await fastestMs(
+    async () => measureRunLogs(ofOne, new Map()),
+    async () => measureRunLogs(ofTen, new Map()),
+  );
+  return long / short;
+});
+
+function boardWithLogs(bytes: number): string {
+  const board = path.join(small.machine, `logs-${bytes}`);
+  const folder = path.join(board, ".tavrin", "runs");
   mkdirSync(folder, { recursive: true });
   for (let n = 0; n < 200; n += 1) {
     const log = openSync(path.join(folder, `${n}.log`), "w");
@@ -77,24 +73,5 @@ function boardWithLogs(name: string, bytes: number): string {
     ftruncateSync(log, bytes);
     closeSync(log);
   }
-  return path.join(large.machine, name);
+  return board;
 }
-
-/** Both take the same time: the brake reads a bounded part of each log. */
-describe("the start brake on 200 logs", () => {
-  for (const [name, megabytes] of [
-    ["of 1 MB", 1],
-    ["of 10 MB", 10],
-  ] as const) {
-    const measured = boardWithLogs(name, megabytes * 1_000_000);
-    bench(name, () => void measureRunLogs(measured, new Map()), {
-      ...once5,
-      iterations: 20,
-    });
-  }
-});
-
-afterAll(async () => {
-  await large.close();
-  await small.close();
-});
