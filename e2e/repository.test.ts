@@ -48,7 +48,8 @@ test("a plain folder becomes a repository with one click and one question", asyn
   await question.keyboard.press("Enter");
   await question.getByText("Enter an email address such as name@example.com.").waitFor();
   await question.getByLabel("Your email").fill("ana@example.com");
-  await question.keyboard.press("Enter");
+  // The window may be gone before the key is up again.
+  await question.keyboard.press("Enter").catch(() => {});
   await press("OK");
   expect(await picked).toBe(project.top);
   expect(project.git("log", "--format=%an %ae")).toBe("Ana ana@example.com");
