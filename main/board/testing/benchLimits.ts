@@ -1,0 +1,39 @@
+import { bench } from "vitest";
+
+/**
+ * How long each act takes, in milliseconds. They take turns, and the fastest run of each counts, so
+ * that a busy computer changes their proportions little.
+ */
+export async function fastestMs(...acts: (() => Promise<unknown>)[]): Promise<number[]> {
+  const fastest = acts.map(() => Number.POSITIVE_INFINITY);
+  for (let run = 0; run < 7; run++) {
+    for (const [index, act] of acts.entries()) {
+      const start = performance.now();
+      await act();
+      fastest[index] = Math.min(fastest[index] ?? 0, performance.now() - start);
+    }
+  }
+  return fastest;
+}
+
+/** A benchmark that fails when the measured value is above its limit. */
+export function benchLimit(
+  name: string,
+  limit: number,
+  measure: () => Promise<number>,
+  unit = "times",
+): void {
+  let value: number | undefined;
+  bench(
+    name,
+    async () => {
+      if (value !== undefined) return;
+      value = await measure();
+      const text = `${name}: ${value.toFixed(2)} ${unit}, at most ${limit}`;
+      if (value > limit) throw new Error(text);
+      console.log(text);
+    },
+    // The warm-up measures: a benchmark that fails any later never ends.
+    { iterations: 1, time: 1, warmupIterations: 1, warmupTime: 1, throws: true },
+  );
+}
