@@ -1,10 +1,10 @@
 import { execFileSync } from "node:child_process";
-import { readFile, writeFile } from "node:fs/promises";
+import { access, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { DispatchRequest } from "../common/dispatch.js";
 import { repositoryAt, type TestRepository } from "../main/repository/testing/testRepository.js";
-import type { Machine } from "./machine.js";
+import { type Machine, waitFor } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
 
 let machine: Machine;
@@ -117,5 +117,33 @@ test("a task goes the whole road, and each step is on the record", async () => {
   expect(await readFile(round.inboxPath, "utf8")).toContain("verdict=The list is sorted.");
   expect(await agentReturns()).toHaveLength(2);
   expect(await stateNow()).toBe("IN_PROGRESS");
+  await app.quit();
+});
+
+test("while a dispatch checks out a slow repository the window answers, and a board read waits", async () => {
+  const checkingOut = join(machine.home, "checking-out");
+  const hook = join(repository.top, ".git", "hooks", "post-checkout");
+  await writeFile(hook, `#!/bin/sh\ntouch "${checkingOut}"\nsleep 2\n`, { mode: 0o755 });
+  const app = await machine.start();
+  const target = await createTask(app, board, "claude");
+
+  let dispatched = false;
+  const dispatch = app
+    .ask("dispatchPacket", { ...target, agent: "claude", sandboxRepoPath: repository.top })
+    .finally(() => {
+      dispatched = true;
+    });
+  await waitFor("the checkout", () =>
+    access(checkingOut).then(
+      () => true,
+      () => false,
+    ),
+  );
+  const read = app.ask("readOpsSnapshot", board);
+  for (let request = 0; request < 10; request++) await app.ask("launchFacts");
+  expect(dispatched).toBe(false);
+
+  expect((await dispatch).sandbox).not.toBeNull();
+  expect((await read).recentDispatches).toHaveLength(1);
   await app.quit();
 });

@@ -1,12 +1,6 @@
 import path from "node:path";
 import { errorCodeOf } from "../platform/heldFiles.js";
-import {
-  type ProgramResult,
-  type RunOptions,
-  runProgram,
-  runProgramSync,
-  type SyncRunOptions,
-} from "../platform/processes.js";
+import { type ProgramResult, type RunOptions, runProgram } from "../platform/processes.js";
 import { killProcessTree } from "../platform/processStops.js";
 import { findProgramOnPath } from "../verify/checkProgram.js";
 
@@ -60,18 +54,6 @@ export async function callGit(
     ownGroup: true,
     // Asked first, git removes its own lock files.
     stop: killProcessTree,
-  });
-}
-
-/** The same, while the whole process waits. */
-export function callGitSync(
-  gitArguments: readonly string[],
-  options: SyncRunOptions,
-): ProgramResult {
-  const environment = options.environment ?? gitRunEnvironment();
-  return runProgramSync(findProgramOnPath("git", environment), gitArguments, {
-    ...options,
-    environment,
   });
 }
 
