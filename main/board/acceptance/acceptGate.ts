@@ -10,6 +10,7 @@ import { evaluateLaneCommands, type LaneCommandEvaluation } from "../lanes/laneA
 import { evaluateGauntletArming } from "../lanes/reviewArming.js";
 import { evaluateGauntletRounds } from "../lanes/reviewRounds.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
+import { brokenLineOf } from "./pinnedDispatch.js";
 
 export type AcceptGateVerdict =
   | { green: false; reason: string }
@@ -51,10 +52,12 @@ export async function resolveChainAcceptGate(
     if (!(await pathPresent(eventPath))) {
       refuse("no event chain exists for this board yet — nothing has been verified");
     }
-    const { valid, anchorValid, brokenAt, chained } = await walk(eventPath);
+    const walked = await walk(eventPath);
+    const { valid, anchorValid, chained } = walked;
     if (!valid || !anchorValid) {
-      const line = valid ? "?" : (brokenAt ?? "?");
-      refuse(`event chain integrity is broken at line ${line} — no record on it can be trusted`);
+      refuse(
+        `event chain integrity is broken at line ${brokenLineOf(walked)} — no record on it can be trusted`,
+      );
     }
     const lanes = evaluateLaneCommands(chained);
     if (!lanes.valid) {

@@ -1,7 +1,39 @@
+import type { ExamPinGrade } from "../../../common/packetVerification.js";
 import { OBSERVE_MAX_BUFFER, runGit } from "../../verify/bridgeGit.js";
 import { hidesWorktreeChanges } from "../../verify/checkInputsCompare.js";
+import { type PinnedDispatchLookup, resolveExamPin } from "./pinnedDispatch.js";
 
-/** What a verification graded: the commit, and whether the copy held nothing else. */
+/** A copy at one moment: its exam, and its commit when git could tell. */
+export interface GradedWork {
+  exam: ExamPinGrade;
+  commit: GradedCommit | undefined;
+}
+
+export async function readGradedWork(
+  workspace: string,
+  lookup: PinnedDispatchLookup,
+): Promise<GradedWork> {
+  return { exam: await resolveExamPin(lookup), commit: await readGradedCommit(workspace) };
+}
+
+/**
+ * What checks have graded, from the copy as they found it and as they left it. An agent may still be
+ * at work there, and a commit that came while they ran has not been checked.
+ */
+export function gradedThroughout(found: GradedWork, left: GradedWork): GradedWork {
+  const exam = found.exam.status === "intact" ? left.exam : found.exam;
+  if (!found.commit || !left.commit) return { exam, commit: undefined };
+  const { head } = left.commit;
+  const stayed = found.commit.head === head;
+  const clean = stayed && found.commit.clean && left.commit.clean;
+  const moved = `the copy got commit ${head?.slice(0, 8)} while the checks ran — run them again`;
+  return {
+    exam: stayed ? exam : { ...exam, details: [...exam.details, moved] },
+    commit: { head, clean },
+  };
+}
+
+/** The commit, and whether the copy held nothing else. */
 export interface GradedCommit {
   head: string | undefined;
   clean: boolean;
@@ -16,7 +48,7 @@ export const STATUS_WITH_EVERYTHING = [
 ];
 
 /** undefined: git couldn't tell, which counts as not clean. */
-export async function readGradedCommit(workspace: string): Promise<GradedCommit | undefined> {
+async function readGradedCommit(workspace: string): Promise<GradedCommit | undefined> {
   const options = { atMost: OBSERVE_MAX_BUFFER };
   try {
     const head = (await runGit(workspace, ["rev-parse", "HEAD"])).trim();

@@ -1,7 +1,9 @@
 import { chmodSync } from "node:fs";
+import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { appendBoardEventLine } from "../appendEvent.js";
+import { openBoardFolder } from "../boardPathSafety.js";
 import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
 import { fileError, hookedEffects } from "../testing/fileHook.js";
@@ -112,6 +114,13 @@ test("a repository that isn't ready, or a lane that isn't free, is refused befor
     );
   await refused("promoteLaneBranch: paths must be absolute", { repoPath: "shop" });
   await refused("the board folder and the repo must be separate", { repoPath: "/" });
+  const boardInside = path.join(shop.top, "board");
+  await mkdir(boardInside);
+  await openBoardFolder(boardInside, { connect: true });
+  await refused("the board folder and the repo must be separate", {
+    boardFolderPath: boardInside,
+    repoPath: path.join(shop.top, ".corvane"),
+  });
   await refused("git rev-parse --is-inside-work-tree failed", { repoPath: path.dirname(shop.top) });
   await refused("dispatch pin for agent 'codex' on TASK-0042", { agentId: "codex" });
   await refused(`the repo is ON the lane branch (cv/claude/${TASK})`, { repoPath: copy.top });

@@ -3,7 +3,6 @@ import { isJsonObject, type JsonObject } from "../../../common/json.js";
 import { laneControlId, safeAgentSlug } from "../../../common/lanes.js";
 import { PROMOTION_NEEDS_VERIFIED_WORK, type PromotionResult } from "../../../common/promotion.js";
 import { requireString, singleLine } from "../../../common/signalText.js";
-import { isPathInside } from "../../platform/paths.js";
 import { runGit } from "../../verify/bridgeGit.js";
 import { requestObject } from "../acts/packetRequest.js";
 import { appendEventLine } from "../appendEvent.js";
@@ -11,6 +10,7 @@ import { EVENT_LOCK_LEASE_ENV, type EventLockLease } from "../appendLock.js";
 import { assertBoardPathSafe } from "../boardPathSafety.js";
 import { withLandedWarning } from "../durableWrites.js";
 import { type BoardEffects, realEffects } from "../effects.js";
+import { boardOverlap } from "../folderOverlap.js";
 import { eventPathOf, walkAnchoredEventChain } from "../headRecords.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { canonicalTaskId, newRecordId } from "../lanes/fields.js";
@@ -72,12 +72,15 @@ async function promoteLocked(
   promotion: Promotion,
   overrideReason: string,
 ): Promise<PromotionResult> {
-  const { repoPath, taskId, agentId, eventPath, effects } = promotion;
-  assertSeparate(promotion);
+  const { boardFolderPath, repoPath, taskId, agentId, eventPath, effects } = promotion;
+  assertSeparate(repoPath, boardFolderPath);
   await assertLaneFree(promotion);
   if ((await runGit(repoPath, ["rev-parse", "--is-inside-work-tree"])).trim() !== "true") {
     throw new Error(`${PROMOTE}: not a git work tree: ${repoPath}`);
   }
+  // The merge writes to all of the repository, whichever folder of it was chosen.
+  const top = (await runGit(repoPath, ["rev-parse", "--show-toplevel"])).trim();
+  assertSeparate(top, boardFolderPath);
   const laneBranch = await readLanePinBranch(promotion);
   if (laneBranch === null) {
     throw new Error(
@@ -85,7 +88,7 @@ async function promoteLocked(
     );
   }
   const laneHead = await laneHeadOf(repoPath, laneBranch);
-  const gate = await resolveChainAcceptGate(promotion.boardFolderPath, taskId, {
+  const gate = await resolveChainAcceptGate(boardFolderPath, taskId, {
     agentId,
     walk: walkAnchoredEventChain,
   });
@@ -139,14 +142,11 @@ function visibleTrim(value: unknown): string {
   return typeof value === "string" ? value.replace(/[\u200b-\u200d\u2060\ufeff]/g, "").trim() : "";
 }
 
-function assertSeparate({ boardFolderPath, repoPath }: Promotion): void {
-  const board = path.resolve(boardFolderPath);
-  const repo = path.resolve(repoPath);
-  if (isPathInside(board, repo) || isPathInside(repo, board)) {
-    throw new Error(
-      `${PROMOTE}: the board folder and the repo must be separate — a merge into a repo containing the board could overwrite the event chain itself. Move the board folder outside the repo.`,
-    );
-  }
+function assertSeparate(repository: string, boardFolderPath: string): void {
+  if (!boardOverlap(repository, boardFolderPath)) return;
+  throw new Error(
+    `${PROMOTE}: the board folder and the repo must be separate — a merge into a repo containing the board could overwrite the event chain itself. Move the board folder outside the repo.`,
+  );
 }
 
 async function assertLaneFree({ eventPath, taskId, agentId }: Promotion): Promise<void> {

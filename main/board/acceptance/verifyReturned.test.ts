@@ -1,4 +1,4 @@
-import { rm, writeFile } from "node:fs/promises";
+import { readdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { resolveChainAcceptGate } from "./acceptGate.js";
@@ -65,14 +65,51 @@ test.each(["an edit that git was told to ignore", "a new file that a setting hid
   },
 );
 
+const WAIT = ["sh", "-c", "touch ../begun; until [ -e ../go ]; do sleep 0.02; done"];
+
+/** Verifies work whose one check waits, and changes the copy meanwhile. */
+async function verifyDuring(
+  { copy, request }: Awaited<ReturnType<typeof makeReturnedWork>>,
+  change: () => unknown,
+) {
+  const beside = path.dirname(copy.top);
+  const verified = verifyReturnedPacket(request);
+  await expect.poll(() => readdir(beside)).toContain("begun");
+  await change();
+  await writeFile(path.join(beside, "go"), "");
+  return await verified;
+}
+
+test("a commit that came while the checks ran is not checked", async () => {
+  const work = await makeReturnedWork(WAIT);
+  const answer = await verifyDuring(work, () => work.copy.commit({ "later.txt": "more\n" }));
+  expect(answer).toMatchObject({ allPassed: true, configPin: { status: "intact" } });
+  const head = work.copy.git("rev-parse", "HEAD");
+  expect((await work.records()).at(-1)).toMatchObject({
+    workspaceHead: head,
+    workspaceClean: false,
+  });
+  expect(await resolveChainAcceptGate(work.request.boardFolderPath, TASK)).toEqual({
+    green: false,
+    reason: `the pin verdict carries caveats: the copy got commit ${head.slice(0, 8)} while the checks ran — run them again`,
+  });
+});
+
+test("an exam that is put back before the checks end was changed all the same", async () => {
+  const work = await makeReturnedWork(["false"]);
+  const easy = JSON.stringify({ version: 1, checks: [{ name: "unit", command: WAIT }] });
+  work.copy.write({ ".corvane/verify.json": easy });
+  const answer = await verifyDuring(work, () => work.copy.git("checkout", "--quiet", "."));
+  expect(answer).toMatchObject({ allPassed: true, configPin: { status: "drift" } });
+});
+
 test("a task that is started again while its checks run keeps the old result off the record", async () => {
-  const wait = ["sh", "-c", "touch begun; until [ -e go ]; do sleep 0.02; done"];
-  const work = await makeReturnedWork(wait);
-  const verified = verifyReturnedPacket(work.request);
-  await expect.poll(() => work.copy.git("status", "--porcelain")).toContain("begun");
-  await work.dispatch();
-  const packet = await work.packet();
-  work.copy.write({ go: "" });
+  const work = await makeReturnedWork(WAIT);
+  let packet = "";
+  const verified = verifyDuring(work, async () => {
+    await work.dispatch();
+    packet = await work.packet();
+  });
   await expect(verified).rejects.toThrow("the task was started again while the checks ran");
   expect(await work.packet()).toBe(packet);
   expect(await work.records()).toHaveLength(2);

@@ -26,13 +26,8 @@ import { eventPathOf, walkAnchoredEventChain } from "../headRecords.js";
 import { newRecordId } from "../lanes/fields.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { appendToPacket, changePacketFile, readPacketText } from "../packets/packetFile.js";
-import { type GradedCommit, readGradedCommit } from "./gradedCommit.js";
-import {
-  checkInputsBasis,
-  dispatchIdentity,
-  findPinnedDispatch,
-  resolveExamPin,
-} from "./pinnedDispatch.js";
+import { type GradedCommit, gradedThroughout, readGradedWork } from "./gradedCommit.js";
+import { checkInputsBasis, dispatchIdentity, findPinnedDispatch } from "./pinnedDispatch.js";
 
 const VERIFY = "verifyReturnedPacket";
 const ENFORCE = "enforceReturnedPacketPolicy";
@@ -63,21 +58,21 @@ export async function verifyReturnedPacket(input: unknown): Promise<PacketVerifi
   const eventPath = eventPathOf(boardFolderPath);
   const lookup = await findPinnedDispatch(eventPath, taskId, workspacePath);
   const basis = checkInputsBasis(lookup);
+  const found = await readGradedWork(workspacePath, lookup);
   const outcome = await checksOutcome(workspacePath, basis);
   const policy = await policyOutcome(workspacePath);
   const writable = await walkWithSecondLook(eventPath).then(
     ({ valid, anchorValid }) => valid && anchorValid,
     () => false,
   );
-  const configPin = await resolveExamPin(lookup);
+  const graded = gradedThroughout(found, await readGradedWork(workspacePath, lookup));
   const checkInputs = outcome.checkInputs ?? checkInputsStatus(basis);
-  const answer = { ...outcome, checkInputs, policy, configPin, filePath };
+  const answer = { ...outcome, checkInputs, policy, configPin: graded.exam, filePath };
   const packet = await readPacketText(filePath);
   // A result can't be recorded honestly on a record that is broken already.
   if (!writable) return { ...answer, hash: sha256(packet), signalAppended: false };
 
-  const graded = await readGradedCommit(workspacePath);
-  const record = verifyRecord(taskId, answer, graded);
+  const record = verifyRecord(taskId, answer, graded.commit);
   let releaseWarning: string | undefined;
   const landed = await withEventLogLock(
     eventPath,

@@ -53,14 +53,18 @@ test("a round goes to the repository that its recorded copy belongs to", async (
   const resolved = await resolveRevisionRepo(board, TASK, "codex");
   expect(resolved).toEqual({ kind: "repo", repo, workspace });
   expect(await revalidateRevisionRepo(board, TASK, "codex", resolved)).toBe(resolved);
-  expect(await resolveRevisionRepo(board, TASK, "claude")).toEqual({ kind: "none" });
+  const none = await resolveRevisionRepo(board, TASK, "claude");
+  expect(none).toEqual({ kind: "none" });
+  expect(await revalidateRevisionRepo(board, TASK, "claude", none)).toBe(none);
 
   await record(`${workspace}-2`, "dispatch-2");
-  expect(await revalidateRevisionRepo(board, TASK, "codex", resolved)).toEqual(
-    messageOf(
-      "this task's recorded isolated copy changed while the change request waited to be sent.",
-    ),
-  );
+  for (const outdated of [resolved, none]) {
+    expect(await revalidateRevisionRepo(board, TASK, "codex", outdated)).toEqual(
+      messageOf(
+        "this task's recorded isolated copy changed while the change request waited to be sent.",
+      ),
+    );
+  }
 });
 
 test("a copy that is gone, or belongs to another repository, is refused", async () => {

@@ -4,7 +4,12 @@ import { isJsonObject } from "../../../common/json.js";
 import { normalizedPath, pathSyntaxOf } from "../../platform/paths.js";
 import { makeGitRunner } from "../../repository/git.js";
 import { copyFolder } from "../../verify/worktreeLifecycle.js";
-import { eventPathOf, walkAnchoredEventChain } from "../headRecords.js";
+import {
+  type AnchoredEventChainWalk,
+  eventPathOf,
+  walkAnchoredEventChain,
+} from "../headRecords.js";
+import { walkWithSecondLook } from "../lanes/secondLook.js";
 
 /**
  * Where a change-request round works: in the copy that the task was started in, whatever repository
@@ -24,7 +29,8 @@ export async function resolveRevisionRepo(
   taskId: string,
   agentId: string,
 ): Promise<RevisionRepo> {
-  const recorded = await newestPinnedWorkspace(boardFolderPath, taskId, agentId);
+  const walk = await walkWithSecondLook(eventPathOf(boardFolderPath)).catch(() => undefined);
+  const recorded = newestPinnedWorkspace(walk, taskId, agentId);
   if (recorded === null) return { kind: "none" };
   const workspace = canonicalPinnedWorkspace(recorded, agentId, taskId);
   if (workspace === null) return refusal(taskId, misplaced(recorded));
@@ -49,10 +55,16 @@ export async function revalidateRevisionRepo(
   agentId: string,
   resolved: RevisionRepo,
 ): Promise<RevisionRepo> {
-  if (resolved.kind !== "repo") return resolved;
-  const recorded = await newestPinnedWorkspace(boardFolderPath, taskId, agentId);
+  if (resolved.kind === "refused") return resolved;
+  const walk = await walkAnchoredEventChain(eventPathOf(boardFolderPath)).catch(() => undefined);
+  const recorded = newestPinnedWorkspace(walk, taskId, agentId);
+  if (resolved.kind === "none" && recorded === null) return resolved;
   const workspace = canonicalPinnedWorkspace(recorded, agentId, taskId);
-  if (workspace === null || normalizedPath(workspace) !== normalizedPath(resolved.workspace)) {
+  if (
+    resolved.kind === "none" ||
+    workspace === null ||
+    normalizedPath(workspace) !== normalizedPath(resolved.workspace)
+  ) {
     return refusal(
       taskId,
       "this task's recorded isolated copy changed while the change request waited to be sent.",
@@ -72,12 +84,11 @@ const gone = (workspace: string) =>
   `the isolated copy this task was started in (${workspace}) is gone. Start the task again to make a new copy.`;
 
 /** As recorded. A chain that doesn't verify gives none; the dispatch refuses that by itself. */
-async function newestPinnedWorkspace(
-  boardFolderPath: string,
+function newestPinnedWorkspace(
+  walk: AnchoredEventChainWalk | undefined,
   taskId: string,
   agentId: string,
-): Promise<string | null> {
-  const walk = await walkAnchoredEventChain(eventPathOf(boardFolderPath)).catch(() => null);
+): string | null {
   if (!walk?.valid || !walk.anchorValid) return null;
   for (const { type, taskId: task, agentId: agent, pin } of walk.chained.toReversed()) {
     if (type !== "dispatch" || task !== taskId || agent !== agentId || !isJsonObject(pin)) continue;
