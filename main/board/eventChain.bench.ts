@@ -2,17 +2,17 @@ import { createHash } from "node:crypto";
 import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, describe } from "vitest";
+import { describe } from "vitest";
 import { appendBoardEventLine } from "./appendEvent.js";
 import { openBoardFolder } from "./boardPathSafety.js";
 import { diagnoseCrashLeftovers } from "./crashDiagnosis.js";
 import { eventPathOf, verifyEventChain } from "./headRecords.js";
-import { benchLimit, fastestMs } from "./testing/benchLimits.js";
+import { afterBenchmarks, benchLimit, fastestMs } from "./testing/benchLimits.js";
 import { hookedEffects } from "./testing/fileHook.js";
 import { sampleEvent, writeLongLog } from "./testing/longLog.js";
 
 const folder = await mkdtemp(join(tmpdir(), "bench-"));
-afterAll(() => rm(folder, { recursive: true }));
+afterBenchmarks(() => rm(folder, { recursive: true }));
 
 async function makeBoard(records: number): Promise<string> {
   const board = await mkdtemp(join(folder, "board-"));

@@ -3,10 +3,10 @@ import { once } from "node:events";
 import { closeSync, ftruncateSync, mkdirSync, openSync, writeSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import path from "node:path";
-import { afterAll, vi } from "vitest";
+import { vi } from "vitest";
 import type { RunStartInput } from "../../common/runs.js";
 import { eventPathOf } from "../board/headRecords.js";
-import { benchLimit, fastestMs } from "../board/testing/benchLimits.js";
+import { afterBenchmarks, benchLimit, fastestMs } from "../board/testing/benchLimits.js";
 import { writeLongLog } from "../board/testing/longLog.js";
 import { startProgram } from "../platform/processes.js";
 import { measureRunLogs } from "./boardBurn.js";
@@ -17,7 +17,7 @@ import { openRunBoard } from "./testing/runBoard.js";
 const small = await openRunBoard();
 const large = await openRunBoard();
 await writeLongLog(large.board, 50_000);
-afterAll(async () => {
+afterBenchmarks(async () => {
   await large.close();
   await small.close();
 });

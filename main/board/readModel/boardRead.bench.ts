@@ -1,8 +1,7 @@
-import { rmSync } from "node:fs";
-import { mkdir, mkdtemp, readFile, writeFile } from "node:fs/promises";
+import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { bench, describe } from "vitest";
+import { describe } from "vitest";
 import { TASK_FILE_RE } from "../../../common/packet/packet.js";
 import { signalBlock } from "../../../common/packet/signalBlock.js";
 import { sha256 } from "../../platform/sha256.js";
@@ -10,74 +9,64 @@ import { openBoardFolder } from "../boardPathSafety.js";
 import { eventPathOf } from "../headRecords.js";
 import { scanQueueFolder } from "../queueScan.js";
 import { readEventLinesWithIngestion } from "../returns/ingestion.js";
+import { afterBenchmarks, benchLimit, fastestMs } from "../testing/benchLimits.js";
 import { writeLongLog } from "../testing/longLog.js";
 import { readOpsSnapshot } from "./readOpsSnapshot.js";
 
-// Hooks don't run for benchmarks, so the boards are made first and go with the last of these.
 const folder = await mkdtemp(path.join(tmpdir(), "bench-"));
-const last = {
-  teardown(_task: unknown, mode?: string) {
-    if (mode === "run") rmSync(folder, { recursive: true });
-  },
-};
+afterBenchmarks(() => rm(folder, { recursive: true }));
 
-async function makeBoard(name: string): Promise<string> {
-  const board = path.join(folder, name);
-  await mkdir(board);
+async function makeBoard(records: number): Promise<string> {
+  const board = await mkdtemp(path.join(folder, "board-"));
   await openBoardFolder(board, { connect: true });
+  if (records > 0) await writeLongLog(board, records);
   return board;
 }
 
-const recorded = await makeBoard("recorded");
-await writeLongLog(recorded, 50_000);
+describe("reading a board with an unchanged record of 50,000 entries", async () => {
+  const [short, long] = [await makeBoard(5000), await makeBoard(50_000)];
+  /** Reading the long log once and taking its SHA-256 once. */
+  const pass = async () => sha256(await readFile(eventPathOf(long)));
 
-const queued = await makeBoard("queued");
-const names = Array.from({ length: 2000 }, (_, index) => `TASK-${10_000 + index}-mend.md`);
-const block = signalBlock({ taskId: "TASK-10000", state: "READY" });
-const text = `# TASK-10000 - Mend\n\n${"A sentence about the work.\n".repeat(50)}\n${block}\n`;
-for (const name of names) await writeFile(path.join(queued, "queue", name), text);
+  // For this long other writers wait.
+  benchLimit("looking for new returns, in passes", 1.5, async () => {
+    const look = () => readEventLinesWithIngestion(long, eventPathOf(long));
+    await look();
+    const [lookMs = 0, passMs = 0] = await fastestMs(look, pass);
+    return lookMs / passMs;
+  });
 
-const rounds = { time: 0, iterations: 10, warmupTime: 0, warmupIterations: 2 };
+  benchLimit("the whole answer, in passes", 2, async () => {
+    await readOpsSnapshot(long);
+    const [readMs = 0, passMs = 0] = await fastestMs(() => readOpsSnapshot(long), pass);
+    return readMs / passMs;
+  });
 
-// The pass holds the lock for at most 1.5 times the reading; the whole answer takes at most twice it.
-describe("an unchanged record of 50,000 entries", () => {
-  bench(
-    "reading and hashing the log once",
-    async () => {
-      sha256(await readFile(eventPathOf(recorded)));
-    },
-    rounds,
-  );
-  bench(
-    "the pass for new returns",
-    async () => {
-      await readEventLinesWithIngestion(recorded, eventPathOf(recorded));
-    },
-    rounds,
-  );
-  bench(
-    "the snapshot",
-    async () => {
-      await readOpsSnapshot(recorded);
-    },
-    rounds,
-  );
+  benchLimit("the whole answer, against one of 5,000 entries", 12, async () => {
+    const [longMs = 0, shortMs = 0] = await fastestMs(
+      () => readOpsSnapshot(long),
+      () => readOpsSnapshot(short),
+    );
+    return longMs / shortMs;
+  });
 });
 
-// The scan may take at most twice the reading.
-describe("2,000 packets", () => {
-  bench(
-    "reading them one by one",
-    async () => {
-      for (const name of names) await readFile(path.join(queued, "queue", name), "utf8");
-    },
-    rounds,
+describe("a queue of 2,000 packets", async () => {
+  const board = await makeBoard(0);
+  const files = Array.from({ length: 2000 }, (_, index) =>
+    path.join(board, "queue", `TASK-${10_000 + index}-mend.md`),
   );
-  bench(
-    "the scan",
-    async () => {
-      await scanQueueFolder(queued, { taskFileRe: TASK_FILE_RE });
-    },
-    { ...rounds, ...last },
-  );
+  const block = signalBlock({ taskId: "TASK-10000", state: "READY" });
+  const text = `# TASK-10000 - Mend\n\n${"A sentence about the work.\n".repeat(50)}\n${block}\n`;
+  for (const file of files) await writeFile(file, text);
+
+  benchLimit("its scan, against reading the files one by one", 2, async () => {
+    const [scanMs = 0, readMs = 0] = await fastestMs(
+      () => scanQueueFolder(board, { taskFileRe: TASK_FILE_RE }),
+      async () => {
+        for (const file of files) await readFile(file, "utf8");
+      },
+    );
+    return scanMs / readMs;
+  });
 });

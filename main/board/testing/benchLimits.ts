@@ -16,6 +16,14 @@ export async function fastestMs(...acts: (() => Promise<unknown>)[]): Promise<nu
   return fastest;
 }
 
+let unmeasured = 0;
+const cleanUps: (() => Promise<unknown>)[] = [];
+
+/** Runs after the file's last `benchLimit`. Vitest's own hooks don't run for benchmarks. */
+export function afterBenchmarks(cleanUp: () => Promise<unknown>): void {
+  cleanUps.push(cleanUp);
+}
+
 /** A benchmark that fails when the measured value is above its limit. */
 export function benchLimit(
   name: string,
@@ -24,11 +32,15 @@ export function benchLimit(
   unit = "times",
 ): void {
   let value: number | undefined;
+  unmeasured += 1;
   bench(
     name,
     async () => {
       if (value !== undefined) return;
-      value = await measure();
+      value = await measure().finally(async () => {
+        unmeasured -= 1;
+        if (unmeasured === 0) for (const cleanUp of cleanUps) await cleanUp();
+      });
       const text = `${name}: ${value.toFixed(2)} ${unit}, at most ${limit}`;
       if (value > limit) throw new Error(text);
       console.log(text);
