@@ -5,7 +5,12 @@ import type { DispatchResult } from "../../../common/dispatch.js";
 import type { LaneAssignment } from "../../../common/lanes.js";
 import { makeTestFolder, makeTestRepository } from "../../repository/testing/testRepository.js";
 import { appendBoardEventLine } from "../appendEvent.js";
-import { eventPathOf, verifyEventChain, walkAnchoredEventChain } from "../headRecords.js";
+import {
+  eventChainEraMarkerPath,
+  eventPathOf,
+  verifyEventChain,
+  walkAnchoredEventChain,
+} from "../headRecords.js";
 import { reassignRecord, steerRecord } from "../lanes/commandRecords.js";
 import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
@@ -200,6 +205,31 @@ test("a dispatch that landed is never reported as failed", async () => {
   expect(await records()).toHaveLength(1);
   expect(await readdir(path.join(boardFolderPath, "inbox", "claude"))).toHaveLength(1);
 });
+
+test.each([true, false])(
+  "when the append fails behind its own line, and the record can be read: %s",
+  async (readable) => {
+    vi.spyOn(console, "warn").mockImplementation(() => {});
+    const { request, traces } = await boardWithTask();
+    let written = false;
+    const failLate = hookedEffects(async ({ name, file }) => {
+      if (!file.endsWith("events.jsonl")) return;
+      if (written && !readable && name === "readFile") throw fileError("EIO");
+      if (name !== "handle.write") return;
+      written = true;
+      await writeFile(eventChainEraMarkerPath(file), "{}");
+    });
+    const dispatch = dispatchPacketToAgent(request, failLate);
+    if (readable) {
+      expect((await dispatch).warning).toMatch(/^Saved, but the record couldn't be checked after/);
+    } else {
+      await expect(dispatch).rejects.toThrow("This start may or may not have been saved");
+    }
+    const { packet, inbox } = await traces();
+    expect(packet.includes("\nState: IN_PROGRESS\n")).toBe(readable);
+    expect(inbox).toHaveLength(2);
+  },
+);
 
 test("what others write to the packet meanwhile stays", async () => {
   const { filePath, request } = await boardWithTask();
