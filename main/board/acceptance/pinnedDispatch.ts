@@ -67,10 +67,12 @@ export async function findPinnedDispatch(
       `verified workspace is not a dispatched sandbox for ${taskId} (got ${realWorkspace}; latest dispatched: ${newest.workspace})`,
     );
   }
+  const exam = pinnedExam(match.pin);
+  if (!exam) throw new Error("the dispatch pin is incomplete; start the task again");
   return {
     kind: "match",
     dispatchId: match.id,
-    exam: examOf(match.pin),
+    exam,
     checkInputs: match.pin.checkInputs,
     realWorkspace,
   };
@@ -85,11 +87,14 @@ export function brokenLineOf({ valid, brokenAt }: AnchoredEventChainWalk): strin
   return valid || brokenAt === null ? "?" : String(brokenAt);
 }
 
-function examOf({ verifyConfig, policyConfig }: JsonObject): ExamConfigHashes {
-  if (isConfigHash(verifyConfig) && isConfigHash(policyConfig)) {
-    return { verifyConfig, policyConfig };
-  }
-  throw new Error("the dispatch pin is incomplete; start the task again");
+/** undefined: the pin lacks a part of it. */
+export function pinnedExam({
+  verifyConfig,
+  policyConfig,
+}: JsonObject): ExamConfigHashes | undefined {
+  return isConfigHash(verifyConfig) && isConfigHash(policyConfig)
+    ? { verifyConfig, policyConfig }
+    : undefined;
 }
 
 function isConfigHash(value: JsonValue | undefined): value is JsonObject & ExamConfigHash {

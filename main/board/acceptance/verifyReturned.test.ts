@@ -53,6 +53,20 @@ test("a changed or missing exam shows, and is recorded all the same", async () =
   expect(records.slice(1)).toMatchObject([{ pinStatus: "drift" }, { checkCount: 0 }]);
 });
 
+test("a change request doesn't approve a changed exam, and a new start does", async () => {
+  const work = await makeReturnedWork(["false"]);
+  const easy = { version: 1, checks: [{ name: "unit", command: ["true"] }] };
+  work.copy.commit({ ".corvane/verify.json": JSON.stringify(easy) });
+  const revision = { reason: "Mend the rest too.", requestedAt: "2026-03-02" };
+  await work.dispatch({ mode: "continue", revision });
+  const { configPin } = await verifyReturnedPacket(work.request);
+  expect(configPin.details[0]).toMatch(/^verify.json CHANGED after dispatch/);
+  await work.dispatch();
+  expect(await verifyReturnedPacket(work.request)).toMatchObject({
+    configPin: { status: "intact" },
+  });
+});
+
 test.each(["an edit that git was told to ignore", "a new file that a setting hides"])(
   "a copy isn't clean with %s",
   async (hidden) => {

@@ -70,9 +70,8 @@ export async function prepareAgentCopy(
       throw new Error(workspaceNotMadeMessage(error.message), { cause: error });
     },
   );
-  return {
-    workspace,
-    branch,
-    pin: await captureConfigPin(workspace, branch, { ahead: checkInputs }),
-  };
+  const pin = await captureConfigPin(workspace, branch, { ahead: checkInputs });
+  // A change request goes on under the exam of the start, or it would approve what an agent did to it.
+  const exam = round?.kind === "repo" ? round.exam : undefined;
+  return { workspace, branch, pin: { ...pin, ...exam } };
 }

@@ -51,8 +51,8 @@ const messageOf = (why: string) => ({
 test("a round goes to the repository that its recorded copy belongs to", async () => {
   const { board, repo, workspace, record } = await startedTask();
   const resolved = await resolveRevisionRepo(board, TASK, "codex");
-  expect(resolved).toEqual({ kind: "repo", repo, workspace });
-  expect(await revalidateRevisionRepo(board, TASK, "codex", resolved)).toBe(resolved);
+  expect(resolved).toMatchObject({ kind: "repo", repo, workspace });
+  expect(await revalidateRevisionRepo(board, TASK, "codex", resolved)).toEqual(resolved);
   const none = await resolveRevisionRepo(board, TASK, "claude");
   expect(none).toEqual({ kind: "none" });
   expect(await revalidateRevisionRepo(board, TASK, "claude", none)).toBe(none);

@@ -1,9 +1,11 @@
 import { stat } from "node:fs/promises";
 import path from "node:path";
+import type { ExamConfigHashes } from "../../../common/examPin.js";
 import { isJsonObject } from "../../../common/json.js";
 import { normalizedPath, pathSyntaxOf } from "../../platform/paths.js";
 import { makeGitRunner } from "../../repository/git.js";
 import { copyFolder } from "../../verify/worktreeLifecycle.js";
+import { pinnedExam } from "../acceptance/pinnedDispatch.js";
 import {
   type AnchoredEventChainWalk,
   eventPathOf,
@@ -16,7 +18,7 @@ import { walkWithSecondLook } from "../lanes/secondLook.js";
  * the page offers by now. A copy that is gone or lies elsewhere is refused, never replaced in silence.
  */
 export type RevisionRepo =
-  | { kind: "repo"; repo: string; workspace: string }
+  | { kind: "repo"; repo: string; workspace: string; exam: ExamConfigHashes | undefined }
   /** The lane never had a copy of its own. */
   | { kind: "none" }
   | { kind: "refused"; message: string };
@@ -30,10 +32,10 @@ export async function resolveRevisionRepo(
   agentId: string,
 ): Promise<RevisionRepo> {
   const walk = await walkWithSecondLook(eventPathOf(boardFolderPath)).catch(() => undefined);
-  const recorded = newestPinnedWorkspace(walk, taskId, agentId);
-  if (recorded === null) return { kind: "none" };
-  const workspace = canonicalPinnedWorkspace(recorded, agentId, taskId);
-  if (workspace === null) return refusal(taskId, misplaced(recorded));
+  const recorded = newestPin(walk, taskId, agentId);
+  if (!recorded) return { kind: "none" };
+  const workspace = canonicalPinnedWorkspace(recorded.workspace, agentId, taskId);
+  if (workspace === null) return refusal(taskId, misplaced(recorded.workspace));
   if (!(await isolatedCopyPresent(workspace))) return refusal(taskId, gone(workspace));
   const repo = await repositoryOfCopy(workspace);
   if (repo === null) {
@@ -45,7 +47,7 @@ export async function resolveRevisionRepo(
   if (normalizedPath(workspace) !== normalizedPath(copyFolder(repo, agentId, taskId))) {
     return refusal(taskId, misplaced(workspace));
   }
-  return { kind: "repo", repo, workspace };
+  return { kind: "repo", repo, workspace, exam: recorded.exam };
 }
 
 /** Runs under the lane lock, right before anything is written: only compares. Never fails. */
@@ -57,12 +59,12 @@ export async function revalidateRevisionRepo(
 ): Promise<RevisionRepo> {
   if (resolved.kind === "refused") return resolved;
   const walk = await walkAnchoredEventChain(eventPathOf(boardFolderPath)).catch(() => undefined);
-  const recorded = newestPinnedWorkspace(walk, taskId, agentId);
-  if (resolved.kind === "none" && recorded === null) return resolved;
-  const workspace = canonicalPinnedWorkspace(recorded, agentId, taskId);
+  const recorded = newestPin(walk, taskId, agentId);
+  if (resolved.kind === "none" && !recorded) return resolved;
+  const workspace = recorded && canonicalPinnedWorkspace(recorded.workspace, agentId, taskId);
   if (
     resolved.kind === "none" ||
-    workspace === null ||
+    !workspace ||
     normalizedPath(workspace) !== normalizedPath(resolved.workspace)
   ) {
     return refusal(
@@ -70,7 +72,8 @@ export async function revalidateRevisionRepo(
       "this task's recorded isolated copy changed while the change request waited to be sent.",
     );
   }
-  return (await isolatedCopyPresent(workspace)) ? resolved : refusal(taskId, gone(workspace));
+  if (!(await isolatedCopyPresent(workspace))) return refusal(taskId, gone(workspace));
+  return { ...resolved, exam: recorded.exam };
 }
 
 function refusal(taskId: string, why: string): RevisionRepo {
@@ -83,18 +86,25 @@ const misplaced = (workspace: string) =>
 const gone = (workspace: string) =>
   `the isolated copy this task was started in (${workspace}) is gone. Start the task again to make a new copy.`;
 
-/** As recorded. A chain that doesn't verify gives none; the dispatch refuses that by itself. */
-function newestPinnedWorkspace(
+interface RecordedPin {
+  /** As recorded. */
+  workspace: string;
+  exam: ExamConfigHashes | undefined;
+}
+
+/** A chain that doesn't verify gives none; the dispatch refuses that by itself. */
+function newestPin(
   walk: AnchoredEventChainWalk | undefined,
   taskId: string,
   agentId: string,
-): string | null {
-  if (!walk?.valid || !walk.anchorValid) return null;
+): RecordedPin | undefined {
+  if (!walk?.valid || !walk.anchorValid) return undefined;
   for (const { type, taskId: task, agentId: agent, pin } of walk.chained.toReversed()) {
     if (type !== "dispatch" || task !== taskId || agent !== agentId || !isJsonObject(pin)) continue;
-    if (typeof pin.sandboxWorkspace === "string") return pin.sandboxWorkspace;
+    const workspace = pin.sandboxWorkspace;
+    if (typeof workspace === "string") return { workspace, exam: pinnedExam(pin) };
   }
-  return null;
+  return undefined;
 }
 
 /**
@@ -102,14 +112,14 @@ function newestPinnedWorkspace(
  * network share. null: it isn't where copies for this agent and task are made.
  */
 export function canonicalPinnedWorkspace(
-  workspace: string | null,
+  workspace: string,
   agentId: string,
   taskId: string,
   platform: NodeJS.Platform = process.platform,
 ): string | null {
   const syntax = pathSyntaxOf(platform);
   if (
-    !workspace ||
+    workspace === "" ||
     /^(?:[\\/]{2}|\\\?\?\\)/.test(workspace) ||
     !syntax.isAbsolute(workspace) ||
     // The path that is checked and the path that is used could differ.

@@ -1,6 +1,7 @@
 import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { onTestFinished } from "vitest";
+import type { DispatchRequest } from "../../../../common/dispatch.js";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -23,13 +24,14 @@ export async function makeReturnedWork(command: string[] = ["test", "-e", "done.
   const boardFolderPath = await makeBoard();
   const filePath = path.join(boardFolderPath, "queue", `${TASK}-mend.md`);
   await writeFile(filePath, `# ${TASK} - Mend\nState: READY\n\nSee docs/report.md\n`);
-  const dispatch = () =>
+  const dispatch = (changes: Partial<DispatchRequest> = {}) =>
     dispatchPacketToAgent({
       boardFolderPath,
       filePath,
       taskId: TASK,
       agent: "Claude Code",
       sandboxRepoPath: shop.top,
+      ...changes,
     });
   const workspacePath = (await dispatch()).sandbox?.workspace ?? "";
   const copy = repositoryAt(workspacePath);
