@@ -15,8 +15,3 @@ export const HOLDER_NOT_RUNNING = "holder process is not running";
 
 /** After a label of one word: a start that was refused before anything ran. */
 export const NOT_STARTED = " was not started.";
-
-export function isStartRefusal(message: string): boolean {
-  const label = message.split(NOT_STARTED, 1)[0] ?? "";
-  return label !== message && /^\S+$/.test(label);
-}

@@ -105,7 +105,7 @@ const JUDGE_EVERY_MS = 250;
 const sweptLogs = new Set<string>();
 
 /** Waits for the cross-process lease. Never removes a lease that it didn't make. */
-export async function acquireCrossProcessEventLock(
+async function acquireCrossProcessEventLock(
   canonicalEventPath: string,
   purpose: LeasePurpose,
   effects: BoardEffects = realEffects,

@@ -13,15 +13,15 @@ import {
 import { homeAnchoredBoxRoot, namedSyncRoot, SYNC_ROOT_VARIABLES } from "./syncFolders.js";
 
 /** What opening a board makes in its folder. */
-export const BOARD_START_FOLDERS = ["queue", "handoffs", "inbox", "docs", ".tavrin"] as const;
+const BOARD_START_FOLDERS = ["queue", "handoffs", "inbox", "docs", ".tavrin"] as const;
 
-export interface BoardMarker {
+interface BoardMarker {
   path: string;
   kind: "dir" | "file";
 }
 
 /** One of these makes a folder a started board. The companion program tests the same five. */
-export const BOARD_MARKERS: readonly BoardMarker[] = [
+const BOARD_MARKERS: readonly BoardMarker[] = [
   { path: ".tavrin", kind: "dir" },
   { path: "queue", kind: "dir" },
   { path: "canon/OPERATOR-RULES.md", kind: "file" },
@@ -173,13 +173,8 @@ export async function openBoardFolder(
   await ensureBoardDirectories(folderPath, effects);
 }
 
-/** The one operation that starts a board; only `openBoardFolder` calls it. */
-export async function ensureBoardDirectories(
-  folderPath: string,
-  effects = realEffects,
-): Promise<void> {
-  assertBoardPathSafe(folderPath);
-  await requireBoardRoot(folderPath, effects);
+/** The one operation that starts a board. */
+async function ensureBoardDirectories(folderPath: string, effects: BoardEffects): Promise<void> {
   await Promise.all(
     BOARD_START_FOLDERS.map(async (name) => {
       const folder = path.join(folderPath, name);

@@ -3,7 +3,7 @@ import path from "node:path";
 import type { ClearLockResult, EventLockDiagnosis } from "../../common/boardRecord.js";
 import { HOLDER_NOT_RUNNING } from "../../common/boardTexts.js";
 import { compactTimestamp } from "../../common/times.js";
-import { errorCodeOf } from "../platform/heldFiles.js";
+import { errorCodeOf, errorMessageOf } from "../platform/heldFiles.js";
 import { appendBoardEventLine } from "./appendEvent.js";
 import { canonicalLockPath, lockPathOf } from "./appendLock.js";
 import { pathPresent } from "./boardPathSafety.js";
@@ -164,7 +164,7 @@ async function removeDeadLease(
     await effects.files.rename(lockPath, aside);
   } catch (error) {
     if (errorCodeOf(error) === "ENOENT") return NOTHING_THERE;
-    return refused(error instanceof Error ? error.message : String(error));
+    return refused(errorMessageOf(error));
   }
 
   const moved = await effects.files.readFile(aside).catch(() => null);

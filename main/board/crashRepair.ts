@@ -1,6 +1,7 @@
 import { createHash, randomBytes } from "node:crypto";
 import type { CrashRepairResult } from "../../common/boardRecord.js";
 import { compactTimestamp } from "../../common/times.js";
+import { errorMessageOf } from "../platform/heldFiles.js";
 import { appendEventLine } from "./appendEvent.js";
 import { withEventLogLock } from "./appendLock.js";
 import { requireBoardPath } from "./boardPathSafety.js";
@@ -35,7 +36,7 @@ export async function repairCrashLeftovers(
   try {
     return await withEventLogLock(eventPath, () => repairLocked(eventPath, effects), { effects });
   } catch (error) {
-    return { ok: false, reason: messageOf(error) };
+    return { ok: false, reason: errorMessageOf(error) };
   }
 }
 
@@ -64,7 +65,7 @@ async function repairLocked(eventPath: string, effects: BoardEffects): Promise<C
     return { ok: true, repaired, quarantineFile: progress.keptFile, summary };
   } catch (error) {
     if (progress.done.length === 0) throw error;
-    return incomplete(messageOf(error), progress);
+    return incomplete(errorMessageOf(error), progress);
   } finally {
     forgetCrashDiagnosis(eventPath);
   }
@@ -153,8 +154,4 @@ function incomplete(message: string, { done, keptFile }: RepairProgress): CrashR
     quarantineFile: keptFile,
     reason: `repair incomplete: ${message}. Already done: ${done.join("; ")}.${kept} Run the repair again to finish it.`,
   };
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -80,7 +80,7 @@ async function createDirectly(
 }
 
 /** The path of a new sibling of `target` that holds the content, flushed to the disk. */
-export async function writeTempSynced(
+async function writeTempSynced(
   target: string,
   content: string | Uint8Array,
   options: WholeFileOptions = {},
@@ -126,7 +126,7 @@ export async function writeAllToHandle(handle: FileHandle, bytes: Uint8Array): P
 }
 
 /** Makes a rename or link inside the folder survive a power cut, where the platform can. */
-export async function syncDirectory(folder: string, effects = realEffects): Promise<void> {
+async function syncDirectory(folder: string, effects = realEffects): Promise<void> {
   if (effects.platform === "win32") return;
   try {
     const handle = await effects.files.open(folder, "r");

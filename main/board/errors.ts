@@ -106,7 +106,7 @@ export class EventLockWedgedError extends Error {
   }
 }
 
-export function lockReleaseBlockedText(code: string): string {
+function lockReleaseBlockedText(code: string): string {
   return `another program (often antivirus or backup software) still had the board's lock file open (${code}), so it couldn't be removed yet. It is retried in the background for up to 10 minutes while this program stays open. If the board then says it is busy or asks you to clear its lock, use Clear stale lock.`;
 }
 

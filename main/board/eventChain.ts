@@ -38,6 +38,15 @@ export function computeChainHash(record: JsonObject, chainPrev: string | null): 
     .digest("hex");
 }
 
+/** Whether a record's own hash is right. One that is nested too deeply to be hashed has none. */
+export function isHashedRight(record: JsonObject, chainPrev: string | null): boolean {
+  try {
+    return record.chainHash === computeChainHash(record, chainPrev);
+  } catch {
+    return false;
+  }
+}
+
 /** Reads and walks the log. Damage is a verdict; only a log that can't be read is an error. */
 export async function walkEventChain(
   eventPath: string,
@@ -241,11 +250,7 @@ function continuesChain(
   if (Object.hasOwn(record, "chainPosition") && record.chainPosition !== chained.length + 1) {
     return false;
   }
-  try {
-    return computeChainHash(record, chainPrev) === record.chainHash;
-  } catch {
-    return false; // Nested too deeply to be hashed.
-  }
+  return isHashedRight(record, chainPrev);
 }
 
 /** With a list of what is open: a deeply nested record must not exhaust the call stack. */

@@ -166,7 +166,7 @@ export async function readEventChainEraMarker(
   return (await readEventChainEraMarkerWithCode(eventPath, effects)).state;
 }
 
-export async function readEventChainEraMarkerWithCode(
+async function readEventChainEraMarkerWithCode(
   eventPath: string,
   effects = realEffects,
 ): Promise<{ state: EraMarkerState; code: string }> {
@@ -187,10 +187,7 @@ export async function readEventChainEraMarkerWithCode(
 }
 
 /** Makes the marker where nothing stands. A marker that is wrong is evidence and stays. */
-export async function ensureEventChainEraMarker(
-  eventPath: string,
-  effects?: BoardEffects,
-): Promise<void> {
+async function ensureEventChainEraMarker(eventPath: string, effects?: BoardEffects): Promise<void> {
   const markerPath = eventChainEraMarkerPath(eventPath);
   const found = await readEventChainEraMarkerWithCode(eventPath, effects);
   if (found.state === "present") return;

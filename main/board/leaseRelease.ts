@@ -1,5 +1,11 @@
 import { isJsonObject, type JsonObject, parseJson } from "../../common/json.js";
-import { errorCodeOf, isHeldHandleCode, isMissing, retryWhileHeld } from "../platform/heldFiles.js";
+import {
+  errorCodeOf,
+  errorMessageOf,
+  isHeldHandleCode,
+  isMissing,
+  retryWhileHeld,
+} from "../platform/heldFiles.js";
 import { pathPresent } from "./boardPathSafety.js";
 import { createWholeFile, removeQuietly, temporarySibling } from "./durableWrites.js";
 import { type BoardEffects, realEffects } from "./effects.js";
@@ -70,7 +76,7 @@ async function releaseOnce(
     if (code === "ENOENT") return;
     if (isHeldHandleCode(code)) throw error;
     throw new Error(
-      `event append lock ownership cannot be verified at ${lockPath}; refusing to unlink: ${error instanceof Error ? error.message : error}`,
+      `event append lock ownership cannot be verified at ${lockPath}; refusing to unlink: ${errorMessageOf(error)}`,
     );
   }
   const ownershipChanged = `event append lock ownership changed at ${lockPath}; refusing to unlink a replacement lease`;
@@ -164,7 +170,7 @@ type TakenAside =
   | { outcome: "not-put-back"; aside: string; freeCode?: string };
 
 /** Call it only when a read said that the lease is one's own. Passes a failed rename on. */
-export async function takeLeaseAside(
+async function takeLeaseAside(
   filePath: string,
   isOwn: (raw: Buffer) => boolean,
   deadline: number,
@@ -224,7 +230,9 @@ async function putLeaseBack(
   try {
     await effects.files.link(aside, filePath);
   } catch (error) {
-    if (await pathPresent(filePath, effects)) return { state: "taken" };
+    if (errorCodeOf(error) === "EEXIST" || (await pathPresent(filePath, effects))) {
+      return { state: "taken" };
+    }
     if (!raw) return { state: "stuck", code: errorCodeOf(error) || "EIO" };
     try {
       if (!(await createWholeFile(filePath, raw, { effects }))) return { state: "taken" };

@@ -1,5 +1,5 @@
 import { isJsonObject, parseJson } from "../../common/json.js";
-import { errorCodeOf } from "../platform/heldFiles.js";
+import { isMissing } from "../platform/heldFiles.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 
 /** What a lock file claims about the process that holds it. */
@@ -36,7 +36,7 @@ export interface JudgedLock {
 export type LockJudgement = { kind: "absent" } | JudgedLock;
 
 /** For the rounding of the uptime, and a clock that was set since the lease was written. */
-export const BOOT_SLACK_MS = 60_000;
+const BOOT_SLACK_MS = 60_000;
 
 /**
  * The one judgement of a lock file. The acquire, the diagnosis and the Clear share it, and the
@@ -50,7 +50,7 @@ export async function judgeLockFile(
   try {
     raw = await effects.files.readFile(lockPath);
   } catch (error) {
-    if (errorCodeOf(error) === "ENOENT") return { kind: "absent" };
+    if (isMissing(error)) return { kind: "absent" };
     const holder = { readable: false };
     return {
       kind: "judged",
@@ -67,7 +67,7 @@ export async function judgeLockFile(
     : { kind: "judged", raw, holder, verdict: "unknown", reason: "unreadable" };
 }
 
-export function parseLockHolder(raw: string): LockHolder {
+function parseLockHolder(raw: string): LockHolder {
   const lease = parseJson(raw);
   if (lease === undefined || lease === null) return { readable: false };
   if (!isJsonObject(lease)) return { readable: true };
@@ -86,7 +86,7 @@ export function parseLockHolder(raw: string): LockHolder {
  * A process id means something only on the computer that gave it out: the companion may run in a
  * Linux layer on Windows, or in a container on the same folder.
  */
-export function judgeLockHolder(
+function judgeLockHolder(
   { pid, acquiredAt, host, platform }: LockHolder,
   effects: BoardEffects,
 ): Pick<JudgedLock, "verdict" | "reason"> {

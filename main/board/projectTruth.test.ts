@@ -38,6 +38,13 @@ it.each([
     "matches",
   ],
   [
+    "beside an entry that can't be hashed",
+    TRUTH,
+    `{"truth":{},"deep":${"[".repeat(3000)}${"]".repeat(3000)},"chainPrev":null,"chainPosition":1,"chainHash":null}`,
+    { verified: false, length: 1, brokenAt: 1 },
+    "differs",
+  ],
+  [
     "beside a last line that isn't JSON",
     TRUTH,
     `${SAVED}{`,

@@ -1,12 +1,12 @@
 import path from "node:path";
 import type { ProjectTruthRead, TruthLogCheck } from "../../common/boardRecord.js";
 import { chainCanonicalJson } from "../../common/chainCanonicalJson.js";
-import { isJsonObject, type JsonObject, type JsonValue, parseJson } from "../../common/json.js";
+import { isJsonObject, type JsonValue, parseJson } from "../../common/json.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { withEventLogLock } from "./appendLock.js";
 import { assertBoardPathSafe } from "./boardPathSafety.js";
 import { type BoardEffects, realEffects } from "./effects.js";
-import { computeChainHash } from "./eventChain.js";
+import { isHashedRight } from "./eventChain.js";
 
 /**
  * The companion keeps a record of what is true about the project, and a chained log of every
@@ -58,7 +58,7 @@ async function readProjectTruthOnce(
   };
 }
 
-export type TruthLogLines = { lines: string[] } | { unreadable: string };
+type TruthLogLines = { lines: string[] } | { unreadable: string };
 
 async function readTruthLog(file: string, files: BoardEffects["files"]): Promise<TruthLogLines> {
   try {
@@ -71,7 +71,7 @@ async function readTruthLog(file: string, files: BoardEffects["files"]): Promise
 }
 
 /** Unlike the board's own log, every line must be chained, and no head record says where it ends. */
-export function verifyProjectTruthLog(log: TruthLogLines): TruthLogCheck {
+function verifyProjectTruthLog(log: TruthLogLines): TruthLogCheck {
   if ("unreadable" in log) {
     return { verified: false, length: 0, why: `truth log unreadable (${log.unreadable})` };
   }
@@ -95,21 +95,13 @@ function entryDefect(
   if (!isJsonObject(entry) || entry.chainPrev !== previous || entry.chainPosition !== position) {
     return "chain linkage mismatch";
   }
-  return entry.chainHash === hashOf(entry, previous)
+  return isHashedRight(entry, previous)
     ? undefined
     : "hash mismatch (content altered after recording)";
 }
 
-function hashOf(entry: JsonObject, previous: string | null): string | null {
-  try {
-    return computeChainHash(entry, previous);
-  } catch {
-    return null; // Nested too deeply to be hashed.
-  }
-}
-
 /** Whether the record is the one that the log's last entry saved, by content and not by bytes. */
-export function servedRecordVsChain(
+function servedRecordVsChain(
   truth: JsonValue,
   log: TruthLogLines,
 ): ProjectTruthRead["recordVsChain"] {

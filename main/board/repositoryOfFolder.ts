@@ -17,17 +17,17 @@ export interface Unanswered {
 }
 
 /** The longest wait for each answer of git. */
-export const GIT_ANSWER_TIMEOUT_MS = 5000;
+const GIT_ANSWER_TIMEOUT_MS = 5000;
 const GIT_OUTPUT_LIMIT = 1024 * 1024;
 
 /**
  * All that git says when neither the folder nor one above it holds a repository. Other failures
  * contain these words too, since git names folders in them, and a folder may have any name.
  */
-export const NO_REPOSITORY_DIAGNOSTIC =
+const NO_REPOSITORY_DIAGNOSTIC =
   "fatal: not a git repository (or any of the parent directories): .git";
 
-export const UNCHECKED_REASONS = {
+const UNCHECKED_REASONS = {
   gitNotFound: "git was not found",
   mainWorkingTreeUnknown:
     "git does not record which folder is the main working tree of that repository: its git directory is kept apart from it, and core.worktree is not set",

@@ -45,15 +45,19 @@ export function namedSyncRoot(target: string, platform: NodeJS.Platform): FoundR
   return undefined;
 }
 
+/** The folders that lead from the home folder to Box. */
+const BOX_BELOW_HOME: { [platform in NodeJS.Platform]?: readonly RegExp[] } = {
+  win32: [/^Box$/i],
+  darwin: [/^Library$/i, /^CloudStorage$/i, /^Box(-.+)?$/is],
+};
+
 /** A project may well be named Box, so its folder counts only where the client puts it. */
 export function homeAnchoredBoxRoot(
   target: string,
   home: string | undefined,
   platform: NodeJS.Platform,
 ): FoundRoot | undefined {
-  const anchor = { win32: [/^Box$/i], darwin: [/^Library$/i, /^CloudStorage$/i, /^Box(-.+)?$/is] }[
-    platform as string
-  ];
+  const anchor = BOX_BELOW_HOME[platform];
   if (!anchor || home === undefined || !isPathInside(target, home, { platform })) return undefined;
   const syntax = pathSyntaxOf(platform);
   const names = partsOf(syntax.relative(home, target), platform).slice(0, anchor.length);

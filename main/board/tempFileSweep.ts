@@ -5,7 +5,7 @@ import { eventChainBoardRoot } from "./headRecords.js";
 /** Files that a killed writer left half-way. The number is its process id. */
 const BOARD_TEMP_FILE =
   /^(?:events\.jsonl\.(?:append\.lock|clear\.lock|torn-[A-Za-z0-9]+-[0-9a-f]{6})|events\.head\.json|\.corvane-events\.(?:head|era)\.json)\.tmp-(\d+)-[0-9a-f]{8}$/;
-const PACKET_TEMP_FILE = /\.md\.tmp-(\d+)-[0-9a-f]{8}$/i;
+const PACKET_TEMP_FILE = /\.[mM][dD]\.tmp-(\d+)-[0-9a-f]{8}$/;
 const BOARD_TEMP_FILE_MIN_AGE_MS = 10 * 60_000;
 
 /**
