@@ -71,14 +71,19 @@ export async function tryGit(
   return ok ? stdout : null;
 }
 
+/**
+ * Storing what it learnt, git would take the index lock, and an agent's own git would fail. And a file
+ * monitor is a program that anybody can set in the repository, to say that nothing changed.
+ */
+const OBSERVING = ["--no-optional-locks", "-c", "core.fsmonitor=false"];
+
 function startGit(
   folder: string,
   gitArguments: readonly string[],
   { atMost = GIT_MAX_BUFFER, timeLimitMs, variables }: BridgeGitOptions,
 ): Promise<ProgramResult> {
-  // `status` would take the index lock to store what it learnt, and an agent's own git would fail.
-  const locks = gitArguments[0] === "status" ? ["--no-optional-locks"] : [];
-  return callGit([...locks, "-C", folder, ...gitArguments], {
+  const observes = gitArguments[0] === "status" || gitArguments[0] === "diff";
+  return callGit([...(observes ? OBSERVING : []), "-C", folder, ...gitArguments], {
     variables,
     timeLimitMs,
     stdout: { atMost },

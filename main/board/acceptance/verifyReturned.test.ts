@@ -1,6 +1,7 @@
 import { readdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
+import type { TestRepository } from "../../repository/testing/testRepository.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
 import { enforceReturnedPacketPolicy, verifyReturnedPacket } from "./verifyReturned.js";
@@ -67,17 +68,36 @@ test("a change request doesn't approve a changed exam, and a new start does", as
   });
 });
 
-test.each(["an edit that git was told to ignore", "a new file that a setting hides"])(
-  "a copy isn't clean with %s",
-  async (hidden) => {
-    const { copy, request, records } = await makeReturnedWork();
-    if (hidden.startsWith("an edit")) copy.git("update-index", "--assume-unchanged", "README.md");
-    else copy.git("config", "status.showUntrackedFiles", "no");
-    copy.write({ [hidden.startsWith("an edit") ? "README.md" : "new.txt"]: "more\n" });
-    await verifyReturnedPacket(request);
-    expect((await records()).at(-1)).toMatchObject({ allPassed: true, workspaceClean: false });
-  },
-);
+test.each<[string, (copy: TestRepository) => void]>([
+  [
+    "an edit that git was told to ignore",
+    (copy) => {
+      copy.git("update-index", "--assume-unchanged", "README.md");
+      copy.write({ "README.md": "more\n" });
+    },
+  ],
+  [
+    "an edit that a file monitor keeps quiet about",
+    (copy) => {
+      copy.git("config", "core.fsmonitor", "printf 'token\\0' #");
+      copy.git("update-index", "--fsmonitor");
+      copy.git("update-index", "--fsmonitor-valid", "README.md");
+      copy.write({ "README.md": "more\n" });
+    },
+  ],
+  [
+    "a new file that a setting hides",
+    (copy) => {
+      copy.git("config", "status.showUntrackedFiles", "no");
+      copy.write({ "new.txt": "more\n" });
+    },
+  ],
+])("a copy isn't clean with %s", async (_, hide) => {
+  const { copy, request, records } = await makeReturnedWork();
+  hide(copy);
+  await verifyReturnedPacket(request);
+  expect((await records()).at(-1)).toMatchObject({ allPassed: true, workspaceClean: false });
+});
 
 const WAIT = ["sh", "-c", "touch ../begun; until [ -e ../go ]; do sleep 0.02; done"];
 
