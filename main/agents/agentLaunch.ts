@@ -11,7 +11,7 @@ import { appendEventLine, requireVerifiableRecord } from "../board/appendEvent.j
 import { withEventLogLock } from "../board/appendLock.js";
 import { requireBoardPath } from "../board/boardPathSafety.js";
 import { eventPathOf } from "../board/headRecords.js";
-import { errorCodeOf } from "../platform/heldFiles.js";
+import { errorCodeOf, errorMessageOf } from "../platform/heldFiles.js";
 import { startDetachedProgram } from "../platform/processes.js";
 import { processOfLaunch, resolveWindowsLaunch } from "../platform/windowsLaunch.js";
 import {
@@ -67,7 +67,7 @@ export async function launchConfiguredAgent(
     try {
       await appendEventLine(eventPath, record, { assumeLocked: true });
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = errorMessageOf(error);
       throw new Error(`${name} was started, but its start was not recorded: ${reason}`);
     }
   });

@@ -5,7 +5,7 @@ import { createKeyedQueue } from "../../common/keyedQueue.js";
 import { singleLine } from "../../common/signalText.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../board/boardPathSafety.js";
 import { createWholeFile, writeFileAtomic } from "../board/durableWrites.js";
-import { isMissing } from "../platform/heldFiles.js";
+import { errorMessageOf, isMissing } from "../platform/heldFiles.js";
 
 /*
  * A board keeps two lists that the operator edits: its agents and its shared places. Both are one
@@ -69,7 +69,7 @@ async function readExisting<Entry>(
     return normalized(kind, selected.length > 0 ? selected : kind.defaults(boardFolderPath));
   } catch (error) {
     if (isMissing(error)) return undefined;
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = errorMessageOf(error);
     throw new Error(`Invalid Tavrin ${kind.name} registry at ${registryPath}: ${reason}`);
   }
 }

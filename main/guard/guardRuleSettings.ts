@@ -18,7 +18,7 @@ import {
   requireBoardRoot,
   requireStartedBoard,
 } from "../board/boardPathSafety.js";
-import { errorCodeOf } from "../platform/heldFiles.js";
+import { errorCodeOf, errorMessageOf } from "../platform/heldFiles.js";
 import { sha256 } from "../platform/sha256.js";
 import { applyGuardChanges, readGuardSettings } from "./guardSettingsFile.js";
 
@@ -29,7 +29,7 @@ export async function readGuardRuleSettings(input: unknown): Promise<GuardRulesR
     await requireBoardRoot(board);
     return await readBoard(board);
   } catch (error) {
-    return { ok: false, message: messageOf(error) };
+    return { ok: false, message: errorMessageOf(error) };
   }
 }
 
@@ -76,7 +76,7 @@ export async function saveGuardRuleSettings(input: unknown): Promise<GuardRulesS
       return { ...result, read: await readGuardRuleSettings(board) };
     });
   } catch (error) {
-    return { ok: false, reason: "board", message: `Nothing was saved: ${messageOf(error)}` };
+    return { ok: false, reason: "board", message: `Nothing was saved: ${errorMessageOf(error)}` };
   }
 }
 
@@ -104,7 +104,7 @@ async function save(
     await mkdir(path.dirname(file), { recursive: true });
     if (!(await replaceUnlessChanged(file, bytes, applied.text))) return refused("changed");
   } catch (error) {
-    const code = errorCodeOf(error) || messageOf(error);
+    const code = errorCodeOf(error) || errorMessageOf(error);
     const message = `guard.json couldn't be saved (${code}). Nothing was changed.`;
     return { ok: false, reason: "write_failed", message };
   }
@@ -139,7 +139,7 @@ async function record(board: string, change: GuardSettingsChange): Promise<Saved
     });
     return { ok: true, chainPosition, ...(warning !== undefined && { warning }) };
   } catch (error) {
-    return { ok: true, chainPosition: null, notRecorded: messageOf(error) };
+    return { ok: true, chainPosition: null, notRecorded: errorMessageOf(error) };
   }
 }
 
@@ -207,8 +207,4 @@ function settingsPath(board: string): string {
 
 function digestOf(bytes: Uint8Array | undefined): string | null {
   return bytes === undefined ? null : sha256(bytes);
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

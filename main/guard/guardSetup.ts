@@ -2,7 +2,7 @@ import { homedir } from "node:os";
 import path from "node:path";
 import type { GuardSetup } from "../../common/guardStatus.js";
 import { isJsonObject, type JsonObject, parseJson } from "../../common/json.js";
-import { errorCodeOf, isMissing } from "../platform/heldFiles.js";
+import { errorCodeOf, errorMessageOf, isMissing } from "../platform/heldFiles.js";
 import { pathSyntaxOf } from "../platform/paths.js";
 import {
   fileNameOf,
@@ -144,7 +144,7 @@ async function readSettings(
     text = await files.readText(settingsPath);
   } catch (error) {
     if (isMissing(error)) return { state: "not-installed" };
-    const message = error instanceof Error ? error.message : String(error);
+    const message = errorMessageOf(error);
     return { state: "unreadable", detail: errorCodeOf(error) || message };
   }
   const content = parseJson(text);

@@ -1,5 +1,5 @@
 import path from "node:path";
-import { errorCodeOf } from "../platform/heldFiles.js";
+import { errorCodeOf, errorMessageOf } from "../platform/heldFiles.js";
 import { type ProgramResult, type RunOptions, runProgram } from "../platform/processes.js";
 import { killProcessTree } from "../platform/processStops.js";
 import { findProgramOnPath } from "../verify/checkProgram.js";
@@ -174,7 +174,7 @@ export async function gitStep(
   } catch (error) {
     return errorCodeOf(error) === "ENOENT"
       ? { ok: false, detail: "git could not be started", missing: true }
-      : { ok: false, detail: error instanceof Error ? error.message : String(error) };
+      : { ok: false, detail: errorMessageOf(error) };
   }
   if (run.timedOut) return { ok: false, detail: "", timedOut: true, stopUnconfirmed: true };
   if (run.code !== 0) {

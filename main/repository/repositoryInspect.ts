@@ -2,7 +2,7 @@ import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import type { RepositoryInspection } from "../../common/repository.js";
 import { bounded, TIMED_OUT } from "../platform/deadlines.js";
-import { errorCodeOf } from "../platform/heldFiles.js";
+import { errorCodeOf, errorMessageOf } from "../platform/heldFiles.js";
 import { normalizedPath } from "../platform/paths.js";
 import { defaultGitRunner, type GitRunResult, gitReason } from "./git.js";
 
@@ -59,7 +59,7 @@ async function ask(folder: string, ...question: string[]): Promise<GitRunResult 
     return run.timedOut ? { state: "timeout" } : run;
   } catch (error) {
     if (errorCodeOf(error) === "ENOENT") return { state: "git-missing" };
-    const detail = error instanceof Error ? error.message : String(error);
+    const detail = errorMessageOf(error);
     return { state: "git-error", detail };
   }
 }

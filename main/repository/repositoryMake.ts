@@ -1,5 +1,6 @@
 import os from "node:os";
 import type { GitIdentity, GitIdentityAsk, MakeRepositoryResult } from "../../common/repository.js";
+import { errorMessageOf } from "../platform/heldFiles.js";
 import { normalizedPath } from "../platform/paths.js";
 import { checkGitIdentity } from "./gitIdentityPrompt.js";
 import { defaultWellKnownFolders } from "./protectedFolders.js";
@@ -79,7 +80,7 @@ async function makeRepositoryNow(
     return plan === "already" ? { state: "already", path: folder } : await makeChanges(plan);
   } catch (error) {
     if (error instanceof MakeStopped) return error.result;
-    const detail = error instanceof Error ? error.message : String(error);
+    const detail = errorMessageOf(error);
     return { state: "refused", path: folder, reason: "git-error", detail };
   }
 }

@@ -13,7 +13,7 @@ import {
 } from "../../common/boundaryRules.js";
 import { isJsonObject } from "../../common/json.js";
 import { createKeyedQueue } from "../../common/keyedQueue.js";
-import { isMissing } from "../platform/heldFiles.js";
+import { errorMessageOf, isMissing } from "../platform/heldFiles.js";
 
 export type BoundaryStoreLoad =
   | { state: "absent" }
@@ -92,7 +92,7 @@ export async function loadBoundaryStore(userDataDir: string): Promise<BoundarySt
     return parseBoundaryStore(await readFile(boundaryStorePath(userDataDir), "utf8"));
   } catch (error) {
     if (isMissing(error)) return { state: "absent" };
-    return { state: "unreadable", error: `store read failed: ${messageOf(error)}` };
+    return { state: "unreadable", error: `store read failed: ${errorMessageOf(error)}` };
   }
 }
 
@@ -102,7 +102,7 @@ export function parseBoundaryStore(text: string): BoundaryStoreLoad {
   try {
     value = JSON.parse(text);
   } catch (error) {
-    return unreadable(`corrupt JSON: ${messageOf(error)}`);
+    return unreadable(`corrupt JSON: ${errorMessageOf(error)}`);
   }
   if (!isJsonObject(value)) return unreadable("stored value is not an object");
   if (value.version !== 1 || !Array.isArray(value.rules)) {
@@ -145,7 +145,7 @@ export function syncBoundaryRulesToStore(
       await storeRules(rules, boundaryStorePath(userDataDir));
       return { ok: true, count: rules.length };
     } catch (error) {
-      return { ok: false, error: `store write failed: ${messageOf(error)}` };
+      return { ok: false, error: `store write failed: ${errorMessageOf(error)}` };
     }
   });
 }
@@ -164,8 +164,4 @@ async function storeRules(rules: BoundaryRule[], storePath: string): Promise<voi
     await rm(temporary, { force: true });
     throw error;
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,6 +1,7 @@
 import path from "node:path";
 import { isJsonObject, parseJson } from "../../common/json.js";
 import type { ProcessSample } from "../../common/leftovers.js";
+import { errorMessageOf } from "../platform/heldFiles.js";
 import { type ProgramResult, runProgram } from "../platform/processes.js";
 import { windowsFolder } from "../platform/processFacts.js";
 
@@ -128,7 +129,7 @@ export async function readProcessInventory({
       return failed("the process probe returned no processes", limits);
     return { at, platform, ...table, unavailableFields, ok: true, limits };
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = errorMessageOf(error);
     return failed(`process probe failed: ${reason}`, limits);
   }
 }

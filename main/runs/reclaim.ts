@@ -8,6 +8,7 @@ import type {
 } from "../../common/leftovers.js";
 import { type AppendedEvent, appendBoardEventLine } from "../board/appendEvent.js";
 import { joinWarnings } from "../board/durableWrites.js";
+import { errorMessageOf } from "../platform/heldFiles.js";
 import { runTaskkill } from "../platform/processStops.js";
 import { reclaimWorktrees } from "../verify/worktreeReclaim.js";
 import { type SurveyOptions, surveyReclaim } from "./leftovers.js";
@@ -182,7 +183,7 @@ async function recordResult(
   try {
     appended = await appendBoardEventLine(boardFolderPath, record);
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = errorMessageOf(error);
     const resultNotRecorded = `The reclaim ran, but what it did couldn't be added to the board's record: ${reason}`;
     return { members: { resultNotRecorded } };
   }

@@ -1,9 +1,9 @@
 import path from "node:path";
+import { normalizedPath } from "../platform/paths.js";
 
 /** One key for every spelling of a board's path. */
 export function boardUsageKey(boardFolderPath: string, platform = process.platform): string {
-  const resolved = path.resolve(boardFolderPath);
-  return platform === "win32" ? resolved.toLowerCase() : resolved;
+  return normalizedPath(boardFolderPath, platform);
 }
 
 export function runLogFolder(boardFolderPath: string): string {

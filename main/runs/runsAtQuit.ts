@@ -1,6 +1,6 @@
 import { appendFile } from "node:fs/promises";
 import type { RunEventPayload, RunRecord } from "../../common/runs.js";
-import { pause } from "../platform/heldFiles.js";
+import { errorMessageOf, pause } from "../platform/heldFiles.js";
 import { stopRun } from "./runControls.js";
 import { supervisorNote } from "./runLog.js";
 import { CANCELLED_BEFORE_START } from "./runManager.js";
@@ -53,7 +53,7 @@ export async function stopLiveRuns(timeoutMs = 5000): Promise<StopOutcome> {
       if (await stopRun(runId)) requested.push(runId);
       else failed.push({ runId, error: "the supervisor could not signal the process" });
     } catch (error) {
-      failed.push({ runId, error: error instanceof Error ? error.message : String(error) });
+      failed.push({ runId, error: errorMessageOf(error) });
     }
   }
   const isPresent = (runId: string) =>

@@ -2,6 +2,7 @@ import type { DriftNotificationAnswer } from "../../common/bridge.js";
 import { isJsonObject } from "../../common/json.js";
 import { PRODUCT_NAME } from "../../common/product.js";
 import type { AppWindow } from "../platform/desktop.js";
+import { errorMessageOf } from "../platform/heldFiles.js";
 import { createMainWindow, pushWhenLoaded } from "./mainWindow.js";
 import {
   decideNotification,
@@ -44,7 +45,7 @@ export function createDriftNotifier(
       });
       return { ok: true };
     } catch (error) {
-      return { ok: false, reason: error instanceof Error ? error.message : String(error) };
+      return { ok: false, reason: errorMessageOf(error) };
     }
   };
 }

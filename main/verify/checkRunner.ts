@@ -1,6 +1,6 @@
 import { readdir } from "node:fs/promises";
 import type { CheckResult } from "../../common/verification.js";
-import { errorCodeOf, pause } from "../platform/heldFiles.js";
+import { errorCodeOf, errorMessageOf, pause } from "../platform/heldFiles.js";
 import { type StartedProgram, startProgram } from "../platform/processes.js";
 import { killProcessTreeAtOnce, killRestOfGroup } from "../platform/processStops.js";
 import { AgentBridgeError } from "./bridgeGit.js";
@@ -213,5 +213,5 @@ function lastOf(text: string, length: number): string {
 }
 
 function codeOrMessage(error: unknown): string {
-  return errorCodeOf(error) || (error instanceof Error ? error.message : String(error));
+  return errorCodeOf(error) || errorMessageOf(error);
 }

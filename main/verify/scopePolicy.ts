@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { isJsonObject, type JsonObject, type JsonValue } from "../../common/json.js";
 import type { PolicyOutcome, PolicyViolation } from "../../common/scopePolicy.js";
-import { errorCodeOf } from "../platform/heldFiles.js";
+import { errorCodeOf, errorMessageOf } from "../platform/heldFiles.js";
 import { requireWorkspace } from "./agentBridge.js";
 import { AgentBridgeError } from "./bridgeGit.js";
 import { examFilePath, readExamFile } from "./examFiles.js";
@@ -115,7 +115,7 @@ export async function loadPolicy(workspace: string): Promise<ScopePolicy | null>
     value = JSON.parse((await readExamFile(workspace, "policy.json")).toString());
   } catch (error) {
     if (errorCodeOf(error) === "ENOENT") return null;
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = errorMessageOf(error);
     throw new AgentBridgeError(`unreadable policy config ${file}: ${reason}`);
   }
   if (!isJsonObject(value)) throw new AgentBridgeError(`${file} must contain a JSON object`);

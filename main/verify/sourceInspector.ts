@@ -1,7 +1,7 @@
 import { stat } from "node:fs/promises";
 import path from "node:path";
 import type { SourceInspection } from "../../common/sourceScan.js";
-import { isMissing } from "../platform/heldFiles.js";
+import { errorMessageOf, isMissing } from "../platform/heldFiles.js";
 
 /** A short look at a source that the operator named: can it be opened, and what does it look like? */
 
@@ -70,7 +70,7 @@ async function inspectPath(kind: string, given: string): Promise<SourceInspectio
     };
   } catch (error) {
     const missing = isMissing(error);
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = errorMessageOf(error);
     return {
       ok: false,
       status: missing ? "missing" : "invalid",

@@ -1,4 +1,5 @@
 import { isJsonObject, type JsonValue } from "../../common/json.js";
+import { errorMessageOf } from "../platform/heldFiles.js";
 import { AgentBridgeError } from "./bridgeGit.js";
 import { examFilePath, readExamFile } from "./examFiles.js";
 
@@ -28,7 +29,7 @@ export async function loadVerifyConfig(workspace: string): Promise<VerifyCheck[]
   try {
     value = JSON.parse(bytes.toString());
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = errorMessageOf(error);
     throw new AgentBridgeError(`unreadable verify config ${file}: ${reason}`);
   }
   const checks = isJsonObject(value) ? value.checks : undefined;

@@ -3,6 +3,7 @@ import { isJsonObject, type JsonObject } from "../../../common/json.js";
 import { laneControlId, safeAgentSlug } from "../../../common/lanes.js";
 import { PROMOTION_NEEDS_VERIFIED_WORK, type PromotionResult } from "../../../common/promotion.js";
 import { requireString, singleLine } from "../../../common/signalText.js";
+import { errorMessageOf } from "../../platform/heldFiles.js";
 import { runGit } from "../../verify/bridgeGit.js";
 import { requestObject } from "../acts/packetRequest.js";
 import { appendEventLine } from "../appendEvent.js";
@@ -132,7 +133,7 @@ async function promoteLocked(
     return withLandedWarning({ ...merged, chainRecorded: true }, warning);
   } catch (error) {
     // The merge stands. A refusal would invite a second one.
-    const note = `the merge LANDED (${mergeCommit.slice(0, 10)}) but the chain append failed — the event log is missing this promotion: ${messageOf(error)}`;
+    const note = `the merge LANDED (${mergeCommit.slice(0, 10)}) but the chain append failed — the event log is missing this promotion: ${errorMessageOf(error)}`;
     return { ...merged, chainRecorded: false, note };
   }
 }
@@ -292,7 +293,7 @@ async function mergeLane(
     if (!(await isMergeOf(repoPath, before, laneHead))) {
       await runGit(repoPath, ["merge", "--abort"], underLease).catch(() => {});
       throw new Error(
-        `promotion merge failed and was aborted${await restoredNote(repoPath)}: ${messageOf(error)}`,
+        `promotion merge failed and was aborted${await restoredNote(repoPath)}: ${errorMessageOf(error)}`,
       );
     }
     // Git didn't get to forgetting that it was merging.
@@ -316,8 +317,4 @@ async function restoredNote(repoPath: string): Promise<string> {
 async function isMergeOf(repoPath: string, before: string, laneHead: string): Promise<boolean> {
   const parents = await runGit(repoPath, ["rev-parse", "HEAD^1", "HEAD^2"]).catch(() => "");
   return parents.trim() === `${before}\n${laneHead}`;
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -5,6 +5,7 @@ import type { ExamPinGrade, PacketVerification } from "../../../common/packetVer
 import type { PolicyOutcome } from "../../../common/scopePolicy.js";
 import { requireString } from "../../../common/signalText.js";
 import type { CheckKind, VerifyOutcome } from "../../../common/verification.js";
+import { errorMessageOf } from "../../platform/heldFiles.js";
 import { sha256 } from "../../platform/sha256.js";
 import { ChecksStoppedError } from "../../verify/checkRunner.js";
 import { enforceWorkspacePolicy, policyNotChecked } from "../../verify/scopePolicy.js";
@@ -124,7 +125,7 @@ async function checksOutcome(workspace: string, basis: CheckInputsBasis): Promis
       schemaVersion: "corvane-verification.v1",
       workspace,
       allPassed: false,
-      summary: `verify config unloadable — ${messageOf(error)}`,
+      summary: `verify config unloadable — ${errorMessageOf(error)}`,
       checks: [],
     };
   }
@@ -134,12 +135,8 @@ async function policyOutcome(workspace: string): Promise<PolicyOutcome> {
   try {
     return await enforceWorkspacePolicy(workspace);
   } catch (error) {
-    return policyNotChecked(workspace, messageOf(error).slice(0, 400));
+    return policyNotChecked(workspace, errorMessageOf(error).slice(0, 400));
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 type Judged = Pick<

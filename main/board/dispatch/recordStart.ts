@@ -1,6 +1,6 @@
 import path from "node:path";
 import { SAVED_PREFIX } from "../../../common/boardTexts.js";
-import { isMissing } from "../../platform/heldFiles.js";
+import { errorMessageOf, isMissing } from "../../platform/heldFiles.js";
 import { appendEventLine } from "../appendEvent.js";
 import { requireStartedBoard } from "../boardPathSafety.js";
 import { createWholeFile, writeFileAtomic } from "../durableWrites.js";
@@ -65,7 +65,7 @@ async function settleFailedAppend(
 ): Promise<string> {
   const found = await findDispatchOnRecord(eventPathOf(start.boardFolderPath), dispatchId, effects);
   if (found === "absent") return await takeBackUnlanded(start, error, effects);
-  const message = error instanceof Error ? error.message : String(error);
+  const message = errorMessageOf(error);
   console.warn(
     `[board] the append of dispatch ${dispatchId} threw (${message}); reading the record back found it ${found === "landed" ? found : "unknown"}`,
   );

@@ -1,7 +1,12 @@
 import path from "node:path";
 import { isJsonObject, parseJson } from "../../../common/json.js";
 import { shownName } from "../../../common/signalText.js";
-import { errorCodeOf, isMissing, retryWhileHeld } from "../../platform/heldFiles.js";
+import {
+  errorCodeOf,
+  errorMessageOf,
+  isMissing,
+  retryWhileHeld,
+} from "../../platform/heldFiles.js";
 import { writeFileAtomic } from "../durableWrites.js";
 import { type BoardEffects, realEffects } from "../effects.js";
 
@@ -77,7 +82,7 @@ export async function takeBackUnlanded(
     );
   }
   if (sentences.length === 0) throw error;
-  const message = error instanceof Error ? error.message : String(error);
+  const message = errorMessageOf(error);
   throw new Error([message, ...sentences].join(" "), { cause: error });
 }
 

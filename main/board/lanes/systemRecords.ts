@@ -1,3 +1,4 @@
+import { errorMessageOf } from "../../platform/heldFiles.js";
 import { type AppendedEvent, appendEventLine, type NewBoardEvent } from "../appendEvent.js";
 import { withEventLogLock } from "../appendLock.js";
 import { withLandedWarning } from "../durableWrites.js";
@@ -10,7 +11,7 @@ export async function answered<Answer>(
   try {
     return await write();
   } catch (error) {
-    return { ok: false, reason: error instanceof Error ? error.message : String(error) };
+    return { ok: false, reason: errorMessageOf(error) };
   }
 }
 
