@@ -43,6 +43,7 @@ export function pushSignalBlock(
 
 /** null: the body holds no key. Of two lines with the same key the later one counts. */
 export function parseSignalBody(body: string): SignalPayload | null {
+  if (!body.includes("=")) return null;
   const payload = new Map<string, string>();
   for (const line of body.split(/\r?\n/)) {
     const equals = line.indexOf("=");

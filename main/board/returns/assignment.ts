@@ -166,10 +166,10 @@ function withheld(
     state: NEEDS_OPERATOR,
     originalState: signal.state,
     assignmentStatus: "assignment_unbound",
+    returningAgent,
     assignedAgent,
     assignmentRecordId,
     ...fields,
-    returningAgent,
   };
 }
 

@@ -151,6 +151,9 @@ describe("a return's report", () => {
           "report path does not resolve to a readable file under the board folder or mission source root",
       });
     }
+    // The task's source holds the board as well as what the link leads to.
+    const both = path.dirname(board);
+    expect(await read("link.md", both)).toMatchObject({ ok: true, body: "secret" });
     expect(await readReturnReportBody(null)).toEqual({ ok: false, error: "input object required" });
   });
 });

@@ -53,12 +53,13 @@ async function readBelow(
   roots: string[],
   candidate: string,
 ): Promise<{ body: string; truncated: boolean } | undefined> {
-  const root = roots.find((folder) => isUnderRoot(folder, candidate));
-  if (root === undefined) return undefined;
-  // A link on the board must not hand out any file of this computer.
-  const file = await realpath(candidate);
-  if (!isUnderRoot(await realpath(root), file)) return undefined;
-  return readBeginning(file);
+  for (const root of roots) {
+    if (!isUnderRoot(root, candidate)) continue;
+    // A link on the board must not hand out any file of this computer.
+    const file = await realpath(candidate);
+    if (isUnderRoot(await realpath(root), file)) return readBeginning(file);
+  }
+  return undefined;
 }
 
 async function readBeginning(

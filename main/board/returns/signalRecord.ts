@@ -32,14 +32,15 @@ export interface FoundSignal {
 /** The return that a block reports, not yet tied to an assignment; null when it reports none. */
 export function signalRecordFromPayload(found: FoundSignal): AgentSignalRecord | null {
   const { boardFolderPath, sourcePath, sourceMtime, payload, origin } = found;
-  const taskId = (payload.get("task") ?? payload.get("taskid") ?? payload.get("id"))?.toUpperCase();
+  const namedTask = payload.get("task") ?? payload.get("taskid") ?? payload.get("id");
   const [action, verdict, report, next] = ["action", "verdict", "report", "next"].map((key) =>
     payload.get(key),
   );
-  if (taskId === undefined || !TASK_ID_RE.test(taskId)) return null;
+  if (namedTask === undefined || !TASK_ID_RE.test(namedTask)) return null;
   if (isActOfOperator(cleanSignalAction(action ?? ""))) return null;
   if ([payload.get("state"), verdict, report, next].some(holdsPlaceholder)) return null;
 
+  const taskId = namedTask.toUpperCase();
   const sourceKind = signalSourceKind(boardFolderPath, sourcePath, origin);
   const provenance = inferSignalProvenance(boardFolderPath, sourcePath, payload, sourceKind);
   const { agent, dispatchId } = provenance;

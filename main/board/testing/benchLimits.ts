@@ -1,12 +1,17 @@
 import { bench } from "vitest";
 
+/** Short acts get more runs: a single pause would distort them. */
+const LEAST_RUNS = 7;
+const LEAST_MS = 1000;
+
 /**
  * How long each act takes, in milliseconds. They take turns, and the fastest run of each counts, so
  * that a busy computer changes their proportions little.
  */
 export async function fastestMs(...acts: (() => Promise<unknown>)[]): Promise<number[]> {
   const fastest = acts.map(() => Number.POSITIVE_INFINITY);
-  for (let run = 0; run < 7; run++) {
+  const end = performance.now() + LEAST_MS;
+  for (let run = 0; run < LEAST_RUNS || performance.now() < end; run++) {
     for (const [index, act] of acts.entries()) {
       const start = performance.now();
       await act();
