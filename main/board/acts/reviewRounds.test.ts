@@ -104,3 +104,35 @@ test("a held lane keeps its duty to be reviewed", async () => {
   );
   await board.act("gauntlet_round_opened", open);
 });
+
+test("no review act closes the board after its task was moved", async () => {
+  const board = await armedBoard();
+  await board.act("gauntlet_round_opened", open);
+  await board.act("gauntlet_verdict", safe);
+  const move = async (agentId: string, reassignToAgent: string, filePath = board.filePath) => {
+    const lane = (await board.lanes()).assignments.find(({ agent }) => agent === agentId);
+    await board.act("operator_reassign", {
+      ...reason,
+      agentId,
+      filePath,
+      reassignToAgent,
+      laneCommandAssignmentId: lane?.assignmentId,
+      laneCommandRequestId: `to-${reassignToAgent}-request`,
+    });
+  };
+  await move("codex", "kimi");
+  await expect(board.act("gauntlet_stand_down", { ...reason, agentId: "kimi" })).rejects.toThrow(
+    "gauntlet_stand_down refused: kimi was given the task that it was to review.",
+  );
+
+  // The lane is free again, and gets the same task's other packet.
+  const filePath = board.filePath.replace("mend", "copy");
+  await writeFile(filePath, await board.packet());
+  await board.dispatch("claude", { packetPath: filePath });
+  await move("claude", "codex", filePath);
+  await expect(board.act("gauntlet_round_opened", { ...open, filePath })).rejects.toThrow(
+    `the earlier rounds on ${LANE} reviewed ${board.filePath},`,
+  );
+  expect((await gauntletFromEventPath(board.eventPath)).integrity).toBe("verified");
+  expect((await gauntletArmingFromEventPath(board.eventPath)).integrity).toBe("verified");
+});

@@ -103,6 +103,13 @@ export async function openReviewRound(act: PacketAct): Promise<ActOutcome> {
       `round ${open.round} is still OPEN on ${lane.laneId} — the adversary must record a verdict before a new round opens.`,
     );
   }
+  const reviewed = rounds[0]?.opened.packetPath;
+  if (reviewed !== undefined && reviewed !== lane.packetPath) {
+    throw refusal(
+      act,
+      `the earlier rounds on ${lane.laneId} reviewed ${reviewed}, and a round for another packet would make every review on this board unverifiable. Reassign the task to an agent without earlier rounds. Nothing was recorded.`,
+    );
+  }
   const round = rounds.length + 1;
   return await recorded(
     act,
@@ -196,6 +203,14 @@ export async function standDownReview(act: PacketAct): Promise<ActOutcome> {
     throw refusal(
       act,
       `${lane.laneId} is not ARMED for adversarial review by any chain-validated dispatch — there is nothing to stand down.`,
+    );
+  }
+  // A reassignment can make the adversary the builder, and a record that names one agent as both
+  // would close every lane of the board for good.
+  if (adversary === agentId) {
+    throw refusal(
+      act,
+      `${agentId} was given the task that it was to review. Name another adversary in the packet and dispatch ${lane.laneId} first. Nothing was recorded.`,
     );
   }
   const open = reviews.lanes.get(lane.laneId)?.rounds.find(({ verdict }) => !verdict);

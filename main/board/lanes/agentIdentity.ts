@@ -12,12 +12,15 @@ export async function resolveStableAgentId(
   displayAgent: string,
   explicitAgentId?: string,
 ): Promise<string> {
-  const id = explicitAgentId === undefined ? undefined : singleLine(explicitAgentId);
-  if (id !== undefined && (id === "" || id !== safeAgentSlug(id))) {
-    throw new Error(`agentId must be the stable lowercase configured id; got ${id}.`);
-  }
+  const id = explicitAgentId === undefined ? undefined : stable(singleLine(explicitAgentId));
   const agents = await readAgentRegistryFile(agentRegistryPathOf(boardFolderPath), boardFolderPath);
   return stableAgentIdIn(agents, displayAgent, id);
+}
+
+/** The id of a very long name can be cut after a hyphen. No record may carry it: none would count. */
+function stable(id: string): string {
+  if (id !== "" && id === safeAgentSlug(id)) return id;
+  throw new Error(`agentId must be the stable lowercase configured id; got ${id}.`);
 }
 
 type Identity = Pick<AgentEntry, "id" | "name">;
@@ -37,7 +40,7 @@ export function stableAgentIdIn(
   const [named, another] = agents.filter(
     ({ id, name }) => id === slug || safeAgentSlug(name) === slug,
   );
-  if (named && !another) return named.id;
+  if (named && !another) return stable(named.id);
   throw new Error(
     `Agent ${displayAgent} does not resolve to exactly one configured board identity.`,
   );

@@ -150,10 +150,17 @@ test.each<[string, string, string | undefined, string]>([
     "Agent Kimi does not resolve to exactly one configured board identity.",
   ],
   ["empty label", " ", undefined, "Agent display label must not be empty."],
+  [
+    "with an id that no record may carry",
+    "Auditor",
+    undefined,
+    "agentId must be the stable lowercase configured id; got auditor-of-.",
+  ],
 ])("an agent is found %s", (_name, label, id, expected) => {
   const agents = [
     { id: "codex", name: "Codex" },
     { id: "claude", name: "Claude Code" },
+    { id: "auditor-of-", name: "Auditor" },
   ];
   const answer = () => stableAgentIdIn(agents, label, id);
   if (expected.endsWith(".")) expect(answer).toThrow(expected);
