@@ -48,7 +48,8 @@ export interface AgentSignalRecord extends ReportedSignal, Partial<WithheldField
   sourceKind: SignalSourceKind;
 }
 
-export type AssignmentStatus = "assignment_unbound" | "former_assignee";
+export const ASSIGNMENT_STATUSES = ["assignment_unbound", "former_assignee"] as const;
+type AssignmentStatus = (typeof ASSIGNMENT_STATUSES)[number];
 
 /** Why a return was recorded and not accepted as the current assignment's answer. */
 export interface WithheldFields {

@@ -12,7 +12,11 @@ import {
   type RecentWake,
   type TrustedPlace,
 } from "../../../common/opsSnapshot.js";
-import { AGENT_ATTRIBUTIONS, SIGNAL_SOURCE_KINDS } from "../../../common/packet/returns.js";
+import {
+  AGENT_ATTRIBUTIONS,
+  ASSIGNMENT_STATUSES,
+  SIGNAL_SOURCE_KINDS,
+} from "../../../common/packet/returns.js";
 import { numericOrUndefined } from "../../../common/signalText.js";
 import { textFields } from "../lanes/fields.js";
 
@@ -226,10 +230,8 @@ function reportedIn(line: JsonObject, at: string) {
 }
 
 function withheldIn(line: JsonObject, agent: string): Partial<RecentSignal> {
-  const { assignmentStatus } = line;
-  if (assignmentStatus !== "former_assignee" && assignmentStatus !== "assignment_unbound") {
-    return {};
-  }
+  const assignmentStatus = ASSIGNMENT_STATUSES.find((known) => known === line.assignmentStatus);
+  if (!assignmentStatus) return {};
   return {
     assignmentStatus,
     originalState: textOrAbsent(line.originalState),

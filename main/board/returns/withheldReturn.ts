@@ -2,6 +2,7 @@ import type { BoardEventRecord } from "../../../common/boardRecord.js";
 import { textOrAbsent } from "../../../common/json.js";
 import {
   AGENT_ATTRIBUTIONS,
+  ASSIGNMENT_STATUSES,
   type FormerAssigneeReturn,
   NEEDS_OPERATOR,
   SIGNAL_SOURCE_KINDS,
@@ -16,11 +17,9 @@ export function formerAssigneeReturnFromTrustedRecord(
   record: BoardEventRecord,
   chainPosition: number,
 ): FormerAssigneeReturn | null {
-  const { type, state, assignmentStatus } = record;
-  if (type !== "agent_signal" || state !== NEEDS_OPERATOR) return null;
-  if (assignmentStatus !== "former_assignee" && assignmentStatus !== "assignment_unbound") {
-    return null;
-  }
+  const { type, state } = record;
+  const assignmentStatus = ASSIGNMENT_STATUSES.find((known) => known === record.assignmentStatus);
+  if (type !== "agent_signal" || state !== NEEDS_OPERATOR || !assignmentStatus) return null;
   const fields = textFields(
     record,
     ...(["id", "taskId", "agent", "sourcePath", "at", "ingestedAt", "originalState"] as const),
