@@ -30,6 +30,17 @@ test("a lane is held once, and released once", async () => {
   expect(await board.lanes()).toMatchObject({ integrity: "verified", heldLanes: [] });
 });
 
+test("a hold can be released on a lane that never got its task, or lost it", async () => {
+  const board = await makeActBoard();
+  await board.act("operator_hold", { ...reason, agentId: "kimi" });
+  await board.dispatch("codex", { id: "d-1" });
+  await board.act("operator_release", { ...reason, agentId: "kimi" });
+  await board.act("operator_reassign", move);
+  await board.record(holdRecord(laneTarget(TASK, "codex", board.filePath), "Too late."));
+  await board.act("operator_release", reason);
+  expect(await board.lanes()).toMatchObject({ integrity: "verified", heldLanes: [] });
+});
+
 test("a lane control names its lane, its reason and the one level", async () => {
   const board = await makeActBoard();
   await board.dispatch("claude");

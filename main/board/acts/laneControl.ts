@@ -1,4 +1,8 @@
-import { FULL_HUMAN_HOLD_LEVEL } from "../../../common/lanes.js";
+import {
+  FULL_HUMAN_HOLD_LEVEL,
+  type LaneProjection,
+  type LaneTarget,
+} from "../../../common/lanes.js";
 import { walkAnchoredEventChain } from "../headRecords.js";
 import { holdRecord, releaseRecord, repairRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
@@ -29,18 +33,12 @@ export async function holdOrReleaseLane(act: PacketAct): Promise<ActOutcome> {
   const lanes = await heldLanesFromEventPath(eventPath);
   if (lanes.integrity !== "verified") throw laneControlUnverifiableRefusal(name);
   const lane = laneTarget(taskId, agentId, filePath);
-  // Before its first dispatch a task has no lane yet, and can be held all the same.
-  if (
-    !boundAssignment(act, lanes, lane) &&
-    lanes.assignments.some((assignment) => assignment.taskId === taskId)
-  ) {
-    throw refusal(
-      act,
-      `${lane.laneId} has no current chain-projected assignment. Refresh the exact lane target.`,
-    );
-  }
-
   const hold = findHeldLane(lanes.heldLanes, taskId, agentId);
+  const assigned = lanes.assignments.some(({ laneId }) => laneId === lane.laneId);
+  // A hold can stand on a lane without an assignment: it came first, or the task was moved away.
+  const releasesAlone = name === "operator_release" && hold !== undefined && !assigned;
+  if (!releasesAlone) requireLaneOfTask(act, lanes, lane);
+
   if (name === "operator_hold") {
     if (hold) {
       throw refusal(
@@ -52,6 +50,16 @@ export async function holdOrReleaseLane(act: PacketAct): Promise<ActOutcome> {
   }
   if (!hold) throw refusal(act, `lane ${lane.laneId} is not held by a validated chain record.`);
   return await recorded(act, releaseRecord(lane, hold, reason), "release");
+}
+
+/** Before its first dispatch a task has no lane yet, and any agent's can be held. */
+function requireLaneOfTask(act: PacketAct, lanes: LaneProjection, lane: LaneTarget): void {
+  const assignment = boundAssignment(act, lanes, lane);
+  if (assignment || lanes.assignments.every(({ taskId }) => taskId !== lane.taskId)) return;
+  throw refusal(
+    act,
+    `${lane.laneId} has no current chain-projected assignment. Refresh the exact lane target.`,
+  );
 }
 
 async function recorded(
