@@ -25,6 +25,7 @@ describe("the State that is read", () => {
   it.each([
     ["", "UNKNOWN"],
     ["in  progress", "UNKNOWN"],
+    ["in\tprogress", "UNKNOWN"],
     ["in-progress", "IN_PROGRESS"],
     ["blocked until review ready", "REVIEW_READY"],
     ["audited / mergeable", "AUDITED_MERGEABLE"],

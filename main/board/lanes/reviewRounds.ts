@@ -77,15 +77,17 @@ function openRound(record: GauntletRoundOpened, lanes: Map<string, GauntletLane>
 function answerRound(record: GauntletVerdict, lane: GauntletLane | undefined): boolean {
   const last = lane?.rounds.at(-1);
   if (!last || last.verdict || last.opened.id !== record.roundRecordId) return false;
+  if (!isSameReview(record, last.opened)) return false;
   last.verdict = record;
-  return isSameReview(record, last.opened);
+  return true;
 }
 
 function confirmVerdict(record: GauntletOperatorVerified, lane: GauntletLane | undefined): boolean {
   const round = lane?.rounds.find(({ verdict }) => verdict?.id === record.verdictRecordId);
   if (!round?.verdict || round.operatorVerified) return false;
+  if (!isSameReview(record, round.verdict)) return false;
   round.operatorVerified = record;
-  return isSameReview(record, round.verdict);
+  return true;
 }
 
 /** A verdict counts for the commit and the adversary that it names, and for no other. */
