@@ -4,6 +4,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { promisify } from "node:util";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { pause } from "../platform/heldFiles.js";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -61,6 +62,15 @@ it("shows committed, staged and untracked work, whatever settings and attributes
   ]);
   expect(patch).toContain("\n-1\n+2\n");
   expect(uncommitted).toBe(true);
+});
+
+it("shows an edit of the same length that came right after the index was written", async () => {
+  copy.write({ "a.txt": "1\n" });
+  copy.git("add", "a.txt");
+  copy.write({ "a.txt": "2\n" });
+  // A second later a copy of the index would look newer than the edit.
+  await pause(1100);
+  expect((await diff()).files).toEqual([{ path: "a.txt", status: "M" }]);
 });
 
 it("cuts a long patch and digests all of it", async () => {

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
-import { copyFile, mkdtemp, rm } from "node:fs/promises";
+import { copyFile, mkdtemp, rm, stat, utimes } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { isJsonObject } from "../../common/json.js";
@@ -78,13 +78,24 @@ async function withIndexCopy<T>(
   const folder = await mkdtemp(path.join(tmpdir(), "ostrand-index-"));
   try {
     const copy = path.join(folder, "index");
-    await copyFile(path.join(gitFolder, "index"), copy).catch((error) => {
-      // A repository in which nothing was ever added has none.
-      if (!isMissing(error)) throw error;
-    });
+    await copyIndex(path.join(gitFolder, "index"), copy);
     return await work({ GIT_INDEX_FILE: copy });
   } finally {
     await rm(folder, { recursive: true, force: true });
+  }
+}
+
+async function copyIndex(index: string, copy: string): Promise<void> {
+  try {
+    const { mtimeMs } = await stat(index);
+    await copyFile(index, copy);
+    // Git reads a file again unless the index is newer. With a time of its own, the copy would hide
+    // every edit that came in the second in which the index was written.
+    const writtenAt = Math.floor(mtimeMs / 1000);
+    await utimes(copy, writtenAt, writtenAt);
+  } catch (error) {
+    // A repository in which nothing was ever added has no index.
+    if (!isMissing(error)) throw error;
   }
 }
 

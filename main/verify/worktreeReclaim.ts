@@ -277,7 +277,9 @@ async function dirtyEntries(worktree: string): Promise<string[] | null> {
 }
 
 async function committedAt(worktree: string): Promise<number> {
-  const answer = await tryGit(worktree, ["log", "-1", "--format=%cI", "HEAD"]);
+  // A setting can put what git thinks of the commit's signature in front of the time.
+  const question = ["log", "-1", "--no-show-signature", "--format=%cI", "HEAD"];
+  const answer = await tryGit(worktree, question);
   const time = Date.parse(answer?.trim() ?? "");
   return Number.isNaN(time) ? 0 : time;
 }
@@ -294,8 +296,9 @@ async function adminDirsByWorktreePath(repo: string): Promise<Map<string, string
   const records = path.join(common, "worktrees");
   for (const name of await readdir(records).catch(() => [])) {
     const folder = path.join(records, name);
-    const gitFile = await readFile(path.join(folder, "gitdir"), "utf8").catch(() => "");
-    if (gitFile.trim() !== "") found.set(normalizedPath(path.dirname(gitFile.trim())), folder);
+    const gitFile = (await readFile(path.join(folder, "gitdir"), "utf8").catch(() => "")).trim();
+    // Newer versions of git can be set to write it relative to this folder.
+    if (gitFile) found.set(normalizedPath(path.dirname(path.resolve(folder, gitFile))), folder);
   }
   return found;
 }
