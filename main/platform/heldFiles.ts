@@ -26,6 +26,12 @@ export function pause(ms: number, options: { ref?: boolean } = {}): Promise<void
   return setTimeout(ms, undefined, options);
 }
 
+/** Looks every 50 ms, until it is no longer true or the time is up. */
+export async function waitWhile(isTrue: () => boolean, atMostMs: number): Promise<void> {
+  const deadline = Date.now() + atMostMs;
+  while (isTrue() && Date.now() < deadline) await pause(50);
+}
+
 export interface HeldFileRetry {
   pauseMs: number;
   budgetMs: number;

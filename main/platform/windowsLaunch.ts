@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { runProgramSync } from "./processes.js";
 import { windowsSystemProgram } from "./processFacts.js";
@@ -42,7 +42,7 @@ class ProgramNotFoundError extends Error {
 /** Native programs and unwrapped shims start without a command shell. */
 export function resolveWindowsLaunch(
   command: ProgramCommand,
-  { where = defaultWhere, readFile = readText, exists = isThere }: WindowsLaunchDeps = {},
+  { where = defaultWhere, readFile = readText, exists = existsSync }: WindowsLaunchDeps = {},
 ): WindowsLaunch {
   const args = [...command.args];
   const find = (name: string, ending: RegExp) => {
@@ -122,8 +122,4 @@ function textOrEmpty(file: string, readFile: (path: string) => string): string {
 
 function readText(file: string): string {
   return readFileSync(file, "utf8");
-}
-
-function isThere(file: string): boolean {
-  return statSync(file, { throwIfNoEntry: false }) !== undefined;
 }

@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { isJsonObject, parseJson } from "../../common/json.js";
@@ -6,8 +6,7 @@ import { isJsonObject, parseJson } from "../../common/json.js";
 /** The program's own installer puts it where the search path often doesn't look. */
 export function resolveClaudeCmd(
   home = homedir(),
-  exists: (file: string) => boolean = (file) =>
-    statSync(file, { throwIfNoEntry: false }) !== undefined,
+  exists: (file: string) => boolean = existsSync,
 ): string {
   const name = process.platform === "win32" ? "claude.exe" : "claude";
   const installed = path.join(home, ".local", "bin", name);

@@ -1,9 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { readFile, rm, writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { ReclaimSurvey } from "../../common/leftovers.js";
 import { makeBoard, makeFolder } from "../board/testing/boards.js";
+import { fileError, hookedEffects } from "../board/testing/fileHook.js";
 import { hasExited } from "../platform/processes.js";
 import { surveyReclaim, withoutSettledLeftovers } from "./leftovers.js";
 import { applyReclaim, reclaimedPids, startedAtBinding } from "./reclaim.js";
@@ -46,6 +47,7 @@ test("a leftover run is stopped between its plan and its result on the record", 
   expect(reclaimedPids(outcome)).toEqual([child.pid]);
   await vi.waitUntil(() => hasExited(child));
   expect(hasExited(stranger)).toBe(false);
+  expect(outcome.tempSweep.removed).toMatchObject([{ runId: "run-1" }]);
   const [plan, result, ...more] = await recordsOf(board);
   expect(plan).toMatchObject({
     id: outcome.planRecordId,
@@ -60,7 +62,6 @@ test("a leftover run is stopped between its plan and its result on the record", 
   });
   expect(more).toEqual([]);
 
-  await rm(path.join(base, "corvane-runs"), { recursive: true, force: true });
   const again = await applyReclaim({ boardFolderPath: board, base });
   expect([again.noop, again.planRecordId]).toEqual([true, undefined]);
   expect(await recordsOf(board)).toHaveLength(2);
@@ -71,6 +72,27 @@ test("when the plan can't be recorded nothing is touched", async () => {
   const child = await leaveRun(base, "run-1");
   const noBoard = await makeFolder();
   await expect(applyReclaim({ boardFolderPath: noBoard, base })).rejects.toThrow("isn't a board");
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(hasExited(child)).toBe(false);
+});
+
+test("nothing is touched either when the record's head stays behind the plan", async () => {
+  const board = await makeBoard();
+  const base = await makeFolder();
+  const child = await leaveRun(base, "run-1");
+  const effects = hookedEffects(({ name, file }) => {
+    if (name === "rename" && file.endsWith("events.head.json")) throw fileError("EIO");
+  });
+  const outcome = await applyReclaim({ boardFolderPath: board, base, effects });
+  expect(outcome).toMatchObject({
+    noop: false,
+    notActed: expect.stringMatching(
+      /^The plan is recorded, but .* \(EIO\), so the board needs Repair/,
+    ),
+    ownProcessesKilled: [],
+    tempSweep: { removed: [] },
+  });
+  expect(await recordsOf(board)).toMatchObject([{ id: outcome.planRecordId, state: "PLANNED" }]);
   await new Promise((resolve) => setTimeout(resolve, 200));
   expect(hasExited(child)).toBe(false);
 });

@@ -8,7 +8,9 @@ import type {
 } from "../../common/leftovers.js";
 import { type AppendedEvent, appendBoardEventLine } from "../board/appendEvent.js";
 import { joinWarnings } from "../board/durableWrites.js";
-import { errorMessageOf } from "../platform/heldFiles.js";
+import type { BoardEffects } from "../board/effects.js";
+import { errorMessageOf, waitWhile } from "../platform/heldFiles.js";
+import { isProcessAlive } from "../platform/processFacts.js";
 import { runTaskkill } from "../platform/processStops.js";
 import { reclaimWorktrees } from "../verify/worktreeReclaim.js";
 import { type SurveyOptions, surveyReclaim } from "./leftovers.js";
@@ -23,6 +25,8 @@ export interface ReclaimInput extends SurveyOptions {
   boardFolderPath: string;
   approvedForeignKills?: readonly ForeignKillApproval[];
   killer?: Killer;
+  /** How the records are written. */
+  effects?: BoardEffects;
 }
 
 /**
@@ -31,7 +35,7 @@ export interface ReclaimInput extends SurveyOptions {
  * when the plan can't be recorded; then nothing was done.
  */
 export async function applyReclaim(input: ReclaimInput): Promise<ReclaimOutcome> {
-  const { boardFolderPath, approvedForeignKills = [], base, now = Date.now() } = input;
+  const { boardFolderPath, approvedForeignKills = [], base, now = Date.now(), effects } = input;
   const survey = await surveyReclaim({ ...input, now });
   const approvals = approvedForeignKills.map((approval) => bindApproval(approval, survey));
   const noop =
@@ -42,7 +46,7 @@ export async function applyReclaim(input: ReclaimInput): Promise<ReclaimOutcome>
 
   // A reclaim that changes nothing records nothing: the records that matter stay easy to find.
   const plan = noop ? undefined : planRecord(survey, approvals, now);
-  const planned = plan && (await appendBoardEventLine(boardFolderPath, plan));
+  const planned = plan && (await appendBoardEventLine(boardFolderPath, plan, effects));
   const outcome: ReclaimOutcome = {
     survey,
     ownProcessesKilled: [],
@@ -130,6 +134,8 @@ export function startedAtBinding(
     : "different-process";
 }
 
+const STOPPED_WITHIN_MS = 2000;
+
 /** One step after another, never side by side. */
 async function act(
   outcome: ReclaimOutcome,
@@ -154,6 +160,9 @@ async function act(
           },
     );
   }
+  // The sweep spares the folder of an agent that lives, and one that was asked needs a moment.
+  const asked = reclaimedPids(outcome);
+  await waitWhile(() => asked.some(isProcessAlive), STOPPED_WITHIN_MS);
   outcome.tempSweep = await sweepRunTempDirs(base, { now });
   for (const [index, repoPath] of repoPaths.entries()) {
     const section = outcome.survey.worktrees[index];

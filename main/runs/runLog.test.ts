@@ -73,3 +73,22 @@ test("200 MB of output arrive whole while memory stays flat and other work goes 
   expect(mostHeld).toBeLessThan(150);
   expect(longestWait).toBeLessThan(1500);
 });
+
+test("a slow disk isn't taken for a program that holds the output", async () => {
+  const { agent, dispatch } = await makeRunBoard();
+  // As much as can still wait to be read when the agent has ended.
+  await agent("codex", "yes | head -c 200000; echo last");
+  // By then the output has been open for longer than a program may hold it.
+  const ready = new Promise<void>((resolve) => setTimeout(resolve, 2500));
+  const slowDisk = [
+    vi.spyOn(RunLog.prototype, "write").mockReturnValue(false),
+    vi.spyOn(RunLog.prototype, "whenReady").mockReturnValue(ready),
+  ];
+  await startRun(await dispatch());
+  await vi.waitUntil(() => activeRuns.size === 0, { timeout: 10_000 });
+  for (const method of slowDisk) method.mockRestore();
+  expect(listRuns()[0]).toMatchObject({
+    childBytes: 200_005,
+    tail: expect.stringMatching(/\nlast\n$/),
+  });
+});

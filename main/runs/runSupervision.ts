@@ -61,6 +61,16 @@ export function superviseRun(run: SpawnedRun): void {
     await finishRun(run, outputWasHeld ? HELD_OUTPUT_NOTE : "");
   };
 
+  const awaitOutputEnd = () => {
+    // What waits in the pipes by then is still read.
+    grace = setTimeout(() => setImmediate(lookAtOutput), RUN_DRAIN_GRACE_MS);
+  };
+  const lookAtOutput = () => {
+    // While the disk is behind, it is this side that holds up the output.
+    if (child.stdout.isPaused()) void log.whenReady().then(awaitOutputEnd);
+    else void finish(true);
+  };
+
   child.on("exit", (code) => {
     exitSeen = true;
     record.exitCode = code;
@@ -68,11 +78,7 @@ export function superviseRun(run: SpawnedRun): void {
     record.status = stopRequested.has(record.runId) ? "killed" : code === 0 ? "exited" : "failed";
     closingLogs.add(record.runId);
     emitRun(record);
-    // What waits in the pipes by then is still read.
-    grace = setTimeout(
-      () => void log.whenReady().then(() => setImmediate(() => void finish(true))),
-      RUN_DRAIN_GRACE_MS,
-    );
+    awaitOutputEnd();
   });
   child.on("close", () => void finish(false));
   child.on("error", (error) => {

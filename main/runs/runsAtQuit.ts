@@ -1,6 +1,6 @@
 import { appendFile } from "node:fs/promises";
 import type { RunEventPayload, RunRecord } from "../../common/runs.js";
-import { errorMessageOf, pause } from "../platform/heldFiles.js";
+import { errorMessageOf, pause, waitWhile } from "../platform/heldFiles.js";
 import { stopRun } from "./runControls.js";
 import { supervisorNote } from "./runLog.js";
 import { CANCELLED_BEFORE_START } from "./runManager.js";
@@ -19,7 +19,6 @@ import {
 /** Longer than output may take to drain, so that a run that just ended records itself. */
 const QUIT_EXIT_WAIT_MS = 5000;
 const QUIT_NOTE_WAIT_MS = 1000;
-const LOOK_EVERY_MS = 50;
 
 export interface StopOutcome {
   stopped: string[];
@@ -96,11 +95,6 @@ export async function recordLiveRunsAtQuit({
 
 function isCancelled(runId: string): boolean {
   return pendingAdmissions.get(runId)?.signal.aborted === true;
-}
-
-async function waitWhile(isTrue: () => boolean, atMostMs: number): Promise<void> {
-  const deadline = Date.now() + atMostMs;
-  while (isTrue() && Date.now() < deadline) await pause(LOOK_EVERY_MS);
 }
 
 async function recordAsUnknown({ record, log }: ActiveRun, quitTime: string): Promise<void> {
