@@ -1,45 +1,37 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, bench, describe } from "vitest";
-import {
-  makeTestFolder,
-  makeTestRepository,
-  type TestFolder,
-} from "../repository/testing/testRepository.js";
+import { describe } from "vitest";
+import { afterBenchmarks, benchLimit, fastestMs } from "../board/testing/benchLimits.js";
+import { makeTestFolder, makeTestRepository } from "../repository/testing/testRepository.js";
 import { OBSERVE_MAX_BUFFER, runGit } from "./bridgeGit.js";
 import { violationsOf } from "./scopePolicy.js";
 import { observeChanges, STATUS_LIST } from "./worktreeChanges.js";
 
-/**
- * A copy with 100,000 untracked files, as after an install without an ignore file. Observing it should
- * cost at most twice what git alone costs, and judging twice the names about twice the time.
- */
-
 const FILES = 100_000;
-let folder: TestFolder;
-let copy: string;
 
-beforeAll(() => {
-  folder = makeTestFolder();
-  copy = path.join(folder.path, "copy");
-  const { git } = makeTestRepository(copy);
-  git("checkout", "--quiet", "-b", "lane");
+// As after an install without an ignore file.
+describe("a copy with 100,000 untracked files", () => {
+  const folder = makeTestFolder();
+  afterBenchmarks(async () => folder.remove());
+  const copy = path.join(folder.path, "copy");
+  makeTestRepository(copy).git("checkout", "--quiet", "-b", "lane");
   for (let index = 0; index < FILES; index += 1) {
     const place = path.join(copy, "node_modules", `package-${index % 1000}`);
     if (index < 1000) mkdirSync(place, { recursive: true });
     writeFileSync(path.join(place, `file-${index}.js`), "");
   }
-}, 120_000);
-afterAll(() => folder.remove());
 
-describe("the changes of a copy with 100,000 untracked files", () => {
-  bench("git alone", async () => {
+  benchLimit("observing its changes, against git alone", 2, async () => {
     const atMost = OBSERVE_MAX_BUFFER;
-    await runGit(copy, ["diff", "--name-status", "-z", "main...HEAD"], { atMost });
-    await runGit(copy, STATUS_LIST, { atMost });
-  });
-  bench("observed", async () => {
-    await observeChanges(copy, "lane");
+    const gitAlone = async () => {
+      await runGit(copy, ["diff", "--name-status", "-z", "main...HEAD"], { atMost });
+      await runGit(copy, STATUS_LIST, { atMost });
+    };
+    const [observedMs = 0, gitMs = 0] = await fastestMs(
+      () => observeChanges(copy, "lane"),
+      gitAlone,
+    );
+    return observedMs / gitMs;
   });
 });
 
@@ -51,7 +43,10 @@ describe("a policy over many names", () => {
     maxChangedFiles: null,
   };
   const names = Array.from({ length: 2 * FILES }, (_, index) => `node_modules/p${index}/lib/a.js`);
-  const half = names.slice(0, FILES);
-  bench("100,000", () => void violationsOf(policy, "lane", half, half.length));
-  bench("200,000", () => void violationsOf(policy, "lane", names, names.length));
+  const judge = (files: string[]) => async () => violationsOf(policy, "lane", files, files.length);
+
+  benchLimit("200,000 against 100,000", 2.5, async () => {
+    const [allMs = 0, halfMs = 0] = await fastestMs(judge(names), judge(names.slice(0, FILES)));
+    return allMs / halfMs;
+  });
 });
