@@ -97,6 +97,12 @@ describe("a company as typed", () => {
   });
 });
 
+it("reads a name that an agent made endless without holding everybody up", () => {
+  const start = performance.now();
+  expect(modelVendorIdsIn(`a${".".repeat(100_000)}a`)).toEqual([]);
+  expect(performance.now() - start).toBeLessThan(1000);
+});
+
 it("keeps the companies that the referee can be when a list is too long", () => {
   const others = Array.from({ length: 17 }, (_, index) => `lab-${index}x`);
   const stored = [...others, "Google", null, "Claude"];

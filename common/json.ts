@@ -19,6 +19,11 @@ export function parseJson(text: string): JsonValue | undefined {
   }
 }
 
+/** A text as it is, any other value as JSON writes it: `String` fails on `{"toString":1}`. */
+export function textOfJson(value: JsonValue): string {
+  return typeof value === "string" ? value : JSON.stringify(value);
+}
+
 /** A member's text; absent when it holds anything else. */
 export function textOrAbsent(value: unknown): string | undefined {
   return typeof value === "string" ? value : undefined;

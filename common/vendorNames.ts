@@ -31,7 +31,8 @@ export function slugOf(value: unknown): string | undefined {
     .join("")
     .replace(/['’`]/g, "")
     .replace(/[^a-z0-9.]+/g, "-")
-    .replace(/^[._-]+|[._-]+$/g, "");
+    // Agents can write these names: without the look back, a long run of dots takes for ever.
+    .replace(/^[._-]+|(?<![._-])[._-]+$/g, "");
   return VENDOR_ID.test(slug) ? slug : undefined;
 }
 

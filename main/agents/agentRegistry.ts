@@ -129,7 +129,7 @@ export function agentProfileOf(
   recentDispatches: readonly AgentDispatchRecord[] = [],
 ): AgentProfile {
   const own = recentDispatches.filter(
-    ({ agentId, agent }) => (agentId || safeAgentSlug(agent ?? "")) === entry.id,
+    ({ agentId, agent }) => (agentId || (agent && safeAgentSlug(agent))) === entry.id,
   );
   const lastDispatchAt = own[0]?.at;
   return {

@@ -124,11 +124,11 @@ it("uses the search path in a development build alone", async () => {
 
 it("reads what the helper says of the guard only in its exact form", () => {
   const read = (more: object) =>
-    parseProvisionReport(JSON.stringify({ results: { claude: 7 }, ...more }), "dev");
+    parseProvisionReport(JSON.stringify({ results: { claude: { toString: 7 } }, ...more }), "dev");
   const plain = {
     ok: false,
     source: "dev",
-    perAgent: [{ agent: "claude", status: "7" }],
+    perAgent: [{ agent: "claude", status: '{"toString":7}' }],
     chainRecorded: null,
   };
   const guard = { program: "p", detail: "d" };

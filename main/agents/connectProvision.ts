@@ -3,7 +3,7 @@ import {
   type ProvisionReport,
   provisionFailure,
 } from "../../common/connectStatus.js";
-import { isJsonObject, type JsonValue, parseJson } from "../../common/json.js";
+import { isJsonObject, type JsonValue, parseJson, textOfJson } from "../../common/json.js";
 import { pathSyntaxOf } from "../platform/paths.js";
 import type { ProgramResult } from "../platform/processes.js";
 
@@ -204,7 +204,7 @@ export function parseProvisionReport(stdout: string, source: "bundled" | "dev"):
   }
   const perAgent = Object.entries(answer.results).map(([agent, status]) => ({
     agent,
-    status: String(status),
+    status: textOfJson(status ?? null),
   }));
   const { chain_recorded, guard_via_helper, guard_did_not_start } = answer;
   const hookMissing = textsOf(guard_via_helper);

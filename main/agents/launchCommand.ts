@@ -55,7 +55,7 @@ export function expandLaunchCommand(command: string, context: LaunchContext): st
   );
 }
 
-export interface LaunchMachine {
+interface LaunchMachine {
   platform: NodeJS.Platform;
   env: NodeJS.ProcessEnv;
 }

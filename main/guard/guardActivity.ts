@@ -26,7 +26,7 @@ const CANON_RULE_ID_RE = /^[0-9a-f]{12}$/;
 const RULE_ID_RE = /^[A-Za-z0-9_.:-]{1,80}$/;
 const ALSO_MAX = 12;
 
-export function guardActivityRow(
+function guardActivityRow(
   record: BoardEventRecord | undefined,
   chainPosition: number,
 ): GuardActivityRow | undefined {
@@ -168,7 +168,7 @@ function outranks(run: TrackedRun, other: TrackedRun): boolean {
   );
 }
 
-export function holds(folder: string, cwd: string): boolean {
+function holds(folder: string, cwd: string): boolean {
   return cwd === folder || cwd.startsWith(`${folder}/`);
 }
 

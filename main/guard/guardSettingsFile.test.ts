@@ -39,6 +39,12 @@ describe("what a file makes of the rules", () => {
     expect(view(file).settings).toMatchObject(settings);
   });
 
+  it("doesn't hold everybody up over a rule with an endless name", () => {
+    const start = performance.now();
+    view({ rules: [{ id: `a${" ".repeat(100_000)}a`, patterns: ["x"] }] });
+    expect(performance.now() - start).toBeLessThan(1000);
+  });
+
   it("lists the board's own rules as the guard program takes them", () => {
     const patterns = ["x"];
     const rules = [

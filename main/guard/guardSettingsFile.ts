@@ -165,7 +165,8 @@ function customRules(document: OrderedObject): Omit<CustomGuardRule, "choice">[]
 /** What the guard program counts as white space; it differs from this language's own set. */
 const PY_SPACE =
   "[\\t-\\r\\x1c-\\x20\\x85\\xa0\\u1680\\u2000-\\u200a\\u2028\\u2029\\u202f\\u205f\\u3000]";
-const PY_ENDS = new RegExp(`^${PY_SPACE}+|${PY_SPACE}+$`, "g");
+/** The look back keeps a long run of blanks inside a text from taking for ever. */
+const PY_ENDS = new RegExp(`^${PY_SPACE}+|(?<!${PY_SPACE})${PY_SPACE}+$`, "g");
 
 /** Empty for anything but text. */
 function pyStrip(value: OrderedJson | undefined): string {

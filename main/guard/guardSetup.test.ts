@@ -123,6 +123,12 @@ describe("before an entry is looked at", () => {
       {},
       { state: "not-installed" },
     ],
+    [
+      "a command that is no text",
+      settingsWith({ command: "", more: { command: { toString: 1 } } }),
+      {},
+      { state: "not-installed" },
+    ],
   ])("with %s", async (_, settings, world, expected) => {
     expect(await readOnWindows(settings, world)).toMatchObject(expected);
   });

@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import path from "node:path";
 import type { GuardSetup } from "../../common/guardStatus.js";
-import { isJsonObject, type JsonObject, parseJson } from "../../common/json.js";
+import { isJsonObject, type JsonObject, parseJson, textOfJson } from "../../common/json.js";
 import { errorCodeOf, errorMessageOf, isMissing } from "../platform/heldFiles.js";
 import { pathSyntaxOf } from "../platform/paths.js";
 import {
@@ -174,7 +174,7 @@ function findGuardHooks(settings: JsonObject): GuardHookFound[] {
     .flatMap(({ matcher, hooks }) =>
       (Array.isArray(hooks) ? hooks : [])
         .filter(isJsonObject)
-        .map((entry) => ({ command: String(entry.command ?? ""), matcher, entry })),
+        .map((entry) => ({ command: textOfJson(entry.command ?? ""), matcher, entry })),
     )
     .filter(
       ({ command }) => /corvane-(?:hook|connect)/.test(command) && command.includes("pretooluse"),

@@ -1,0 +1,158 @@
+import { once } from "node:events";
+import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { makeProgram, makeStandIn } from "../main/agents/testing/standIn.js";
+import { startHolder } from "../main/board/testing/secondWriter.js";
+import { findBrowser } from "../main/platform/browser/findBrowser.js";
+import { type Machine, openMachine, type RunningApp } from "./machine.js";
+
+let machine: Machine;
+let board: string;
+let bin: string;
+
+/** A machine without any of the outside programs. */
+beforeEach(async () => {
+  machine = await openMachine();
+  board = join(machine.home, "board");
+  bin = join(machine.home, "bin");
+  await mkdir(board);
+  await mkdir(bin);
+  machine.environment.PATH = `${bin}:/usr/bin:/bin`;
+});
+afterEach(() => machine.close());
+
+async function startWithBoard(): Promise<RunningApp> {
+  const app = await machine.start();
+  await app.ask("scanBoardFolder", board, { connect: true });
+  return app;
+}
+
+const onBoard = (file: string) => join(board, ".tavrin", file);
+const recordTypes = async () =>
+  (await readFile(onBoard("events.jsonl"), "utf8").catch(() => ""))
+    .split("\n")
+    .filter(Boolean)
+    .map((line) => JSON.parse(line).type);
+
+test("the operator changes the list of agents, and each change is on the record", async () => {
+  const app = await startWithBoard();
+  const { agents } = await app.ask("readOpsSnapshot", board);
+  expect(agents.map(({ id }) => id)).toEqual(["codex", "claude", "cursor", "kimi"]);
+
+  const agent = { name: "Vendor", role: "Reviewer" };
+  const added = await app.ask("saveAgentProfile", { boardFolderPath: board, agent });
+  const declare = (declaration: { role: string; modelVendors: string[] }) =>
+    app.ask("setAgentDeclaration", { boardFolderPath: board, agentId: "vendor", ...declaration });
+  const declared = await declare({ role: "Auditor", modelVendors: ["Mistral Large"] });
+  expect(declared.agent).toMatchObject({ role: "Auditor", modelVendors: ["mistral"] });
+  expect(await declare({ role: "Reviewer", modelVendors: [] })).toEqual(added);
+  expect(await recordTypes()).toEqual(["agent_config", "agent_config", "agent_config"]);
+  expect(await app.ask("verifyEventChain", board)).toMatchObject({ valid: true });
+
+  const before = await readFile(onBoard("agents.json"));
+  const holder = await startHolder(board);
+  await expect(declare({ role: "Auditor", modelVendors: [] })).rejects.toThrow(
+    "is locked by another writer, so the change was not saved. Nothing was changed. Try again in a moment.",
+  );
+  expect(await readFile(onBoard("agents.json"))).toEqual(before);
+  expect(await recordTypes()).toHaveLength(3);
+  holder.stdin.end();
+  await once(holder, "close");
+  await app.quit();
+});
+
+test("an agent is woken by the approved command alone, and outlives the console", async () => {
+  const app = await startWithBoard();
+  const vendor = await makeStandIn(bin, "vendor", `while kill -0 ${app.pid}; do sleep 0.1; done`);
+  const named = { boardFolderPath: board, agentId: "vendor" };
+  const configure = (launchCommand: string) =>
+    app.ask("saveAgentProfile", {
+      boardFolderPath: board,
+      agent: { name: "Vendor", launchCommand },
+    });
+  const look = async () =>
+    (await app.ask("launchCommandApprovalState", named)).fingerprint ?? "none";
+  const title = 'x" --yolo "y';
+
+  await configure('vendor --task "{title}"');
+  const shown = await look();
+  const agents = await readFile(onBoard("agents.json"), "utf8");
+  await writeFile(onBoard("agents.json"), agents.replace("vendor --task", "vendor --yolo --task"));
+  expect(await app.ask("approveLaunchCommand", { ...named, fingerprint: shown })).toEqual({
+    approved: false,
+    reason: "The launch command changed. Review the current command before approving it.",
+  });
+  await expect(app.ask("launchAgent", { ...named, title })).rejects.toThrow(
+    "is not operator-approved, so Ostrand will not run it. Approve the exact command in Settings first.",
+  );
+  await expect(app.ask("launchAgent", { ...named, agentId: "codex" })).rejects.toThrow(
+    "Codex was not started, because powershell was not found on this machine.",
+  );
+  expect(await recordTypes()).not.toContain("agent_wake");
+
+  await configure('vendor --task "{title}"');
+  const approval = { ...named, fingerprint: await look() };
+  expect(await app.ask("approveLaunchCommand", approval)).toMatchObject({ approved: true });
+  await app.ask("launchAgent", { ...named, title });
+  expect(await recordTypes()).toContain("agent_wake");
+  await app.quit();
+  expect((await vendor.seen()).args).toEqual(["--task", title]);
+});
+
+test("installed agents are found and never run, and their sign-in is judged from evidence", async () => {
+  // This computer may have agents of its own.
+  machine.environment.PATH = bin;
+  for (const program of [findBrowser(), "/usr/bin/which"]) {
+    if (program) await symlink(program, join(bin, basename(program)));
+  }
+  const app = await machine.start();
+  const states = async () =>
+    (await app.ask("probeAgentAuth")).map(({ id, state }) => `${id} ${state}`);
+  const trap = (name: string) => makeProgram(join(bin, name), `echo > '${machine.home}/trapped'`);
+  expect(await app.ask("detectAgents")).toEqual([]);
+  expect(await states()).toEqual([
+    "claude needs_login",
+    "codex needs_login",
+    "cursor unknown",
+    "kimi needs_login",
+  ]);
+
+  await trap("codex");
+  await mkdir(join(machine.home, ".codex"));
+  await writeFile(join(machine.home, ".codex", "auth.json"), '{"token":"s3cret"}');
+  expect(await app.ask("detectAgents")).toEqual(["codex"]);
+  expect((await states())[1]).toBe("codex ready");
+
+  for (const name of ["claude", "cursor", "kimi"]) await trap(name);
+  expect(await app.ask("detectAgents")).toEqual(["claude", "codex", "cursor", "kimi"]);
+  expect(JSON.stringify(await app.ask("probeAgentAuth")) + app.output()).not.toContain("s3cret");
+  await expect(readFile(join(machine.home, "trapped"))).rejects.toThrow("ENOENT");
+  await app.quit();
+});
+
+test("nothing counts as connected or guarded until a program has answered", async () => {
+  const app = await startWithBoard();
+  expect(await app.ask("provisionAgents")).toMatchObject({ ok: false, source: "unavailable" });
+  expect(await app.ask("guardStatus")).toEqual({ state: "not-installed" });
+  expect(await app.ask("guardDryRun")).toMatchObject({ ok: false, reason: "not-ready" });
+
+  const command = `corvane-hook pretooluse --board "${board}"`;
+  const hooks = { PreToolUse: [{ hooks: [{ type: "command", command, timeout: 20 }] }] };
+  const settings = join(machine.home, ".claude", "settings.json");
+  await makeProgram(
+    join(bin, "corvane-connect"),
+    `mkdir -p '${machine.home}/.claude'
+echo '${JSON.stringify({ hooks })}' > '${settings}'
+echo '{"results":{"claude":"connected"}}'`,
+  );
+  expect(await app.ask("provisionAgents")).toMatchObject({ ok: true, source: "dev" });
+  expect(await app.ask("guardStatus")).toMatchObject({ state: "program-missing" });
+  await makeProgram(
+    join(bin, "corvane-hook"),
+    "echo 'DENY: Deletes your home folder — all of it [rule fs.recursive_delete_root]'",
+  );
+  expect(await app.ask("guardStatus")).toMatchObject({ state: "installed", board });
+  expect(await app.ask("guardDryRun")).toMatchObject({ verdict: { decision: "deny" } });
+  await app.quit();
+});
