@@ -15,8 +15,12 @@ export function normalizedPath(
   target: string,
   platform: NodeJS.Platform = process.platform,
 ): string {
-  const absolute = pathSyntaxOf(platform).resolve(target);
-  return platform === "win32" ? absolute.toLowerCase() : absolute;
+  return comparableName(pathSyntaxOf(platform).resolve(target), platform);
+}
+
+/** The text by which names of files are compared: on Windows letter case doesn't count. */
+export function comparableName(name: string, platform: NodeJS.Platform = process.platform): string {
+  return platform === "win32" ? name.toLowerCase() : name;
 }
 
 export interface InsideOptions {
@@ -35,8 +39,10 @@ export function isPathInside(
   { platform = process.platform, self = true, dottedNames = true }: InsideOptions = {},
 ): boolean {
   const syntax = pathSyntaxOf(platform);
-  const comparable = (value: string) => (platform === "win32" ? value.toLowerCase() : value);
-  const relative = syntax.relative(comparable(folder), comparable(candidate));
+  const relative = syntax.relative(
+    comparableName(folder, platform),
+    comparableName(candidate, platform),
+  );
   if (relative === "") return self;
   if (relative === ".." || relative.startsWith(`..${syntax.sep}`)) return false;
   if (!dottedNames && relative.startsWith("..")) return false;

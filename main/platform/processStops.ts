@@ -1,19 +1,18 @@
 import type { ChildProcess } from "node:child_process";
 import { errorCodeOf, pause } from "./heldFiles.js";
-import { hasExited, type ProgramResult, runProgram } from "./processes.js";
+import { hasExited, type ProgramResult, runProgram, TERM_GRACE_MS } from "./processes.js";
 import { windowsSystemProgram } from "./processFacts.js";
 
 /**
- * The ways to stop a program together with what it started (`stopProcessAlone` stops it alone). They differ on purpose: git removes its locks
- * when it is asked first, a check of the repository is ended at once, and an agent's own children
- * are never touched.
+ * The ways to stop a program together with what it started (`stopProcessAlone` stops it alone). They
+ * differ on purpose: git removes its locks when it is asked first, a check of the repository is ended
+ * at once, and an agent's own children are never touched.
  *
  * None of them proves that everything has ended. A process that left the group, or whose parent had
  * already exited on Windows, can't be found.
  */
 
 const TASKKILL_TIMEOUT_MS = 10_000;
-const TERM_GRACE_MS = 2000;
 
 /**
  * Stops a program and everything it started: outside Windows the group that it leads is asked, and

@@ -224,7 +224,8 @@ export function startDetachedProgram(
   });
 }
 
-const TERM_GRACE_MS = 2000;
+/** How long a program that was asked to end gets. */
+export const TERM_GRACE_MS = 2000;
 
 /** Asks the one process, and ends it when it doesn't listen. Its children are left alone. */
 export async function stopProcessAlone(child: ChildProcess): Promise<void> {

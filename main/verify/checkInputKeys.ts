@@ -1,4 +1,4 @@
-import { pathSyntaxOf } from "../platform/paths.js";
+import { comparableName, pathSyntaxOf } from "../platform/paths.js";
 import { hasExtension, hasFolder, isFullPath, isRelativeToDrive } from "./checkProgram.js";
 
 /**
@@ -122,11 +122,13 @@ export function programInputKeys(
 
 function partsBelow(file: string, runCopy: string | undefined, platform: Platform): string[] {
   if (runCopy === undefined) return [];
-  const comparable = (part: string) => (platform === "win32" ? part.toLowerCase() : part);
   const [inner, outer] = [pathParts(file, platform), pathParts(runCopy, platform)];
   const isBelow =
     inner.length > outer.length &&
-    outer.every((part, index) => comparable(part) === comparable(inner[index] ?? ""));
+    outer.every(
+      (part, index) =>
+        comparableName(part, platform) === comparableName(inner[index] ?? "", platform),
+    );
   return isBelow ? inner.slice(outer.length) : [];
 }
 

@@ -5,6 +5,7 @@ import {
   type CheckInputState,
 } from "../../common/checkInputs.js";
 import { isJsonObject } from "../../common/json.js";
+import { comparableName } from "../platform/paths.js";
 import { isInRunCopyKey, isNpmConfigKey, PACKAGES_KEY } from "./checkInputKeys.js";
 
 /**
@@ -97,14 +98,13 @@ export function classifyCheckInputChanges(
   tracked: readonly string[],
   platform: NodeJS.Platform = process.platform,
 ): CheckInputVerdict {
-  const comparable = (key: string) => (platform === "win32" ? key.toLowerCase() : key);
-  const shown = new Set(tracked.map(comparable));
+  const shown = new Set(tracked.map((name) => comparableName(name, platform)));
   const verdict: CheckInputVerdict = { refuse: [], named: [], packages: false, unnoted: [] };
   for (const change of changes) {
     const { at, code } = change;
     if (isPackagesKey(at)) verdict.packages = true;
     else if (code === "not_noted" && isNpmConfigKey(at)) verdict.unnoted.push(change);
-    else if (isEdit(change) && isInRunCopyKey(at) && shown.has(comparable(at))) {
+    else if (isEdit(change) && isInRunCopyKey(at) && shown.has(comparableName(at, platform))) {
       verdict.named.push(change);
     } else verdict.refuse.push(change);
   }

@@ -2,6 +2,7 @@ import { realpath } from "node:fs/promises";
 import path from "node:path";
 import type { CheckInputRecord, CheckInputsStatus } from "../../common/checkInputs.js";
 import type { CheckResult, VerifyOutcome } from "../../common/verification.js";
+import { comparableName } from "../platform/paths.js";
 import { requireWorkspace } from "./agentBridge.js";
 import { askGit } from "./bridgeGit.js";
 import { checkInputKeys, foldersAbove, unique } from "./checkInputKeys.js";
@@ -153,7 +154,6 @@ async function trackedInRunCopy(runCopy: string, keys: readonly string[]): Promi
     askGit(runCopy, ["check-attr", "-z", "filter", "--", ...keys], TRACKED_GIT),
   ]);
   if (!files.ok || !attributes.ok) return [];
-  const comparable = (name: string) => (process.platform === "win32" ? name.toLowerCase() : name);
-  const filtered = new Set(filteredPaths(attributes.stdout).map(comparable));
-  return trackedCleanPaths(files.stdout).filter((name) => !filtered.has(comparable(name)));
+  const filtered = new Set(filteredPaths(attributes.stdout).map((name) => comparableName(name)));
+  return trackedCleanPaths(files.stdout).filter((name) => !filtered.has(comparableName(name)));
 }

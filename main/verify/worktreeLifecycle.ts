@@ -1,21 +1,41 @@
 import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject, parseJson } from "../../common/json.js";
-import { isPathInside } from "../platform/paths.js";
+import { comparableName, isPathInside, pathSyntaxOf } from "../platform/paths.js";
 import { ownBootedAtMs } from "../platform/processFacts.js";
 import { tryGit } from "./bridgeGit.js";
 
 /** Where isolated copies lie, how they are marked as ours, and which ones git knows. */
 
+const COPIES_SUFFIX = "-worktrees";
+
 /** The folder that holds the isolated copies of a repository, beside it. */
 export function worktreesRoot(repository: string): string {
-  return path.join(path.dirname(repository), `${path.basename(repository)}-worktrees`);
+  return path.join(path.dirname(repository), path.basename(repository) + COPIES_SUFFIX);
 }
 
 /** The isolated copy of one agent and task. */
 export function copyFolder(repository: string, agentId: string, taskId: string): string {
-  const name = `${agentId.toLowerCase()}-${taskId.toUpperCase()}`;
-  return path.join(worktreesRoot(repository), name);
+  return path.join(worktreesRoot(repository), copyName(agentId, taskId));
+}
+
+function copyName(agentId: string, taskId: string): string {
+  return `${agentId.toLowerCase()}-${taskId.toUpperCase()}`;
+}
+
+/** Whether a copy of this agent and task, of any repository, could lie at a path. */
+export function isCopyPlace(
+  folder: string,
+  agentId: string,
+  taskId: string,
+  platform: NodeJS.Platform = process.platform,
+): boolean {
+  const { basename, dirname } = pathSyntaxOf(platform);
+  const comparable = (name: string) => comparableName(name, platform);
+  return (
+    comparable(basename(folder)) === comparable(copyName(agentId, taskId)) &&
+    comparable(basename(dirname(folder))).endsWith(COPIES_SUFFIX)
+  );
 }
 
 /** Whether a path lies in a folder, or is it, by their texts alone. */

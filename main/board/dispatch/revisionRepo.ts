@@ -4,7 +4,7 @@ import type { ExamConfigHashes } from "../../../common/examPin.js";
 import { isJsonObject } from "../../../common/json.js";
 import { normalizedPath, pathSyntaxOf } from "../../platform/paths.js";
 import { makeGitRunner } from "../../repository/git.js";
-import { copyFolder } from "../../verify/worktreeLifecycle.js";
+import { copyFolder, isCopyPlace } from "../../verify/worktreeLifecycle.js";
 import { pinnedExam } from "../acceptance/pinnedDispatch.js";
 import {
   type AnchoredEventChainWalk,
@@ -130,13 +130,7 @@ export function canonicalPinnedWorkspace(
     return null;
   }
   const resolved = syntax.resolve(workspace);
-  const comparable = (name: string) => (platform === "win32" ? name.toLowerCase() : name);
-  const name = comparable(syntax.basename(resolved));
-  const folder = comparable(syntax.basename(syntax.dirname(resolved)));
-  const isCopy =
-    name === comparable(`${agentId.toLowerCase()}-${taskId.toUpperCase()}`) &&
-    folder.endsWith("-worktrees");
-  return isCopy ? resolved : null;
+  return isCopyPlace(resolved, agentId, taskId, platform) ? resolved : null;
 }
 
 async function isolatedCopyPresent(workspace: string): Promise<boolean> {
