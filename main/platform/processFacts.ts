@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import path from "node:path";
 import { errorCodeOf } from "./heldFiles.js";
 
@@ -7,9 +8,24 @@ export function isProcessAlive(pid: number): boolean {
   if (!Number.isInteger(pid) || pid <= 0) return false;
   try {
     process.kill(pid, 0);
-    return true;
   } catch (error) {
-    return errorCodeOf(error) === "EPERM";
+    if (errorCodeOf(error) !== "EPERM") return false;
+  }
+  return !onlyAwaitsParent(pid);
+}
+
+/**
+ * An ended process keeps its id until its parent has noticed, which can take for ever in a
+ * container. Only Linux tells this in a file.
+ */
+function onlyAwaitsParent(pid: number): boolean {
+  if (process.platform !== "linux") return false;
+  try {
+    const facts = readFileSync(`/proc/${pid}/stat`, "latin1");
+    // The name before it may itself hold brackets.
+    return facts.charAt(facts.lastIndexOf(")") + 2) === "Z";
+  } catch {
+    return false;
   }
 }
 

@@ -1,4 +1,8 @@
-import { expect, test } from "vitest";
+import { once } from "node:events";
+import { existsSync } from "node:fs";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { startProgram } from "../platform/processes.js";
+import { isProcessAlive } from "../platform/processFacts.js";
 import {
   parsePosixDuration,
   parsePosixInventory,
@@ -15,6 +19,21 @@ test.runIf(process.platform === "linux" || process.platform === "darwin")(
     expect(own?.ppid).toBe(process.ppid);
     const started = Date.now() - process.uptime() * 1000;
     expect(Math.abs(Date.parse(own?.startedAt ?? "") - started)).toBeLessThan(2000);
+  },
+);
+
+test.runIf(process.platform === "linux")(
+  "a process that has ended counts as gone, also while its parent hasn't noticed",
+  async () => {
+    const parent = startProgram("sh", ["-c", "true & echo $!; exec sleep 60"]);
+    onTestFinished(() => void parent.kill());
+    const [line] = await once(parent.stdout, "data");
+    const ended = Number(line);
+    await vi.waitUntil(() => !isProcessAlive(ended));
+    expect(existsSync(`/proc/${ended}`)).toBe(true);
+    const { samples } = await readProcessInventory();
+    const pids = samples.map(({ pid }) => pid);
+    expect([pids.includes(ended), pids.includes(parent.pid ?? 0)]).toEqual([false, true]);
   },
 );
 
@@ -51,7 +70,6 @@ test("ps lines are read whole, with spaces in names", () => {
     "13 1 - 00:00 1 x",
     "14 1 213503982334601-07:00:15 00:00 1 y",
     "15 1 00:01 a line cut short",
-    "16 1 01:00 00:00 0 sh <defunct>",
     "",
   ].join("\n");
   const { samples, deniedCount } = parsePosixInventory(text, 3_600_000);

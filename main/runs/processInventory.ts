@@ -3,7 +3,7 @@ import { isJsonObject, parseJson } from "../../common/json.js";
 import type { ProcessSample } from "../../common/leftovers.js";
 import { errorMessageOf } from "../platform/heldFiles.js";
 import { type ProgramResult, runProgram } from "../platform/processes.js";
-import { windowsFolder } from "../platform/processFacts.js";
+import { isProcessAlive, windowsFolder } from "../platform/processFacts.js";
 
 /** One reading of the process table. It observes, judges nothing and stops nothing. */
 export interface ProcessInventory {
@@ -74,7 +74,11 @@ function psProbe(limits: string): Probe {
     unavailableFields: ["handles", "commandLine"],
     program: () => "ps",
     args: ["-A", "-o", "pid=,ppid=,etime=,time=,rss=,comm="],
-    parse: parsePosixInventory,
+    parse(output, now) {
+      const { samples } = parsePosixInventory(output, now);
+      // An ended process that only waits for its parent holds no memory, and not every `ps` marks it.
+      return tableOf(samples.filter(({ pid, rssBytes }) => rssBytes !== 0 || isProcessAlive(pid)));
+    },
   };
 }
 
@@ -161,8 +165,7 @@ export function parsePosixInventory(text: string, nowMs: number): ParsedTable {
   const samples: ProcessSample[] = [];
   for (const line of text.split(/\r?\n/)) {
     const columns = PS_LINE.exec(line.trim());
-    // One that has ended and only waits for its parent to notice is no live process.
-    if (!columns || line.includes("<defunct>")) continue;
+    if (!columns) continue;
     const [, pid, ppid, elapsed = "", cpu = "", rssKib, command = ""] = columns;
     samples.push({
       pid: Number(pid),
