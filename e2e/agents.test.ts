@@ -18,7 +18,7 @@ beforeEach(async () => {
   bin = join(machine.home, "bin");
   await mkdir(board);
   await mkdir(bin);
-  machine.environment.PATH = `${bin}:/usr/bin:/bin`;
+  Object.assign(machine.environment, { PATH: `${bin}:/usr/bin:/bin`, TMPDIR: machine.home });
 });
 afterEach(() => machine.close());
 
