@@ -273,8 +273,16 @@ test("whatever a start fails at, nothing stays held", async () => {
   const missing = await ended(await startRun(input));
   expect(missing).toMatchObject({ status: "failed", pid: null, returnLane: null });
   expect(readFileSync(missing.logPath, "utf8")).toMatch(/\[process error\] .*ENOENT\n$/);
-  // A file in place of the runs folder.
+  // A file in place of the copy: the start itself fails.
   await agent("codex", "echo x");
+  const workspace = input.workspace ?? "";
+  await rm(workspace, { recursive: true });
+  await writeFile(workspace, "");
+  await expect(startRun(input)).rejects.toThrow("spawn ENOTDIR");
+  const [unstarted] = listRuns();
+  expect(unstarted).toMatchObject({ status: "failed", pid: null, waitMessage: null });
+  expect(readFileSync(unstarted?.logPath ?? "", "utf8")).toMatch(/\[spawn failed\] .*ENOTDIR\n$/);
+  // A file in place of the runs folder.
   await vi.waitUntil(() => brakeReservationCounts(board).running === 0);
   await rm(at(".tavrin", "runs"), { recursive: true });
   await appendFile(at(".tavrin", "runs"), "");
