@@ -27,7 +27,7 @@ export async function killProcessTree(
   else await stopProcessGroup(child, child.pid);
 }
 
-export async function stopProcessGroup(child: ChildProcess, pid: number): Promise<void> {
+async function stopProcessGroup(child: ChildProcess, pid: number): Promise<void> {
   const sent = signalGroup(pid, "SIGTERM");
   if (sent === "gone" && hasExited(child)) return;
   if (sent !== "sent") {

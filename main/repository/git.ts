@@ -59,10 +59,10 @@ export async function callGit(
 
 // Questions and steps whose every end is an answer
 
-export const GIT_TIMEOUT_MS = 15_000;
+const GIT_TIMEOUT_MS = 15_000;
 /** Adding every file of a large folder takes a while. */
-export const MAKE_REPOSITORY_GIT_TIMEOUT_MS = 120_000;
-export const GIT_OUTPUT_KEEP_BYTES = 64 * 1024;
+const MAKE_REPOSITORY_GIT_TIMEOUT_MS = 120_000;
+const GIT_OUTPUT_KEEP_BYTES = 64 * 1024;
 
 /** Runs git in a folder. Rejects, with the system's code, only when git can't be started. */
 export type GitRunner = (

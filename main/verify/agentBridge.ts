@@ -70,7 +70,7 @@ export async function prepareWorkspace(
 }
 
 /** The top folder of the repository that a path lies in. */
-export async function resolveRepo(repositoryPath: string): Promise<string> {
+async function resolveRepo(repositoryPath: string): Promise<string> {
   if (!path.isAbsolute(repositoryPath)) {
     throw new AgentBridgeError(`repo path must be absolute: ${repositoryPath}`);
   }

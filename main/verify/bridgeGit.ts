@@ -7,7 +7,7 @@ export class AgentBridgeError extends Error {
 }
 
 const MIB = 1024 * 1024;
-export const GIT_MAX_BUFFER = 4 * MIB;
+const GIT_MAX_BUFFER = 4 * MIB;
 /** For the lists that name every untracked file: about a million names. */
 export const OBSERVE_MAX_BUFFER = 64 * MIB;
 const ASK_MAX_BUFFER = 8 * MIB;

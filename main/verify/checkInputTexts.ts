@@ -80,11 +80,7 @@ function nextStep({ at, code }: CheckInputChange): string {
   return NEXT_START_AGAIN;
 }
 
-export function inputLabel(
-  runCopy: string,
-  key: string,
-  platform: Platform = process.platform,
-): string {
+function inputLabel(runCopy: string, key: string, platform: Platform = process.platform): string {
   const path = inputPath(runCopy, key, platform);
   if (isNpmConfigKey(key)) {
     return `npm’s ${key.startsWith(NPM_USER_CONFIG) ? "user" : "global"} settings file ${path}`;

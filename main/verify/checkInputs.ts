@@ -257,7 +257,7 @@ async function readFolder(
   return { entries: names.length, sha256: folderDigest(entries) };
 }
 
-export function folderDigest(entries: readonly FolderDigestEntry[]): string {
+function folderDigest(entries: readonly FolderDigestEntry[]): string {
   const hash = createHash("sha256");
   const named = entries.map((entry) => ({ ...entry, bytes: Buffer.from(entry.name) }));
   named.sort((one, other) => Buffer.compare(one.bytes, other.bytes));

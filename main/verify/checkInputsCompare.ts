@@ -64,7 +64,7 @@ export function compareCheckInputs(
 }
 
 /** Null when nothing differs. */
-export function compareCheckInput(
+function compareCheckInput(
   was: CheckInputState | undefined,
   now: CheckInputState,
 ): CheckInputChange | null {

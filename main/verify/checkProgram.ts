@@ -142,7 +142,7 @@ export function windowsPathEntries(value: string): string[] {
 }
 
 /** Whether the system, looking for a program, would stop at this file and start it. */
-export function stopsSearch(file: string, platform: NodeJS.Platform = process.platform): boolean {
+function stopsSearch(file: string, platform: NodeJS.Platform = process.platform): boolean {
   if (platform !== "win32") return statusOf(file)?.isFile() === true && mayRun(file);
   const link = linkStatusOf(file);
   if (!link || link.isDirectory()) return false;

@@ -84,7 +84,7 @@ export function npmConfigKeys(env: NodeJS.ProcessEnv, context: NpmSettingsContex
 }
 
 /** The settings files and prefixes that a command line gives npm, in order. */
-export function npmCommandLinePlaces(
+function npmCommandLinePlaces(
   commandArguments: readonly string[],
 ): { place: NpmPlace; value: string }[] {
   const places: { place: NpmPlace; value: string }[] = [];

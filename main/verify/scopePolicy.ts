@@ -101,14 +101,14 @@ export function pathMatcher(patterns: readonly string[]): Matcher {
   return (name) => matchers.some((matches) => matches(name));
 }
 
-export function matchesBranch(branch: string, patterns: readonly string[]): boolean {
+function matchesBranch(branch: string, patterns: readonly string[]): boolean {
   return patterns.some((pattern) => branchGlob(pattern.trim())(branch.trim()));
 }
 
 // The policy file
 
 /** The copy's policy; null when it has none. */
-export async function loadPolicy(workspace: string): Promise<ScopePolicy | null> {
+async function loadPolicy(workspace: string): Promise<ScopePolicy | null> {
   const file = examFilePath(workspace, "policy.json");
   let value: JsonValue;
   try {

@@ -127,7 +127,7 @@ export function normalizeName(name: string): string {
 }
 
 /** The operator's own files, which never count as an agent's. */
-export function isControlPlane(name: string): boolean {
+function isControlPlane(name: string): boolean {
   return name === ".corvane" || name.startsWith(".corvane/");
 }
 

@@ -59,7 +59,7 @@ export interface WorktreeOwnershipMarker {
 }
 
 /** The folder in which git keeps a worktree's own records; null when git gives no answer. */
-export async function worktreeAdminDir(worktree: string): Promise<string | null> {
+async function worktreeAdminDir(worktree: string): Promise<string | null> {
   const answer = await tryGit(worktree, ["rev-parse", "--absolute-git-dir"]);
   return answer?.trim() || null;
 }

@@ -24,7 +24,7 @@ import {
  */
 
 const HOUR_MS = 3_600_000;
-export const WORKTREE_IDLE_GRACE_MS = 24 * HOUR_MS;
+const WORKTREE_IDLE_GRACE_MS = 24 * HOUR_MS;
 /** Adding a worktree of a large repository takes a while, and the marker is written after it. */
 const OWNERSHIP_LOOKBEHIND_MS = 15 * 60_000;
 const OWNERSHIP_LOOKAHEAD_MS = 5 * 60_000;
