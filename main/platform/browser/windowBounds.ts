@@ -1,5 +1,6 @@
 import type { Rectangle, WindowEvents } from "../desktop.js";
 import type { EventSource } from "../events.js";
+import { pause } from "../heldFiles.js";
 import type { ProtocolConnection } from "./protocol.js";
 
 export interface WindowBounds {
@@ -14,6 +15,14 @@ export interface WindowBounds {
 }
 
 type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
+
+interface Look {
+  state: WindowState;
+  bounds: Rectangle;
+}
+
+const SETTLE_PAUSE_MS = 150;
+const SETTLE_LOOKS = 5;
 
 const TOO_SMALL_PAUSE_MS = 200;
 
@@ -30,7 +39,7 @@ export async function trackBounds(
   let current = normal;
   let tooSmall: NodeJS.Timeout | undefined;
 
-  async function read(): Promise<{ state: WindowState; bounds: Rectangle }> {
+  async function read(): Promise<Look> {
     const { bounds } = await connection.send("Browser.getWindowBounds", { windowId });
     return {
       state: bounds.windowState ?? "normal",
@@ -46,11 +55,26 @@ export async function trackBounds(
   async function place({ x, y, width, height }: Rectangle): Promise<void> {
     const bounds = { left: x, top: y, width, height };
     await connection.send("Browser.setWindowBounds", { windowId, bounds });
-    await refresh();
+    take(await read());
   }
 
+  /**
+   * A window that is maximized or restored changes its size and its state one after the other, and
+   * in between it looks like an ordinary window of full size.
+   */
   async function refresh(): Promise<void> {
-    const now = await read();
+    let now = await read();
+    for (let look = 0; look < SETTLE_LOOKS; look++) {
+      if (now.state !== "normal" || isSame(now.bounds, normal)) break;
+      await pause(SETTLE_PAUSE_MS, { ref: false });
+      const before = now;
+      now = await read();
+      if (now.state === before.state && isSame(now.bounds, before.bounds)) break;
+    }
+    take(now);
+  }
+
+  function take(now: Look): void {
     const before = { state, normal };
     state = now.state;
     current = now.bounds;
@@ -93,4 +117,13 @@ export async function trackBounds(
     normal: () => normal,
     current: () => current,
   };
+}
+
+function isSame(one: Rectangle, other: Rectangle): boolean {
+  return (
+    one.x === other.x &&
+    one.y === other.y &&
+    one.width === other.width &&
+    one.height === other.height
+  );
 }
