@@ -1,4 +1,4 @@
-import { writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Protocol } from "devtools-protocol";
 import type { Page } from "playwright-core";
@@ -59,12 +59,40 @@ test("no other page reaches the main process, and the application comes back", a
   }
 });
 
+test("the browser's own shortcuts are dead, and those for writing live", async () => {
+  const expected = {
+    "Control+t": "dead",
+    "Control+r": "dead",
+    "Control+Shift+C": "dead",
+    "Shift+Escape": "dead",
+    F12: "dead",
+    "Control+c": "lives",
+    "Control+Shift+Z": "lives",
+    "Control+Shift+ArrowLeft": "lives",
+    Escape: "lives",
+  };
+  const { page } = await machine.start();
+  await page.evaluate(() => {
+    addEventListener("keydown", ({ key, defaultPrevented }) => {
+      if (key === "Control" || key === "Shift") return;
+      document.body.dataset.keys = `${document.body.dataset.keys ?? ""} ${defaultPrevented ? "dead" : "lives"}`;
+    });
+  });
+  for (const keys of Object.keys(expected)) await page.keyboard.press(keys);
+  const seen = await page.evaluate(() => document.body.dataset.keys?.trim().split(" "));
+  expect(seen).toEqual(Object.values(expected));
+});
+
 test("the window opens where it was left, in its theme, with what the page stored", async () => {
   const first = await machine.start();
   const place = { left: 120, top: 80, width: 1100, height: 760 };
   await moveWindow(first.page, place);
   await first.page.evaluate(() => localStorage.setItem("corvane-theme", "dark"));
   await first.ask("setThemePreference", "dark");
+  const state = join(machine.home, ".config", "Ostrand", "window-state.json");
+  await waitFor("the place to be noticed", async () =>
+    (await readFile(state, "utf8")).includes(`"width": ${place.width}`),
+  );
   await moveWindow(first.page, { windowState: "maximized" });
   await first.page.evaluate(() => localStorage.setItem("last word", "kept"));
   await first.quit();

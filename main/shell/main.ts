@@ -14,17 +14,18 @@ import { startUp } from "./startUp.js";
 const packaged = false;
 
 async function run(): Promise<void> {
-  leaveNpmEnvironment();
   const mainFolder = dirname(fileURLToPath(import.meta.url));
   const resourcesFolder = dirname(mainFolder);
   const launch = readLaunch({ packaged, resourcesFolder }, process.env, mainFolder);
   const { CORVANE_E2E_PORT: debuggingPort } = process.env;
+  leaveNpmEnvironment();
   const desktop = createDesktop({
     productName: PRODUCT_NAME,
     version,
     packaged,
     resourcesFolder,
     reachableHosts: launch.trust.isDev ? ["localhost"] : [],
+    developerTools: launch.isDev,
     ...(!packaged && debuggingPort && { debuggingPort }),
   });
   desktop.system.setApplicationId(APPLICATION_ID);

@@ -48,7 +48,8 @@ async function getReady(shell: Shell): Promise<void> {
 
 /**
  * A browser that dies by itself takes the window, but no operator closed it: it opens again. When
- * the new one dies as well, the application quits the ordinary way.
+ * the new one dies as well, or none can be started, the application quits the ordinary way: without
+ * a window nobody could reach it any more.
  */
 function reopenAfterBrowserLoss(shell: Shell): void {
   const { life } = shell.desktop;
@@ -58,8 +59,18 @@ function reopenAfterBrowserLoss(shell: Shell): void {
     const lostAgain = Date.now() - lastLoss < BROWSER_RETRY_MS;
     lastLoss = Date.now();
     if (lostAgain || shell.quitSequence.isSettled()) life.quit();
-    else void life.ready().then(() => createMainWindow(shell));
+    else void reopen();
   });
+
+  async function reopen(): Promise<void> {
+    try {
+      await life.ready();
+      await createMainWindow(shell);
+    } catch (error) {
+      console.error("[window] not opened again:", error);
+      life.quit();
+    }
+  }
 }
 
 async function answerSecondStart(shell: Shell, args: readonly string[]): Promise<void> {

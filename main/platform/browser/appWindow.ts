@@ -37,14 +37,16 @@ export interface WindowSurroundings {
 export interface OpenWindow extends AppWindow {
   /** Asks the listeners, as if the user had closed the window. False when one held it. */
   askToClose(): Promise<boolean>;
-  /** Whether the question was ever put. */
-  wasAskedToClose(): boolean;
+  /** Whether the last question let it close. */
+  hasAgreedToClose(): boolean;
   /** The window is gone, whatever the reason. */
   end(): void;
   targetId: string;
   asDialogOwner: DialogOwner;
   showNotice(notice: Notice): void;
 }
+
+const BOUNDS_LOOK_MS = 1000;
 
 export async function openAppWindow(
   options: WindowOptions,
@@ -64,7 +66,7 @@ export async function openAppWindow(
   const notices: Notice[] = [];
   let focused = false;
   let destroyed = false;
-  let asked = false;
+  let agreedToClose = false;
   let hearNewWindow: (address: string) => void = () => {};
 
   // Requests
@@ -125,10 +127,10 @@ export async function openAppWindow(
 
   async function askToClose(): Promise<boolean> {
     if (destroyed) return true;
-    asked = true;
     // A window that can't say where it is may close all the same.
     await bounds.refresh().catch(() => {});
-    return !wasHeld((detail) => events.emit("closing", detail));
+    agreedToClose = !wasHeld((detail) => events.emit("closing", detail));
+    return agreedToClose;
   }
 
   function end(): void {
@@ -137,6 +139,7 @@ export async function openAppWindow(
     focused = false;
     title.flash(false);
     pulse.stop();
+    clearInterval(boundsLook);
     stopHearingCrashes();
     events.emit("destroyed", undefined);
   }
@@ -148,6 +151,11 @@ export async function openAppWindow(
     attempt(evaluate(session, `(${showIcon})(${JSON.stringify(icon)})`));
   });
   const pulse = watchPulse(session, () => events.emit("unresponsive", undefined));
+  // Nothing tells that a window was only moved, and once it is maximized its old place is gone.
+  const boundsLook = setInterval(() => {
+    if (focused) attempt(bounds.refresh());
+  }, BOUNDS_LOOK_MS);
+  boundsLook.unref();
   const stopHearingCrashes = connection.on("Target.targetCrashed", (crash) => {
     if (crash.targetId !== targetId) return;
     events.emit("pageGone", { reason: crash.status, exitCode: crash.errorCode });
@@ -209,7 +217,7 @@ export async function openAppWindow(
     },
     on: events.on,
     askToClose,
-    wasAskedToClose: () => asked,
+    hasAgreedToClose: () => agreedToClose,
     end,
     targetId,
     showNotice(notice) {

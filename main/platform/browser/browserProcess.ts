@@ -6,6 +6,7 @@ import { constants, hostname } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
+import { htmlAddress } from "./groundPage.js";
 import { connectProtocol, type ProtocolConnection, type ProtocolSession } from "./protocol.js";
 
 export interface BrowserOptions {
@@ -14,6 +15,8 @@ export interface BrowserOptions {
   profileFolder: string;
   /** Hosts that pages may reach; every other name is unknown to the browser. */
   reachableHosts: readonly string[];
+  /** Leaves the browser's developer tools open; otherwise their window is closed like a stranger's. */
+  developerTools: boolean;
   /** Opens a second way to the pages, for the test driver. */
   debuggingPort?: string;
 }
@@ -168,7 +171,9 @@ async function createPageOpener(
 ): Promise<Browser["openPage"]> {
   const expected = new Map<string, (targetId: string) => void>();
   connection.on("Target.targetCreated", ({ targetInfo: { type, url, targetId } }) => {
-    if (type !== "page" || url.startsWith("devtools://")) return;
+    // The developer tools are not a "page" yet when they appear.
+    const areDeveloperTools = url.startsWith("devtools://");
+    if (areDeveloperTools ? options.developerTools : type !== "page") return;
     const token = [...expected.keys()].find((known) => url.includes(known));
     if (token) expected.get(token)?.(targetId);
     else connection.send("Target.closeTarget", { targetId }).catch(() => {});
@@ -199,8 +204,7 @@ async function createPageOpener(
 
   return async (html) => {
     const token = randomUUID();
-    const page = encodeURIComponent(`<!--${token}-->${html}`);
-    const targetId = await openWindow(token, `data:text/html;charset=utf-8,${page}`);
+    const targetId = await openWindow(token, htmlAddress(`<!--${token}-->${html}`));
     const { sessionId } = await connection.send("Target.attachToTarget", {
       targetId,
       flatten: true,

@@ -20,6 +20,8 @@ export interface DesktopOptions {
   resourcesFolder: string;
   /** Hosts that pages may reach by name. Every other name is unknown to the browser. */
   reachableHosts?: readonly string[];
+  /** Only while the application is being developed: its user could break a task with them. */
+  developerTools?: boolean;
   /** A second way to the pages, for the driver of end-to-end tests. Never in an installed build. */
   debuggingPort?: string;
 }
@@ -36,6 +38,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
     {
       profileFolder,
       reachableHosts: options.reachableHosts ?? [],
+      developerTools: options.developerTools ?? false,
       ...(options.debuggingPort && { debuggingPort: options.debuggingPort }),
     },
     {

@@ -3,7 +3,7 @@ import { pause } from "../heldFiles.js";
 import { attempt } from "./attempt.js";
 import type { Browser } from "./browserProcess.js";
 import { callInPage, evaluate } from "./evaluate.js";
-import { groundPage, showIcon } from "./groundPage.js";
+import { groundPage, htmlAddress, showIcon } from "./groundPage.js";
 import { tamePageScript } from "./pageScript.js";
 
 export interface DialogPage {
@@ -71,8 +71,7 @@ export async function openDialogWindow(
     await session.send("Page.enable");
     await session.send("Page.addScriptToEvaluateOnNewDocument", { source: tamePageScript() });
     const loaded = new Promise((resolve) => session.on("Page.loadEventFired", resolve));
-    const address = `data:text/html;charset=utf-8,${encodeURIComponent(page.html)}`;
-    await session.send("Page.navigate", { url: address });
+    await session.send("Page.navigate", { url: htmlAddress(page.html) });
     await Promise.race([loaded, closed]);
     // From here on every other page would be a stranger.
     session.on("Page.frameStartedNavigating", destroy);

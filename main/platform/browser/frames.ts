@@ -4,7 +4,7 @@ export interface Frames {
   isTop(frameId: string): boolean;
   /** The address of the top frame, hash route included. */
   topAddress(): string;
-  /** The address that the frame of a script context has now. */
+  /** The address that the frame of a script context has now; absent when the frame is gone. */
   addressOf(contextId: number): string | undefined;
 }
 
@@ -33,6 +33,10 @@ export function trackFrames(session: ProtocolSession, topFrameId: string): Frame
   return {
     isTop: (frameId) => frameId === topFrameId,
     topAddress: () => addresses.get(topFrameId) ?? "",
-    addressOf: (contextId) => addresses.get(frameOfContext.get(contextId) ?? ""),
+    addressOf(contextId) {
+      const frameId = frameOfContext.get(contextId);
+      // A frame that went nowhere yet shows the empty document it began with.
+      return frameId && (addresses.get(frameId) ?? "about:blank");
+    },
   };
 }

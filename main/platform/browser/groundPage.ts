@@ -14,6 +14,11 @@ html { background: ${light}; }
 </style>`;
 }
 
+/** A page as an address that needs no file. Half a character, left by cutting a text, fits in none. */
+export function htmlAddress(html: string): string {
+  return `data:text/html;charset=utf-8,${encodeURIComponent(html.toWellFormed())}`;
+}
+
 /** An image as an address that needs no file: a page may not be able to read one. Empty without. */
 export function imageAddress(file: string | undefined): string {
   if (!file) return "";

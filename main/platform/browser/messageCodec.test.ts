@@ -27,3 +27,9 @@ test("field order and a field called __proto__ survive", () => {
   });
   expect({}).not.toHaveProperty("odd");
 });
+
+test("a forged text reaches nothing outside its own message", () => {
+  const forged = '[{"list":[]},[[["__proto__","isTrusted"],"1"]]]';
+  expect(() => codec.decode(forged)).toThrow("a place that it doesn't have");
+  expect({}).not.toHaveProperty("isTrusted");
+});

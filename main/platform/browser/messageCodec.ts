@@ -12,7 +12,7 @@ export function createMessageCodec(): MessageCodec {
   // The page's own scripts may change the globals later.
   const { parse, stringify } = JSON;
   const { isArray } = Array;
-  const keysOf = Object.keys;
+  const { hasOwn, keys: keysOf } = Object;
 
   type Place = (string | number)[];
   type Gap = [place: Place, name: string];
@@ -40,6 +40,12 @@ export function createMessageCodec(): MessageCodec {
     place.pop();
   }
 
+  /** A hostile page can forge a place: none may lead out of the message, to what all objects share. */
+  function ownValue(holder: Record<string | number, unknown>, key: string | number): unknown {
+    if (!hasOwn(holder, key)) throw new TypeError("A message names a place that it doesn't have.");
+    return holder[key];
+  }
+
   return {
     encode(value) {
       const gaps: Gap[] = [];
@@ -52,9 +58,10 @@ export function createMessageCodec(): MessageCodec {
         let holder = message as unknown as Record<string | number, unknown>;
         let key: string | number = 0;
         for (const step of place) {
-          holder = holder[key] as Record<string | number, unknown>;
+          holder = ownValue(holder, key) as Record<string | number, unknown>;
           key = step;
         }
+        ownValue(holder, key);
         holder[key] = name === "undefined" ? undefined : Number(name);
       }
       return message[0];

@@ -151,8 +151,9 @@ function tameBrowser(
           node instanceof HTMLInputElement ||
           (node instanceof HTMLElement && node.isContentEditable),
       );
-  const editingKeys =
-    /^([acvxyz]|arrow.*|home|end|backspace|delete|insert|enter|tab|pageup|pagedown)$/;
+  const editingKeys = /^([vz]|arrow.*|home|end|backspace|insert|enter|tab|pageup|pagedown)$/;
+  // With Shift, the browser inspects elements and clears its data.
+  const editingKeysWithoutShift = /^([acxy]|delete)$/;
 
   addEventListener(
     "keydown",
@@ -177,10 +178,13 @@ function tameBrowser(
       const command = macOS ? event.metaKey : event.ctrlKey;
       // With both held, a key writes a character on many keyboards.
       const writes = event.getModifierState("AltGraph") || (event.ctrlKey && event.altKey);
-      const browserCommand = command && !writes && !editingKeys.test(name);
+      const edits =
+        editingKeys.test(name) || (!event.shiftKey && editingKeysWithoutShift.test(name));
+      const browserCommand = command && !writes && !edits;
       const browserMenu = !macOS && event.altKey && !command && /^[a-z]$/.test(name);
       const functionKey = /^f\d+$/.test(name) && !event.altKey;
-      if (browserCommand || browserMenu || functionKey) event.preventDefault();
+      const taskManager = event.shiftKey && name === "escape";
+      if (browserCommand || browserMenu || functionKey || taskManager) event.preventDefault();
     },
     true,
   );
@@ -232,10 +236,6 @@ function reportState(tell: (message: PageMessage) => void): void {
   for (const type of ["focus", "blur", "resize", "visibilitychange"]) {
     addEventListener(type, report, true);
   }
-  // Nothing tells the page that its window was moved. Whoever moved it comes back with the mouse.
-  addEventListener("mouseover", (event) => {
-    if (!event.relatedTarget) report();
-  });
   darkQuery.addEventListener("change", report);
   report();
   // Without this the browser closes the window before anybody was asked.

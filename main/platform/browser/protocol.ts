@@ -71,7 +71,16 @@ export function connectProtocol(input: Writable, output: Readable): ProtocolConn
       // The protocol's own type table says what each method takes and answers.
       session: { send, on } as ProtocolSession,
       hear(method, params) {
-        for (const listener of [...(listeners.get(method) ?? [])]) listener(params);
+        for (const listener of [...(listeners.get(method) ?? [])]) {
+          try {
+            listener(params);
+          } catch (error) {
+            // Nobody here can mend it, but the messages behind this one must arrive.
+            queueMicrotask(() => {
+              throw error;
+            });
+          }
+        }
       },
     };
   }

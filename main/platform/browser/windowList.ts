@@ -49,7 +49,7 @@ export function createWindowList(
     if (!wasOpen || windows.length > 0) return;
     const died = ended.then(() => true);
     const lived = pause(DEATH_FOLLOWS_MS, { ref: false }).then(() => false);
-    if (window.wasAskedToClose() || !(await Promise.race([died, lived]))) {
+    if (window.hasAgreedToClose() || !(await Promise.race([died, lived]))) {
       lastClosed();
     }
   }
