@@ -9,6 +9,7 @@ test("agents see the operator's environment, not the one of a package script", (
   const environment: NodeJS.ProcessEnv = {
     npm_package_name: "ostrand",
     NPM_CONFIG_PREFIX: "/x",
+    NODE_ENV: "production",
     HOME: "/home/me",
     PATH: [bin("/work"), bin("/"), gyp, ...own].join(delimiter),
   };

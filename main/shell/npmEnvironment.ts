@@ -1,10 +1,12 @@
 import { delimiter, join } from "node:path";
 
 /**
- * Takes out what npm adds for its scripts, such as `npm start`. Agents inherit this environment, and
- * would run this project's compiler and test runner in the operator's repository.
+ * Takes out what `npm start` adds, once the application knows its own mode from it. Agents inherit
+ * this environment: they would run this project's compiler and test runner in the operator's
+ * repository, and install its packages without those for development.
  */
 export function leaveNpmEnvironment(environment = process.env): void {
+  delete environment.NODE_ENV;
   for (const name of Object.keys(environment)) {
     if (name.toLowerCase().startsWith("npm_")) delete environment[name];
   }
