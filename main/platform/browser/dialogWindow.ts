@@ -38,12 +38,14 @@ export interface DialogOwner {
 const CLOSING_MS = 500;
 /** Before a page is measured. */
 const FIRST_HEIGHT = 200;
+/** What the window manager may draw above and below a page. */
+const FRAME_HEIGHT = 48;
 
 /** A small window of its own. Its page has no bridge and can't go anywhere. */
 export async function openDialogWindow(
   browser: Browser,
   page: DialogPage,
-  { owner, workArea }: { owner: DialogOwner | undefined; workArea: Rectangle | undefined },
+  { owner, workAreas }: { owner: DialogOwner | undefined; workAreas: readonly Rectangle[] },
 ): Promise<DialogWindow> {
   const { connection } = browser;
   const { session, targetId } = await browser.openPage(groundPage(page));
@@ -57,11 +59,17 @@ export async function openDialogWindow(
   const resize = (height: number) =>
     connection.send("Browser.setContentsSize", { windowId, width: page.width, height });
 
+  const around = owner?.bounds() ?? workAreas[0];
+  const display = workAreas.find((area) => around && holdsMiddleOf(area, around)) ?? workAreas[0];
+  const tallest = display ? display.height - FRAME_HEIGHT : Number.POSITIVE_INFINITY;
+
   async function place(height: number): Promise<void> {
-    const around = owner?.bounds() ?? workArea;
-    if (around) {
+    if (around && display) {
       const left = Math.round(around.x + (around.width - page.width) / 2);
-      const top = Math.round(around.y + Math.max(0, around.height - height) / 3);
+      const wanted = around.y + Math.max(0, around.height - height) / 3;
+      // Wholly on the display, or its buttons could be out of reach.
+      const lowest = display.y + tallest - height;
+      const top = Math.round(Math.max(display.y, Math.min(wanted, lowest)));
       await connection.send("Browser.setWindowBounds", { windowId, bounds: { left, top } });
     }
     await resize(height);
@@ -83,7 +91,7 @@ export async function openDialogWindow(
     await load();
     let { height } = page;
     if (height === "fit") {
-      height = Number(await evaluate(session, "document.body.offsetHeight"));
+      height = Math.min(Number(await evaluate(session, "document.body.offsetHeight")), tallest);
       await place(height);
     }
     // A dialog keeps its size.
@@ -102,6 +110,12 @@ export async function openDialogWindow(
     evaluate: (expression) => evaluate(session, expression),
     call: (name, ...values) => callInPage(session, name, ...values),
   };
+}
+
+function holdsMiddleOf(area: Rectangle, { x, y, width, height }: Rectangle): boolean {
+  const right = x + width / 2 - area.x;
+  const down = y + height / 2 - area.y;
+  return right >= 0 && right < area.width && down >= 0 && down < area.height;
 }
 
 function untilGone({ connection, ended }: Browser, targetId: string): Promise<void> {

@@ -23,8 +23,10 @@ export function createDialogs(
 
   async function open(page: DialogPage, over: AppWindow | undefined): Promise<DialogWindow> {
     const running = await browser.get();
-    const workArea = browser.workAreas()[0];
-    return openDialogWindow(running, page, { owner: ownerOf(over), workArea });
+    return openDialogWindow(running, page, {
+      owner: ownerOf(over),
+      workAreas: browser.workAreas(),
+    });
   }
 
   return {

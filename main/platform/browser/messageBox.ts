@@ -62,7 +62,10 @@ h1 { margin: 4px 0 0; font-size: 16px; font-weight: 600; line-height: 1.4; }
 p { margin: 6px 0 0; color: var(--text-muted); user-select: text; cursor: text; }
 h1, p { white-space: pre-line; overflow-wrap: anywhere; }
 p:empty { display: none; }
-.buttons { margin-top: 24px; }
+/* A text longer than the display scrolls above the buttons. */
+.buttons {
+  position: sticky; bottom: 0; margin: 4px -20px -20px; padding: 20px; background: var(--ground);
+}
 `;
 
 const WARNING_SIGN = `<svg viewBox="0 0 24 24" stroke="var(--pending)" aria-hidden="true">
