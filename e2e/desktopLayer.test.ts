@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { createDesktop } from "../main/platform/browser/createDesktop.js";
 import { findBrowser } from "../main/platform/browser/findBrowser.js";
 import type { AppWindow, Desktop } from "../main/platform/desktop.js";
@@ -79,6 +79,21 @@ test("a long answer lets others through, and pushes keep their order around a lo
   for (const length of [1, 1_000_000, 2]) window.push("push", "x".repeat(length));
   await waitFor("the last push", () => window.evaluate("heard.length === 3"));
   expect(await window.evaluate("heard")).toEqual([1, 1_000_000, 2]);
+});
+
+test("a notice can still be clicked after the page was reloaded", async () => {
+  const standIn = `Notification = function () { notice = this; }; 0`;
+  const onClick = vi.fn();
+  await window.evaluate(standIn);
+  desktop.system.showNotice({ title: "Drift", body: "", onClick });
+  await waitFor("the notice", () => window.evaluate(`typeof notice === "object"`));
+  const stop = window.on("documentReplaced", () => void window.evaluate(standIn));
+  await newPage(() => window.evaluate("location.reload()"));
+  stop();
+  await waitFor("the notice again", () => window.evaluate(`typeof notice === "object"`));
+  await window.evaluate("notice.onclick()");
+  await vi.waitFor(() => expect(onClick).toHaveBeenCalledTimes(1));
+  await window.evaluate("notice.onclose()");
 });
 
 test("a page that another program opens in the running browser is closed", async () => {

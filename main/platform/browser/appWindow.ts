@@ -63,7 +63,7 @@ export async function openAppWindow(
   const names = { binding: `layer${randomUUID()}`, mark: randomUUID() };
 
   const title = keepTitle(session, options.title);
-  const notices: Notice[] = [];
+  const notices = new Map<string, Notice>();
   let focused = false;
   let destroyed = false;
   let agreedToClose = false;
@@ -93,7 +93,10 @@ export async function openAppWindow(
         hearNewWindow(message[1]);
         break;
       case "noticeClicked":
-        notices[message[1]]?.onClick();
+        notices.get(message[1])?.onClick();
+        break;
+      case "noticeClosed":
+        notices.delete(message[1]);
         break;
       case "state": {
         const gained = message[1].focused && !focused;
@@ -144,11 +147,20 @@ export async function openAppWindow(
     events.emit("destroyed", undefined);
   }
 
+  // Notices
+
+  function putUpNotice(id: string): void {
+    const notice = notices.get(id);
+    if (notice) messages.push(["notice", id, notice.title, notice.body]);
+  }
+
   // Signs of life
 
   events.on("loaded", () => {
     title.write();
     attempt(evaluate(session, `(${showIcon})(${JSON.stringify(icon)})`));
+    // Their clicks went to the old page. Shown again they take their own places, without a sound.
+    for (const id of notices.keys()) putUpNotice(id);
   });
   const pulse = watchPulse(session, () => events.emit("unresponsive", undefined));
   // Nothing tells that a window was only moved, and once it is maximized its old place is gone.
@@ -221,7 +233,9 @@ export async function openAppWindow(
     end,
     targetId,
     showNotice(notice) {
-      messages.push(["notice", notices.push(notice) - 1, notice.title, notice.body]);
+      const id = randomUUID();
+      notices.set(id, notice);
+      putUpNotice(id);
     },
     asDialogOwner: {
       icon,

@@ -8,7 +8,7 @@ export type PageMessage =
   | [kind: "send", channel: string, payloads: unknown[]]
   | [kind: "key", index: number]
   | [kind: "newWindow", address: string]
-  | [kind: "noticeClicked", id: number]
+  | [kind: "noticeClicked" | "noticeClosed", id: string]
   | [kind: "state", state: PageState];
 
 export interface PageState {
@@ -21,7 +21,7 @@ export type LayerMessage =
   | [kind: "answer", id: number, answer: unknown]
   | [kind: "failure", id: number, message: string]
   | [kind: "push", channel: string, payload: unknown]
-  | [kind: "notice", id: number, title: string, body: string];
+  | [kind: "notice", id: string, title: string, body: string];
 
 /** Takes one piece of a message; the message is complete with its last piece. */
 export type Deliver = (messageId: number, piece: string, last: boolean) => void;
@@ -90,7 +90,9 @@ function createPageTransport(
       case "notice": {
         const [, id, title, body] = message;
         const icon = document.querySelector<HTMLLinkElement>("link[rel~=icon]")?.href ?? "";
-        new Notification(title, { body, icon }).onclick = () => tell(["noticeClicked", id]);
+        const notice = new Notification(title, { body, icon, tag: id });
+        notice.onclick = () => tell(["noticeClicked", id]);
+        notice.onclose = () => tell(["noticeClosed", id]);
       }
     }
   }
