@@ -1,4 +1,4 @@
-import { appendFile } from "node:fs";
+import { appendFileSync } from "node:fs";
 import { join } from "node:path";
 
 export type CrashType =
@@ -20,22 +20,24 @@ export function createCrashLog(dataFolder: string): AppendRuntimeCrashLog {
   return (type, detail) => {
     try {
       const line = JSON.stringify({ at: new Date().toISOString(), type, detail });
-      appendFile(file, `${line}\n`, () => {});
+      // At once: after a crash the process may be about to end.
+      appendFileSync(file, `${line}\n`);
     } catch {}
   };
 }
 
 /** The process goes on after both: a task must not be lost to a fault elsewhere. */
 export function logProcessFailures(appendRuntimeCrashLog: AppendRuntimeCrashLog): void {
-  process.on("uncaughtException", ({ message, stack }) => {
-    appendRuntimeCrashLog("main.uncaughtException", { message, stack });
+  process.on("uncaughtException", (thrown) => {
+    appendRuntimeCrashLog("main.uncaughtException", failureDetail(thrown));
   });
   process.on("unhandledRejection", (reason) => {
-    appendRuntimeCrashLog(
-      "main.unhandledRejection",
-      reason instanceof Error
-        ? { message: reason.message, stack: reason.stack }
-        : { message: String(reason) },
-    );
+    appendRuntimeCrashLog("main.unhandledRejection", failureDetail(reason));
   });
+}
+
+/** Anything can be thrown, null too. */
+function failureDetail(thrown: unknown): { message: string; stack?: string | undefined } {
+  if (!(thrown instanceof Error)) return { message: String(thrown) };
+  return { message: thrown.message, stack: thrown.stack };
 }

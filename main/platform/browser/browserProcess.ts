@@ -64,7 +64,9 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     }
     await delay(RETRY_MS);
   } while (Date.now() < deadline);
-  throw new Error(`The browser that draws the windows (${options.program}) doesn't start.`);
+  throw new Error(
+    `The browser that draws the windows doesn't start. Start ${options.program} by itself to see why.`,
+  );
 }
 
 /** False when it ended, or was ended because it only hangs. */
