@@ -4,6 +4,7 @@ import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { expect, it } from "vitest";
+import { appendBoardEventLine } from "../board/appendEvent.js";
 import { clearStaleEventLock } from "../board/clearLock.js";
 import { diagnoseCrashLeftovers } from "../board/crashDiagnosis.js";
 import { repairCrashLeftovers } from "../board/crashRepair.js";
@@ -14,6 +15,8 @@ import { pause } from "../platform/heldFiles.js";
 it("leaves whole files and a usable record when a save is killed", async () => {
   const saver = fileURLToPath(new URL("testing/saver.ts", import.meta.url));
   const board = await makeBoard();
+  // A kill right behind the very first record leaves a board that nothing can tell from a shortened one.
+  await appendBoardEventLine(board, { id: "first", type: "verify", at: new Date().toISOString() });
   for (let round = 0; round < 12; round++) {
     const console = spawn(process.execPath, ["--import", "tsx", saver, board], {
       stdio: ["ignore", "pipe", "inherit"],
