@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { existsSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startProgram } from "../platform/processes.js";
 import { isProcessAlive } from "../platform/processFacts.js";
@@ -25,10 +25,14 @@ test.runIf(process.platform === "linux" || process.platform === "darwin")(
 test.runIf(process.platform === "linux")(
   "a process that has ended counts as gone, also while its parent hasn't noticed",
   async () => {
-    const parent = startProgram("sh", ["-c", "true & echo $!; exec sleep 60"]);
+    const parent = startProgram("sh", ["-c", "sleep 60 & echo $!; exec sleep 60"]);
     onTestFinished(() => void parent.kill());
     const [line] = await once(parent.stdout, "data");
     const ended = Number(line);
+    // A shell would still take notice; what takes its place doesn't.
+    const command = () => readFileSync(`/proc/${parent.pid}/cmdline`, "utf8");
+    await vi.waitUntil(() => command().startsWith("sleep"));
+    process.kill(ended);
     await vi.waitUntil(() => !isProcessAlive(ended));
     expect(existsSync(`/proc/${ended}`)).toBe(true);
     const { samples } = await readProcessInventory();
