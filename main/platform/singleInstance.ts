@@ -2,6 +2,7 @@ import { createHash, randomUUID } from "node:crypto";
 import {
   accessSync,
   constants,
+  existsSync,
   mkdirSync,
   openSync,
   readdirSync,
@@ -64,9 +65,10 @@ export async function claimInstance(
       return true;
     }
     letter ??= writeLetter(letters, ownArguments);
-    if (await knock(address)) return false;
+    // Only the true holder can take the letter away; any program may answer under its name.
+    if ((await knock(address)) && !existsSync(letter)) return false;
   }
-  return false;
+  throw new Error("Ostrand is running already, but doesn't answer. End it, then start again.");
 }
 
 /** Linux and Windows know names that vanish with their process; macOS gets a socket file. */

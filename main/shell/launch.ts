@@ -44,5 +44,9 @@ export function readLaunch(
 
 function resolveWindowIconPath(folder: string): string {
   const candidates = WINDOW_ICON_CANDIDATES.map((name) => join(folder, "build-resources", name));
-  return candidates.find(existsSync) ?? join(folder, "build-resources", "icon.ico");
+  const found = candidates.find(existsSync);
+  if (found) return found;
+  const missing = join(folder, "build-resources", "icon.ico");
+  console.error("[Ostrand] Window icon failed to load:", missing);
+  return missing;
 }

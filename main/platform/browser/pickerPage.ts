@@ -167,6 +167,7 @@ function runPicker(allow: PathPicker["allow"]): void {
 
   function nameFolder(open: boolean): void {
     naming.hidden = !open;
+    complain(listing.problem);
     nameField.value = "";
     if (open) nameField.focus();
     else list.focus();
@@ -225,7 +226,6 @@ function runPicker(allow: PathPicker["allow"]): void {
     listing = next;
     pathField.value = next.path;
     element<HTMLButtonElement>("up").disabled = next.parent === null;
-    complain(next.problem);
     list.scrollTop = 0;
     select(next.entries.findIndex(({ path }) => path === selectPath));
     nameFolder(false);
@@ -274,7 +274,10 @@ section {
 #entries .folder::before { background: var(--accent); border-color: var(--accent); opacity: 0.75; }
 #entries [role="option"]:hover { background: color-mix(in srgb, var(--accent) 10%, transparent); }
 #entries [aria-selected="true"] { background: color-mix(in srgb, var(--accent) 24%, transparent); }
-#problem { position: absolute; inset: auto 16px 12px; margin: 0; color: var(--alarm); }
+#problem {
+  position: absolute; inset: auto 2px 2px; margin: 0; padding: 10px 14px; border-radius: 0 0 6px 6px;
+  border-top: 1px solid var(--line); background: var(--surface); color: var(--alarm);
+}
 #problem:empty { display: none; }
 footer { grid-row: 4; align-items: center; }
 footer output {
