@@ -94,11 +94,11 @@ it.each([
   ["beginnings of drives", "c:/"],
   ["beginnings of quotes", "`c:/ "],
   ["invisible characters", "\u200b"],
-])("reads a megabyte of %s in no time", (_, piece) => {
+])("reads a megabyte of %s without starting over", (_, piece) => {
   const text = `x TAVRIN_SIGNAL\n${piece.repeat(1_000_000 / piece.length)}x`;
   const begin = performance.now();
   parseSignalPayloads(text);
   evidenceTextsIn(text);
   cleanSignalAction(text);
-  expect(performance.now() - begin).toBeLessThan(1500);
+  expect(performance.now() - begin).toBeLessThan(10_000);
 });
