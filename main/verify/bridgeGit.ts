@@ -77,18 +77,25 @@ export async function tryGit(
  */
 const OBSERVING = ["--no-optional-locks", "-c", "core.fsmonitor=false"];
 
-function startGit(
+/** How often git may look: an agent that cuts a file short while git reads it ends git by SIGBUS. */
+const OBSERVING_TRIES = 5;
+
+async function startGit(
   folder: string,
   gitArguments: readonly string[],
   { atMost = GIT_MAX_BUFFER, timeLimitMs, variables }: BridgeGitOptions,
 ): Promise<ProgramResult> {
   const observes = gitArguments[0] === "status" || gitArguments[0] === "diff";
-  return callGit([...(observes ? OBSERVING : []), "-C", folder, ...gitArguments], {
-    variables,
-    timeLimitMs,
-    stdout: { atMost },
-    stderr: { atMost },
-  });
+  for (let tries = observes ? OBSERVING_TRIES : 1; ; tries -= 1) {
+    const result = await callGit([...(observes ? OBSERVING : []), "-C", folder, ...gitArguments], {
+      variables,
+      timeLimitMs,
+      stdout: { atMost },
+      stderr: { atMost },
+    });
+    const cutShort = result.end.kind === "signal" && result.end.signal === "SIGBUS";
+    if (!cutShort || tries === 1) return result;
+  }
 }
 
 function endInWords(end: ProgramResult["end"]): string {
