@@ -225,7 +225,10 @@ async function launchRun(
     packetAtStart,
     stagedPacketPath,
   });
-  return snapshotRun(record);
+  const started = snapshotRun(record);
+  // Whoever hears of the run can rely on it: after a crash the next start knows its process.
+  await childRecorded;
+  return started;
 }
 
 /** The start was refused or cancelled, and no process, log or temp folder is left of it. */
