@@ -53,7 +53,7 @@ export interface RefusedRepository {
     | "secret-files";
   repository?: string;
   detail?: string;
-  protectedAs?: "drive" | "home" | "standard" | "contains";
+  protectedAs?: ProtectedAs;
   /** A lock file of git that is there. It is never removed. */
   lockFile?: string;
   identity?: GitIdentityAsk;
@@ -63,6 +63,9 @@ export interface RefusedRepository {
   incomplete?: true;
   initialized?: true;
 }
+
+/** Why a folder holds far more than one project; `contains`: one of the others lies in it. */
+export type ProtectedAs = "drive" | "home" | "standard" | "contains";
 
 /** A step after the checks failed; no commit was saved. */
 export interface FailedRepository {

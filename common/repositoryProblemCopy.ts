@@ -3,6 +3,7 @@ import type {
   FailedRepository,
   MadeRepository,
   MakeRepositoryResult,
+  ProtectedAs,
   RefusedRepository,
   RepositoryInspection,
 } from "./repository.js";
@@ -160,12 +161,12 @@ function committedSecretsProblem({
   };
 }
 
-const PROTECTED_AS = {
+const PROTECTED_AS: Record<ProtectedAs, string> = {
   drive: "the top of a drive",
   home: "your home folder",
   standard: "one of your standard folders, such as Documents, Desktop, Downloads or OneDrive",
   contains: "a folder that contains your home folder or one of its standard folders",
-} as const;
+};
 
 function refusedProblem(result: RefusedRepository): RepositoryProblem | null {
   const { reason, path, repository: repo = path, lockFile } = result;
@@ -364,7 +365,7 @@ export function madeRepositoryNotice(result: MakeRepositoryResult): RepositoryNo
 }
 
 /** What the first commit really left out. It follows a sentence, so it begins with a blank. */
-export function leftOutSentence(result: MadeRepository): string {
+function leftOutSentence(result: MadeRepository): string {
   const { leftOut, savedUnchecked, savedDependencies = [], moreSavedDependencies } = result;
   if (savedUnchecked) {
     return leftOut

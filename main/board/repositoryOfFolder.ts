@@ -1,6 +1,6 @@
 import { readFileSync, statSync } from "node:fs";
 import path from "node:path";
-import { runProgram } from "../platform/processes.js";
+import { callGit, cleanGitEnvironment } from "../repository/git.js";
 import { nearestExistingFolder, sameFolder } from "./folderOverlap.js";
 
 /** What git says about the repository that a folder belongs to. */
@@ -74,8 +74,11 @@ type GitAnswer =
   | { kind: "stopped"; status: number | null; reason: string; stderr: string };
 
 async function askGit(question: string[]): Promise<GitAnswer> {
-  const { end, stdout, stderr } = await runProgram("git", question, {
-    environment: gitQueryEnvironment(process.env),
+  const { end, stdout, stderr } = await callGit(question, {
+    // Stricter than elsewhere: not even the settings files that somebody named may change the answer.
+    environment: cleanGitEnvironment(process.env, []),
+    // A folder can lie on a file system of its own below its repository.
+    variables: { GIT_DISCOVERY_ACROSS_FILESYSTEM: "1" },
     timeLimitMs: GIT_ANSWER_TIMEOUT_MS,
     stdout: { atMost: GIT_OUTPUT_LIMIT },
     stderr: { atMost: GIT_OUTPUT_LIMIT },
@@ -102,17 +105,6 @@ async function askGit(question: string[]): Promise<GitAnswer> {
       `git stopped with exit code ${end.kind === "exited" ? end.code : end.signal}`,
     stderr: stderr.text,
   };
-}
-
-/**
- * An inherited `GIT_DIR` would make git answer for another repository, and a translated message
- * couldn't be recognised.
- */
-function gitQueryEnvironment(inherited: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  const kept = Object.entries(inherited).filter(
-    ([name]) => !/^(GIT_.*|LANGUAGE|LC_ALL)$/s.test(name.toUpperCase()),
-  );
-  return { ...Object.fromEntries(kept), LC_ALL: "C", GIT_DISCOVERY_ACROSS_FILESYSTEM: "1" };
 }
 
 function saidNoRepository(answer: GitAnswer): boolean {

@@ -78,7 +78,7 @@ export function gitIdentityPromptHtml(ask: GitIdentityAsk, { dark }: { dark: boo
     body: `
 <form novalidate>
   <h1>Git needs your name and email</h1>
-  <p>Git puts a name and email on every commit, ${escapeHtml(whatIsMissing(ask))} The first commit in <span class="path">${escapeHtml(ask.repository)}</span> will carry them.</p>
+  <p class="why">Git puts a name and email on every commit, ${escapeHtml(whatIsMissing(ask))} The first commit in ${escapeHtml(ask.repository)} will carry them.</p>
   <p class="dim">What you enter is saved in this repository's own git settings, nowhere else. Anyone who can see its history can see the name and email on its commits, including on GitHub if you push it there.</p>
   <label>Your name
     <input name="name" type="text" autocomplete="name" maxlength="${NAME_MAX}" value="${escapeHtml(ask.name.trim())}"></label>
@@ -117,9 +117,12 @@ function answerByForm(rules: typeof RULES, problemOf: typeof firstProblem): void
 }
 
 const STYLE = `
+form { display: flex; flex-direction: column; max-height: calc(100vh - 40px); }
+form > * { flex: none; }
 h1 { margin: 0 0 8px; font-size: 16px; font-weight: 600; }
-p { margin: 0 0 10px; }
-.path { overflow-wrap: anywhere; }
+p { margin: 0; }
+/* A very long path scrolls, so that the fields and buttons stay in sight. */
+.why { flex: 0 1 auto; margin-bottom: 10px; overflow-y: auto; overflow-wrap: anywhere; }
 .dim { color: var(--text-muted); font-size: 13px; }
 label { display: block; margin-top: 10px; }
 input { display: block; width: 100%; margin-top: 4px; }

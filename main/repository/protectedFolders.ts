@@ -1,10 +1,9 @@
 import path from "node:path";
+import type { ProtectedAs } from "../../common/repository.js";
 import { isPathInside } from "../platform/paths.js";
 import { comparablePath } from "./repositoryInspect.js";
 
 /** Folders that hold far more than one project: a first commit would save everything under them. */
-
-export type ProtectedAs = "drive" | "home" | "standard" | "contains";
 
 /** The standard folders under the home folder, and where the environment says OneDrive lies. */
 export function defaultWellKnownFolders(

@@ -19,7 +19,7 @@ const MAX_ROOTS = 16;
 const MAX_PATH_LENGTH = 1024;
 const MAX_WALK_UP = 40;
 const MAX_GIT_FILE_BYTES = 4096;
-export const REPO_LOOKUP_DEADLINE_MS = 1500;
+const REPO_LOOKUP_DEADLINE_MS = 1500;
 const REPO_LOOKUP_CONCURRENCY = 2;
 
 type Platform = NodeJS.Platform;
@@ -86,7 +86,7 @@ function orNullBy<T>(deadline: number, work: () => Promise<T>): Promise<T | null
   );
 }
 
-export function repoIdFor(commonDir: string, platform: Platform = process.platform): string {
+function repoIdFor(commonDir: string, platform: Platform): string {
   const text = foldCase(pathSyntaxOf(platform).resolve(commonDir), platform);
   return `repo-${createHash("sha256").update(text).digest("hex").slice(0, 16)}`;
 }
@@ -217,7 +217,7 @@ async function commonDirAt(
   return real !== null && (await isGitCommonDir(real)) ? real : null;
 }
 
-export async function isGitCommonDir(folder: string): Promise<boolean> {
+async function isGitCommonDir(folder: string): Promise<boolean> {
   const head = await stat(path.join(folder, "HEAD")).catch(() => null);
   if (!head?.isFile()) return false;
   return (await isFolder(path.join(folder, "objects"))) || isFolder(path.join(folder, "refs"));

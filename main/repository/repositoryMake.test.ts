@@ -166,6 +166,12 @@ describe("without an identity", () => {
   });
 });
 
+it("asks for no name where git misses a repository that is gone", async () => {
+  shop.write({ ".git": "gitdir: /gone" });
+  const refusal = { reason: "git-error", detail: "not a git repository: /gone" };
+  expect(await make()).toMatchObject({ state: "refused", ...refusal });
+});
+
 it("makes one repository after the other", async () => {
   const inner = path.join(shop.top, "inner");
   shop.git("init");

@@ -164,6 +164,8 @@ async function identityToSave(
   if (answer.ok) return [];
   if (answer.missing) throw refuse({ reason: "git-missing" });
   if (answer.timedOut) throw refuse({ reason: "timeout" });
+  // A file `.git` names a repository that is gone: no name and e-mail would help.
+  if (/^not a git repository/i.test(answer.detail)) throw refuse(refusalOf(answer));
 
   const setting = async (name: string) => {
     const value = await ask("config", "--get", name);

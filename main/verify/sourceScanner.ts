@@ -127,7 +127,7 @@ async function readPackageJson(root: string): Promise<JsonObject> {
 }
 
 /** By the lock file at the folder's top. */
-export async function detectPackageManager(root: string): Promise<PackageManager> {
+async function detectPackageManager(root: string): Promise<PackageManager> {
   const present = await existingOf(
     root,
     LOCK_FILES.map(([file]) => file),

@@ -57,7 +57,7 @@ export async function proposeVerifyConfig(
  * The folder from which runs read the file: a repository's top, also for a folder inside it. A git
  * that gave no answer must not be taken for "no repository", or the file would land where no run looks.
  */
-export async function resolveChecksRoot(folder: string): Promise<string> {
+async function resolveChecksRoot(folder: string): Promise<string> {
   const answer = await askGitBriefly(["rev-parse", "--show-toplevel"], folder).catch((error) => {
     const code = errorCodeOf(error);
     throw new Error(
@@ -100,7 +100,7 @@ function checksOfScripts({ scripts, packageManager }: SourceScanResult): Propose
   });
 }
 
-export interface ProjectMarkers {
+interface ProjectMarkers {
   python: boolean;
   uvLock: boolean;
   go: boolean;
@@ -196,7 +196,7 @@ export async function writeVerifyConfig(
 }
 
 /** A link planted in place of the folder or the file would carry the write out of the repository. */
-export async function assertContainedWrite(workspacePath: string, file: string): Promise<void> {
+async function assertContainedWrite(workspacePath: string, file: string): Promise<void> {
   const folder = path.dirname(file);
   const status = await linkStatus(folder);
   if (status) {
