@@ -52,10 +52,12 @@ test("no other page reaches the main process, and the application comes back", a
     const refusals = () => app.output().split("ipc: dropped 'board:watchFolder'").length;
     const before = refusals();
     await app.page.evaluate((to) => {
-      location.href = to === "blob:" ? URL.createObjectURL(new Blob(["<p>Hello"])) : to;
+      const target = to === "blob:" ? URL.createObjectURL(new Blob(["<p>Hello"])) : to;
+      // Later, or the page could be gone before this call has its answer.
+      setTimeout(() => location.assign(target));
     }, address);
     await waitFor("the refusal", () => refusals() > before || undefined);
-    await app.page.waitForURL(/dist\/index\.html/);
+    await waitFor("the application's page", () => app.ask("launchFacts").catch(() => undefined));
   }
 });
 
@@ -94,12 +96,13 @@ test("the window opens where it was left, in its theme, with what the page store
     (await readFile(state, "utf8")).includes(`"width": ${place.width}`),
   );
   await moveWindow(first.page, { windowState: "maximized" });
+  await untilMaximized(first.page);
   await first.page.evaluate(() => localStorage.setItem("last word", "kept"));
   await first.quit();
 
   const second = await machine.start();
   expect((await second.ask("launchFacts")).windowRestored).toBe(true);
-  expect(await windowBounds(second.page)).toMatchObject({ windowState: "maximized" });
+  await untilMaximized(second.page);
   await moveWindow(second.page, { windowState: "normal" });
   await waitFor("the old place", async () => {
     const { width, height } = await windowBounds(second.page);
@@ -134,6 +137,14 @@ async function moveWindow(page: Page, bounds: WindowBounds): Promise<void> {
   const session = await page.context().newCDPSession(page);
   const { windowId } = await session.send("Browser.getWindowForTarget");
   await session.send("Browser.setWindowBounds", { windowId, bounds });
+}
+
+/** The window manager takes its time. */
+async function untilMaximized(page: Page): Promise<void> {
+  await waitFor(
+    "the maximized window",
+    async () => (await windowBounds(page)).windowState === "maximized",
+  );
 }
 
 async function windowBounds(page: Page): Promise<WindowBounds> {

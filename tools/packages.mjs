@@ -20,7 +20,8 @@ const SOURCES = [
 export function setUpPackages() {
   if (packagesAreInstalled()) return;
   console.log("Installing the packages…");
-  run("npm", ["ci"], { shell: process.platform === "win32" });
+  // Building needs them all, whatever mode the environment asks for.
+  run("npm", ["ci", "--include=dev"], { shell: process.platform === "win32" });
 }
 
 /** Runs one of the TypeScript tools beside this file. */
