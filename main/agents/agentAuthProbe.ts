@@ -1,9 +1,10 @@
-import { readFileSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import { type AgentAuthState, KNOWN_AGENTS, type KnownAgent } from "../../common/agents.js";
 import { isJsonObject, type JsonObject } from "../../common/json.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { pathSyntaxOf } from "../platform/paths.js";
+import { readRegularTextSync } from "../platform/regularFiles.js";
 
 /** How the probes read the machine. */
 export interface ProbeIo {
@@ -27,7 +28,7 @@ const realMachine: ProbeIo = {
   exists: (path) => statSync(path, { throwIfNoEntry: false }) !== undefined,
   readText(path) {
     try {
-      return readFileSync(path, "utf8");
+      return readRegularTextSync(path);
     } catch (error) {
       if (isMissing(error)) return undefined;
       throw error;

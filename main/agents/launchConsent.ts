@@ -1,8 +1,9 @@
-import { mkdir, readFile } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject, type JsonObject, parseJson } from "../../common/json.js";
 import { createKeyedQueue } from "../../common/keyedQueue.js";
 import { writeFileAtomic } from "../board/durableWrites.js";
+import { readRegularFile } from "../platform/regularFiles.js";
 import { sha256 } from "../platform/sha256.js";
 
 /*
@@ -79,7 +80,7 @@ const changes = createKeyedQueue();
 type Approvals = Map<string, JsonObject[string]>;
 
 async function readApprovals(storeFolder: string): Promise<Approvals> {
-  const text = await readFile(storePath(storeFolder), "utf8").catch(() => "");
+  const text = await readRegularFile(storePath(storeFolder), "utf8").catch(() => "");
   const store = parseJson(text);
   const approvals = isJsonObject(store) ? store.approvals : undefined;
   return new Map(isJsonObject(approvals) ? Object.entries(approvals) : []);

@@ -1,7 +1,8 @@
-import { lstat, readdir, readFile } from "node:fs/promises";
+import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject, type JsonValue } from "../../common/json.js";
 import { isMissing } from "../platform/heldFiles.js";
+import { readRegularFile } from "../platform/regularFiles.js";
 import { prettyJson, type RegistryFile, withRegistryWrite } from "./registryFile.js";
 import { replaceUnlessChanged } from "./replaceUnlessChanged.js";
 import { folderWakeCommand } from "./wakeCommands.js";
@@ -124,7 +125,7 @@ async function listFolder(folder: string) {
 async function fileReferencesFounder(file: string): Promise<boolean> {
   try {
     if ((await lstat(file)).size > FOUNDER_SCAN_MAX_BYTES) return true;
-    return FOUNDER_ID_REFERENCE.test(await readFile(file, "utf8"));
+    return FOUNDER_ID_REFERENCE.test(await readRegularFile(file, "utf8"));
   } catch (error) {
     if (isMissing(error)) return false;
     throw error;

@@ -1,4 +1,4 @@
-import { mkdir, readFile } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject, type JsonObject, type JsonValue } from "../../common/json.js";
 import { createKeyedQueue } from "../../common/keyedQueue.js";
@@ -6,6 +6,7 @@ import { singleLine } from "../../common/signalText.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../board/boardPathSafety.js";
 import { createWholeFile, writeFileAtomic } from "../board/durableWrites.js";
 import { errorMessageOf, isMissing } from "../platform/heldFiles.js";
+import { readRegularFile } from "../platform/regularFiles.js";
 
 /*
  * A board keeps two lists that the operator edits: its agents and its shared places. Both are one
@@ -58,7 +59,7 @@ async function readExisting<Entry>(
   boardFolderPath: string,
 ): Promise<Entry[] | undefined> {
   try {
-    const text = await readFile(registryPath, "utf8");
+    const text = await readRegularFile(registryPath, "utf8");
     const content: JsonValue = JSON.parse(text);
     const entries = isJsonObject(content) ? content[kind.list] : undefined;
     if (!isJsonObject(content) || !Array.isArray(entries)) {

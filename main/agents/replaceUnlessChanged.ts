@@ -1,6 +1,6 @@
-import { readFile } from "node:fs/promises";
 import { createWholeFile, writeFileAtomic } from "../board/durableWrites.js";
 import { isMissing } from "../platform/heldFiles.js";
+import { readRegularFile } from "../platform/regularFiles.js";
 
 class ChangedMeanwhile extends Error {}
 
@@ -29,7 +29,7 @@ export async function replaceUnlessChanged(
 /** undefined: there is no such file. */
 export async function readBytes(file: string): Promise<Buffer | undefined> {
   try {
-    return await readFile(file);
+    return await readRegularFile(file);
   } catch (error) {
     if (isMissing(error)) return undefined;
     throw error;

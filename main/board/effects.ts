@@ -2,6 +2,7 @@ import * as files from "node:fs/promises";
 import os from "node:os";
 import { pause } from "../platform/heldFiles.js";
 import { isProcessAlive } from "../platform/processFacts.js";
+import { readRegularFile } from "../platform/regularFiles.js";
 
 /**
  * What the record needs of the computer. Tests replace single members, so that Windows' refusals,
@@ -20,18 +21,9 @@ export interface BoardEffects {
   files: BoardFiles;
 }
 
-export type BoardFiles = Pick<
+export type BoardFiles = { readFile: typeof readRegularFile } & Pick<
   typeof files,
-  | "link"
-  | "lstat"
-  | "mkdir"
-  | "open"
-  | "readdir"
-  | "readFile"
-  | "rename"
-  | "stat"
-  | "unlink"
-  | "utimes"
+  "link" | "lstat" | "mkdir" | "open" | "readdir" | "rename" | "stat" | "unlink" | "utimes"
 >;
 
 export const realEffects: BoardEffects = {
@@ -41,5 +33,5 @@ export const realEffects: BoardEffects = {
   hostName: () => os.hostname(),
   bootTime: () => Date.now() - os.uptime() * 1000,
   isProcessAlive,
-  files,
+  files: { ...files, readFile: readRegularFile },
 };

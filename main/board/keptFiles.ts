@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import path from "node:path";
 import type { BoardEventRecord } from "../../common/boardRecord.js";
 import { isJsonObject } from "../../common/json.js";
+import { openRegularFile } from "../platform/regularFiles.js";
 import type { BoardEffects } from "./effects.js";
 
 /**
@@ -34,7 +35,7 @@ export async function unrecordedQuarantines(
   const kept: KeptFile[] = [];
   for (const name of names.sort()) {
     if (!TORN_FILE.test(name) || recorded.has(name)) continue;
-    const hashed = await hashKeptFile(path.join(folder, name), effects).catch(() => null);
+    const hashed = await hashKeptFile(path.join(folder, name)).catch(() => null);
     if (hashed) kept.push({ file: name, ...hashed });
   }
   return kept;
@@ -56,14 +57,11 @@ function recordedQuarantineNames(chained: readonly BoardEventRecord[]): Set<unkn
   );
 }
 
-async function hashKeptFile(
-  file: string,
-  effects: BoardEffects,
-): Promise<Pick<KeptFile, "bytes" | "sha256">> {
-  const { size } = await effects.files.stat(file);
-  if (size > TORN_HASH_MAX_BYTES) return { bytes: size, sha256: null };
-  const handle = await effects.files.open(file, "r");
+async function hashKeptFile(file: string): Promise<Pick<KeptFile, "bytes" | "sha256">> {
+  const handle = await openRegularFile(file);
   try {
+    const { size } = await handle.stat();
+    if (size > TORN_HASH_MAX_BYTES) return { bytes: size, sha256: null };
     const hash = createHash("sha256");
     const chunk = Buffer.alloc(1024 * 1024);
     for (;;) {

@@ -1,8 +1,9 @@
-import { readdir, readFile, stat } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import type { QueueScanResult } from "../../common/packet/queueScan.js";
 import { byCollation } from "../../common/signalText.js";
 import { errorMessageOf } from "../platform/heldFiles.js";
+import { readRegularFile } from "../platform/regularFiles.js";
 import { sha256 } from "../platform/sha256.js";
 
 const MAX_FILE_BYTES = 1_000_000;
@@ -68,7 +69,7 @@ export async function scanQueueFolder(
         });
         break;
       }
-      const content = await readFile(file, "utf8");
+      const content = await readRegularFile(file, "utf8");
       bytesHeld += size;
       packets.push({ path: file, filename, content, sha256: sha256(content), mtimeMs, size });
     } catch (error) {

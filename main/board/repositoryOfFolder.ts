@@ -1,5 +1,6 @@
-import { readFileSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import path from "node:path";
+import { readRegularTextSync } from "../platform/regularFiles.js";
 import { callGit, cleanGitEnvironment } from "../repository/git.js";
 import { nearestExistingFolder, sameFolder } from "./folderOverlap.js";
 
@@ -180,7 +181,7 @@ function gitDirIs(workingTree: string, storage: string): boolean {
     const found = statSync(entry);
     if (found.isDirectory()) return sameFolder(entry, storage);
     if (!found.isFile()) return false;
-    const named = /^gitdir: ([^\r\n]+)[\r\n]*$/.exec(readFileSync(entry, "utf8"))?.[1];
+    const named = /^gitdir: ([^\r\n]+)[\r\n]*$/.exec(readRegularTextSync(entry))?.[1];
     return named !== undefined && sameFolder(path.resolve(workingTree, named), storage);
   } catch {
     return false;

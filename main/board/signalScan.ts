@@ -1,9 +1,10 @@
-import { readdir, readFile, stat } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { mapWithConcurrency } from "../../common/mapWithConcurrency.js";
 import type { SignalDeferral } from "../../common/packet/returns.js";
 import { byCollation } from "../../common/signalText.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
+import { readRegularFile } from "../platform/regularFiles.js";
 import type { SignalOrigin } from "./returns/signalRecord.js";
 
 /**
@@ -226,7 +227,7 @@ async function readBatch(paths: string[], origin: SignalOrigin, pass: BatchState
   }
   const read = await mapWithConcurrency(admitted, limits.concurrency, async (file) => {
     // Gone since it was looked up: the next pass sees whatever is there.
-    const content = await readFile(file.path, "utf8").catch(() => undefined);
+    const content = await readRegularFile(file.path, "utf8").catch(() => undefined);
     return content === undefined
       ? []
       : [{ path: file.path, mtimeMs: file.mtimeMs, content, origin }];

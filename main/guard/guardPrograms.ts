@@ -1,4 +1,4 @@
-import { readFile, realpath, stat } from "node:fs/promises";
+import { realpath, stat } from "node:fs/promises";
 import {
   type HookProbe,
   hookFolderMissing,
@@ -7,6 +7,7 @@ import {
 import { type ApplicationPlace, nodeHookProbe } from "../agents/connectRunner.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { pathSyntaxOf } from "../platform/paths.js";
+import { readRegularFile } from "../platform/regularFiles.js";
 
 /** The machine as the guard's set-up is read on it. */
 export interface GuardMachine {
@@ -28,7 +29,7 @@ export const realGuardMachine: GuardMachine = {
   platform: process.platform,
   env: process.env,
   files: {
-    readText: (path) => readFile(path, "utf8"),
+    readText: (path) => readRegularFile(path, "utf8"),
     isFile: async (path) => (await stat(path)).isFile(),
     realpath: (path) => realpath(path),
   },

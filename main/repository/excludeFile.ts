@@ -1,6 +1,7 @@
-import { appendFile, mkdir, readFile } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { bounded, TIMED_OUT } from "../platform/deadlines.js";
+import { appendToRegularFile, readRegularFile } from "../platform/regularFiles.js";
 import { EXCLUDE_BLOCK } from "./firstCommitRules.js";
 import { STAT_TIMEOUT_MS } from "./repositoryInspect.js";
 
@@ -19,13 +20,13 @@ export async function earlierWritesAreDone(): Promise<boolean> {
 
 /** The file's text; empty when there is none. */
 export function readExclude(file: string): Promise<string | typeof TIMED_OUT> {
-  return bounded(() => readFile(file, "utf8").catch(() => ""), STAT_TIMEOUT_MS);
+  return bounded(() => readRegularFile(file, "utf8").catch(() => ""), STAT_TIMEOUT_MS);
 }
 
 /** Adds the block of names that a first commit leaves out. Rejects when it can't be written. */
 export async function appendExcludeBlock(file: string): Promise<"done" | typeof TIMED_OUT> {
   const write = mkdir(path.dirname(file), { recursive: true }).then(() =>
-    appendFile(file, EXCLUDE_BLOCK),
+    appendToRegularFile(file, EXCLUDE_BLOCK),
   );
   const done = await bounded(() => write, FS_WRITE_TIMEOUT_MS);
   if (done !== TIMED_OUT) return "done";

@@ -1,10 +1,11 @@
 import { createHash } from "node:crypto";
-import { open, realpath, stat } from "node:fs/promises";
+import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject } from "../../common/json.js";
 import type { RepoIdentities } from "../../common/repository.js";
 import { byDeadline } from "../platform/deadlines.js";
 import { isPathInside, pathSyntaxOf } from "../platform/paths.js";
+import { openRegularFile } from "../platform/regularFiles.js";
 import { worktreesRoot } from "../verify/worktreeLifecycle.js";
 import { createLimiter } from "./lookupLimiter.js";
 
@@ -234,7 +235,7 @@ async function isFolder(target: string): Promise<boolean> {
 async function readSmallFile(file: string): Promise<string> {
   const status = await stat(file).catch(() => null);
   if (!status?.isFile() || status.size > MAX_GIT_FILE_BYTES) return "";
-  const handle = await open(file);
+  const handle = await openRegularFile(file);
   try {
     const buffer = Buffer.alloc(MAX_GIT_FILE_BYTES + 1);
     const { bytesRead } = await handle.read(buffer, 0, buffer.length, 0);

@@ -1,4 +1,4 @@
-import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import {
   agentIdFromLabel,
@@ -14,6 +14,7 @@ import {
 import { isJsonObject } from "../../common/json.js";
 import { createKeyedQueue } from "../../common/keyedQueue.js";
 import { errorMessageOf, isMissing } from "../platform/heldFiles.js";
+import { readRegularFile } from "../platform/regularFiles.js";
 
 export type BoundaryStoreLoad =
   | { state: "absent" }
@@ -89,7 +90,7 @@ export function boundaryStorePath(userDataDir: string): string {
 /** Read anew each time, so that a change binds the very next start. */
 export async function loadBoundaryStore(userDataDir: string): Promise<BoundaryStoreLoad> {
   try {
-    return parseBoundaryStore(await readFile(boundaryStorePath(userDataDir), "utf8"));
+    return parseBoundaryStore(await readRegularFile(boundaryStorePath(userDataDir), "utf8"));
   } catch (error) {
     if (isMissing(error)) return { state: "absent" };
     return { state: "unreadable", error: `store read failed: ${errorMessageOf(error)}` };

@@ -1,8 +1,9 @@
-import { closeSync, fstatSync, openSync, readdirSync, readSync } from "node:fs";
-import { type FileHandle, open, readdir } from "node:fs/promises";
+import { closeSync, fstatSync, readdirSync, readSync } from "node:fs";
+import { type FileHandle, readdir } from "node:fs/promises";
 import path from "node:path";
 import type { BoardBurn } from "../../common/startBrake.js";
 import { isMissing } from "../platform/heldFiles.js";
+import { openRegularFile, openRegularFileSync } from "../platform/regularFiles.js";
 import { parseCodexTokensUsed, recordedAgentFromLog } from "./reportedUsage.js";
 import { runLogFolder } from "./runFolders.js";
 
@@ -147,7 +148,7 @@ function logNames(entries: { name: string; isFile(): boolean }[]): string[] {
 function readSampleSync(file: string, tally: Tally): Sample | undefined {
   let handle: number | undefined;
   try {
-    handle = openSync(file, "r");
+    handle = openRegularFileSync(file);
     const { size } = fstatSync(handle);
     const { head, tailStart } = tally.plan(size);
     const headText = readTextSync(handle, 0, head);
@@ -169,7 +170,7 @@ function readTextSync(handle: number, start: number, length: number): string {
 async function readSample(file: string, tally: Tally): Promise<Sample | undefined> {
   let handle: FileHandle | undefined;
   try {
-    handle = await open(file, "r");
+    handle = await openRegularFile(file);
     const { size } = await handle.stat();
     const { head, tailStart } = tally.plan(size);
     const headText = await readText(handle, 0, head);

@@ -1,7 +1,8 @@
-import { readdir, readFile } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject, parseJson } from "../../common/json.js";
 import type { ProcessEvidence, ProcessSample } from "../../common/leftovers.js";
+import { readRegularFile } from "../platform/regularFiles.js";
 import type { ProcessInventory } from "./processInventory.js";
 import {
   isPid,
@@ -40,7 +41,7 @@ export async function readOwnChildRegistry(base?: string): Promise<OwnChildRecor
 }
 
 async function readOwnChild(tempDir: string): Promise<OwnChildRecord | undefined> {
-  const text = await readFile(path.join(tempDir, RUN_TEMP_MARKER), "utf8").catch(() => "");
+  const text = await readRegularFile(path.join(tempDir, RUN_TEMP_MARKER), "utf8").catch(() => "");
   const marker = parseJson(text);
   if (!isJsonObject(marker) || !isPid(marker.childPid)) return undefined;
   const { childPid, runId, ownerPid, childRecordedAt, createdAt, launch } = marker;

@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rm, stat } from "node:fs/promises";
+import { mkdir, readdir, rm, stat } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject, type JsonObject, parseJson } from "../../common/json.js";
 import type { RunEventPayload, RunRecord, RunStatus } from "../../common/runs.js";
@@ -6,6 +6,7 @@ import { readsAsDate } from "../../common/times.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../board/boardPathSafety.js";
 import { writeFileAtomic } from "../board/durableWrites.js";
 import { isMissing } from "../platform/heldFiles.js";
+import { readRegularFile } from "../platform/regularFiles.js";
 import { boardUsageKey, runHistoryFolder, runLogPath } from "./runFolders.js";
 
 /**
@@ -133,7 +134,7 @@ async function readHistoryFile(
   try {
     const entry = await stat(file);
     if (!entry.isFile() || entry.size > FILE_BYTES_MAX) return undefined;
-    const stored = parseJson(await readFile(file, "utf8"));
+    const stored = parseJson(await readRegularFile(file, "utf8"));
     if (!isJsonObject(stored) || stored.version !== 1 || !isJsonObject(stored.run))
       return undefined;
     const record = parseRun(stored.run, boardFolderPath);

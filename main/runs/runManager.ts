@@ -1,10 +1,11 @@
-import { mkdir, readFile } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import type { AgentEntry } from "../../common/agents.js";
 import type { RunEventPayload, RunRecord, RunStartInput } from "../../common/runs.js";
 import { findAgentRegistryEntry } from "../agents/agentRegistry.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../board/boardPathSafety.js";
 import { assertRunDispatchMatches } from "../board/dispatch/runDispatchMatch.js";
+import { readRegularFile } from "../platform/regularFiles.js";
 import {
   type BrakeReservation,
   checkBrakeAgain,
@@ -86,7 +87,7 @@ async function startOnLane(input: RunStartInput, lane: RunLane): Promise<RunEven
     const record = createRunRecord(input);
     startInputs.set(record.runId, { ...input });
     brake.logName = path.basename(record.logPath);
-    const packetAtStart = await readFile(packetPath, "utf8");
+    const packetAtStart = await readRegularFile(packetPath, "utf8");
     return await admitRun({ input, lane, cwd, command, brake, record, packetAtStart });
   } catch (error) {
     dropReservation(brake);

@@ -1,10 +1,11 @@
 import type { Dirent } from "node:fs";
-import { lstat, mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { lstat, mkdir, readdir, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { isJsonObject, parseJson } from "../../common/json.js";
 import type { RunTempFolder, RunTempSweepResult } from "../../common/leftovers.js";
 import { isProcessAlive, ownBootedAtMs, sameBootInstant } from "../platform/processFacts.js";
+import { readRegularFile } from "../platform/regularFiles.js";
 
 /**
  * Every run has a scratch folder with a marker that names its owner and, once it runs, its
@@ -216,7 +217,7 @@ async function writeMarker(folder: string, marker: RunTempMarker): Promise<void>
 }
 
 async function readMarker(folder: string): Promise<RunTempMarker | undefined> {
-  const text = await readFile(path.join(folder, RUN_TEMP_MARKER), "utf8").catch(() => "");
+  const text = await readRegularFile(path.join(folder, RUN_TEMP_MARKER), "utf8").catch(() => "");
   return parseMarker(parseJson(text));
 }
 

@@ -1,6 +1,6 @@
-import { appendFile } from "node:fs/promises";
 import type { RunEventPayload, RunRecord } from "../../common/runs.js";
 import { errorMessageOf, pause, waitWhile } from "../platform/heldFiles.js";
+import { appendToRegularFile } from "../platform/regularFiles.js";
 import { stopRun } from "./runControls.js";
 import { supervisorNote } from "./runLog.js";
 import { CANCELLED_BEFORE_START } from "./runManager.js";
@@ -115,7 +115,7 @@ async function recordAsUnknown({ record, log }: ActiveRun, quitTime: string): Pr
   void log.close();
   // A log that doesn't answer in time has taken the note; writing it again would double it.
   const written = await Promise.race([noted, pause(QUIT_NOTE_WAIT_MS).then(() => true)]);
-  if (!written) await appendFile(record.logPath, note).catch(() => {});
+  if (!written) await appendToRegularFile(record.logPath, note).catch(() => {});
 }
 
 /** The record that an ordinary cancel writes, for one that didn't get there in time. */

@@ -1,11 +1,12 @@
 import { createHash } from "node:crypto";
 import { constants, type Stats } from "node:fs";
-import { lstat, open, opendir, readlink } from "node:fs/promises";
+import { lstat, opendir, readlink } from "node:fs/promises";
 import path from "node:path";
 import type { CheckInputRecord, CheckInputState } from "../../common/checkInputs.js";
 import { CHECK_INPUTS_VERSION } from "../../common/checkInputs.js";
 import { byDeadline } from "../platform/deadlines.js";
 import { isMissing } from "../platform/heldFiles.js";
+import { openRegularFile } from "../platform/regularFiles.js";
 import {
   captureInputKeys,
   foldersAbove,
@@ -158,20 +159,16 @@ async function readFileState(
   return { at, state: "file", sha256, ...(mayBeRun(status) && { exec: true }) };
 }
 
-/** Without following a link or waiting on a pipe that took the file's place since it was looked at. */
-const OPEN_FLAGS =
-  process.platform === "win32"
-    ? constants.O_RDONLY
-    : constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
+/** Without following a link that took the file's place since it was looked at. */
+const OPEN_FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0);
 
 async function readRegularFile(
   file: string,
   maxBytes: number,
 ): Promise<{ sha256: string; size: number }> {
-  const handle = await open(file, OPEN_FLAGS);
+  const handle = await openRegularFile(file, OPEN_FLAGS);
   try {
     const status = await handle.stat();
-    if (!status.isFile()) throw new Error("no regular file any more");
     if (status.size > maxBytes) throw new TooLarge();
     const hash = createHash("sha256");
     const buffer = Buffer.allocUnsafe(Math.min(status.size + 1, 1024 * 1024));

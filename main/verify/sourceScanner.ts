@@ -1,7 +1,8 @@
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject, type JsonObject, parseJson } from "../../common/json.js";
 import type { PackageManager, SourceGitState, SourceScanResult } from "../../common/sourceScan.js";
+import { readRegularFile } from "../platform/regularFiles.js";
 import { tryGit } from "./bridgeGit.js";
 
 /** Looks at the source that agents are to work on. It only reads. */
@@ -121,7 +122,7 @@ async function existingOf<Name extends string>(
 }
 
 async function readPackageJson(root: string): Promise<JsonObject> {
-  const text = await readFile(path.join(root, "package.json"), "utf8").catch(() => "");
+  const text = await readRegularFile(path.join(root, "package.json"), "utf8").catch(() => "");
   const value = parseJson(text);
   return isJsonObject(value) ? value : {};
 }

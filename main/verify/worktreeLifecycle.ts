@@ -1,8 +1,9 @@
-import { readFile, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject, parseJson } from "../../common/json.js";
 import { comparableName, isPathInside, pathSyntaxOf } from "../platform/paths.js";
 import { ownBootedAtMs } from "../platform/processFacts.js";
+import { readRegularFile } from "../platform/regularFiles.js";
 import { tryGit } from "./bridgeGit.js";
 
 /** Where isolated copies lie, how they are marked as ours, and which ones git knows. */
@@ -98,7 +99,7 @@ export async function readOwnershipMarker(
   adminFolder: string,
 ): Promise<WorktreeOwnershipMarker | null> {
   try {
-    const value = parseJson(await readFile(path.join(adminFolder, MARKER_FILE), "utf8"));
+    const value = parseJson(await readRegularFile(path.join(adminFolder, MARKER_FILE), "utf8"));
     return isMarker(value) ? value : null;
   } catch {
     return null;

@@ -1,4 +1,4 @@
-import { readdir, readFile, stat } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import type {
   WorktreeReclaimEntry,
@@ -8,6 +8,7 @@ import type {
 } from "../../common/worktreeReclaim.js";
 import { normalizedPath } from "../platform/paths.js";
 import { isProcessAlive, ownBootedAtMs, sameBootInstant } from "../platform/processFacts.js";
+import { readRegularFile } from "../platform/regularFiles.js";
 import { askGit, tryGit } from "./bridgeGit.js";
 import {
   isInsideDir,
@@ -296,7 +297,9 @@ async function adminDirsByWorktreePath(repo: string): Promise<Map<string, string
   const records = path.join(common, "worktrees");
   for (const name of await readdir(records).catch(() => [])) {
     const folder = path.join(records, name);
-    const gitFile = (await readFile(path.join(folder, "gitdir"), "utf8").catch(() => "")).trim();
+    const gitFile = (
+      await readRegularFile(path.join(folder, "gitdir"), "utf8").catch(() => "")
+    ).trim();
     // Newer versions of git can be set to write it relative to this folder.
     if (gitFile) found.set(normalizedPath(path.dirname(path.resolve(folder, gitFile))), folder);
   }

@@ -1,4 +1,3 @@
-import { readFile } from "node:fs/promises";
 import {
   AUTO_REGROUND_REFUSED,
   type AutoRegroundRequest,
@@ -10,6 +9,7 @@ import {
 import { currentStateFromMarkdown } from "../../../common/packet/packet.js";
 import type { StateRead } from "../../../common/packet/states.js";
 import { singleLine } from "../../../common/signalText.js";
+import { readRegularFile } from "../../platform/regularFiles.js";
 import { withLandedWarning } from "../durableWrites.js";
 import { autoRegroundRecord } from "./commandRecords.js";
 import { canonicalTaskId, isBlank, isCanonicalTaskId } from "./fields.js";
@@ -108,7 +108,7 @@ function regroundRefusal(reason: string): Error {
 
 async function packetState(packetPath: string): Promise<StateRead> {
   try {
-    return currentStateFromMarkdown(await readFile(packetPath, "utf8"));
+    return currentStateFromMarkdown(await readRegularFile(packetPath, "utf8"));
   } catch {
     return "UNKNOWN";
   }

@@ -1,4 +1,4 @@
-import { readFile, realpath, stat } from "node:fs/promises";
+import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import { createKeyedQueue } from "../../../common/keyedQueue.js";
 import {
@@ -14,6 +14,7 @@ import {
 } from "../../../common/packet/states.js";
 import { singleLine } from "../../../common/signalText.js";
 import { isPathInside } from "../../platform/paths.js";
+import { readRegularFile } from "../../platform/regularFiles.js";
 import { sha256 } from "../../platform/sha256.js";
 import { writeFileAtomic } from "../durableWrites.js";
 
@@ -72,7 +73,7 @@ class PacketMovedOn extends Error {}
 
 /** A leading byte order mark stays in the text. */
 export function readPacketText(packetPath: string): Promise<string> {
-  return readFile(packetPath, "utf8");
+  return readRegularFile(packetPath, "utf8");
 }
 
 /** The packet with a block at its end, as every act appends one. */

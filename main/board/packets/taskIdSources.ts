@@ -1,8 +1,9 @@
-import { readdir, readFile } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { byCodePoint } from "../../../common/signalText.js";
 import { errorCodeOf, isMissing } from "../../platform/heldFiles.js";
+import { readRegularFile } from "../../platform/regularFiles.js";
 import { TORN_LOG_PREFIX } from "../keptFiles.js";
 import { maxRecordTaskNumber, type TaskIdSources, type UnreadableSource } from "./taskNumbers.js";
 
@@ -25,7 +26,7 @@ export async function readTaskIdSources(
     readSource(source, relative, () => readdir(path.join(boardFolderPath, relative)));
   const scan = (source: UnreadableSource, relative: string) =>
     readSource(source, relative, async () =>
-      maxRecordTaskNumber(await readFile(path.join(boardFolderPath, relative)), nextTurn),
+      maxRecordTaskNumber(await readRegularFile(path.join(boardFolderPath, relative)), nextTurn),
     );
 
   try {

@@ -1,8 +1,8 @@
-import { readFile } from "node:fs/promises";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { BoardEventRecord } from "../../../common/boardRecord.js";
 import { isJsonObject, type JsonObject, parseJson } from "../../../common/json.js";
 import { isMissing } from "../../platform/heldFiles.js";
+import { readRegularFile } from "../../platform/regularFiles.js";
 import type { EventChainWalk } from "../eventChain.js";
 import { rememberedWithWalk } from "../lanes/walkMemory.js";
 
@@ -43,7 +43,7 @@ const linesWithUnchained = new WeakMap<readonly BoardEventRecord[], RecordLines>
 const LINES_PER_TURN = 2000;
 
 async function readLines(eventPath: string): Promise<RecordLines> {
-  const text = await readFile(eventPath, "utf8").catch((error: unknown) => {
+  const text = await readRegularFile(eventPath, "utf8").catch((error: unknown) => {
     if (isMissing(error)) return "";
     throw error;
   });

@@ -1,10 +1,11 @@
-import { constants, open, realpath } from "node:fs/promises";
+import { realpath } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject } from "../../../common/json.js";
 import type { ReturnReportResult } from "../../../common/packet/returns.js";
 import { requireString } from "../../../common/signalText.js";
 import { errorMessageOf } from "../../platform/heldFiles.js";
 import { isPathInside } from "../../platform/paths.js";
+import { openRegularFile } from "../../platform/regularFiles.js";
 
 /** The most of a report that is ever read, in bytes. */
 export const RETURN_REPORT_READ_CAP = 65_536;
@@ -65,8 +66,7 @@ async function readBelow(
 async function readBeginning(
   file: string,
 ): Promise<{ body: string; truncated: boolean } | undefined> {
-  // Not blocking: a named pipe without a writer would never open.
-  const handle = await open(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+  const handle = await openRegularFile(file);
   try {
     const status = await handle.stat();
     if (!status.isFile()) return undefined;

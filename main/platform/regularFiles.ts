@@ -1,0 +1,75 @@
+import { closeSync, constants, fstatSync, openSync, readFileSync, type Stats } from "node:fs";
+import { type FileHandle, open } from "node:fs/promises";
+
+/**
+ * How everything is read that an agent could have written. Where a file should be it can put a named
+ * pipe, or a link to a device. Ordinary reading would wait there for ever: four such waits keep the
+ * process from every file, and a single one keeps it from ending.
+ */
+
+/** Opens a file for reading, unless `flags` say otherwise. */
+export async function openRegularFile(
+  file: string,
+  flags: number = constants.O_RDONLY,
+): Promise<FileHandle> {
+  const handle = await open(file, flags | WITHOUT_WAITING);
+  try {
+    refuseSpecialFile(await handle.stat(), file);
+    return handle;
+  } catch (error) {
+    await handle.close();
+    throw error;
+  }
+}
+
+export function readRegularFile(file: string): Promise<Buffer>;
+export function readRegularFile(file: string, encoding: "utf8"): Promise<string>;
+export async function readRegularFile(file: string, encoding?: "utf8"): Promise<Buffer | string> {
+  const handle = await openRegularFile(file);
+  try {
+    return await handle.readFile(encoding);
+  } finally {
+    await handle.close();
+  }
+}
+
+/** Makes the file when there is none. */
+export async function appendToRegularFile(file: string, text: string): Promise<void> {
+  const { O_APPEND, O_CREAT, O_WRONLY } = constants;
+  const handle = await openRegularFile(file, O_APPEND | O_CREAT | O_WRONLY);
+  try {
+    await handle.appendFile(text);
+  } finally {
+    await handle.close();
+  }
+}
+
+/** The descriptor is the caller's to close. */
+export function openRegularFileSync(file: string): number {
+  const descriptor = openSync(file, constants.O_RDONLY | WITHOUT_WAITING);
+  try {
+    refuseSpecialFile(fstatSync(descriptor), file);
+    return descriptor;
+  } catch (error) {
+    closeSync(descriptor);
+    throw error;
+  }
+}
+
+export function readRegularTextSync(file: string): string {
+  const descriptor = openRegularFileSync(file);
+  try {
+    return readFileSync(descriptor, "utf8");
+  } finally {
+    closeSync(descriptor);
+  }
+}
+
+/** Windows has no such flag, and no pipes among its files. */
+const WITHOUT_WAITING = constants.O_NONBLOCK ?? 0;
+
+/** Reading a folder fails by itself, with the code that callers know. */
+function refuseSpecialFile(status: Stats, file: string): void {
+  if (status.isFile() || status.isDirectory()) return;
+  throw Object.assign(new Error(`${file} is not a regular file`), { code: "EFTYPE" });
+}
