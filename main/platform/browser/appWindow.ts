@@ -162,7 +162,9 @@ export async function openAppWindow(
     // Their clicks went to the old page. Shown again they take their own places, without a sound.
     for (const id of notices.keys()) putUpNotice(id);
   });
-  const pulse = watchPulse(session, () => events.emit("unresponsive", undefined));
+  const pulse = watchPulse(session, () => events.emit("unresponsive", undefined), {
+    freeStuckPage: !browser.developerTools,
+  });
   // Nothing tells that a window was only moved, and once it is maximized its old place is gone.
   const boundsLook = setInterval(() => {
     if (focused) attempt(bounds.refresh());

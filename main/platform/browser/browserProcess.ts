@@ -24,6 +24,7 @@ export interface BrowserOptions {
 /** The running browser. It has no window of its own and lives on without any. */
 export interface Browser {
   pid: number | undefined;
+  developerTools: boolean;
   connection: ProtocolConnection;
   /** Opens a bare window that shows `html`, and attaches to its page. */
   openPage(html: string): Promise<BrowserPage>;
@@ -113,6 +114,7 @@ function launch(options: BrowserOptions): Omit<Browser, "openPage"> {
   const connection = connectProtocol(child.stdio[3] as Writable, child.stdio[4] as Readable);
   return {
     pid: child.pid,
+    developerTools: options.developerTools,
     connection,
     ended,
     async close() {

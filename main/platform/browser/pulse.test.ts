@@ -5,13 +5,15 @@ import { watchPulse } from "./pulse.js";
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test("a page that hangs is told once, and again when it hangs anew", async () => {
+test("a page that hangs is told once, is freed, and is told again when it hangs anew", async () => {
   let hangs = false;
   const release: (() => void)[] = [];
-  const send = () =>
-    hangs ? new Promise<void>((resolve) => release.push(resolve)) : Promise.resolve();
+  const send = vi.fn((_method: string) =>
+    hangs ? new Promise<void>((resolve) => release.push(resolve)) : Promise.resolve(),
+  );
   const unresponsive = vi.fn();
-  const pulse = watchPulse({ send, on: vi.fn() } as unknown as ProtocolSession, unresponsive);
+  const session = { send, on: vi.fn() } as unknown as ProtocolSession;
+  const pulse = watchPulse(session, unresponsive, { freeStuckPage: true });
 
   await vi.advanceTimersByTimeAsync(60_000);
   expect(unresponsive).not.toHaveBeenCalled();
@@ -21,6 +23,8 @@ test("a page that hangs is told once, and again when it hangs anew", async () =>
   expect(unresponsive).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(unresponsive).toHaveBeenCalledTimes(1);
+  const freed = send.mock.calls.filter(([method]) => method === "Runtime.terminateExecution");
+  expect(freed).toHaveLength(1);
 
   release.shift()?.();
   await vi.advanceTimersByTimeAsync(20_000);
