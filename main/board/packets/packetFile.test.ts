@@ -46,6 +46,23 @@ it("keeps what another program saves while a change is being written", async () 
   expect(readFileSync(packet, "utf8")).toBe(`${text}A note.\n\nThe change.\n`);
 });
 
+it("keeps what another program appends to the very file that is being replaced", async () => {
+  const append = `for n in $(seq 300); do echo "note $n." >> ${packet}; sleep 0.002; done`;
+  const other = spawn("sh", ["-c", append], { stdio: "ignore" });
+  let running = true;
+  const ended = once(other, "close").then(() => {
+    running = false;
+  });
+  while (running) {
+    const change = changePacketFile(packet, (current) => appendToPacket(current, "Mine."));
+    await change.catch((error: Error) => expect(error.message).toBe(PACKET_CHANGED));
+  }
+  await ended;
+  const kept = readFileSync(packet, "utf8").match(/^note \d+\.$/gm) ?? [];
+  // One that is stopped for long between its opening and its writing can't be helped.
+  expect(kept.length).toBeGreaterThan(295);
+}, 60_000);
+
 it("gives up on a packet that never stands still, and leaves it as it is", async () => {
   let round = 0;
   const change = changePacketFile(packet, (current) => {

@@ -1,5 +1,6 @@
-import { realpath, stat } from "node:fs/promises";
+import { type FileHandle, realpath, stat } from "node:fs/promises";
 import path from "node:path";
+import { buffer } from "node:stream/consumers";
 import { createKeyedQueue } from "../../../common/keyedQueue.js";
 import {
   currentStateFromMarkdown,
@@ -14,7 +15,7 @@ import {
 } from "../../../common/packet/states.js";
 import { singleLine } from "../../../common/signalText.js";
 import { isPathInside } from "../../platform/paths.js";
-import { readRegularFile } from "../../platform/regularFiles.js";
+import { openRegularFile, readRegularFile } from "../../platform/regularFiles.js";
 import { sha256 } from "../../platform/sha256.js";
 import { writeFileAtomic } from "../durableWrites.js";
 
@@ -31,6 +32,10 @@ export interface PacketWrite {
 
 const changes = createKeyedQueue();
 const ROUNDS = 5;
+/** Once the change stands, only text of others is left to be brought over. */
+const RESCUE_ROUNDS = 100;
+/** Windows doesn't, so nobody can write to a file that was replaced there. */
+const REPLACES_OPEN_FILES = process.platform !== "win32";
 
 /**
  * The one way to change a packet. `change` gets the text as it is on the disk and answers with the
@@ -47,26 +52,42 @@ export async function changePacketFile(
   const target = await realpath(packetPath);
   return changes.run(target, async () => {
     const { mode } = await stat(target);
-    for (let round = 0; round < ROUNDS; round += 1) {
-      const before = await readPacketText(target);
-      const after = change(before);
-      if (after === undefined || after === before) {
-        return { text: before, hash: sha256(before), written: false };
-      }
+    let landed: PacketWrite | undefined;
+    let next = change;
+    for (let round = 0; round < (landed ? RESCUE_ROUNDS : ROUNDS); round += 1) {
+      const replaced = await openRegularFile(target);
       try {
+        const before = await readFromStart(replaced);
+        if (!REPLACES_OPEN_FILES) await replaced.close();
+        const after = next(before);
+        if (after === undefined || after === before) {
+          return landed ?? { text: before, hash: sha256(before), written: false };
+        }
         await writeFileAtomic(target, after, {
           mode: mode & 0o7777,
           beforeRename: async () => {
             if ((await readPacketText(target)) !== before) throw new PacketMovedOn();
           },
         });
-        return { text: after, hash: sha256(after), written: true };
+        landed = { text: after, hash: sha256(after), written: true };
+        // Whoever had opened the old file by then has written to it, and not to the new one.
+        const late = REPLACES_OPEN_FILES ? await readFromStart(replaced) : before;
+        if (late === before) return landed;
+        next = (text) =>
+          late.startsWith(before) ? text + late.slice(before.length) : (change(late) ?? late);
       } catch (error) {
-        if (!(error instanceof PacketMovedOn)) throw error;
+        if (!(error instanceof PacketMovedOn) && !landed) throw error;
+      } finally {
+        await replaced.close();
       }
     }
+    if (landed) return landed;
     throw new Error(PACKET_CHANGED);
   });
+}
+
+async function readFromStart(file: FileHandle): Promise<string> {
+  return (await buffer(file.createReadStream({ start: 0, autoClose: false }))).toString();
 }
 
 class PacketMovedOn extends Error {}
