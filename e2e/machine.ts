@@ -163,6 +163,13 @@ async function connect(program: StartedProgram, port: number): Promise<Browser> 
   });
 }
 
+/** Presses a dialog's button. The window may be gone before it is up again, so only its end counts. */
+export async function clickToClose(dialog: Page, button: string): Promise<void> {
+  const closed = dialog.waitForEvent("close");
+  const click = dialog.getByRole("button", { name: button }).click();
+  await Promise.all([closed, click.catch(() => {})]);
+}
+
 /** Asks again and again until there is an answer. */
 export async function waitFor<T>(
   what: string,

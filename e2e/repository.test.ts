@@ -2,7 +2,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { repositoryAt, type TestRepository } from "../main/repository/testing/testRepository.js";
-import { type Machine, openMachine, type RunningApp } from "./machine.js";
+import { clickToClose, type Machine, openMachine, type RunningApp } from "./machine.js";
 
 let machine: Machine;
 let app: RunningApp;
@@ -27,15 +27,13 @@ async function pickProject(): Promise<string | null> {
   await picker.getByLabel("Folder", { exact: true }).fill(project.top);
   await picker.keyboard.press("Enter");
   await picker.locator("#choice", { hasText: "project" }).waitFor();
-  await picker.getByRole("button", { name: "Use folder" }).click();
+  await clickToClose(picker, "Use folder");
   return picked;
 }
 
 async function press(label: string): Promise<void> {
   const box = await app.otherPage("Choose a repository");
-  const closed = box.waitForEvent("close");
-  await box.getByRole("button", { name: label }).click();
-  await closed;
+  await clickToClose(box, label);
 }
 
 test("a plain folder becomes a repository with one click and one question", async () => {

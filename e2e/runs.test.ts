@@ -4,7 +4,7 @@ import { delimiter, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { RunEventPayload, RunStartInput } from "../common/runs.js";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
-import { type Machine, type RunningApp, waitFor } from "./machine.js";
+import { clickToClose, type Machine, type RunningApp, waitFor } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
 
 let machine: Machine;
@@ -112,12 +112,12 @@ echo > ${machine.home}/last`);
   await app.page.keyboard.press("Control+q");
   const question = await app.otherPage("Agent runs still running");
   await question.getByText("1 agent run is still running.").waitFor();
-  await question.getByRole("button", { name: "Cancel" }).click();
+  await clickToClose(question, "Cancel");
   expect(await runOf(app, runId)).toMatchObject({ status: "running" });
 
   await app.page.close({ runBeforeUnload: true });
   const again = await app.otherPage("Agent runs still running");
-  await again.getByRole("button", { name: "Keep them running and quit" }).click();
+  await clickToClose(again, "Keep them running and quit");
   await app.exited;
 
   const next = await machine.start();
@@ -137,7 +137,7 @@ test("Stop and quit leaves a killed run and no process", async () => {
   const { runId } = await app.ask("startAgentRun", await dispatchTask(app));
   await app.page.keyboard.press("Control+q");
   const question = await app.otherPage("Agent runs still running");
-  await question.getByRole("button", { name: "Stop and quit" }).click();
+  await clickToClose(question, "Stop and quit");
   await app.exited;
   expect(await machine.processes()).toEqual([]);
   const next = await machine.start();

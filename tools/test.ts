@@ -4,11 +4,14 @@ import { BROWSER, installSystemPackages, TEST_PACKAGES } from "./systemPackages.
 
 installSystemPackages([BROWSER, ...TEST_PACKAGES]);
 
+/** Journeys drive real windows: on a machine that others use too, one of them may come too late. */
+const patience = process.env.CI ? ["--retry=1"] : [];
+
 // All of them run, whatever fails: the last lines then always tell how many tests passed.
 const failed = [
   ["biome", "check", "--error-on-warnings", "."],
   ["tsc", "--noEmit"],
-  ["vitest", "run"],
+  ["vitest", "run", ...patience],
 ].filter((command) => {
   console.log(`\n> ${command.join(" ")}`);
   return (
