@@ -10,10 +10,22 @@ export function isJsonObject(value: unknown): value is JsonObject {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
+/**
+ * Agents write most of what is parsed, and millions of empty lists cost minutes and all memory. No
+ * honest file or record comes near this length.
+ */
+export const JSON_MAX_LENGTH = 16 * 1024 * 1024;
+
+/** For callers that say what is wrong with the text. */
+export function parseJsonOrThrow(text: string): JsonValue {
+  if (text.length > JSON_MAX_LENGTH) throw new RangeError("longer than 16 MiB");
+  return JSON.parse(text);
+}
+
 /** The parsed text, or undefined when it isn't JSON. */
 export function parseJson(text: string): JsonValue | undefined {
   try {
-    return JSON.parse(text);
+    return parseJsonOrThrow(text);
   } catch {
     return undefined;
   }

@@ -1,7 +1,7 @@
 import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import { type AgentAuthState, KNOWN_AGENTS, type KnownAgent } from "../../common/agents.js";
-import { isJsonObject, type JsonObject } from "../../common/json.js";
+import { isJsonObject, type JsonObject, parseJsonOrThrow } from "../../common/json.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { pathSyntaxOf } from "../platform/paths.js";
 import { readRegularTextSync } from "../platform/regularFiles.js";
@@ -152,7 +152,7 @@ function claudeAccount(io: ProbeIo, path: string): Look {
   return () => {
     const text = io.readText(path);
     if (text === undefined) return undefined;
-    const content: unknown = JSON.parse(text);
+    const content = parseJsonOrThrow(text);
     const found = isJsonObject(content) && isJsonObject(content.oauthAccount);
     return found
       ? "Claude Code account found in ~/.claude.json. Provider login validity has not been checked."
@@ -192,7 +192,7 @@ function claudeUnverifiableRoute(
       envText(io, "ANTHROPIC_BASE_URL") &&
       "Claude Code points at a custom API endpoint (ANTHROPIC_BASE_URL), whose sign-in Ostrand can't check.",
     ...claudeSettingsFiles(io, home, movedFolder, projectDir).map((file) => () => {
-      const settings: unknown = JSON.parse(io.readText(file) ?? "null");
+      const settings = parseJsonOrThrow(io.readText(file) ?? "null");
       return isJsonObject(settings) ? routeInSettings(settings) : undefined;
     }),
   ]);

@@ -1,6 +1,11 @@
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
-import { isJsonObject, type JsonObject, type JsonValue } from "../../common/json.js";
+import {
+  isJsonObject,
+  type JsonObject,
+  type JsonValue,
+  parseJsonOrThrow,
+} from "../../common/json.js";
 import { createKeyedQueue } from "../../common/keyedQueue.js";
 import { singleLine } from "../../common/signalText.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../board/boardPathSafety.js";
@@ -60,7 +65,7 @@ async function readExisting<Entry>(
 ): Promise<Entry[] | undefined> {
   try {
     const text = await readRegularFile(registryPath, "utf8");
-    const content: JsonValue = JSON.parse(text);
+    const content = parseJsonOrThrow(text);
     const entries = isJsonObject(content) ? content[kind.list] : undefined;
     if (!isJsonObject(content) || !Array.isArray(entries)) {
       throw new Error(`${kind.list} must be an array`);

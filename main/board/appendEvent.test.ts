@@ -2,6 +2,7 @@ import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { JSON_MAX_LENGTH } from "../../common/json.js";
 import { appendBoardEventLine, recordedGuardSettingsRules } from "./appendEvent.js";
 import { openBoardFolder } from "./boardPathSafety.js";
 import { EventLogCrashLeftoversError, EventLogMissingError } from "./errors.js";
@@ -153,4 +154,12 @@ describe("on a board with records", () => {
     await rm(join(board, ".tavrin", "events.head.json"));
     expect(await recordedGuardSettingsRules(board)).toBeNull();
   });
+});
+
+it("refuses a record that no reader would take", async () => {
+  await openBoardFolder(board, { connect: true });
+  const long = { ...event("e-1"), note: "a".repeat(JSON_MAX_LENGTH) };
+  await expect(appendBoardEventLine(board, long)).rejects.toThrow("longer than any reader accepts");
+  await appendBoardEventLine(board, event("e-2"));
+  expect(await verifyEventChain(log)).toMatchObject({ valid: true, length: 1 });
 });

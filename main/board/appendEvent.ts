@@ -1,6 +1,6 @@
 import path from "node:path";
 import { SAVED_PREFIX } from "../../common/boardTexts.js";
-import { isJsonObject, type JsonObject } from "../../common/json.js";
+import { isJsonObject, JSON_MAX_LENGTH, type JsonObject } from "../../common/json.js";
 import { readsAsDate } from "../../common/times.js";
 import { errorCodeOf, isMissing } from "../platform/heldFiles.js";
 import { withEventLogLock } from "./appendLock.js";
@@ -84,7 +84,12 @@ type PlainRecord = JsonObject & { at: string };
  * the line says: one line that no reader accepts would close the board for good.
  */
 function recordOf(event: NewBoardEvent): PlainRecord {
-  const parsed: unknown = JSON.parse(JSON.stringify(event));
+  const text = JSON.stringify(event);
+  // The chain's own members need room too.
+  if (text.length > JSON_MAX_LENGTH - 1024) {
+    throw new Error("appendEventLine: the record is longer than any reader accepts");
+  }
+  const parsed: unknown = JSON.parse(text);
   if (!isJsonObject(parsed)) throw new Error("appendEventLine: a record must be an object");
   const { chainPrev, chainPosition, chainHash, ...record } = parsed;
   if (!isDated(record)) throw new Error("appendEventLine: at must read as a date");

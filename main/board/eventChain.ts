@@ -2,7 +2,12 @@ import { createHash } from "node:crypto";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { BoardEventRecord } from "../../common/boardRecord.js";
 import { chainCanonicalRecord } from "../../common/chainCanonicalJson.js";
-import { isJsonObject, type JsonObject, type JsonValue } from "../../common/json.js";
+import {
+  isJsonObject,
+  type JsonObject,
+  type JsonValue,
+  parseJsonOrThrow,
+} from "../../common/json.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 
@@ -219,7 +224,7 @@ function takeLine(progress: WalkProgress, line: Buffer): void {
 /** undefined: not JSON, or longer than a text can be. */
 function parseLine(line: Buffer): JsonValue | undefined {
   try {
-    return JSON.parse(line.toString());
+    return parseJsonOrThrow(line.toString());
   } catch {
     return undefined;
   }

@@ -1,4 +1,4 @@
-import { isJsonObject, type JsonObject, parseJson } from "../../common/json.js";
+import { isJsonObject, type JsonObject, parseJson, parseJsonOrThrow } from "../../common/json.js";
 import {
   errorCodeOf,
   errorMessageOf,
@@ -70,7 +70,7 @@ async function releaseOnce(
   let raw: Buffer;
   try {
     raw = await effects.files.readFile(lockPath);
-    JSON.parse(raw.toString());
+    parseJsonOrThrow(raw.toString());
   } catch (error) {
     const code = errorCodeOf(error);
     if (code === "ENOENT") return;

@@ -155,14 +155,14 @@ async function readFileState(
   { maxBytes = CHECK_INPUT_MAX_BYTES }: ReadingLimits,
 ): Promise<CheckInputState> {
   if (status.size > maxBytes) throw new TooLarge();
-  const { sha256 } = await readRegularFile(file, maxBytes);
+  const { sha256 } = await hashRegularFile(file, maxBytes);
   return { at, state: "file", sha256, ...(mayBeRun(status) && { exec: true }) };
 }
 
 /** Without following a link that took the file's place since it was looked at. */
 const OPEN_FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0);
 
-async function readRegularFile(
+async function hashRegularFile(
   file: string,
   maxBytes: number,
 ): Promise<{ sha256: string; size: number }> {
@@ -229,7 +229,7 @@ async function readFolder(
     if (!status.isFile())
       return { name, type: status.isDirectory() ? "folder" : "other", value: "" };
     count(status.size);
-    const { sha256, size } = await readRegularFile(entry, maxBytes);
+    const { sha256, size } = await hashRegularFile(entry, maxBytes);
     count(size - status.size);
     return { name, type: mayBeRun(status) ? "exec" : "file", value: sha256 };
   };

@@ -1,5 +1,10 @@
 import { existsSync } from "node:fs";
-import { isJsonObject, type JsonObject, type JsonValue } from "../../common/json.js";
+import {
+  isJsonObject,
+  type JsonObject,
+  type JsonValue,
+  parseJsonOrThrow,
+} from "../../common/json.js";
 import type { PolicyOutcome, PolicyViolation } from "../../common/scopePolicy.js";
 import { errorCodeOf, errorMessageOf } from "../platform/heldFiles.js";
 import { requireWorkspace } from "./agentBridge.js";
@@ -112,7 +117,7 @@ async function loadPolicy(workspace: string): Promise<ScopePolicy | null> {
   const file = examFilePath(workspace, "policy.json");
   let value: JsonValue;
   try {
-    value = JSON.parse((await readExamFile(workspace, "policy.json")).toString());
+    value = parseJsonOrThrow((await readExamFile(workspace, "policy.json")).toString());
   } catch (error) {
     if (errorCodeOf(error) === "ENOENT") return null;
     const reason = errorMessageOf(error);

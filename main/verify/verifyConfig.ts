@@ -1,4 +1,4 @@
-import { isJsonObject, type JsonValue } from "../../common/json.js";
+import { isJsonObject, type JsonValue, parseJsonOrThrow } from "../../common/json.js";
 import { errorMessageOf } from "../platform/heldFiles.js";
 import { AgentBridgeError } from "./bridgeGit.js";
 import { examFilePath, readExamFile } from "./examFiles.js";
@@ -27,7 +27,7 @@ export async function loadVerifyConfig(workspace: string): Promise<VerifyCheck[]
   });
   let value: JsonValue;
   try {
-    value = JSON.parse(bytes.toString());
+    value = parseJsonOrThrow(bytes.toString());
   } catch (error) {
     const reason = errorMessageOf(error);
     throw new AgentBridgeError(`unreadable verify config ${file}: ${reason}`);
