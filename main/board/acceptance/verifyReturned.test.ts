@@ -174,3 +174,15 @@ test("a copy that no dispatch names is judged without a pin", async () => {
   );
   expect(await enforceReturnedPacketPolicy(work.request)).toMatchObject({ policyPresent: false });
 });
+
+test("however much is out of bounds, the packet stays short enough to be shown", async () => {
+  const work = await makeReturnedWork();
+  const names = Array.from({ length: 1000 }, (_, n) => [`else/${n}`, ""]);
+  const policy = JSON.stringify({ allowedPaths: ["src/**"] });
+  work.copy.commit({ ...Object.fromEntries(names), ".corvane/policy.json": policy });
+  const answer = await verifyReturnedPacket(work.request);
+  expect(answer.policy.violations.length).toBeGreaterThan(1000);
+  const packet = await work.packet();
+  expect(packet).toMatch(/^policy=policy VIOLATED — .*… \(shortened\)$/m);
+  expect(packet.length).toBeLessThan(10_000);
+});

@@ -178,11 +178,18 @@ function verifyBlock(taskId: string, packet: string, judged: Judged): string {
     taskId,
     state: currentStateFromMarkdown(packet),
     action: "verify",
-    verdict: verdictText(judged),
+    verdict: shortened(verdictText(judged)),
     workspace: judged.workspace,
-    tests: judged.summary,
-    policy: policyText(judged.policy),
+    tests: shortened(judged.summary),
+    policy: shortened(policyText(judged.policy)),
   });
+}
+
+/** The agent's work decides how long these get, and a board shows no packet over a megabyte. */
+const PACKET_TEXT_MAX = 8000;
+
+function shortened(text: string): string {
+  return text.length > PACKET_TEXT_MAX ? `${text.slice(0, PACKET_TEXT_MAX)}… (shortened)` : text;
 }
 
 function verdictText({ allPassed, summary, policy, configPin, checkInputs }: Judged): string {
