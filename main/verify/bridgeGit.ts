@@ -72,10 +72,19 @@ export async function tryGit(
 }
 
 /**
- * Storing what it learnt, git would take the index lock, and an agent's own git would fail. And a file
- * monitor is a program that anybody can set in the repository, to say that nothing changed.
+ * Storing what it learnt, git would take the index lock, and an agent's own git would fail. And the
+ * repository's settings are anybody's: a file monitor can say that nothing changed, and without a
+ * file's full times and numbers an edit of the same length can pass for the old text.
  */
-const OBSERVING = ["--no-optional-locks", "-c", "core.fsmonitor=false"];
+const OBSERVING = [
+  "--no-optional-locks",
+  ...["-c", "core.fsmonitor=false"],
+  ...["-c", "core.trustctime=true"],
+  ...["-c", "core.checkStat=default"],
+];
+
+/** Nobody may put another commit in the place of the one that was checked and is merged. */
+const REAL_OBJECTS = { GIT_NO_REPLACE_OBJECTS: "1" };
 
 /** How often git may look: an agent that cuts a file short while git reads it ends git by SIGBUS. */
 const OBSERVING_TRIES = 5;
@@ -88,7 +97,7 @@ async function startGit(
   const observes = gitArguments[0] === "status" || gitArguments[0] === "diff";
   for (let tries = observes ? OBSERVING_TRIES : 1; ; tries -= 1) {
     const result = await callGit([...(observes ? OBSERVING : []), "-C", folder, ...gitArguments], {
-      variables,
+      variables: { ...REAL_OBJECTS, ...variables },
       timeLimitMs,
       stdout: { atMost },
       stderr: { atMost },

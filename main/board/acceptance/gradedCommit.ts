@@ -1,4 +1,6 @@
+import { realpath } from "node:fs/promises";
 import type { ExamPinGrade } from "../../../common/packetVerification.js";
+import { isPathInside } from "../../platform/paths.js";
 import { OBSERVE_MAX_BUFFER, runGit } from "../../verify/bridgeGit.js";
 import { hidesWorktreeChanges } from "../../verify/checkInputsCompare.js";
 import { type PinnedDispatchLookup, resolveExamPin } from "./pinnedDispatch.js";
@@ -52,10 +54,13 @@ async function readGradedCommit(workspace: string): Promise<GradedCommit | undef
   const options = { atMost: OBSERVE_MAX_BUFFER };
   try {
     const head = (await runGit(workspace, ["rev-parse", "HEAD"])).trim();
+    const top = (await runGit(workspace, ["rev-parse", "--show-toplevel"])).trim();
+    // A setting can make git look at another folder than the one that the checks run in.
+    const looksHere = isPathInside(await realpath(workspace), await realpath(top));
     const status = await runGit(workspace, STATUS_WITH_EVERYTHING, options);
     const listing = await runGit(workspace, ["ls-files", "-v"], options);
     const hidden = listing.split("\n").some((line) => hidesWorktreeChanges(line.slice(0, 1)));
-    return { head: head || undefined, clean: status.trim() === "" && !hidden };
+    return { head: head || undefined, clean: looksHere && status.trim() === "" && !hidden };
   } catch {
     return undefined;
   }

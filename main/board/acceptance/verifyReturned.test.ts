@@ -1,6 +1,7 @@
-import { readdir, rm, writeFile } from "node:fs/promises";
+import { cp, readdir, rm, utimes, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
+import { pause } from "../../platform/heldFiles.js";
 import type { TestRepository } from "../../repository/testing/testRepository.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
@@ -68,7 +69,7 @@ test("a change request doesn't approve a changed exam, and a new start does", as
   });
 });
 
-test.each<[string, (copy: TestRepository) => void]>([
+test.each<[string, (copy: TestRepository) => void | Promise<void>]>([
   [
     "an edit that git was told to ignore",
     (copy) => {
@@ -92,9 +93,41 @@ test.each<[string, (copy: TestRepository) => void]>([
       copy.write({ "new.txt": "more\n" });
     },
   ],
+  [
+    "an edit of the same length and date",
+    async (copy) => {
+      const readme = path.join(copy.top, "README.md");
+      const longAgo = new Date("2020-01-01");
+      await utimes(readme, longAgo, longAgo);
+      copy.git("update-index", "--refresh");
+      copy.git("config", "core.trustctime", "false");
+      // Git tells the times at which a file's entry changed apart by whole seconds.
+      await pause(1100);
+      copy.write({ "README.md": "HELLO\n" });
+      await utimes(readme, longAgo, longAgo);
+    },
+  ],
+  [
+    "git looking at another folder",
+    async (copy) => {
+      const other = `${copy.top}-other`;
+      await cp(copy.top, other, { recursive: true });
+      copy.git("config", "extensions.worktreeConfig", "true");
+      copy.git("config", "--worktree", "core.worktree", other);
+      copy.write({ "README.md": "more\n" });
+    },
+  ],
+  [
+    "another commit shown in the place of its own",
+    (copy) => {
+      copy.commit({ "README.md": "more\n" });
+      copy.git("replace", "HEAD~1", "HEAD");
+      copy.git("reset", "--soft", "HEAD~1");
+    },
+  ],
 ])("a copy isn't clean with %s", async (_, hide) => {
   const { copy, request, records } = await makeReturnedWork();
-  hide(copy);
+  await hide(copy);
   await verifyReturnedPacket(request);
   expect((await records()).at(-1)).toMatchObject({ allPassed: true, workspaceClean: false });
 });
