@@ -86,8 +86,13 @@ const OBSERVING = [
 /** Nobody may put another commit in the place of the one that was checked and is merged. */
 const REAL_OBJECTS = { GIT_NO_REPLACE_OBJECTS: "1" };
 
-/** How often git may look: an agent that cuts a file short while git reads it ends git by SIGBUS. */
+/** How often git may look: it gives up when an agent cuts a file short while git reads it. */
 const OBSERVING_TRIES = 5;
+
+function foundFileCutShort({ end, stderr }: ProgramResult): boolean {
+  if (end.kind === "signal") return end.signal === "SIGBUS";
+  return end.kind === "exited" && end.code !== 0 && /^error: short read /m.test(stderr.text);
+}
 
 async function startGit(
   folder: string,
@@ -102,8 +107,7 @@ async function startGit(
       stdout: { atMost },
       stderr: { atMost },
     });
-    const cutShort = result.end.kind === "signal" && result.end.signal === "SIGBUS";
-    if (!cutShort || tries === 1) return result;
+    if (tries === 1 || !foundFileCutShort(result)) return result;
   }
 }
 
