@@ -94,10 +94,22 @@ function foundFileCutShort({ end, stderr }: ProgramResult): boolean {
   return end.kind === "exited" && end.code !== 0 && /^error: short read /m.test(stderr.text);
 }
 
+/**
+ * Git waits for ever on a named pipe that stands in the place of one of its files, and the board's
+ * lock may be held meanwhile. Checking out or merging a large repository is honest work for long.
+ */
+const QUESTION_LIMIT_MS = 2 * 60_000;
+const WORK_LIMIT_MS = 60 * 60_000;
+
+function limitOf([command, verb]: readonly string[]): number {
+  const works = command === "merge" || (command === "worktree" && verb !== "list");
+  return works ? WORK_LIMIT_MS : QUESTION_LIMIT_MS;
+}
+
 async function startGit(
   folder: string,
   gitArguments: readonly string[],
-  { atMost = GIT_MAX_BUFFER, timeLimitMs, variables }: BridgeGitOptions,
+  { atMost = GIT_MAX_BUFFER, timeLimitMs = limitOf(gitArguments), variables }: BridgeGitOptions,
 ): Promise<ProgramResult> {
   const observes = gitArguments[0] === "status" || gitArguments[0] === "diff";
   for (let tries = observes ? OBSERVING_TRIES : 1; ; tries -= 1) {

@@ -1,9 +1,9 @@
-import { execFile } from "node:child_process";
+import { execFile, execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { promisify } from "node:util";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { pause } from "../platform/heldFiles.js";
 import {
   makeTestFolder,
@@ -13,6 +13,7 @@ import {
   type TestRepository,
 } from "../repository/testing/testRepository.js";
 import { prepareWorkspace } from "./agentBridge.js";
+import { runGit } from "./bridgeGit.js";
 import { computeLaneDiff, LANE_DIFF_PATCH_CAP } from "./laneDiff.js";
 
 let folder: TestFolder;
@@ -114,3 +115,12 @@ it("never makes a commit of the agent fail", async () => {
   while (running) await diff();
   await expect(commits).resolves.toMatchObject({ stderr: "" });
 }, 60_000);
+
+it.skipIf(process.platform === "win32")("ends when git waits on a pipe for ever", async () => {
+  execFileSync("mkfifo", [path.join(copy.top, ".gitignore")]);
+  vi.useFakeTimers({ toFake: ["setTimeout"], shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  const refused = expect(runGit(copy.top, ["status"])).rejects.toThrow("no answer in time");
+  await vi.advanceTimersByTimeAsync(2 * 60_000);
+  await refused;
+});
