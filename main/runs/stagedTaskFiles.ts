@@ -1,5 +1,6 @@
-import { copyFile, mkdir } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { readRegularFile } from "../platform/regularFiles.js";
 
 /** Copies that an agent may edit without coming near the board. */
 export interface StagedPaths {
@@ -32,8 +33,8 @@ export async function stageTaskFiles(
   if (!staged) return null;
   try {
     await mkdir(stageDir, { recursive: true });
-    await copyFile(handoffPath, staged.handoff);
-    await copyFile(packetPath, staged.packet);
+    await writeFile(staged.handoff, await readRegularFile(handoffPath));
+    await writeFile(staged.packet, await readRegularFile(packetPath));
     return stageDir;
   } catch {
     return null;

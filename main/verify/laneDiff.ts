@@ -1,11 +1,12 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
-import { copyFile, mkdtemp, rm, stat, utimes } from "node:fs/promises";
+import { mkdtemp, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { isJsonObject } from "../../common/json.js";
 import type { LaneDiff, LaneDiffFile } from "../../common/laneDiff.js";
 import { isMissing } from "../platform/heldFiles.js";
+import { readRegularFile } from "../platform/regularFiles.js";
 import { AgentBridgeError, OBSERVE_MAX_BUFFER, runGit } from "./bridgeGit.js";
 import {
   currentBranch,
@@ -88,7 +89,7 @@ async function withIndexCopy<T>(
 async function copyIndex(index: string, copy: string): Promise<void> {
   try {
     const { mtimeMs } = await stat(index);
-    await copyFile(index, copy);
+    await writeFile(copy, await readRegularFile(index));
     // Git reads a file again unless the index is newer. With a time of its own, the copy would hide
     // every edit that came in the second in which the index was written.
     const writtenAt = Math.floor(mtimeMs / 1000);
