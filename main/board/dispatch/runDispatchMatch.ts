@@ -8,8 +8,9 @@ import { assertBoardPathSafe } from "../boardPathSafety.js";
 import { eventPathOf } from "../headRecords.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
+import { laneProjectionFromWalk } from "../lanes/laneProjection.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
-import { assertLaneAdmitsSpawn } from "../lanes/spawnBrake.js";
+import { assertLaneNotHeld } from "../lanes/spawnBrake.js";
 
 /** What the check reads of a run's start. */
 export type RunDispatchClaim = Pick<
@@ -24,7 +25,8 @@ export type RunDispatchClaim = Pick<
 export async function assertRunDispatchMatches(run: RunDispatchClaim): Promise<void> {
   const { boardFolderPath, taskId, agent } = run;
   assertBoardPathSafe(boardFolderPath);
-  const { valid, anchorValid, chained } = await walkWithSecondLook(eventPathOf(boardFolderPath));
+  const walk = await walkWithSecondLook(eventPathOf(boardFolderPath));
+  const { valid, anchorValid, chained } = walk;
   if (!valid || !anchorValid) throw new Error("Run requires a verified dispatch chain.");
   const lanes = evaluateLaneCommands(chained);
   if (!lanes.valid) throw new Error("Run assignment authority is unverifiable.");
@@ -48,7 +50,7 @@ export async function assertRunDispatchMatches(run: RunDispatchClaim): Promise<v
   if (run.mode !== dispatch.mode) {
     throw new Error("Run mode does not match the current dispatch.");
   }
-  await assertLaneAdmitsSpawn({ boardFolderPath, taskId, agentId, verb: "supervised run" });
+  assertLaneNotHeld(laneProjectionFromWalk(walk), taskId, agentId, "supervised run");
 }
 
 async function assertSamePath(label: string, claimed: unknown, recorded: unknown): Promise<void> {

@@ -1,4 +1,5 @@
 import path from "node:path";
+import type { LaneProjection } from "../../../common/lanes.js";
 import { TASK_ID_RE } from "../../../common/packet/packet.js";
 import { eventPathOf } from "../headRecords.js";
 import { resolveStableAgentId } from "./agentIdentity.js";
@@ -29,11 +30,21 @@ export async function assertLaneAdmitsSpawn(request: SpawnRequest): Promise<void
   const stableId = await resolveStableAgentId(boardFolderPath, agent, agentId);
   const eventPath = eventPathOf(boardFolderPath);
   const lanes = await walkWithSecondLook(eventPath).then(laneProjectionFromWalk, () => undefined);
+  assertLaneNotHeld(lanes, taskId, stableId, verb);
+}
+
+/** The same for a caller that has just walked the record, and knows the lane by its registry id. */
+export function assertLaneNotHeld(
+  lanes: LaneProjection | undefined,
+  taskId: string,
+  agentId: string,
+  verb: string,
+): void {
   if (lanes?.integrity !== "verified") {
     throw new Error(
       `${verb} refused: the event chain's lane-control projection cannot be validated, so it is not knowable whether this lane is HELD. Refusing to start work — an unreadable hold is never "no hold".`,
     );
   }
-  const hold = findHeldLane(lanes.heldLanes, taskId, stableId);
+  const hold = findHeldLane(lanes.heldLanes, taskId, agentId);
   if (hold) throw heldVerbRefusal(verb, hold);
 }
