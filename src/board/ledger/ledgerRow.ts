@@ -1,0 +1,166 @@
+import type { HeldLane, ProjectionIntegrity } from "../../../common/lanes.js";
+import type { StateRead } from "../../../common/packet/states.js";
+import type { NormalizedRun } from "../../runs/normalizedRun.js";
+import type { PacketRecord } from "../packetRecord.js";
+
+/** The shapes of the ledger: one row per task, and whose move it is. */
+
+export type WhoseMove = "your" | "model" | "gate" | "parked";
+
+export type LedgerState =
+  | "integrity"
+  | "needs"
+  | "held"
+  | "blocked"
+  | "review"
+  | "dispatch"
+  | "parked"
+  | "running"
+  | "unobserved";
+
+/** Whether the record and what was seen of the run agree. */
+export type TruthGap = "aligned" | "unobserved" | "drifted" | "died_silently";
+
+export type RunHealth =
+  "alive" | "queued" | "exited" | "died_silently" | "never_ignited" | "unobserved";
+
+export type LaneAttention =
+  "died-silently" | "never-ignited" | "state-conflict" | "agent-quiet" | "awaiting-review";
+
+/**
+ * The newest run of a task. `undefined`: nothing is known yet; `null`: the list was read, and the
+ * task has none.
+ */
+export type ObservedRun = NormalizedRun | null | undefined;
+
+export interface LedgerInputs {
+  packets: readonly PacketRecord[];
+  /** By task id. Filled only while the lane control is verified. */
+  heldByTask: ReadonlyMap<string, readonly HeldLane[]>;
+  laneControlIntegrity?: ProjectionIntegrity;
+  needsOperatorTaskIds: ReadonlySet<string>;
+  /** The newest run of each task on this board; absent until the runs were read. */
+  runsByTask?: ReadonlyMap<string, NormalizedRun>;
+  runSnapshotComplete?: boolean;
+  overrideAcceptedTaskIds: ReadonlySet<string>;
+  /** A clock that ticks every 30 s. */
+  nowMs?: number;
+  agentReportChains?: ReadonlyMap<string, TaskAssignmentSummary>;
+  /** Measured tokens by task. */
+  burnByTask?: ReadonlyMap<string, number>;
+}
+
+/** What the validated record says of a task's assignments. */
+export interface TaskAssignmentSummary {
+  /** Ever. */
+  reassigned: boolean;
+  currentDispatches: readonly { id: string; agent: string | null }[];
+  dispatchCount?: number;
+}
+
+/** An agent's own word that it still works. */
+export interface AgentReport {
+  status: "working" | "quiet";
+  at: string;
+  ageSec: number;
+}
+
+export interface StateConflict {
+  packetSays: string;
+  recordSays: string;
+}
+
+export interface LaneObservation {
+  run: ObservedRun;
+  alive: boolean;
+  attention: LaneAttention | null;
+  conflict: StateConflict | null;
+  agentReport: AgentReport | null;
+  agentReportDecides: boolean;
+}
+
+export interface AttentionPill {
+  bucket: "needs" | "blocked" | "sealed" | "running" | "integrity";
+  label: string;
+  pillClass: "gate" | "hold" | "blk" | "seal" | "run" | "integrity" | "";
+}
+
+export interface ProofState {
+  kind: "unverifiable" | "held" | "blocked" | "sealed" | "plain" | "claimed";
+  compact: string;
+  sentence: string;
+  /** The agent's verdict, word for word. */
+  claim?: string;
+}
+
+export interface LaneView {
+  taskId: string;
+  title: string | null;
+  recordAt: string | null;
+  packetState: string;
+  attention: AttentionPill;
+  attentionReason: LaneAttention | null;
+  conflict: StateConflict | null;
+  proof: ProofState;
+  livery: AgentLivery;
+  run: ObservedRun;
+  runAlive: boolean;
+  held: boolean;
+  blockedReason: string | null;
+}
+
+export interface AgentLivery {
+  key: "kimi" | "claude" | "codex" | "cursor" | "sol" | "none";
+  name: string;
+}
+
+export interface NextAction {
+  verb: string;
+  text: string;
+  actor: "governor" | "owner" | "corvane" | "reviewer" | "nobody";
+  tone: "info" | "attention" | "success" | "urgent" | "pending" | "idle";
+  reason: string;
+  /** A command that the operator can copy. */
+  cliHint?: string;
+}
+
+export interface LedgerRow {
+  taskId: string;
+  title: string | null;
+  state: StateRead;
+  packetPath: string;
+  owner: string;
+  whoseMove: WhoseMove;
+  awaitingDispatch: boolean;
+  /** What packet and record say. */
+  chainTruth: { state: string; at: string | null };
+  /** What the application saw a supervised run do. */
+  machineTruth: {
+    observed: boolean;
+    alive: boolean;
+    status: string | null;
+    failureReason: string | null;
+    failureTone: "stopped" | "attention" | null;
+  };
+  truthGap: TruthGap;
+  runHealth: RunHealth;
+  burn: { tokens: number | null };
+  nextAction: NextAction;
+  lane: LaneView;
+  acceptedWithOverride: boolean;
+  agentReport: AgentReport | null;
+}
+
+export interface LedgerGroup {
+  key: WhoseMove;
+  label: string;
+  cards: readonly LedgerRow[];
+}
+
+export interface Ledger {
+  groups: readonly LedgerGroup[];
+  counts: Readonly<Record<WhoseMove, number>>;
+  burnTotalTokens: number;
+  burnHasUnknown: boolean;
+  empty: boolean;
+}

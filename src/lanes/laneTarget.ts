@@ -1,0 +1,33 @@
+import { laneControlId, safeAgentSlug } from "../../common/lanes.js";
+
+/** The lane that an act of the operator is addressed to. */
+export interface LaneTarget {
+  taskId: string;
+  /** In the form in which lanes are compared. */
+  agentId: string;
+  laneId: string;
+  /** The packet that the act applies to. */
+  packetPath: string;
+}
+
+export function normalizeTaskId(text: string): string {
+  return text.trim().toUpperCase();
+}
+
+/** Null when one of the three is missing. */
+export function laneTarget(lane: {
+  taskId: string;
+  agentId: string;
+  packetPath: string;
+}): LaneTarget | null {
+  const taskId = normalizeTaskId(lane.taskId);
+  const agent = lane.agentId.trim();
+  const packetPath = lane.packetPath.trim();
+  if (!taskId || !agent || !packetPath) return null;
+  return {
+    taskId,
+    agentId: safeAgentSlug(agent),
+    laneId: laneControlId(taskId, agent),
+    packetPath,
+  };
+}
