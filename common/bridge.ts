@@ -41,7 +41,7 @@ import type {
   GuardRulesSaveResult,
 } from "./guardSettings.js";
 import type { GuardDryRunResult, GuardInstallState, RecentGuardStatus } from "./guardStatus.js";
-import type { LaneDiff } from "./laneDiff.js";
+import type { LaneCopyRequest, LaneDiff } from "./laneDiff.js";
 import type {
   AutoRefereeRecordRequest,
   AutoRefereeRecordResult,
@@ -121,8 +121,8 @@ export interface RequestChannels {
 
   // Lanes, verification and repository configuration
   "board:verifyWorkspace": Request<[input: PacketVerificationRequest], PacketVerification>;
-  "board:enforcePolicy": Request<[input: { workspacePath: string }], PolicyOutcome>;
-  "board:laneDiff": Request<[input: { workspacePath: string }], LaneDiff>;
+  "board:enforcePolicy": Request<[input: LaneCopyRequest], PolicyOutcome>;
+  "board:laneDiff": Request<[input: LaneCopyRequest], LaneDiff>;
   "board:reconcileLane": Request<[input: unknown]>;
   "board:promoteLane": Request<[input: PromotionRequest], PromotionResult>;
   "board:signAcceptance": Request<[input: unknown]>;

@@ -1,3 +1,13 @@
+/**
+ * An isolated copy to look at. With the board and task that it was made for, its changes are counted
+ * from the commit at which the lane began; otherwise from where its branch seems to have left another.
+ */
+export interface LaneCopyRequest {
+  workspacePath: string;
+  boardFolderPath?: string;
+  taskId?: string;
+}
+
 /** What an agent changed in its isolated copy, committed or not. */
 export interface LaneDiff {
   schemaVersion: "corvane-lane-diff.v1";

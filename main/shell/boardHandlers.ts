@@ -1,10 +1,8 @@
 import path from "node:path";
 import { requireString } from "../../common/signalText.js";
+import { diffReturnedCopy, enforceReturnedPacketPolicy } from "../board/acceptance/copyReview.js";
 import { promoteLaneBranch } from "../board/acceptance/promotion.js";
-import {
-  enforceReturnedPacketPolicy,
-  verifyReturnedPacket,
-} from "../board/acceptance/verifyReturned.js";
+import { verifyReturnedPacket } from "../board/acceptance/verifyReturned.js";
 import { appendEvidenceRef } from "../board/acts/evidenceRefs.js";
 import { appendPacketEvent } from "../board/acts/packetEvents.js";
 import { assertBoardPathSafe } from "../board/boardPathSafety.js";
@@ -55,6 +53,7 @@ export function boardHandlers(
     "boundary:sync": (_request, rules) => syncBoundaryRulesToStore(rules, shell.dataFolder),
     "board:verifyWorkspace": (_request, input) => verifyReturnedPacket(input),
     "board:enforcePolicy": (_request, input) => enforceReturnedPacketPolicy(input),
+    "board:laneDiff": (_request, input) => diffReturnedCopy(input),
     "board:promoteLane": (_request, input) => promoteLaneBranch(input),
 
     /** A person asks, so every record is checked again. */

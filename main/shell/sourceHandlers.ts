@@ -2,7 +2,6 @@ import path from "node:path";
 import { isJsonObject, type JsonObject } from "../../common/json.js";
 import { repositoryExists } from "../repository/repositoryExists.js";
 import { inspectRepository } from "../repository/repositoryInspect.js";
-import { computeLaneDiff } from "../verify/laneDiff.js";
 import { inspectSource } from "../verify/sourceInspector.js";
 import { scanSource } from "../verify/sourceScanner.js";
 import { proposeVerifyConfig, writeProposedVerifyConfig } from "../verify/verifyConfigProposal.js";
@@ -10,7 +9,7 @@ import type { RequestHandlers } from "./requestHandlers.js";
 import type { Shell } from "./shell.js";
 import { makeRepositoryFromApp, pickSource } from "./sourcePicker.js";
 
-/** The operator's sources and repositories, and what agents changed in their copies. */
+/** The operator's sources and repositories. */
 export function sourceHandlers(
   shell: Pick<Shell, "desktop" | "windowState" | "lastAttachedSourceTarget">,
 ): RequestHandlers {
@@ -49,7 +48,6 @@ export function sourceHandlers(
       const folder = absolutePath("writeVerifyConfig", payload);
       return writeProposedVerifyConfig(folder, fieldsOf(payload).overwrite === true);
     },
-    "board:laneDiff": (_request, payload) => computeLaneDiff(payload),
   };
 }
 

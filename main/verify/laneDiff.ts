@@ -26,7 +26,10 @@ const AS_IT_IS = ["--no-color", "--no-ext-diff", "--no-textconv"];
 const SUBMODULES = "--ignore-submodules=untracked";
 
 /** What an agent changed in its isolated copy, uncommitted and untracked work included. */
-export async function computeLaneDiff(request: unknown): Promise<LaneDiff> {
+export async function computeLaneDiff(
+  request: unknown,
+  laneStart: string | null = null,
+): Promise<LaneDiff> {
   const given = isJsonObject(request) ? request.workspacePath : undefined;
   const workspace = typeof given === "string" ? given : "";
   if (!path.isAbsolute(workspace)) {
@@ -39,7 +42,7 @@ export async function computeLaneDiff(request: unknown): Promise<LaneDiff> {
     throw new AgentBridgeError(`not a git worktree: ${workspace}`);
   }
   const branch = await currentBranch(workspace);
-  const base = await resolveBase(workspace, branch);
+  const base = await resolveBase(workspace, branch, laneStart);
   const from = base ?? (await emptyTree(workspace));
 
   const [stat, names, patch, status] = await withIndexCopy(workspace, (variables) =>

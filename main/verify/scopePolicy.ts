@@ -26,12 +26,15 @@ export interface ScopePolicy {
 const POLICY_SCHEMA_VERSION = "corvane-policy.v1";
 
 /** Judges everything that changed in an isolated copy against the copy's own policy file. */
-export async function enforceWorkspacePolicy(workspace: string): Promise<PolicyOutcome> {
+export async function enforceWorkspacePolicy(
+  workspace: string,
+  laneStart: string | null = null,
+): Promise<PolicyOutcome> {
   await requireWorkspace(workspace);
   const branch = await currentBranch(workspace);
   const policy = await loadPolicy(workspace);
   const { files, count } = policy
-    ? await observeChanges(workspace, branch)
+    ? await observeChanges(workspace, branch, laneStart)
     : { files: [], count: 0 };
   const violations = policy ? violationsOf(policy, branch, files, count) : [];
   return {

@@ -23,10 +23,18 @@ export async function currentBranch(folder: string): Promise<string> {
   return (await runGit(folder, ["rev-parse", "--abbrev-ref", "HEAD"])).trim();
 }
 
-/** The commit where the copy's branch began; null when it can't be found. */
-export async function resolveBase(folder: string, branch: string): Promise<string | null> {
+/**
+ * The commit from which the copy's changes count; null when it can't be found. An agent can move every
+ * branch, so the commit at which its lane began decides wherever that is on record.
+ */
+export async function resolveBase(
+  folder: string,
+  branch: string,
+  laneStart: string | null = null,
+): Promise<string | null> {
   const mergeBase = async (other: string) =>
     (await tryGit(folder, ["merge-base", "HEAD", other]))?.trim() || null;
+  if (laneStart !== null) return await mergeBase(laneStart);
 
   const upstream = ["rev-parse", "--abbrev-ref", "--symbolic-full-name", "@{u}"];
   const tracked = (await tryGit(folder, upstream))?.trim();
@@ -56,8 +64,12 @@ export const STATUS_LIST = [
   "--ignore-submodules=none",
 ] as const;
 
-export async function observeChanges(folder: string, branch: string): Promise<ObservedChanges> {
-  const base = await resolveBase(folder, branch);
+export async function observeChanges(
+  folder: string,
+  branch: string,
+  laneStart: string | null = null,
+): Promise<ObservedChanges> {
+  const base = await resolveBase(folder, branch, laneStart);
   // A tree is no commit, so it has no merge base and can't stand before three dots.
   const range = base === null ? [await emptyTree(folder), "HEAD"] : [`${base}...HEAD`];
   const atMost = OBSERVE_MAX_BUFFER;

@@ -17,6 +17,8 @@ export type PinnedDispatchLookup =
       exam: ExamConfigHashes;
       checkInputs: JsonValue | undefined;
       realWorkspace: string;
+      /** The commit at which the first dispatch into this copy found it; null when git gave none. */
+      laneStart: string | null;
     }
   | { kind: "none"; result: ExamPinGrade & { status: NoPinStatus } };
 
@@ -60,8 +62,10 @@ export async function findPinnedDispatch(
   if (realWorkspace === undefined) {
     return none("workspace_mismatch", `workspace does not resolve on disk: ${workspacePath}`);
   }
-  const match = pinned.findLast(({ workspace }) => path.resolve(workspace) === realWorkspace);
-  if (!match) {
+  const here = pinned.filter(({ workspace }) => path.resolve(workspace) === realWorkspace);
+  const [first] = here;
+  const match = here.at(-1);
+  if (!first || !match) {
     return none(
       "workspace_mismatch",
       `verified workspace is not a dispatched sandbox for ${taskId} (got ${realWorkspace}; latest dispatched: ${newest.workspace})`,
@@ -75,7 +79,17 @@ export async function findPinnedDispatch(
     exam,
     checkInputs: match.pin.checkInputs,
     realWorkspace,
+    laneStart: textOrNull(first.pin.sandboxHeadCommit),
   };
+}
+
+function textOrNull(value: JsonValue | undefined): string | null {
+  return typeof value === "string" ? value : null;
+}
+
+/** null: the record doesn't name the copy, or can't be trusted. */
+export function laneStartOf(lookup: PinnedDispatchLookup): string | null {
+  return lookup.kind === "match" ? lookup.laneStart : null;
 }
 
 function none(status: NoPinStatus, detail: string): PinnedDispatchLookup {

@@ -4,8 +4,9 @@ import { expect, test } from "vitest";
 import { pause } from "../../platform/heldFiles.js";
 import type { TestRepository } from "../../repository/testing/testRepository.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";
+import { enforceReturnedPacketPolicy } from "./copyReview.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
-import { enforceReturnedPacketPolicy, verifyReturnedPacket } from "./verifyReturned.js";
+import { verifyReturnedPacket } from "./verifyReturned.js";
 
 test("work that passes its checks is on the record, and the gate opens for it", async () => {
   const work = await makeReturnedWork();

@@ -28,10 +28,15 @@ import { newRecordId } from "../lanes/fields.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { appendToPacket, changePacketFile, readPacketText } from "../packets/packetFile.js";
 import { type GradedCommit, gradedThroughout, readGradedWork } from "./gradedCommit.js";
-import { checkInputsBasis, dispatchIdentity, findPinnedDispatch } from "./pinnedDispatch.js";
+import {
+  checkInputsBasis,
+  dispatchIdentity,
+  findPinnedDispatch,
+  laneStartOf,
+  type PinnedDispatchLookup,
+} from "./pinnedDispatch.js";
 
 const VERIFY = "verifyReturnedPacket";
-const ENFORCE = "enforceReturnedPacketPolicy";
 
 export class VerifyDispatchMovedError extends Error {
   override readonly name = "VerifyDispatchMovedError";
@@ -61,7 +66,7 @@ export async function verifyReturnedPacket(input: unknown): Promise<PacketVerifi
   const basis = checkInputsBasis(lookup);
   const found = await readGradedWork(workspacePath, lookup);
   const outcome = await checksOutcome(workspacePath, basis);
-  const policy = await policyOutcome(workspacePath);
+  const policy = await policyOutcome(workspacePath, lookup);
   const writable = await walkWithSecondLook(eventPath).then(
     ({ valid, anchorValid }) => valid && anchorValid,
     () => false,
@@ -106,15 +111,6 @@ export async function verifyReturnedPacket(input: unknown): Promise<PacketVerifi
   );
 }
 
-/** The scope policy alone. It reads no record and writes nothing. */
-export async function enforceReturnedPacketPolicy(input: unknown): Promise<PolicyOutcome> {
-  const workspacePath = requireString(requestObject(ENFORCE, input).workspacePath, "workspacePath");
-  if (!path.isAbsolute(workspacePath)) {
-    throw new Error(`${ENFORCE}: workspacePath must be absolute`);
-  }
-  return await enforceWorkspacePolicy(workspacePath);
-}
-
 /** An exam that is gone or damaged is what the verification must show, so it is an outcome too. */
 async function checksOutcome(workspace: string, basis: CheckInputsBasis): Promise<VerifyOutcome> {
   try {
@@ -131,9 +127,12 @@ async function checksOutcome(workspace: string, basis: CheckInputsBasis): Promis
   }
 }
 
-async function policyOutcome(workspace: string): Promise<PolicyOutcome> {
+async function policyOutcome(
+  workspace: string,
+  lookup: PinnedDispatchLookup,
+): Promise<PolicyOutcome> {
   try {
-    return await enforceWorkspacePolicy(workspace);
+    return await enforceWorkspacePolicy(workspace, laneStartOf(lookup));
   } catch (error) {
     return policyNotChecked(workspace, errorMessageOf(error).slice(0, 400));
   }

@@ -1,0 +1,44 @@
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, test } from "vitest";
+import { makeTestRepository } from "../../repository/testing/testRepository.js";
+import { diffReturnedCopy, enforceReturnedPacketPolicy } from "./copyReview.js";
+import { makeReturnedWork } from "./testing/returnedWork.js";
+import { verifyReturnedPacket } from "./verifyReturned.js";
+
+const NO_SECRETS = JSON.stringify({ deniedPaths: ["secrets/**"] });
+
+test("pushing its branch hides nothing that an agent committed", async () => {
+  const { copy, request, folder, dispatch } = await makeReturnedWork();
+  const server = makeTestRepository(path.join(folder, "server"));
+  server.git("checkout", "--quiet", "--detach");
+  copy.commit({ "secrets/key": "x\n", ".corvane/policy.json": NO_SECRETS });
+  copy.git("remote", "add", "origin", server.top);
+  copy.git("push", "--quiet", "--set-upstream", "origin", "HEAD");
+  // A second start doesn't begin the lane anew.
+  await dispatch();
+
+  const { files } = await diffReturnedCopy(request);
+  expect(files.map((file) => file.path)).toContain("secrets/key");
+  const violation = { kind: "denied_path", path: "secrets/key" };
+  expect((await enforceReturnedPacketPolicy(request)).violations).toMatchObject([violation]);
+  expect((await verifyReturnedPacket(request)).policy.violations).toMatchObject([violation]);
+});
+
+test("an untouched copy shows no change, whatever the repository's branch is called", async () => {
+  const { copy, shop, request } = await makeReturnedWork();
+  shop.git("branch", "--move", "trunk");
+  copy.git("reset", "--quiet", "--hard", "HEAD~1");
+  expect((await diffReturnedCopy(request)).files).toEqual([]);
+  const { workspacePath } = request;
+  expect((await diffReturnedCopy({ workspacePath })).files).not.toEqual([]);
+});
+
+test("a policy isn't checked against a start that the record can't vouch for", async () => {
+  const { eventPath, request } = await makeReturnedWork();
+  await writeFile(eventPath, "{}\n");
+  expect(await enforceReturnedPacketPolicy(request)).toMatchObject({
+    allowed: false,
+    error: expect.stringMatching(/^event chain broken at line/),
+  });
+});

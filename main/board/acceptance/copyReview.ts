@@ -1,0 +1,46 @@
+import path from "node:path";
+import { isJsonObject } from "../../../common/json.js";
+import type { LaneDiff } from "../../../common/laneDiff.js";
+import type { PolicyOutcome } from "../../../common/scopePolicy.js";
+import { requireString } from "../../../common/signalText.js";
+import { computeLaneDiff } from "../../verify/laneDiff.js";
+import { enforceWorkspacePolicy, policyNotChecked } from "../../verify/scopePolicy.js";
+import { requestObject } from "../acts/packetRequest.js";
+import { eventPathOf } from "../headRecords.js";
+import { canonicalTaskId } from "../lanes/fields.js";
+import { findPinnedDispatch, laneStartOf, type PinnedDispatchLookup } from "./pinnedDispatch.js";
+
+/** What an agent did in its copy, for the operator's eyes. Nothing here is recorded. */
+
+const ENFORCE = "enforceReturnedPacketPolicy";
+
+export async function diffReturnedCopy(input: unknown): Promise<LaneDiff> {
+  const lookup = await lookUpLane(input);
+  return await computeLaneDiff(input, lookup && laneStartOf(lookup));
+}
+
+export async function enforceReturnedPacketPolicy(input: unknown): Promise<PolicyOutcome> {
+  const workspacePath = requireString(requestObject(ENFORCE, input).workspacePath, "workspacePath");
+  if (!path.isAbsolute(workspacePath)) {
+    throw new Error(`${ENFORCE}: workspacePath must be absolute`);
+  }
+  const lookup = await lookUpLane(input);
+  // A pass that rests on a start which nobody can be sure of would be none.
+  if (lookup?.kind === "none" && lookup.result.status === "pin_unverifiable") {
+    return policyNotChecked(workspacePath, lookup.result.details.join("; "));
+  }
+  return await enforceWorkspacePolicy(workspacePath, lookup && laneStartOf(lookup));
+}
+
+/** null: the request names no board and task. */
+async function lookUpLane(input: unknown): Promise<PinnedDispatchLookup | null> {
+  const { workspacePath, boardFolderPath, taskId } = isJsonObject(input) ? input : {};
+  if (typeof workspacePath !== "string" || !path.isAbsolute(workspacePath)) return null;
+  if (typeof boardFolderPath !== "string" || typeof taskId !== "string") return null;
+  if (!path.isAbsolute(boardFolderPath)) throw new Error("boardFolderPath must be absolute");
+  return await findPinnedDispatch(
+    eventPathOf(boardFolderPath),
+    canonicalTaskId(taskId),
+    workspacePath,
+  );
+}
