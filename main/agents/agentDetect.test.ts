@@ -1,7 +1,7 @@
 import { chmod, mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterEach, expect, it, vi } from "vitest";
-import { makeFolder } from "../board/testing/boards.js";
+import { makeFolder } from "../platform/testing/folders.js";
 import { detectInstalledAgents } from "./agentDetect.js";
 import { makeStandIn } from "./testing/standIn.js";
 

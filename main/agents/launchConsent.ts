@@ -2,9 +2,9 @@ import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject, type JsonObject, parseJson } from "../../common/json.js";
 import { createKeyedQueue } from "../../common/keyedQueue.js";
-import { writeFileAtomic } from "../board/durableWrites.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { sha256 } from "../platform/sha256.js";
+import { writeFileAtomic } from "../platform/wholeFiles.js";
 
 /*
  * The commands that the operator approved. The store lies in the per-user data folder, never on a

@@ -3,8 +3,8 @@ import path from "node:path";
 import { isJsonObject, type JsonValue } from "../../common/json.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
+import { replaceUnlessChanged } from "../platform/wholeFiles.js";
 import { prettyJson, type RegistryFile, withRegistryWrite } from "./registryFile.js";
-import { replaceUnlessChanged } from "./replaceUnlessChanged.js";
 import { folderWakeCommand } from "./wakeCommands.js";
 
 /**

@@ -9,9 +9,9 @@ import {
 import { createKeyedQueue } from "../../common/keyedQueue.js";
 import { singleLine } from "../../common/signalText.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../board/boardPathSafety.js";
-import { createWholeFile, writeFileAtomic } from "../board/durableWrites.js";
 import { errorMessageOf, isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
+import { createWholeFile, writeFileAtomic } from "../platform/wholeFiles.js";
 
 /*
  * A board keeps two lists that the operator edits: its agents and its shared places. Both are one

@@ -3,11 +3,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { JSON_MAX_LENGTH } from "../../common/json.js";
+import { fileError } from "../platform/testing/fileHook.js";
 import { appendBoardEventLine, recordedGuardSettingsRules } from "./appendEvent.js";
 import { openBoardFolder } from "./boardPathSafety.js";
 import { EventLogCrashLeftoversError, EventLogMissingError } from "./errors.js";
 import { eventPathOf, verifyEventChain } from "./headRecords.js";
-import { fileError, hookedEffects } from "./testing/fileHook.js";
+import { hookedEffects } from "./testing/fileHook.js";
 
 const at = "2026-03-02T09:05:03.000Z";
 const event = (id: string) => ({ id, type: "verify", at });

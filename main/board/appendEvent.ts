@@ -3,8 +3,9 @@ import { SAVED_PREFIX } from "../../common/boardTexts.js";
 import { isJsonObject, JSON_MAX_LENGTH, type JsonObject } from "../../common/json.js";
 import { readsAsDate } from "../../common/times.js";
 import { errorCodeOf, isMissing } from "../platform/heldFiles.js";
+import { pathPresent } from "../platform/wholeFiles.js";
 import { withEventLogLock } from "./appendLock.js";
-import { pathPresent, requireBoardPath } from "./boardPathSafety.js";
+import { requireBoardPath } from "./boardPathSafety.js";
 import { diagnoseCrashLeftoversAt } from "./crashDiagnosis.js";
 import {
   appendDurableLine,

@@ -3,13 +3,15 @@ import { readdir, readFile, rename, symlink, utimes, writeFile } from "node:fs/p
 import os from "node:os";
 import { dirname, join } from "node:path";
 import { describe, expect, it, vi } from "vitest";
+import { fileError } from "../platform/testing/fileHook.js";
+import { makeFolder } from "../platform/testing/folders.js";
 import { withEventLogLock } from "./appendLock.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import { EventLockWedgedError, LeaseNotPutBackError } from "./errors.js";
 import { eventPathOf, verifyEventChain } from "./headRecords.js";
 import { isNetworkPath, judgeLockFile } from "./lockHolder.js";
-import { appendRecord, makeBoard, makeFolder } from "./testing/boards.js";
-import { fileError, hookedEffects } from "./testing/fileHook.js";
+import { appendRecord, makeBoard } from "./testing/boards.js";
+import { hookedEffects } from "./testing/fileHook.js";
 import { runWriter, startHolder } from "./testing/secondWriter.js";
 
 const lockOf = (board: string) => `${eventPathOf(board)}.append.lock`;

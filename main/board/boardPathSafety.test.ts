@@ -1,6 +1,7 @@
 import { mkdir, readdir, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
+import { makeFolder } from "../platform/testing/folders.js";
 import { appendBoardEventLine } from "./appendEvent.js";
 import {
   assertBoardPathSafe,
@@ -9,7 +10,7 @@ import {
   openBoardFolder,
 } from "./boardPathSafety.js";
 import { BoardFolderMissingError, SyncRootedBoardError } from "./errors.js";
-import { makeBoard, makeFolder } from "./testing/boards.js";
+import { makeBoard } from "./testing/boards.js";
 
 describe("a board in a synced folder", () => {
   it.each<[NodeJS.Platform, string, string | null, NodeJS.ProcessEnv?]>([

@@ -188,13 +188,3 @@ async function ensureBoardDirectories(folderPath: string, effects: BoardEffects)
     }),
   );
 }
-
-/** Anything at that name, a link to nowhere too. */
-export async function pathPresent(target: string, effects = realEffects): Promise<boolean> {
-  try {
-    await effects.files.lstat(target);
-    return true;
-  } catch {
-    return false;
-  }
-}

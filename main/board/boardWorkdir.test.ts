@@ -2,9 +2,9 @@ import { execFileSync } from "node:child_process";
 import { mkdir, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, expect, it, vi } from "vitest";
+import { makeFolder } from "../platform/testing/folders.js";
 import { assertRepositoryOutsideBoard, assertWorkdirOutsideBoard } from "./boardWorkdir.js";
 import { parseWorkingTrees } from "./repositoryOfFolder.js";
-import { makeFolder } from "./testing/boards.js";
 
 afterEach(() => {
   vi.unstubAllEnvs();

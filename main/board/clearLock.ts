@@ -4,11 +4,10 @@ import type { ClearLockResult, EventLockDiagnosis } from "../../common/boardReco
 import { HOLDER_NOT_RUNNING } from "../../common/boardTexts.js";
 import { compactTimestamp } from "../../common/times.js";
 import { errorCodeOf, errorMessageOf } from "../platform/heldFiles.js";
+import { pathPresent, removeQuietly } from "../platform/wholeFiles.js";
 import { appendBoardEventLine } from "./appendEvent.js";
 import { canonicalLockPath, lockPathOf } from "./appendLock.js";
-import { pathPresent } from "./boardPathSafety.js";
 import { takeClearMutex } from "./clearMutex.js";
-import { removeQuietly } from "./durableWrites.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import { eventPathOf } from "./headRecords.js";
 import { releaseOwnedFile } from "./leaseRelease.js";

@@ -1,8 +1,8 @@
 import { randomBytes } from "node:crypto";
 import { isJsonObject, parseJson } from "../../common/json.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
+import { createWholeFile, removeQuietly } from "../platform/wholeFiles.js";
 import { leaseText, newLeaseToken } from "./appendLock.js";
-import { createWholeFile, removeQuietly } from "./durableWrites.js";
 import type { BoardEffects } from "./effects.js";
 import { judgeLockFile, type LockReason, restsOnClock } from "./lockHolder.js";
 

@@ -4,13 +4,15 @@ import { appendFile, cp, readdir, readFile, rm, utimes, writeFile } from "node:f
 import { join } from "node:path";
 import { describe, expect, it, vi } from "vitest";
 import type { JsonObject } from "../../common/json.js";
+import { fileError } from "../platform/testing/fileHook.js";
+import { makeFolder } from "../platform/testing/folders.js";
 import { clearStaleEventLock, diagnoseEventLock } from "./clearLock.js";
 import { diagnoseCrashLeftovers } from "./crashDiagnosis.js";
 import { repairCrashLeftovers } from "./crashRepair.js";
 import { realEffects } from "./effects.js";
 import { eventPathOf, verifyEventChain } from "./headRecords.js";
-import { appendRecord, makeBoard, makeFolder } from "./testing/boards.js";
-import { fileError, hookedEffects } from "./testing/fileHook.js";
+import { appendRecord, makeBoard } from "./testing/boards.js";
+import { hookedEffects } from "./testing/fileHook.js";
 import { runWriter, startHolder } from "./testing/secondWriter.js";
 
 const logOf = (board: string) => readFile(eventPathOf(board), "utf8");

@@ -2,6 +2,7 @@ import { createHash, randomBytes } from "node:crypto";
 import type { CrashRepairResult } from "../../common/boardRecord.js";
 import { compactTimestamp } from "../../common/times.js";
 import { errorMessageOf } from "../platform/heldFiles.js";
+import { createWholeFile, writeAllToHandle } from "../platform/wholeFiles.js";
 import { appendEventLine } from "./appendEvent.js";
 import { withEventLogLock } from "./appendLock.js";
 import { requireBoardPath } from "./boardPathSafety.js";
@@ -11,7 +12,6 @@ import {
   forgetCrashDiagnosis,
   siblingOf,
 } from "./crashDiagnosis.js";
-import { createWholeFile, writeAllToHandle } from "./durableWrites.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import { eventPathOf, writeEventChainHeadAnchor } from "./headRecords.js";
 import { TORN_LOG_PREFIX } from "./keptFiles.js";

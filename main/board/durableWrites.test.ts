@@ -1,64 +1,8 @@
-import { readdir, readFile, stat, writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, it, vi } from "vitest";
-import {
-  appendDurableLine,
-  createWholeFile,
-  joinWarnings,
-  withLandedWarning,
-  writeFileAtomic,
-} from "./durableWrites.js";
-import { makeFolder } from "./testing/boards.js";
-import { fileError, hookedEffects } from "./testing/fileHook.js";
-
-it("replaces a file once another program lets go of it, and leaves no temporary file", async () => {
-  const folder = await makeFolder();
-  const file = join(folder, "file");
-  await writeFile(file, "old");
-  let refusals = 3;
-  const held = hookedEffects(({ name }) => {
-    if (name === "rename" && refusals-- > 0) throw fileError("EBUSY");
-  });
-  const beforeRename = vi.fn();
-  await writeFileAtomic(file, "new", { effects: held, beforeRename, mode: 0o600 });
-  expect(beforeRename).toHaveBeenCalledTimes(4);
-  expect(await readFile(file, "utf8")).toBe("new");
-  expect((await stat(file)).mode & 0o777).toBe(0o600);
-
-  const refuse = () => {
-    throw new Error("changed");
-  };
-  await expect(writeFileAtomic(file, "newer", { beforeRename: refuse })).rejects.toThrow("changed");
-  await expect(writeFileAtomic(folder, "newer")).rejects.toThrow();
-  expect(await readFile(file, "utf8")).toBe("new");
-  expect(await readdir(folder)).toEqual(["file"]);
-});
-
-it.each([
-  ["with hard links", false],
-  ["without hard links", true],
-])("creates a file once, %s", async (_, withoutLinks) => {
-  const folder = await makeFolder();
-  const file = join(folder, "file");
-  const effects = hookedEffects(({ name }) => {
-    if (withoutLinks && name === "link") throw fileError("EPERM");
-  });
-  const made = ["one", "two"].map((content) => createWholeFile(file, content, { effects }));
-  const answers = await Promise.all(made);
-  expect(answers.filter(Boolean)).toHaveLength(1);
-  expect(await readFile(file, "utf8")).toBe(answers[0] ? "one" : "two");
-  expect(await readdir(folder)).toEqual(["file"]);
-});
-
-it("removes what it could write only half, on a disk without hard links", async () => {
-  const folder = await makeFolder();
-  const file = join(folder, "file");
-  const full = hookedEffects(({ name, file: target }) => {
-    if (name === "link" || (name === "handle.sync" && target === file)) throw fileError("ENOSPC");
-  });
-  await expect(createWholeFile(file, "text", { effects: full })).rejects.toThrow("ENOSPC");
-  expect(await readdir(folder)).toEqual([]);
-});
+import { expect, it } from "vitest";
+import { makeFolder } from "../platform/testing/folders.js";
+import { appendDurableLine, joinWarnings, withLandedWarning } from "./durableWrites.js";
 
 it("appends whole lines only", async () => {
   const log = join(await makeFolder(), "log");

@@ -1,10 +1,11 @@
 import { readFile, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
+import { fileError } from "../platform/testing/fileHook.js";
 import { realEffects } from "./effects.js";
 import { eventPathOf, verifyEventChain } from "./headRecords.js";
 import { appendRecord, makeBoard } from "./testing/boards.js";
-import { fileError, hookedEffects } from "./testing/fileHook.js";
+import { hookedEffects } from "./testing/fileHook.js";
 
 const LOCAL = ".tavrin/events.head.json";
 const GUARD = ".corvane-events.head.json";

@@ -3,7 +3,7 @@ import type { BoardEventRecord, EventChainCheck } from "../../common/boardRecord
 import { isJsonObject, type JsonObject, parseJson } from "../../common/json.js";
 import { readsAsDate } from "../../common/times.js";
 import { errorCodeOf, isHeldHandleCode, retryWhileHeld } from "../platform/heldFiles.js";
-import { createWholeFile, writeFileAtomic } from "./durableWrites.js";
+import { createWholeFile, writeFileAtomic } from "../platform/wholeFiles.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import { EventChainEraMarkerUnreadableError } from "./errors.js";
 import { type EventChainWalk, type WalkOptions, walkEventChain } from "./eventChain.js";

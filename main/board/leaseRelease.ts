@@ -6,8 +6,12 @@ import {
   isMissing,
   retryWhileHeld,
 } from "../platform/heldFiles.js";
-import { pathPresent } from "./boardPathSafety.js";
-import { createWholeFile, removeQuietly, temporarySibling } from "./durableWrites.js";
+import {
+  createWholeFile,
+  pathPresent,
+  removeQuietly,
+  temporarySibling,
+} from "../platform/wholeFiles.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import { EventLockReleaseBlockedError, LeaseNotPutBackError } from "./errors.js";
 import { eventChainHeadAnchorPath } from "./headRecords.js";

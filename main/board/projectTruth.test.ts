@@ -1,8 +1,9 @@
 import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
+import { makeFolder } from "../platform/testing/folders.js";
 import { readProjectTruth } from "./projectTruth.js";
-import { makeBoard, makeFolder } from "./testing/boards.js";
+import { makeBoard } from "./testing/boards.js";
 import { hookedEffects } from "./testing/fileHook.js";
 
 // As the companion writes them.

@@ -1,9 +1,9 @@
 import { mkdir, symlink, utimes, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { beforeEach, expect, it } from "vitest";
+import { makeFolder } from "../platform/testing/folders.js";
 import { isExcludedSignalPath, reportTargetFromBoardMarkdown } from "./returns/signalRecord.js";
 import { type SignalScanLimits, scanAgentSignalSources } from "./signalScan.js";
-import { makeFolder } from "./testing/boards.js";
 
 let base: string;
 

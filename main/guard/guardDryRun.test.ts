@@ -3,7 +3,7 @@ import path from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import type { ConfiguredGuard, GuardInstallState } from "../../common/guardStatus.js";
 import { makeProgram } from "../agents/testing/standIn.js";
-import { makeFolder } from "../board/testing/boards.js";
+import { makeFolder } from "../platform/testing/folders.js";
 import { checkGuardInstall, parseGuardCheckOutput, runGuardDryRun } from "./guardDryRun.js";
 import { createGuardDryRunner } from "./guardDryRunner.js";
 import { realGuardMachine } from "./guardPrograms.js";

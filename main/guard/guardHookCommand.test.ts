@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { describe, expect, it } from "vitest";
-import { makeFolder } from "../board/testing/boards.js";
+import { makeFolder } from "../platform/testing/folders.js";
 import {
   guardProgramName,
   hookPathProblems,

@@ -4,7 +4,8 @@ import path from "node:path";
 import { describe, expect, it } from "vitest";
 import type { GuardRulesChangeRequest } from "../../common/guardSettings.js";
 import { eventPathOf, walkAnchoredEventChain } from "../board/headRecords.js";
-import { makeBoard, makeFolder } from "../board/testing/boards.js";
+import { makeBoard } from "../board/testing/boards.js";
+import { makeFolder } from "../platform/testing/folders.js";
 import { readGuardRuleSettings, saveGuardRuleSettings } from "./guardRuleSettings.js";
 
 const settingsOf = (board: string) => path.join(board, ".tavrin", "guard.json");

@@ -11,7 +11,6 @@ import type {
 import { isJsonObject } from "../../common/json.js";
 import { createKeyedQueue } from "../../common/keyedQueue.js";
 import { compactTimestamp } from "../../common/times.js";
-import { readBytes, replaceUnlessChanged } from "../agents/replaceUnlessChanged.js";
 import { appendBoardEventLine, recordedGuardSettingsRules } from "../board/appendEvent.js";
 import {
   assertBoardPathSafe,
@@ -20,6 +19,7 @@ import {
 } from "../board/boardPathSafety.js";
 import { errorCodeOf, errorMessageOf } from "../platform/heldFiles.js";
 import { sha256 } from "../platform/sha256.js";
+import { readBytes, replaceUnlessChanged } from "../platform/wholeFiles.js";
 import { applyGuardChanges, readGuardSettings } from "./guardSettingsFile.js";
 
 /** What each guard rule does on a board. Creates nothing and never fails. */

@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { mkdir, utimes, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
-import { makeFolder } from "../board/testing/boards.js";
+import { makeFolder } from "../platform/testing/folders.js";
 import { listRuns } from "./runControls.js";
 import { RunLog } from "./runLog.js";
 import { startRun } from "./runManager.js";

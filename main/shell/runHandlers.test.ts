@@ -5,12 +5,13 @@ import type { RecentVerify } from "../../common/opsSnapshot.js";
 import { appendBoardEventLine } from "../board/appendEvent.js";
 import { holdRecord } from "../board/lanes/controlRecords.js";
 import { laneTarget } from "../board/lanes/fields.js";
-import { makeBoard, makeFolder } from "../board/testing/boards.js";
+import { makeBoard } from "../board/testing/boards.js";
 import {
   createFakeDesktop,
   type FakeDesktop,
   openPlainWindow,
 } from "../platform/testing/fakeDesktop.js";
+import { makeFolder } from "../platform/testing/folders.js";
 import { syncBoundaryRulesToStore } from "../runs/autonomyEnforce.js";
 import { makeRunBoard } from "../runs/testing/runBoard.js";
 import { maintenanceHandlers } from "./maintenanceHandlers.js";

@@ -9,8 +9,8 @@ import type {
   VerifyConfigWriteResult,
   VerifyProposalNote,
 } from "../../common/verifyProposal.js";
-import { createWholeFile, writeFileAtomic } from "../board/durableWrites.js";
 import { errorCodeOf, isMissing } from "../platform/heldFiles.js";
+import { createWholeFile, writeFileAtomic } from "../platform/wholeFiles.js";
 import { gitReason } from "../repository/git.js";
 import { examFilePath } from "./examFiles.js";
 import { choosePython, type Probe, probeProgram } from "./pythonChoice.js";

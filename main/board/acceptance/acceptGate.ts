@@ -2,7 +2,7 @@ import type { BoardEventRecord } from "../../../common/boardRecord.js";
 import { isJsonObject, type JsonObject } from "../../../common/json.js";
 import { laneControlId, safeAgentSlug } from "../../../common/lanes.js";
 import { sameWorkspacePath, VERIFY_FAULTS } from "../../../common/verifyPass.js";
-import { pathPresent } from "../boardPathSafety.js";
+import { pathPresent } from "../../platform/wholeFiles.js";
 import { type AnchoredEventChainWalk, eventPathOf } from "../headRecords.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";

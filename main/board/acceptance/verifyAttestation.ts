@@ -1,4 +1,4 @@
-import { pathPresent } from "../boardPathSafety.js";
+import { pathPresent } from "../../platform/wholeFiles.js";
 import { eventPathOf } from "../headRecords.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";

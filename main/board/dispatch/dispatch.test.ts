@@ -3,6 +3,7 @@ import path from "node:path";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { DispatchResult } from "../../../common/dispatch.js";
 import type { LaneAssignment } from "../../../common/lanes.js";
+import { fileError } from "../../platform/testing/fileHook.js";
 import { makeTestFolder, makeTestRepository } from "../../repository/testing/testRepository.js";
 import { appendBoardEventLine } from "../appendEvent.js";
 import {
@@ -16,7 +17,7 @@ import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 import { makeBoard } from "../testing/boards.js";
-import { fileError, hookedEffects } from "../testing/fileHook.js";
+import { hookedEffects } from "../testing/fileHook.js";
 import { dispatchPacketToAgent } from "./dispatch.js";
 
 afterEach(() => vi.restoreAllMocks());

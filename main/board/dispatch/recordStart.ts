@@ -1,9 +1,9 @@
 import path from "node:path";
 import { SAVED_PREFIX } from "../../../common/boardTexts.js";
 import { errorMessageOf, isMissing } from "../../platform/heldFiles.js";
+import { createWholeFile, writeFileAtomic } from "../../platform/wholeFiles.js";
 import { appendEventLine } from "../appendEvent.js";
 import { requireStartedBoard } from "../boardPathSafety.js";
-import { createWholeFile, writeFileAtomic } from "../durableWrites.js";
 import type { BoardEffects } from "../effects.js";
 import { eventPathOf } from "../headRecords.js";
 import type { DispatchRecord } from "../lanes/dispatchRecord.js";

@@ -1,9 +1,10 @@
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
+import { fileError } from "../../platform/testing/fileHook.js";
+import { makeFolder } from "../../platform/testing/folders.js";
 import { realEffects } from "../effects.js";
-import { makeFolder } from "../testing/boards.js";
-import { fileError, hookedEffects } from "../testing/fileHook.js";
+import { hookedEffects } from "../testing/fileHook.js";
 import { findDispatchOnRecord, takeBackUnlanded } from "./takeBack.js";
 
 /** A clock on which waiting takes no time. */

@@ -7,7 +7,7 @@ import {
   isMissing,
   retryWhileHeld,
 } from "../../platform/heldFiles.js";
-import { writeFileAtomic } from "../durableWrites.js";
+import { writeFileAtomic } from "../../platform/wholeFiles.js";
 import { type BoardEffects, realEffects } from "../effects.js";
 
 /**

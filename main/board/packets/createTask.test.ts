@@ -7,9 +7,10 @@ import {
   packetTaskIdFromMarkdown,
 } from "../../../common/packet/packet.js";
 import { parseSignalPayloads } from "../../../common/packet/signalPayloads.js";
+import { makeFolder } from "../../platform/testing/folders.js";
 import { appendBoardEventLine } from "../appendEvent.js";
 import { eventPathOf } from "../headRecords.js";
-import { makeBoard, makeFolder } from "../testing/boards.js";
+import { makeBoard } from "../testing/boards.js";
 import { createTaskPacket } from "./createTask.js";
 import { allocateTaskId, maxRecordTaskNumber, type TaskIdSources } from "./taskNumbers.js";
 

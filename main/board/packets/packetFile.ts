@@ -17,7 +17,7 @@ import { singleLine } from "../../../common/signalText.js";
 import { isPathInside } from "../../platform/paths.js";
 import { openRegularFile, readRegularFile } from "../../platform/regularFiles.js";
 import { sha256 } from "../../platform/sha256.js";
-import { writeFileAtomic } from "../durableWrites.js";
+import { writeFileAtomic } from "../../platform/wholeFiles.js";
 
 /** Somebody else keeps changing the packet. */
 export const PACKET_CHANGED = "Packet changed on disk. Refresh before writing.";

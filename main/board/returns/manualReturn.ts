@@ -12,9 +12,10 @@ import { escapeSignalValue, requireString, singleLine } from "../../../common/si
 import { compactTimestamp } from "../../../common/times.js";
 import { agentRegistryPathOf, readAgentRegistryFile } from "../../agents/agentRegistry.js";
 import { sha256 } from "../../platform/sha256.js";
+import { createWholeFile } from "../../platform/wholeFiles.js";
 import { appendEventLine } from "../appendEvent.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../boardPathSafety.js";
-import { createWholeFile, withLandedWarning } from "../durableWrites.js";
+import { withLandedWarning } from "../durableWrites.js";
 import { eventPathOf, walkAnchoredEventChain } from "../headRecords.js";
 import { canonicalTaskId } from "../lanes/fields.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";

@@ -1,16 +1,6 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { onTestFinished } from "vitest";
+import { makeFolder } from "../../platform/testing/folders.js";
 import { appendBoardEventLine } from "../appendEvent.js";
 import { openBoardFolder } from "../boardPathSafety.js";
-
-/** An empty folder that goes when the test ends. */
-export async function makeFolder(name = "ostrand-"): Promise<string> {
-  const folder = await mkdtemp(join(tmpdir(), name));
-  onTestFinished(() => rm(folder, { recursive: true, force: true }));
-  return folder;
-}
 
 /** A started board with this many records, `e-1` and so on. */
 export async function makeBoard(records = 0): Promise<string> {

@@ -1,48 +1,7 @@
-import type { FileHandle } from "node:fs/promises";
-import { type BoardEffects, type BoardFiles, realEffects } from "../effects.js";
-
-export interface FileOperation {
-  /** `rename`, `open`, …; for an open file `handle.write` and the like. */
-  name: string;
-  /** The file it is about; of a rename or link the new name. */
-  file: string;
-  flags?: unknown;
-}
-
-/** Runs before an operation. What it throws is what the operation fails with. */
-export type FileHook = (operation: FileOperation) => void | Promise<void>;
+import { type FileHook, withFileHook } from "../../platform/testing/fileHook.js";
+import { type BoardEffects, realEffects } from "../effects.js";
 
 /** The real computer, with a hook before every file operation. */
 export function hookedEffects(hook: FileHook, effects: BoardEffects = realEffects): BoardEffects {
-  const files: BoardFiles = intercept(effects.files, (name, args) => {
-    const file = String(name === "rename" || name === "link" ? args[1] : args[0]);
-    return { name, file, flags: name === "open" ? args[1] : undefined };
-  });
-  return { ...effects, files };
-
-  function intercept<Target extends object>(
-    target: Target,
-    describe: (name: string, args: unknown[]) => FileOperation,
-  ): Target {
-    return new Proxy(target, {
-      get(_, name) {
-        const member = Reflect.get(target, name);
-        if (typeof member !== "function" || typeof name !== "string") return member;
-        return async (...args: unknown[]) => {
-          const operation = describe(name, args);
-          await hook(operation);
-          const result = await Reflect.apply(member, target, args);
-          return name === "open" ? interceptHandle(result, operation.file) : result;
-        };
-      },
-    });
-  }
-
-  function interceptHandle(handle: FileHandle, file: string): FileHandle {
-    return intercept(handle, (name) => ({ name: `handle.${name}`, file }));
-  }
-}
-
-export function fileError(code: string): Error {
-  return Object.assign(new Error(`${code}: made for a test`), { code });
+  return withFileHook(hook, effects);
 }

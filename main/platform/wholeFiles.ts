@@ -1,0 +1,183 @@
+import { randomBytes } from "node:crypto";
+import type { FileHandle } from "node:fs/promises";
+import path from "node:path";
+import { type FileEffects, realFileEffects } from "./fileEffects.js";
+import { errorCodeOf, isMissing, retryWhileHeld } from "./heldFiles.js";
+import { readRegularFile } from "./regularFiles.js";
+
+export interface WholeFileOptions {
+  /** Default: what the process gives to new files. */
+  mode?: number;
+  effects?: FileEffects;
+}
+
+export interface ReplaceFileOptions extends WholeFileOptions {
+  /** Runs right before each attempt to put the new file in place; when it throws, nothing changes. */
+  beforeRename?: () => void | Promise<void>;
+}
+
+/** Replaces a file whole: a reader gets the old content or the new, and so does a power cut. */
+export async function writeFileAtomic(
+  target: string,
+  content: string | Uint8Array,
+  options: ReplaceFileOptions = {},
+): Promise<void> {
+  const { beforeRename, effects = realFileEffects } = options;
+  const temporary = await writeTempSynced(target, content, options);
+  try {
+    await retryWhileHeld(
+      async () => {
+        await beforeRename?.();
+        await effects.files.rename(temporary, target);
+      },
+      { pauseMs: 20, budgetMs: 2000, clock: effects },
+    );
+  } catch (error) {
+    await removeQuietly(temporary, effects);
+    throw error;
+  }
+  await syncDirectory(path.dirname(target), effects);
+}
+
+class ChangedMeanwhile extends Error {}
+
+/**
+ * Replaces a file only while it still holds the bytes that were read (undefined: there was no
+ * file). False: somebody else's change landed in between, and stays.
+ */
+export async function replaceUnlessChanged(
+  file: string,
+  bytesAsRead: Uint8Array | undefined,
+  content: string,
+): Promise<boolean> {
+  if (bytesAsRead === undefined) return createWholeFile(file, content);
+  const beforeRename = async () => {
+    if (!(await readBytes(file))?.equals(bytesAsRead)) throw new ChangedMeanwhile();
+  };
+  try {
+    await writeFileAtomic(file, content, { beforeRename });
+    return true;
+  } catch (error) {
+    if (error instanceof ChangedMeanwhile) return false;
+    throw error;
+  }
+}
+
+/** undefined: there is no such file. */
+export async function readBytes(file: string): Promise<Buffer | undefined> {
+  try {
+    return await readRegularFile(file);
+  } catch (error) {
+    if (isMissing(error)) return undefined;
+    throw error;
+  }
+}
+
+/**
+ * Creates a file that appears only whole, and never over another one. False: something already
+ * stood at that name. Of several creators exactly one is told true.
+ */
+export async function createWholeFile(
+  target: string,
+  content: string | Uint8Array,
+  options: WholeFileOptions = {},
+): Promise<boolean> {
+  const { effects = realFileEffects } = options;
+  const temporary = await writeTempSynced(target, content, options);
+  try {
+    await effects.files.link(temporary, target);
+    await syncDirectory(path.dirname(target), effects);
+    return true;
+  } catch (error) {
+    if (errorCodeOf(error) === "EEXIST" || (await pathPresent(target, effects))) return false;
+    return await createDirectly(target, content, options);
+  } finally {
+    await removeQuietly(temporary, effects);
+  }
+}
+
+/** For disks without hard links. Half a file would count as tampering for good, so it goes again. */
+async function createDirectly(
+  target: string,
+  content: string | Uint8Array,
+  options: WholeFileOptions,
+): Promise<boolean> {
+  try {
+    await writeNewFile(target, content, options);
+    return true;
+  } catch (error) {
+    if (errorCodeOf(error) === "EEXIST") return false;
+    throw error;
+  }
+}
+
+/** The path of a new sibling of `target` that holds the content, flushed to the disk. */
+async function writeTempSynced(
+  target: string,
+  content: string | Uint8Array,
+  options: WholeFileOptions = {},
+): Promise<string> {
+  const temporary = temporarySibling(target);
+  await writeNewFile(temporary, content, options);
+  return temporary;
+}
+
+/**
+ * The name of a short-lived file beside `target`. Every program that writes the board sweeps
+ * abandoned files by this form.
+ */
+export function temporarySibling(target: string): string {
+  return `${target}.tmp-${process.pid}-${randomBytes(4).toString("hex")}`;
+}
+
+async function writeNewFile(
+  target: string,
+  content: string | Uint8Array,
+  { mode, effects = realFileEffects }: WholeFileOptions,
+): Promise<void> {
+  const handle = await effects.files.open(target, "wx", mode);
+  try {
+    // The process's mask may have taken bits away from the mode asked for.
+    if (mode !== undefined) await handle.chmod(mode);
+    await writeAllToHandle(handle, Buffer.from(content));
+    await handle.sync();
+    await handle.close();
+  } catch (error) {
+    await handle.close().catch(() => {});
+    await removeQuietly(target, effects);
+    throw error;
+  }
+}
+
+export async function writeAllToHandle(handle: FileHandle, bytes: Uint8Array): Promise<void> {
+  let written = 0;
+  while (written < bytes.length) {
+    const { bytesWritten } = await handle.write(bytes, written, bytes.length - written);
+    written += bytesWritten;
+  }
+}
+
+/** Makes a rename or link inside the folder survive a power cut, where the platform can. */
+async function syncDirectory(folder: string, effects = realFileEffects): Promise<void> {
+  if (effects.platform === "win32") return;
+  try {
+    const handle = await effects.files.open(folder, "r");
+    await handle.sync().finally(() => handle.close());
+  } catch {
+    // The write itself stands.
+  }
+}
+
+export async function removeQuietly(file: string, effects = realFileEffects): Promise<void> {
+  await effects.files.unlink(file).catch(() => {});
+}
+
+/** Anything at that name, a link to nowhere too. */
+export async function pathPresent(target: string, effects = realFileEffects): Promise<boolean> {
+  try {
+    await effects.files.lstat(target);
+    return true;
+  } catch {
+    return false;
+  }
+}
