@@ -165,7 +165,10 @@ export interface RecentWake {
   at: string;
 }
 
-/** A return that wasn't accepted says why; only such a one has the last three members. */
+/**
+ * A block that was taken in, also one of the console's own (`isConsoleAct`). A return that wasn't
+ * accepted says why; only such a one has a `dispatchId`.
+ */
 export interface RecentSignal extends TrustedPlace, ReportedSignal, Partial<WithheldFields> {
   type: "agent_signal";
   state: string;

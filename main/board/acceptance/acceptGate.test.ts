@@ -91,6 +91,11 @@ test.each<[string, object[], GateOptions]>([
   ["the agent's lane of two", [dispatch(), toClaude, passed], { agentId: "codex" }],
   ["the claimed copy of two", [dispatch(), toClaude, passed], { claimedWorkspace: COPY }],
   ["another agent's return", [dispatch(), passed, returned("claude")], {}],
+  [
+    "the operator's escalation",
+    [dispatch(), passed, { ...returned("codex"), action: "escalate", state: "BLOCKED" }],
+    {},
+  ],
   ["evidence from a report", [dispatch(), passed, returned("codex", "report_evidence")], {}],
   ["a later dispatch of another task", [dispatch(), passed, dispatchOf("TASK-1", "codex")], {}],
 ])("work is verified: %s", async (_name, records, options) => {

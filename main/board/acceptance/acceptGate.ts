@@ -1,6 +1,7 @@
 import type { BoardEventRecord } from "../../../common/boardRecord.js";
 import { isJsonObject, type JsonObject } from "../../../common/json.js";
 import { laneControlId, safeAgentSlug } from "../../../common/lanes.js";
+import { isConsoleAct } from "../../../common/packet/operatorActs.js";
 import { sameWorkspacePath, VERIFY_FAULTS } from "../../../common/verifyPass.js";
 import { pathPresent } from "../../platform/wholeFiles.js";
 import { type AnchoredEventChainWalk, eventPathOf } from "../headRecords.js";
@@ -197,7 +198,8 @@ function passingVerify(
       record.type === "agent_signal" &&
       record.taskId === taskId &&
       typeof record.agent === "string" &&
-      safeAgentSlug(record.agent) === agent,
+      safeAgentSlug(record.agent) === agent &&
+      !isConsoleAct(record),
   );
   if (returnedAgain) {
     refuse(

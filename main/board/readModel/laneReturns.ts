@@ -2,6 +2,7 @@ import type { BoardEventRecord } from "../../../common/boardRecord.js";
 import { textOrAbsent } from "../../../common/json.js";
 import { safeAgentSlug } from "../../../common/lanes.js";
 import type { LatestLaneReturn, RecentDispatch } from "../../../common/opsSnapshot.js";
+import { isConsoleAct } from "../../../common/packet/operatorActs.js";
 import type { GuardRun } from "../../guard/guardActivity.js";
 
 /**
@@ -14,9 +15,10 @@ export function laneReturnsOf(
 ): { latestLaneReturns: LatestLaneReturn[]; runs: GuardRun[] } {
   const lanes = trackedLanes(dispatches);
   const tasks = new Set(dispatches.map(({ taskId }) => taskId));
-  records.forEach(({ type, taskId, agent, id, at, chainHash }, index) => {
+  records.forEach((record, index) => {
+    const { type, taskId, agent, id, at, chainHash } = record;
     if (type !== "agent_signal" || typeof taskId !== "string" || !tasks.has(taskId)) return;
-    if (typeof agent !== "string" || typeof id !== "string") return;
+    if (typeof agent !== "string" || typeof id !== "string" || isConsoleAct(record)) return;
     const slug = safeAgentSlug(agent);
     lanes.get(keyOf(taskId, slug))?.returns.push({
       taskId,

@@ -212,6 +212,8 @@ function signalOf(line: JsonObject, place: TrustedPlace): RecentSignal | undefin
       type: "agent_signal",
       sourceKind: SIGNAL_SOURCE_KINDS.find((kind) => kind === line.sourceKind) ?? "packet",
       ...reportedIn(line, fields.at),
+      agentAttribution: AGENT_ATTRIBUTIONS.find((known) => known === line.agentAttribution),
+      declaredAgent: textOrAbsent(line.declaredAgent),
       ...place,
       ...withheldIn(line, fields.agent),
     }
@@ -240,8 +242,6 @@ function withheldIn(line: JsonObject, agent: string): Partial<RecentSignal> {
     assignmentRecordId: textOrAbsent(line.assignmentRecordId),
     mismatchReason: textOrAbsent(line.mismatchReason),
     dispatchId: textOrAbsent(line.dispatchId),
-    agentAttribution: AGENT_ATTRIBUTIONS.find((known) => known === line.agentAttribution),
-    declaredAgent: textOrAbsent(line.declaredAgent),
   };
 }
 

@@ -50,6 +50,7 @@ test.each<[string, object[], Partial<AgentSignalRecord>, string]>([
     { ...paste, agent: "claude", dispatchId: "d-3" },
     "claude",
   ],
+  ["the console's own checks", toClaude, { ...packet, action: "verify" }, "codex"],
   ["the operator's paste for the lane", toClaude, { ...paste, agent: "Claude" }, "Claude"],
 ])("accepts %s", (_, records, fields, agent) => {
   const signal = signalOf(fields);

@@ -1,4 +1,5 @@
 import { laneControlId, safeAgentSlug } from "../../../common/lanes.js";
+import { isConsoleAct } from "../../../common/packet/operatorActs.js";
 import {
   type AgentSignalRecord,
   NEEDS_OPERATOR,
@@ -19,7 +20,7 @@ export function classifyAgentSignalAssignment(
   signal: AgentSignalRecord,
   authority: LaneCommandEvaluation,
 ): AgentSignalRecord {
-  if (!authority.valid) return signal;
+  if (!authority.valid || isConsoleAct(signal)) return signal;
   const task = currentStateOfTask(signal, authority);
   const pathAttributed = signal.agentAttribution !== "declared";
   const { declaredAgent } = signal;

@@ -1,13 +1,12 @@
 import path from "node:path";
 import type { JsonObject } from "../../../common/json.js";
+import { isConsoleAct } from "../../../common/packet/operatorActs.js";
 import type {
   AgentSignalRecord,
   SignalDeferral,
   SignalIngestReport,
 } from "../../../common/packet/returns.js";
 import { NEEDS_OPERATOR } from "../../../common/packet/returns.js";
-import { isTransitionVerb, PARK_VERB } from "../../../common/packet/states.js";
-import { cleanSignalAction } from "../../../common/signalText.js";
 import { agentRegistryPathOf, readAgentRegistryFile } from "../../agents/agentRegistry.js";
 import { appendEventLine } from "../appendEvent.js";
 import { withEventLogLock } from "../appendLock.js";
@@ -170,12 +169,10 @@ async function ingestAgentSignals(
   return { appended: taken.size, deferred: deferred.size, waiting: waiting.size, warnings };
 }
 
-/** An accepted return of an agent, and not the trace of an act that the console wrote itself. */
+/** An accepted return, and not the trace of an act that the console wrote itself. */
 function movesPacket(record: AgentSignalRecord): boolean {
-  if (record.assignmentStatus || record.state === NEEDS_OPERATOR) return false;
-  if (record.sourceKind !== "packet" || record.declaredAgent !== undefined) return true;
-  const act = cleanSignalAction(record.action ?? "").toLowerCase();
-  return !(act === "verify" || act === PARK_VERB || isTransitionVerb(act));
+  const withheld = record.assignmentStatus !== undefined || record.state === NEEDS_OPERATOR;
+  return !withheld && !isConsoleAct(record);
 }
 
 /** Of a task's returns the latest moves its packet; of two with one time, the one read later. */

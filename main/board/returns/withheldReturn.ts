@@ -1,5 +1,6 @@
 import type { BoardEventRecord } from "../../../common/boardRecord.js";
 import { textOrAbsent } from "../../../common/json.js";
+import { isConsoleAct } from "../../../common/packet/operatorActs.js";
 import {
   AGENT_ATTRIBUTIONS,
   ASSIGNMENT_STATUSES,
@@ -20,6 +21,8 @@ export function formerAssigneeReturnFromTrustedRecord(
   const { type, state } = record;
   const assignmentStatus = ASSIGNMENT_STATUSES.find((known) => known === record.assignmentStatus);
   if (type !== "agent_signal" || state !== NEEDS_OPERATOR || !assignmentStatus) return null;
+  // Older versions withheld these as well.
+  if (isConsoleAct(record)) return null;
   const fields = textFields(
     record,
     ...(["id", "taskId", "agent", "sourcePath", "at", "ingestedAt", "originalState"] as const),
