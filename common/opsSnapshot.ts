@@ -31,7 +31,7 @@ import type {
  * work comes from validated records alone and covers the whole record; the recent lists cover its
  * last 200 lines, and there only an entry with a chain position is proven.
  */
-export interface OpsSnapshot extends LaneFacts, ReviewFacts, AllTimeFacts {
+export interface OpsSnapshot extends LaneFacts, OpenLaneFacts, ReviewFacts, AllTimeFacts {
   inboxRoot: string;
   eventPath: string;
   agentRegistryPath: string;
@@ -90,16 +90,30 @@ export interface ReviewFacts {
   gauntletArmedLanes: GauntletArmedStanding[];
 }
 
+/**
+ * What returned work is judged by, from the whole validated record. A lane is open from its
+ * assignment until an override or a promotion takes its work: an accept of verified work leaves no
+ * record. Every list has its newest entry first.
+ */
+export interface OpenLaneFacts {
+  /** Each open lane's newest dispatch with a copy. */
+  openLaneDispatches: RecentDispatch[];
+  /** The newest verification of each of these copies. */
+  openLaneVerifies: RecentVerify[];
+  /** The latest return of each open lane, and of each in `recentDispatches`. */
+  latestLaneReturns: LatestLaneReturn[];
+}
+
 /** From the whole validated record; empty when it doesn't verify. */
 export interface AllTimeFacts {
   /** Returns that wait for the operator's decision, newest first. */
   formerAssigneeReturns: FormerAssigneeReturn[];
-  /** The latest return of each lane in `recentDispatches`, newest first. */
-  latestLaneReturns: LatestLaneReturn[];
   /** Oldest first, like the lists below. */
   autoRegrounds: { agent: string; regroundedDecisionId: string }[];
   autoReferees: AutoRefereeVerdict[];
   acceptOverrides: { taskId: string; chainPosition: number; at: string }[];
+  /** Lanes whose work was merged; `agent` is the registry id. */
+  promotions: { taskId: string; agent: string; chainPosition: number; at: string }[];
   changeRequests: { taskId: string; chainPosition: number }[];
 }
 
@@ -251,6 +265,11 @@ export interface LatestLaneReturn {
   chainPosition: number;
   chainHash: string;
   at?: string;
+  /** As recorded: `NEEDS_OPERATOR` while it is withheld. */
+  state?: string;
+  verdict?: string;
+  next?: string;
+  report?: string;
 }
 
 export interface AutoRefereeVerdict {

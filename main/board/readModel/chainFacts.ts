@@ -116,7 +116,7 @@ function armedStanding(lane: GauntletArmedLane): GauntletArmedStanding[] {
 
 /** `records` are the validated ones, none when the chain doesn't verify. */
 export const allTimeFactsOf = rememberedWithWalk(
-  (records: readonly BoardEventRecord[]): Omit<AllTimeFacts, "latestLaneReturns"> => ({
+  (records: readonly BoardEventRecord[]): AllTimeFacts => ({
     formerAssigneeReturns: validated(records, formerAssigneeReturnFromTrustedRecord).reverse(),
     autoRegrounds: validated(records, ({ type, action, agent, regroundedDecisionId }) =>
       type === "system_lane_command" &&
@@ -139,6 +139,11 @@ export const allTimeFactsOf = rememberedWithWalk(
     acceptOverrides: validated(records, ({ type, taskId, at }, chainPosition) =>
       type === "accept_override" && typeof taskId === "string"
         ? { taskId, chainPosition, at: textOrAbsent(at) ?? "" }
+        : null,
+    ),
+    promotions: validated(records, ({ type, taskId, agent, at }, chainPosition) =>
+      type === "promotion" && typeof taskId === "string" && typeof agent === "string"
+        ? { taskId, agent, chainPosition, at: textOrAbsent(at) ?? "" }
         : null,
     ),
     changeRequests: validated(records, ({ type, taskId }, chainPosition) =>

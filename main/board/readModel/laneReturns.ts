@@ -1,69 +1,80 @@
 import type { BoardEventRecord } from "../../../common/boardRecord.js";
 import { textOrAbsent } from "../../../common/json.js";
-import { safeAgentSlug } from "../../../common/lanes.js";
+import { laneControlId, safeAgentSlug } from "../../../common/lanes.js";
 import type { LatestLaneReturn, RecentDispatch } from "../../../common/opsSnapshot.js";
 import { isConsoleAct } from "../../../common/packet/operatorActs.js";
 import type { GuardRun } from "../../guard/guardActivity.js";
+import { rememberedWithWalk } from "../lanes/walkMemory.js";
 
 /**
- * The returns of the lanes that the recent dispatches name, from the whole validated record: returns
- * of other lanes can't push one out of view and leave an old pass looking fresh.
+ * The latest return of the open lanes and of those that the recent dispatches name, and the end of
+ * each recent run. From the whole validated record: returns of other lanes can't push one out of view
+ * and leave an old pass looking fresh.
  */
 export function laneReturnsOf(
   records: readonly BoardEventRecord[],
   dispatches: readonly RecentDispatch[],
+  openLaneIds: Iterable<string> = [],
 ): { latestLaneReturns: LatestLaneReturn[]; runs: GuardRun[] } {
-  const lanes = trackedLanes(dispatches);
-  const tasks = new Set(dispatches.map(({ taskId }) => taskId));
-  records.forEach((record, index) => {
-    const { type, taskId, agent, id, at, chainHash } = record;
-    if (type !== "agent_signal" || typeof taskId !== "string" || !tasks.has(taskId)) return;
-    if (typeof agent !== "string" || typeof id !== "string" || isConsoleAct(record)) return;
-    const slug = safeAgentSlug(agent);
-    lanes.get(keyOf(taskId, slug))?.returns.push({
-      taskId,
-      agent: slug,
-      eventId: id,
-      chainPosition: index + 1,
-      chainHash,
-      at: textOrAbsent(at),
-    });
-  });
+  const returns = returnsByLane(records);
+  const dispatched = new Map<string, number[]>();
+  for (const dispatch of dispatches) {
+    if (dispatch.chainPosition !== undefined) {
+      addTo(dispatched, laneIdOf(dispatch), dispatch.chainPosition);
+    }
+  }
   return {
-    latestLaneReturns: [...lanes.values()]
-      .flatMap(({ returns }) => returns.at(-1) ?? [])
+    latestLaneReturns: [...new Set([...openLaneIds, ...dispatched.keys()])]
+      .flatMap((laneId) => returns.get(laneId)?.at(-1) ?? [])
       .sort((a, b) => b.chainPosition - a.chainPosition),
-    runs: dispatches.flatMap((dispatch) => runOf(dispatch, lanes) ?? []),
+    runs: dispatches.flatMap((dispatch) => {
+      const laneId = laneIdOf(dispatch);
+      return runOf(dispatch, dispatched.get(laneId) ?? [], returns.get(laneId) ?? []) ?? [];
+    }),
   };
 }
 
-interface TrackedLane {
-  /** Positions of its recent dispatches. */
-  dispatched: number[];
-  /** Oldest first. */
-  returns: LatestLaneReturn[];
-}
+/** Each lane's returns, oldest first. */
+const returnsByLane = rememberedWithWalk(
+  (records: readonly BoardEventRecord[]): ReadonlyMap<string, LatestLaneReturn[]> => {
+    const returns = new Map<string, LatestLaneReturn[]>();
+    records.forEach((record, index) => {
+      const { type, taskId, agent, id } = record;
+      if (type !== "agent_signal" || isConsoleAct(record)) return;
+      if (typeof taskId !== "string" || typeof agent !== "string" || typeof id !== "string") return;
+      addTo(returns, laneControlId(taskId, agent), {
+        taskId,
+        agent: safeAgentSlug(agent),
+        eventId: id,
+        chainPosition: index + 1,
+        chainHash: record.chainHash,
+        at: textOrAbsent(record.at),
+        state: textOrAbsent(record.state),
+        verdict: textOrAbsent(record.verdict),
+        next: textOrAbsent(record.next),
+        report: textOrAbsent(record.report),
+      });
+    });
+    return returns;
+  },
+);
 
-function trackedLanes(dispatches: readonly RecentDispatch[]): Map<string, TrackedLane> {
-  const lanes = new Map<string, TrackedLane>();
-  for (const dispatch of dispatches) {
-    if (dispatch.chainPosition === undefined) continue;
-    const key = laneKeyOf(dispatch);
-    const lane = lanes.get(key) ?? { dispatched: [], returns: [] };
-    lane.dispatched.push(dispatch.chainPosition);
-    lanes.set(key, lane);
-  }
-  return lanes;
+function addTo<Entry>(lists: Map<string, Entry[]>, key: string, entry: Entry): void {
+  const list = lists.get(key);
+  if (list) list.push(entry);
+  else lists.set(key, [entry]);
 }
 
 /** A run ends with its own return: the last one before the lane's next dispatch. */
-function runOf(dispatch: RecentDispatch, lanes: Map<string, TrackedLane>): GuardRun | undefined {
-  const { id, chainPosition, pin } = dispatch;
-  const lane = lanes.get(laneKeyOf(dispatch));
+function runOf(
+  { id, chainPosition, pin }: RecentDispatch,
+  dispatched: readonly number[],
+  returns: readonly LatestLaneReturn[],
+): GuardRun | undefined {
   const workspace = textOrAbsent(pin?.sandboxWorkspace);
-  if (!lane || chainPosition === undefined || workspace === undefined) return undefined;
-  const next = Math.min(...lane.dispatched.filter((position) => position > chainPosition));
-  const returned = lane.returns.findLast((entry) => entry.chainPosition < next)?.chainPosition;
+  if (chainPosition === undefined || workspace === undefined) return undefined;
+  const next = Math.min(...dispatched.filter((position) => position > chainPosition));
+  const returned = returns.findLast((entry) => entry.chainPosition < next)?.chainPosition;
   return {
     dispatchId: id,
     dispatchPosition: chainPosition,
@@ -72,10 +83,6 @@ function runOf(dispatch: RecentDispatch, lanes: Map<string, TrackedLane>): Guard
   };
 }
 
-function laneKeyOf({ taskId, agentId, agent }: RecentDispatch): string {
-  return keyOf(taskId, safeAgentSlug(agentId ?? agent));
-}
-
-function keyOf(taskId: string, agentSlug: string): string {
-  return `${agentSlug}::${taskId}`;
+function laneIdOf({ taskId, agentId, agent }: RecentDispatch): string {
+  return laneControlId(taskId, agentId ?? agent);
 }

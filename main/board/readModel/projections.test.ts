@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { describe, expect, it } from "vitest";
 import type { BoardEventRecord } from "../../../common/boardRecord.js";
 import { walkEventChainText } from "../eventChain.js";
 import type { AnchoredEventChainWalk } from "../headRecords.js";
@@ -8,6 +8,7 @@ import { roundOpenedRecord, verdictRecord } from "../lanes/reviewRecords.js";
 import { chainOf, dispatchOf, packetOf, pinOf } from "../lanes/testing/chain.js";
 import { allTimeFactsOf, laneFactsOf, reviewFactsOf } from "./chainFacts.js";
 import { laneReturnsOf } from "./laneReturns.js";
+import { openLanesOf } from "./openLanes.js";
 import { recentFeedsOf } from "./recentFeeds.js";
 
 const TASK = "TASK-0007";
@@ -41,6 +42,27 @@ it("ends each run of a lane with that run's own return", () => {
     ["d-1", 3],
   ]);
   expect(latestLaneReturns.map(({ eventId }) => eventId)).toEqual(["s-7"]);
+});
+
+describe("a lane's work", () => {
+  const dispatch = dispatchOf(TASK, "codex", { pin: pinOf("/copies/codex") });
+  const returned = { id: "s", type: "agent_signal", taskId: TASK, agent: "Codex" };
+  const promotion = { id: "p", type: "promotion", taskId: TASK, agent: "codex" };
+  const override = { id: "o", type: "accept_override", taskId: TASK };
+  const changes = { id: "c", type: "request_changes", taskId: TASK };
+  const escalation = { ...returned, action: "escalate", state: "BLOCKED" };
+
+  it.each([
+    ["returned", true, [returned]],
+    ["merged", false, [returned, promotion]],
+    ["merged, then returned again", true, [promotion, returned]],
+    ["accepted over a red gate", false, [returned, override, escalation]],
+    ["accepted so, then sent back", true, [override, changes]],
+    ["merged for another agent", true, [{ ...promotion, agent: "claude" }]],
+  ])("%s: still open: %s", (_, open, later) => {
+    const { laneIds, openLaneDispatches } = openLanesOf(chainOf(dispatch, ...later));
+    expect([laneIds.size, openLaneDispatches.length]).toEqual(open ? [1, 1] : [0, 0]);
+  });
 });
 
 const lane = laneTarget(TASK, "claude", packetOf(TASK));

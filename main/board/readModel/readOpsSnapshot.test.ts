@@ -149,15 +149,26 @@ it("trusts nothing on a record that was changed, and says where it broke", async
   });
 });
 
-it("keeps a hold in view that lies under many newer records", async () => {
+it("keeps in view what a lane is judged by, under many newer records", async () => {
   const lane = laneTarget(TASK, "codex", packetOf(TASK));
-  const board = await boardWith(holdRecord(lane, "Wait for the key."));
+  const board = await boardWith(
+    dispatchOf(TASK, "codex", { pin: pinOf("/copies/codex") }),
+    signal("s-2", { verdict: "Mended.", next: "Review." }),
+    verify("v-3", { workspace: "/copies/codex" }),
+    verify("v-4", { workspace: "/copies/other" }),
+    holdRecord(lane, "Wait for the key."),
+  );
   for (let index = 0; index < 210; index++) {
     await appendBoardEventLine(board, { id: `w-${index}`, type: "verify", at });
   }
-  const { heldLanes, recentVerifies } = await readOpsSnapshot(board);
-  expect(heldLanes).toMatchObject([{ laneId: "codex::TASK-0007", reason: "Wait for the key." }]);
-  expect(recentVerifies).toEqual([]);
+  expect(await readOpsSnapshot(board)).toMatchObject({
+    heldLanes: [{ laneId: "codex::TASK-0007", reason: "Wait for the key." }],
+    recentDispatches: [],
+    recentVerifies: [],
+    openLaneDispatches: [{ chainPosition: 1, pin: { sandboxWorkspace: "/copies/codex" } }],
+    openLaneVerifies: [{ id: "v-3", chainPosition: 3, pinStatus: "intact" }],
+    latestLaneReturns: [{ eventId: "s-2", state: "RETURNED", verdict: "Mended.", next: "Review." }],
+  });
 }, 60_000);
 
 it("lists a registry that it can't read as an error, not as an empty one", async () => {

@@ -22,6 +22,7 @@ import { eventChainCheckFromWalk, eventPathOf, walkAnchoredEventChain } from "..
 import { type IngestedBoard, readEventLinesWithIngestion } from "../returns/ingestion.js";
 import { allTimeFactsOf, laneFactsOf, reviewFactsOf } from "./chainFacts.js";
 import { laneReturnsOf } from "./laneReturns.js";
+import { openLanesOf } from "./openLanes.js";
 import { recentFeedsOf } from "./recentFeeds.js";
 
 /**
@@ -52,7 +53,8 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
   const verified = status.status === "verified";
   const trusted = verified ? walk.chained : [];
   const feeds = recentFeedsOf(recentLines, trusted);
-  const { latestLaneReturns, runs } = laneReturnsOf(trusted, feeds.recentDispatches);
+  const { laneIds, ...openLanes } = openLanesOf(trusted);
+  const { latestLaneReturns, runs } = laneReturnsOf(trusted, feeds.recentDispatches, laneIds);
   const [agents, access] = await Promise.all([
     started
       ? readAgentRegistryFile(paths.agentRegistryPath, board)
@@ -73,6 +75,7 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
     ...laneFactsOf(walk),
     ...reviewFactsOf(walk),
     ...allTimeFactsOf(trusted),
+    ...openLanes,
     latestLaneReturns,
     agents: enrichAgentProfiles(board, agents, feeds.recentDispatches),
     access: enrichAccessProfiles(access),

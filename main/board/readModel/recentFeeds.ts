@@ -115,7 +115,7 @@ function addNew<Entry extends { id: string }>(feed: Entry[], entry: Entry | unde
   if (!feed.some(({ id }) => id === entry?.id)) addUpTo(FEED_MAX, feed, entry);
 }
 
-function dispatchOf(line: JsonObject, place: TrustedPlace): RecentDispatch | undefined {
+export function dispatchOf(line: JsonObject, place: TrustedPlace): RecentDispatch | undefined {
   const fields = textFields(
     line,
     ...(["id", "taskId", "agent", "inboxPath", "handoffPath", "packetPath", "at"] as const),
@@ -145,7 +145,7 @@ function textsOrAbsent(value: JsonObject[string]): string[] | undefined {
   return texts.length === value.length ? texts : undefined;
 }
 
-function verifyOf(line: JsonObject, place: TrustedPlace): RecentVerify | undefined {
+export function verifyOf(line: JsonObject, place: TrustedPlace): RecentVerify | undefined {
   const fields = textFields(line, "id", "taskId", "at");
   const policyError = textOrAbsent(line.policyError) || undefined;
   return (

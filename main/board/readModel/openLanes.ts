@@ -1,0 +1,121 @@
+import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import { isJsonObject, textOrAbsent } from "../../../common/json.js";
+import { laneControlId } from "../../../common/lanes.js";
+import type { OpenLaneFacts, TrustedPlace } from "../../../common/opsSnapshot.js";
+import { isConsoleAct } from "../../../common/packet/operatorActs.js";
+import { sameWorkspacePath } from "../../../common/verifyPass.js";
+import { dispatchLaneAgentId } from "../lanes/dispatchRecord.js";
+import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
+import { rememberedWithWalk } from "../lanes/walkMemory.js";
+import { dispatchOf, verifyOf } from "./recentFeeds.js";
+
+export interface OpenLanes extends Omit<OpenLaneFacts, "latestLaneReturns"> {
+  laneIds: ReadonlySet<string>;
+}
+
+/**
+ * The lanes that still wait for the operator, with what their work is judged by: on a busy board it
+ * would leave the recent lists before anybody looks. `records` are the validated ones.
+ */
+export const openLanesOf = rememberedWithWalk((records: readonly BoardEventRecord[]): OpenLanes => {
+  const { valid, assignments } = evaluateLaneCommands(records);
+  const places = placesOf(records);
+  const laneIds = new Set<string>();
+  const dispatches: number[] = [];
+  const verifies: number[] = [];
+  for (const { laneId, taskId } of valid ? assignments.values() : []) {
+    const newest = (of: Map<string, number>) => Math.max(of.get(laneId) ?? 0, of.get(taskId) ?? 0);
+    if (newest(places.closed) > newest(places.opened)) continue;
+    laneIds.add(laneId);
+    const dispatch = places.pinned.get(laneId);
+    if (dispatch === undefined) continue;
+    dispatches.push(dispatch);
+    const copy = copyOf(records[dispatch - 1]) ?? "";
+    const verify = places.verified
+      .get(taskId)
+      ?.findLast((place) => sameWorkspacePath(workspaceOf(records[place - 1]), copy));
+    if (verify !== undefined) verifies.push(verify);
+  }
+
+  /** Newest first, like the recent lists. */
+  const entries = <Entry>(
+    positions: number[],
+    read: (record: BoardEventRecord, place: TrustedPlace) => Entry | undefined,
+  ): Entry[] =>
+    positions
+      .sort((a, b) => b - a)
+      .flatMap((chainPosition) => {
+        const record = records[chainPosition - 1];
+        return (record && read(record, { chainPosition, chainHash: record.chainHash })) ?? [];
+      });
+  return {
+    laneIds,
+    openLaneDispatches: entries(dispatches, dispatchOf),
+    openLaneVerifies: entries(verifies, verifyOf),
+  };
+});
+
+/** Chain positions. What concerns all lanes of a task stands under the task's id. */
+interface Places {
+  /** The newest record that gives a lane something to decide on. */
+  opened: Map<string, number>;
+  /** The newest one with which the operator took its work. */
+  closed: Map<string, number>;
+  /** Each lane's newest dispatch with a copy. */
+  pinned: Map<string, number>;
+  /** Each task's verifications, oldest first. */
+  verified: Map<string, number[]>;
+}
+
+function placesOf(records: readonly BoardEventRecord[]): Places {
+  const places: Places = {
+    opened: new Map(),
+    closed: new Map(),
+    pinned: new Map(),
+    verified: new Map(),
+  };
+  records.forEach((record, index) => {
+    const position = index + 1;
+    const taskId = textOrAbsent(record.taskId);
+    if (taskId === undefined) return;
+    const laneOf = (agent: unknown) => laneControlId(taskId, textOrAbsent(agent) ?? "");
+    switch (record.type) {
+      case "dispatch": {
+        const laneId = laneOf(dispatchLaneAgentId(record));
+        places.opened.set(laneId, position);
+        if (copyOf(record) !== undefined) places.pinned.set(laneId, position);
+        break;
+      }
+      case "operator_lane_command":
+        if (record.toAgent !== undefined) places.opened.set(laneOf(record.toAgent), position);
+        break;
+      case "agent_signal":
+        if (!isConsoleAct(record)) places.opened.set(laneOf(record.agent), position);
+        break;
+      case "request_changes":
+        places.opened.set(taskId, position);
+        break;
+      case "accept_override":
+        places.closed.set(taskId, position);
+        break;
+      case "promotion":
+        places.closed.set(laneOf(record.agent), position);
+        break;
+      case "verify": {
+        const ofTask = places.verified.get(taskId);
+        if (ofTask) ofTask.push(position);
+        else places.verified.set(taskId, [position]);
+        break;
+      }
+    }
+  });
+  return places;
+}
+
+function copyOf(dispatch: BoardEventRecord | undefined): string | undefined {
+  return isJsonObject(dispatch?.pin) ? textOrAbsent(dispatch.pin.sandboxWorkspace) : undefined;
+}
+
+function workspaceOf(verify: BoardEventRecord | undefined): string {
+  return textOrAbsent(verify?.workspace) ?? "";
+}
