@@ -67,7 +67,8 @@ export function dontDoForWrite(value: unknown): string[] {
 }
 
 const LIST_MARK_RE = /^(?:[-*]|\d+\.)\s+(?:\[[ xX]\]\s+)?/;
-const LABELS_RE = /^(?:don['’]?t\s+do\s*:\s*)+/i;
+/** The label at a line's start, however often it was repeated. */
+export const DONT_DO_LABELS_RE = /^(?:don['’]?t\s+do\s*:\s*)+/i;
 
 export function cleanDontDoLine(line: string): string {
   // Wider than the usual white space: the other writer of packets counts these as well.
@@ -75,7 +76,7 @@ export function cleanDontDoLine(line: string): string {
     .replace(/[\s\x1c-\x1f\x85]+/g, " ")
     .trim()
     .replace(LIST_MARK_RE, "")
-    .replace(LABELS_RE, "")
+    .replace(DONT_DO_LABELS_RE, "")
     .trim();
 }
 
