@@ -6,6 +6,7 @@
  * `common/`. Arguments are what the page promises to send; a handler receives them as `unknown`
  * and checks them itself.
  */
+
 import type { SaveAccessProfileRequest, SaveAccessProfileResult } from "./access.js";
 import type {
   AgentAuthState,
@@ -67,6 +68,7 @@ import type {
 } from "./packetEvents.js";
 import type { PacketVerification, PacketVerificationRequest } from "./packetVerification.js";
 import type { PromotionRequest, PromotionResult } from "./promotion.js";
+import type { DriftCompareRequest, DriftCompareResult } from "./referee.js";
 import type {
   MakeRepositoryResult,
   RepoIdentities,
@@ -213,7 +215,7 @@ export interface RequestChannels {
   "fleet:verifyContextProof": Request<[verifyUrl: string]>;
   "fleet:isAuthConfigured": Request<[], boolean>;
   "fleet:dispatchBroadcast": Request<[input: unknown], never>;
-  "corvane:driftCompare": Request<[input: unknown]>;
+  "corvane:driftCompare": Request<[request: DriftCompareRequest], DriftCompareResult>;
   "team:request": Request<[input: unknown]>;
   "arbitrator:request": Request<[input: unknown]>;
   "arbitrator:nominateAcceptedTask": Request<[input: unknown]>;
