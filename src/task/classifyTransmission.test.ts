@@ -1,0 +1,87 @@
+import { describe, expect, it } from "vitest";
+import { classifyTransmission } from "./classifyTransmission.js";
+
+function classify(body: string, facts: { reportPath?: string; files?: string[] } = {}) {
+  return classifyTransmission({ id: "a", author: "codex", createdAt: "now", body, ...facts });
+}
+
+const DIFF = "diff --git a/old.ts b/new.ts\n--- a/old.ts\n+++ b/new.ts\n@@ -1 +1 @@\n-a\n+b";
+
+it.each([
+  [`\`\`\`svg\n<svg/>\n\`\`\`\n${DIFF}`, {}, "design", { svg: "<svg/>" }],
+  ["Look: <HTML lang=en>", {}, "design", { html: "Look: <HTML lang=en>" }],
+  ["See it", { files: ["a.txt", "b.PNG"] }, "design", { imageUrl: "b.PNG" }],
+  [DIFF, {}, "code", { diff: DIFF, files: ["new.ts"] }],
+  ["```patch\n+a\n```\nP1 finding", { files: ["a"] }, "code", { diff: "+a", files: ["a"] }],
+  ["Fine.", { reportPath: "x.SARIF.json" }, "report", { markdown: "Fine.", findings: [] }],
+  ["P1: SQL injection in login.py", {}, "prose", { text: "P1: SQL injection in login.py" }],
+  ['```json\n{"a": 1}\n```', {}, "data", { json: { a: 1 } }],
+  ["```json\n3\n```", {}, "prose", { text: "```json\n3\n```" }],
+  [
+    "| a | b |\n| :--- | --- |\n| 1 | |",
+    {},
+    "data",
+    { table: { columns: ["a", "b"], rows: [["1", ""]] } },
+  ],
+  ["| a |\n| --- |", {}, "prose", { text: "| a |\n| --- |" }],
+  ["\n\n  Decision : keep it?\nYes.", {}, "decision", { prompt: "keep it?\nYes." }],
+  ["ask:", {}, "decision", { prompt: "ask:" }],
+  [
+    "Hello\n## Release notes \n",
+    {},
+    "document",
+    { markdown: "Hello\n## Release notes \n", title: "Release notes" },
+  ],
+  ["Hello", { reportPath: "a.MD" }, "document", { markdown: "Hello" }],
+])("%j is read as what it is", (body, facts, kind, payload) => {
+  expect(classify(body, facts)).toMatchObject({ kind, payload });
+});
+
+it.each([
+  [
+    "P1 finding: token leak in src/auth.py:42",
+    "P1",
+    "finding: token leak in src/auth.py:42",
+    undefined,
+  ],
+  ["- P2 - Missing audit log — server/log.py:10", "P2", "Missing audit log", "server/log.py:10"],
+  ["[P0] Audit - leaked key · config/app.yml", "P0", "Audit - leaked key", "config/app.yml"],
+  ["P3) Audit  login.py", "P3", "Audit", "login.py"],
+])("reads the finding %j", (line, severity, title, ref) => {
+  expect(classify(line)).toMatchObject({
+    payload: {
+      findings: [{ severity, title, ...(ref && { ref }) }],
+      severityCounts: { [severity]: 1 },
+    },
+  });
+});
+
+describe("the summary", () => {
+  it.each([
+    ["\n```\n### \n> - First *thing*\nSecond", "First *thing*"],
+    [" \n```\n", "(empty return)"],
+    ["x".repeat(200), `${"x".repeat(139)}…`],
+  ])("of %j", (body, summary) => {
+    expect(classify(body).summary).toBe(summary);
+  });
+});
+
+it("reads a megabyte of anything at once", () => {
+  const hostile = [
+    "P1 ",
+    " ",
+    "```svg ",
+    "| ",
+    "\n",
+    "# ",
+    "<",
+    "P1: a - ",
+    "@@ ",
+    "diff --git a/x b/",
+  ];
+  for (const text of hostile) {
+    const started = performance.now();
+    classify(`P1: leak ${text.repeat(1_000_000 / text.length)} x`);
+    expect(performance.now() - started, JSON.stringify(text)).toBeLessThan(2_000);
+  }
+});

@@ -1,0 +1,215 @@
+/**
+ * Tells what kind of thing arrived in a project's thread. Agents write these texts, so every rule
+ * goes through them once: line by line, and never with a pattern that begins anew at each blank.
+ */
+import { parseJson } from "../../common/json.js";
+import {
+  type Artifact,
+  type ArtifactContent,
+  type DataTable,
+  type Finding,
+  type ReportPayload,
+  SEVERITIES,
+  type Severity,
+} from "./artifact.js";
+
+export interface Transmission {
+  id: string;
+  author: string;
+  body: string;
+  createdAt: string;
+  /** The file from which the text came. */
+  reportPath?: string;
+  /** Files that the sender named. */
+  files?: readonly string[];
+  proof?: unknown;
+  provenance?: unknown;
+}
+
+export function classifyTransmission(transmission: Transmission): Artifact {
+  const { id, author, createdAt, proof, provenance } = transmission;
+  return {
+    id,
+    author,
+    summary: firstMeaningfulLine(transmission.body),
+    createdAt,
+    ...(proof !== undefined && { proof }),
+    ...(provenance !== undefined && { provenance }),
+    ...contentOf(transmission),
+  };
+}
+
+/** The first kind that fits. */
+function contentOf(transmission: Transmission): ArtifactContent {
+  const lines = linesOf(transmission.body);
+  return (
+    design(transmission) ??
+    code(transmission, lines) ??
+    report(transmission, lines) ??
+    data(transmission, lines) ??
+    decision(transmission, lines) ??
+    document(transmission, lines) ?? { kind: "prose", payload: { text: transmission.body } }
+  );
+}
+
+const SUMMARY_CHARS = 140;
+
+export function firstMeaningfulLine(body: string): string {
+  for (const line of linesOf(body)) {
+    const text = line.trim();
+    const summary = text.startsWith("```") ? "" : text.replace(/^[#>*\s-]+/, "");
+    if (summary.length > SUMMARY_CHARS) {
+      return `${summary.slice(0, SUMMARY_CHARS - 1).trimEnd()}…`;
+    }
+    if (summary !== "") return summary;
+  }
+  return "(empty return)";
+}
+
+function linesOf(text: string): string[] {
+  return text.split(/\r?\n/);
+}
+
+/** What stands in the first block of one of these languages. */
+function fencedBlock(text: string, languages: string): string | undefined {
+  const start = text.search(new RegExp(`\`\`\`(?:${languages})\\b`, "i"));
+  const lineEnd = start === -1 ? -1 : text.indexOf("\n", start);
+  const end = lineEnd === -1 ? -1 : text.indexOf("```", lineEnd);
+  return end === -1 ? undefined : text.slice(lineEnd, end).trim();
+}
+
+const IMAGE_PATH_RE = /\.(?:svg|png|jpe?g|gif|webp)$/i;
+
+function design({ body, reportPath, files = [] }: Transmission): ArtifactContent | undefined {
+  const svg = fencedBlock(body, "svg");
+  if (svg !== undefined) return { kind: "design", payload: { svg } };
+  const html = fencedBlock(body, "html|xml");
+  if (html !== undefined) return { kind: "design", payload: { html } };
+  if (/<svg[\s>]/i.test(body)) return { kind: "design", payload: { svg: body.trim() } };
+  if (/<!doctype html>|<html[\s>]/i.test(body)) {
+    return { kind: "design", payload: { html: body.trim() } };
+  }
+  const imageUrl = [reportPath, ...files].find((path) => path && IMAGE_PATH_RE.test(path));
+  return imageUrl ? { kind: "design", payload: { imageUrl } } : undefined;
+}
+
+function code({ body, files }: Transmission, lines: string[]): ArtifactContent | undefined {
+  const isDiff = () => lines.some((line) => /^diff --git |^@@ .+ @@/.test(line));
+  const diff = fencedBlock(body, "diff|patch") ?? (isDiff() ? body : undefined);
+  if (diff === undefined) return undefined;
+  const named = diffFileNames(diff);
+  const known = named.length > 0 ? named : files;
+  return { kind: "code", payload: { diff, ...(known?.length && { files: known }) } };
+}
+
+function diffFileNames(diff: string): string[] {
+  const lines = linesOf(diff);
+  const paths = [/^\+\+\+ b\/(.+)/, /^diff --git a\/.+? b\/(.+)/].flatMap((pattern) =>
+    lines.flatMap((line) => pattern.exec(line)?.[1]?.trim() ?? []),
+  );
+  return [...new Set(paths)];
+}
+
+const FINDING_WORD_RE = /finding|vuln|severity|audit|leak|cve|exploit|insecure/i;
+const FINDINGS_MAX = 50;
+
+function report({ body, reportPath }: Transmission, lines: string[]): ArtifactContent | undefined {
+  const isReport =
+    /\.sarif(?:\.json)?$/i.test(reportPath ?? "") ||
+    (/\bP[0-3]\b/.test(body) && FINDING_WORD_RE.test(body));
+  if (!isReport) return undefined;
+  const findings: Finding[] = [];
+  for (const line of lines) {
+    const finding = findingIn(line.trim());
+    if (finding) findings.push(finding);
+    if (findings.length === FINDINGS_MAX) break;
+  }
+  const payload: ReportPayload = { markdown: body, findings };
+  if (findings.length > 0) payload.severityCounts = countSeverities(findings);
+  return { kind: "report", payload };
+}
+
+function findingIn(line: string): Finding | undefined {
+  const tag = /\b(P[0-3])[)\].:\s-]+/.exec(line);
+  const severity = SEVERITIES.find((known) => known === tag?.[1]);
+  const text = tag ? line.slice(tag.index + tag[0].length) : "";
+  return severity && text !== "" ? { severity, ...splitReference(text) } : undefined;
+}
+
+/** `title — file:line`, read from its end: the title may hold the same signs. */
+function splitReference(text: string): { title: string; ref?: string } {
+  const ref = text.split(/\s+/).at(-1) ?? "";
+  const before = text.slice(0, text.length - ref.length);
+  const words = before.trimEnd();
+  const isMarked = /\s[·—-]$/.test(words.slice(-2)) && words.length < before.length;
+  const title = isMarked ? words.slice(0, -1).trimEnd() : words;
+  const isApart = isMarked || before.length - words.length >= 2;
+  const isReference = /:\d+$/.test(ref) ? !/^:\d+$/.test(ref) : /.\.\w+$/.test(ref);
+  return isApart && isReference && title !== "" ? { title, ref } : { title: text };
+}
+
+function countSeverities(findings: readonly Finding[]): Partial<Record<Severity, number>> {
+  const counts: Partial<Record<Severity, number>> = {};
+  for (const { severity } of findings) counts[severity] = (counts[severity] ?? 0) + 1;
+  return counts;
+}
+
+function data({ body }: Transmission, lines: string[]): ArtifactContent | undefined {
+  const json = parseObject(fencedBlock(body, "json"));
+  if (json) return { kind: "data", payload: { json } };
+  const table = lines.some(isTableRule) ? tableIn(lines) : undefined;
+  return table && { kind: "data", payload: { table } };
+}
+
+function parseObject(text: string | undefined): object | undefined {
+  try {
+    const value: unknown = text === undefined ? undefined : parseJson(text);
+    return typeof value === "object" && value !== null ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** The line under a table's head. */
+function isTableRule(line: string): boolean {
+  return /^:?---/.test(line.trimStart().replace(/^\|/, "").trimStart());
+}
+
+function tableIn(lines: readonly string[]): DataTable | undefined {
+  const [columns, ...rows] = lines
+    .map((line) => line.trim())
+    .filter((line) => line.startsWith("|"))
+    .map((line) =>
+      line
+        .replace(/^\||\|$/g, "")
+        .split("|")
+        .map((cell) => cell.trim()),
+    )
+    .filter((cells) => !cells.every((cell) => cell === "") && !cells.every(isRuleCell));
+  return columns && rows.length > 0 ? { columns, rows } : undefined;
+}
+
+function isRuleCell(cell: string): boolean {
+  return /^:?-{3,}:?$/.test(cell);
+}
+
+function decision({ body }: Transmission, lines: string[]): ArtifactContent | undefined {
+  const marker = /^\s*(?:decision|ask)\s*:/i;
+  const at = lines.findIndex((line) => marker.test(line));
+  if (at === -1) return undefined;
+  const prompt = lines
+    .with(at, (lines[at] ?? "").replace(marker, ""))
+    .join("\n")
+    .trim();
+  return { kind: "decision", payload: { prompt: prompt || body.trim() } };
+}
+
+function document(
+  { body, reportPath }: Transmission,
+  lines: string[],
+): ArtifactContent | undefined {
+  const heading = lines.find((line) => /^#{1,6}\s+\S/.test(line));
+  if (heading === undefined && !/\.md$/i.test(reportPath ?? "")) return undefined;
+  const title = heading?.replace(/^#+/, "").trim();
+  return { kind: "document", payload: { markdown: body, ...(title && { title }) } };
+}
