@@ -42,6 +42,9 @@ export interface EventLockDiagnosis {
 export type ClearLockResult =
   { ok: true } | { ok: false; reason: string; needsConfirmation?: true };
 
+/** Of the files in which a board holds a copy of what the page knows. */
+export type SidecarSaveResult = { ok: true } | { ok: false; reason: string };
+
 export type CrashFindingKind =
   | "torn_tail"
   | "unterminated_last_line"

@@ -31,11 +31,14 @@ import type {
   EventChainCheck,
   EventLockDiagnosis,
   ProjectTruthRead,
+  SidecarSaveResult,
 } from "./boardRecord.js";
 import type { BoundaryRule, BoundarySyncResult } from "./boundaryRules.js";
 import type { GovernorDescription } from "./capacity.js";
 import type { ProvisionReport, ProvisionRequest } from "./connectStatus.js";
+import type { ContinuityCanonFile } from "./continuityCanon.js";
 import type { DispatchRequest, DispatchResult } from "./dispatch.js";
+import type { WendrelLinksDocument } from "./evidenceLinks.js";
 import type {
   GuardRulesChangeRequest,
   GuardRulesRead,
@@ -195,10 +198,13 @@ export interface RequestChannels {
   "authority:fileDispute": Request<[input: unknown]>;
   "authority:resolveDispute": Request<[input: unknown]>;
   "authority:fileOperatorOverride": Request<[input: unknown]>;
-  "canon:load": Request<[boardFolderPath: string]>;
-  "canon:save": Request<[boardFolderPath: string, doc: unknown]>;
-  "wendrel:links:load": Request<[boardFolderPath: string]>;
-  "wendrel:links:save": Request<[boardFolderPath: string, doc: unknown]>;
+  "canon:load": Request<[boardFolderPath: string], ContinuityCanonFile | null>;
+  "canon:save": Request<[boardFolderPath: string, doc: ContinuityCanonFile], SidecarSaveResult>;
+  "wendrel:links:load": Request<[boardFolderPath: string], WendrelLinksDocument | null>;
+  "wendrel:links:save": Request<
+    [boardFolderPath: string, doc: WendrelLinksDocument],
+    SidecarSaveResult
+  >;
   "evidence:export": Request<[input: unknown]>;
   "tavrin:decision-write-through": Request<[input: unknown]>;
   "orchestration:createPlan": Request<[input: unknown]>;

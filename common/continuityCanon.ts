@@ -1,3 +1,5 @@
+import { isJsonObject } from "./json.js";
+
 /**
  * A project's continuity canon: the operator's decisions, the recent state and the open threads
  * that travel with every hand-off. The page keeps it; the board holds a copy.
@@ -55,4 +57,84 @@ export interface ContinuityCanonFile {
   version: 1;
   /** By project id. */
   canons: Readonly<Record<string, ContinuityCanon>>;
+}
+
+export type StoredCanonRead =
+  /** `dropped` names the entries that don't hold, such as `decisions[2]`. */
+  | { canon: ContinuityCanon; dropped: string[] }
+  | { problem: "not-an-object" | "version" | "unnamed" };
+
+/** A canon as it was stored, without the entries that don't hold. The others stay as they are. */
+export function readStoredCanon(stored: unknown): StoredCanonRead {
+  if (!isJsonObject(stored)) return { problem: "not-an-object" };
+  const { version, projectId, updatedAt, droppedDecisionCount } = stored;
+  if (version !== 1) return { problem: "version" };
+  if (!isFilledText(projectId) || !isFilledText(updatedAt)) return { problem: "unnamed" };
+  const dropped: string[] = [];
+  const entriesOf = <Entry>(list: string, isEntry: (entry: unknown) => entry is Entry): Entry[] => {
+    const entries: readonly unknown[] = Array.isArray(stored[list]) ? stored[list] : [];
+    return entries.filter((entry, index): entry is Entry => {
+      const holds = isEntry(entry);
+      if (!holds) dropped.push(`${list}[${index}]`);
+      return holds;
+    });
+  };
+  const canon: ContinuityCanon = {
+    version,
+    projectId,
+    updatedAt,
+    decisions: entriesOf("decisions", isCanonDecision),
+    droppedDecisionCount: wholeCount(droppedDecisionCount),
+    currentState: entriesOf("currentState", isCanonStateEntry),
+    openThreads: entriesOf("openThreads", isCanonThread),
+  };
+  return { canon, dropped };
+}
+
+function isCanonDecision(value: unknown): value is CanonDecision {
+  return (
+    isJsonObject(value) &&
+    isFilledText(value.id) &&
+    typeof value.decisionText === "string" &&
+    Array.isArray(value.alternatives) &&
+    value.alternatives.every((alternative) => typeof alternative === "string") &&
+    isFilledText(value.decidedAt) &&
+    CANON_DECISION_ORIGINS.some((origin) => origin === value.origin) &&
+    [value.artifactId, value.tavrinTaskId, value.signedRecordId, value.verifyUrl].every(
+      isTextOrAbsent,
+    )
+  );
+}
+
+function isCanonStateEntry(value: unknown): value is CanonStateEntry {
+  return (
+    isJsonObject(value) &&
+    isFilledText(value.id) &&
+    typeof value.label === "string" &&
+    typeof value.detail === "string" &&
+    isFilledText(value.at)
+  );
+}
+
+function isCanonThread(value: unknown): value is CanonThread {
+  return (
+    isJsonObject(value) &&
+    isFilledText(value.id) &&
+    typeof value.text === "string" &&
+    isFilledText(value.openedAt) &&
+    (value.status === "open" || value.status === "resolved") &&
+    isTextOrAbsent(value.resolvedAt)
+  );
+}
+
+function isFilledText(value: unknown): value is string {
+  return typeof value === "string" && value !== "";
+}
+
+function isTextOrAbsent(value: unknown): boolean {
+  return value === undefined || typeof value === "string";
+}
+
+function wholeCount(value: unknown): number {
+  return typeof value === "number" && Number.isFinite(value) && value >= 0 ? Math.floor(value) : 0;
 }

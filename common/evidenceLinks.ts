@@ -1,9 +1,13 @@
 /** What ties a dispatch to the evidence that went with it, by task; kept beside the board. */
 
+/** The time window of the records that went along. */
+export const BUNDLE_SCOPES = ["today", "week", "month", "archive", "custom"] as const;
+export type BundleScope = (typeof BUNDLE_SCOPES)[number];
+
 export interface WendrelDispatchLink {
   injectionId: string;
   bundleHash: string;
-  scope: string;
+  scope: BundleScope;
   recordCount: number;
   assembledAt: string;
 }
@@ -24,9 +28,12 @@ export interface WendrelSignalLink {
   signature: string;
 }
 
+export const SCREENING_ACTIONS = ["allow", "warn", "block", "escalate"] as const;
+export type ScreeningAction = (typeof SCREENING_ACTIONS)[number];
+
 /** How the text of a dispatch was screened. Advisory: it never stops one. */
 export interface DispatchVerdict {
-  action: "allow" | "warn" | "block" | "escalate";
+  action: ScreeningAction;
   blocked: boolean;
   reason: string | null;
   trustScore: number;
@@ -36,7 +43,8 @@ export interface DispatchVerdict {
   checkedAt: string;
   /** The text was cut before it was screened. */
   truncated: boolean;
-  autonomyAdvisory: AutonomyAdvisory | null;
+  /** Lost once the verdict was read back from the board. */
+  autonomyAdvisory?: AutonomyAdvisory | null;
 }
 
 export interface AutonomyAdvisory {

@@ -7,6 +7,7 @@ import { appendEvidenceRef } from "../board/acts/evidenceRefs.js";
 import { appendPacketEvent } from "../board/acts/packetEvents.js";
 import { assertBoardPathSafe } from "../board/boardPathSafety.js";
 import { diagnoseEventLock } from "../board/clearLock.js";
+import { loadContinuityCanon, saveContinuityCanon } from "../board/continuityCanon.js";
 import { diagnoseCrashLeftovers } from "../board/crashDiagnosis.js";
 import { repairCrashLeftovers } from "../board/crashRepair.js";
 import { dispatchPacketToAgent } from "../board/dispatch/dispatch.js";
@@ -16,6 +17,7 @@ import { readProjectTruth } from "../board/projectTruth.js";
 import { readOpsSnapshot } from "../board/readModel/readOpsSnapshot.js";
 import { ingestManualAgentReturn } from "../board/returns/manualReturn.js";
 import { readReturnReportBody } from "../board/returns/returnReport.js";
+import { loadWendrelLinks, saveWendrelLinks } from "../board/wendrelLinks.js";
 import { resolveRepoIdentities } from "../repository/repoIdentity.js";
 import { enforceDispatchBoundary, syncBoundaryRulesToStore } from "../runs/autonomyEnforce.js";
 import { connectDefaultBoard, scanBoard } from "./boardFolder.js";
@@ -67,6 +69,11 @@ export function boardHandlers(
     "board:lockDiagnosis": (_request, board) => diagnoseEventLock(safeBoard(board)),
     "board:crashDiagnosis": (_request, board) => diagnoseCrashLeftovers(safeBoard(board)),
     "board:repairCrashLeftovers": (_request, board) => repairCrashLeftovers(safeBoard(board)),
+
+    "canon:load": (_request, board) => loadContinuityCanon(String(board ?? "")),
+    "canon:save": (_request, board, document) => saveContinuityCanon(board, document),
+    "wendrel:links:load": (_request, board) => loadWendrelLinks(String(board ?? "")),
+    "wendrel:links:save": (_request, board, document) => saveWendrelLinks(board, document),
 
     "board:openReference": (_request, reference) => openReference(system, reference),
     "board:showItemInFolder"(_request, target) {

@@ -1,0 +1,115 @@
+import { mkdir } from "node:fs/promises";
+import path from "node:path";
+import type { SidecarSaveResult } from "../../common/boardRecord.js";
+import { isJsonObject, type JsonObject, parseJsonOrThrow } from "../../common/json.js";
+import { createKeyedQueue } from "../../common/keyedQueue.js";
+import { errorMessageOf, isMissing } from "../platform/heldFiles.js";
+import { readRegularFile } from "../platform/regularFiles.js";
+import { writeFileAtomic } from "../platform/wholeFiles.js";
+import { assertBoardPathSafe, requireStartedBoard } from "./boardPathSafety.js";
+
+/**
+ * Files in which a board holds copies of what the page knows, so that a new installation can have it
+ * back. They aren't part of the record, and losing one stops nothing: no failure leaves here as an
+ * error.
+ */
+export interface Sidecar {
+  fileName: string;
+  /** Begins each of its lines in the log. */
+  label: string;
+  /** Those that can be read. */
+  versions: readonly number[];
+}
+
+const SIDECAR_FOLDER = ".corvane";
+
+export function sidecarPath(boardFolderPath: string, { fileName }: Sidecar): string {
+  return path.join(boardFolderPath, SIDECAR_FOLDER, fileName);
+}
+
+export type SidecarRead =
+  | { kind: "read"; document: JsonObject }
+  | { kind: "missing" }
+  /** The disk refuses it, so what it holds isn't known. */
+  | { kind: "unreadable"; problem: string }
+  /** It holds something else than it should. */
+  | { kind: "damaged"; problem: string };
+
+export async function readSidecar(sidecar: Sidecar, boardFolderPath: string): Promise<SidecarRead> {
+  const file = sidecarPath(boardFolderPath, sidecar);
+  let text: string;
+  try {
+    text = await readRegularFile(file, "utf8");
+  } catch (error) {
+    if (isMissing(error)) return { kind: "missing" };
+    return { kind: "unreadable", problem: `unreadable (${file}): ${errorMessageOf(error)}` };
+  }
+  try {
+    const document = parseJsonOrThrow(text);
+    if (
+      isJsonObject(document) &&
+      sidecar.versions.some((version) => version === document.version)
+    ) {
+      return { kind: "read", document };
+    }
+  } catch (error) {
+    return { kind: "damaged", problem: `corrupt JSON (${file}): ${errorMessageOf(error)}` };
+  }
+  const expected = sidecar.versions.join(" or ");
+  return {
+    kind: "damaged",
+    problem: `has unsupported shape/version (${file}); expected version ${expected} — ignoring`,
+  };
+}
+
+/** The document, or null with a line in the log. A board without the file is nothing to log. */
+export async function loadSidecar(
+  sidecar: Sidecar,
+  boardFolderPath: string,
+): Promise<JsonObject | null> {
+  const read = await readSidecar(sidecar, boardFolderPath);
+  if (read.kind === "read") return read.document;
+  if (read.kind !== "missing") console.warn(`${sidecar.label} ${read.problem}`);
+  return null;
+}
+
+export function logDroppedEntries(
+  sidecar: Sidecar,
+  boardFolderPath: string,
+  names: readonly string[],
+): void {
+  if (names.length === 0) return;
+  const entries = names.length === 1 ? "entry" : "entries";
+  console.warn(
+    `${sidecar.label} (${sidecarPath(boardFolderPath, sidecar)}) dropped ${names.length} invalid ${entries}: ${names.join(", ")}`,
+  );
+}
+
+const saves = createKeyedQueue();
+
+/**
+ * Replaces the file whole, one save at a time. `documentFor` runs in turn, so it may read the file
+ * that it replaces. Only a board gets one.
+ */
+export async function saveSidecar(
+  sidecar: Sidecar,
+  boardFolderPath: unknown,
+  documentFor: (boardFolderPath: string) => Promise<unknown>,
+): Promise<SidecarSaveResult> {
+  if (typeof boardFolderPath !== "string" || !path.isAbsolute(boardFolderPath)) {
+    return { ok: false, reason: "boardFolderPath must be an absolute path" };
+  }
+  try {
+    assertBoardPathSafe(boardFolderPath);
+    await requireStartedBoard(boardFolderPath);
+    const file = sidecarPath(boardFolderPath, sidecar);
+    await saves.run(file, async () => {
+      const document = await documentFor(boardFolderPath);
+      await mkdir(path.dirname(file), { recursive: true });
+      await writeFileAtomic(file, `${JSON.stringify(document, null, 2)}\n`);
+    });
+    return { ok: true };
+  } catch (error) {
+    return { ok: false, reason: errorMessageOf(error) };
+  }
+}
