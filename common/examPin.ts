@@ -14,6 +14,20 @@ export interface DispatchPin {
   policyConfig: ExamConfigHash;
   pinnedAt: string;
   checkInputs: CheckInputRecord;
+  /** Absent in the pins of older starts. */
+  checkout?: CheckoutSettings;
+}
+
+/** What decided how the commit's files were written into the copy when it was made. */
+export interface CheckoutSettings {
+  /** Git's settings for line ends, file modes and the like. */
+  core: Record<string, string>;
+  /** A digest of each filter, by its name. */
+  filters: Record<string, string>;
+  /** A digest of the attributes that are kept outside the commit. */
+  attributes: string;
+  /** The patterns of a sparse checkout; null when the copy has every file. */
+  sparse: string | null;
 }
 
 export interface ExamConfigHash {

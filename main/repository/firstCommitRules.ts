@@ -6,6 +6,9 @@
 
 const LEFT_OUT_DEPENDENCIES = ["node_modules/", ".venv/", "venv/", "__pycache__/"] as const;
 
+/** The same, for a list of names that git leaves out. */
+export const EXCLUDED_DEPENDENCIES = `${LEFT_OUT_DEPENDENCIES.join("\n")}\n`;
+
 const SECRET_NAMES = [
   ".env",
   ".env.*",

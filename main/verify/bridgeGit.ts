@@ -7,7 +7,7 @@ export class AgentBridgeError extends Error {
 }
 
 const MIB = 1024 * 1024;
-const GIT_MAX_BUFFER = 4 * MIB;
+export const GIT_MAX_BUFFER = 4 * MIB;
 /** For the lists that name every untracked file: about a million names. */
 export const OBSERVE_MAX_BUFFER = 64 * MIB;
 const ASK_MAX_BUFFER = 8 * MIB;
@@ -18,6 +18,8 @@ export interface BridgeGitOptions {
   timeLimitMs?: number;
   /** Laid over git's environment. */
   variables?: Record<string, string>;
+  /** Written to git's standard input. */
+  input?: string;
 }
 
 /** Git's standard output. Fails with an `AgentBridgeError` in git's own words. */
@@ -71,6 +73,17 @@ export async function tryGit(
   return ok ? stdout : null;
 }
 
+/** A path that git answers with, in full; null when it gives none. A path may end in white space. */
+export async function gitPath(
+  folder: string,
+  question: readonly string[],
+  options?: BridgeGitOptions,
+): Promise<string | null> {
+  const asked = ["rev-parse", "--path-format=absolute", ...question];
+  const answer = await tryGit(folder, asked, options);
+  return answer?.replace(/\n$/, "") || null;
+}
+
 /**
  * Storing what it learnt, git would take the index lock, and an agent's own git would fail. And the
  * repository's settings are anybody's: a file monitor can say that nothing changed, and without a
@@ -109,13 +122,19 @@ function limitOf([command, verb]: readonly string[]): number {
 async function startGit(
   folder: string,
   gitArguments: readonly string[],
-  { atMost = GIT_MAX_BUFFER, timeLimitMs = limitOf(gitArguments), variables }: BridgeGitOptions,
+  {
+    atMost = GIT_MAX_BUFFER,
+    timeLimitMs = limitOf(gitArguments),
+    variables,
+    input,
+  }: BridgeGitOptions,
 ): Promise<ProgramResult> {
   const observes = gitArguments[0] === "status" || gitArguments[0] === "diff";
   for (let tries = observes ? OBSERVING_TRIES : 1; ; tries -= 1) {
     const result = await callGit([...(observes ? OBSERVING : []), "-C", folder, ...gitArguments], {
       variables: { ...REAL_OBJECTS, ...variables },
       timeLimitMs,
+      input,
       stdout: { atMost },
       stderr: { atMost },
     });

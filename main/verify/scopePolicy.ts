@@ -11,7 +11,7 @@ import { requireWorkspace } from "./agentBridge.js";
 import { AgentBridgeError } from "./bridgeGit.js";
 import { examFilePath, readExamFile } from "./examFiles.js";
 import { branchGlob, type Matcher, pathGlob } from "./globMatch.js";
-import { currentBranch, normalizeName, observeChanges } from "./worktreeChanges.js";
+import { changedCopy, type LaneOrigin, normalizeName, observeChanges } from "./worktreeChanges.js";
 
 /** The operator's rules for what an agent may change, from `.corvane/policy.json`. */
 export interface ScopePolicy {
@@ -28,14 +28,13 @@ const POLICY_SCHEMA_VERSION = "corvane-policy.v1";
 /** Judges everything that changed in an isolated copy against the copy's own policy file. */
 export async function enforceWorkspacePolicy(
   workspace: string,
-  laneStart: string | null = null,
+  origin: LaneOrigin | null = null,
 ): Promise<PolicyOutcome> {
   await requireWorkspace(workspace);
-  const branch = await currentBranch(workspace);
+  const copy = await changedCopy(workspace, origin);
+  const { branch } = copy;
   const policy = await loadPolicy(workspace);
-  const { files, count } = policy
-    ? await observeChanges(workspace, branch, laneStart)
-    : { files: [], count: 0 };
+  const { files, count } = policy ? await observeChanges(copy) : { files: [], count: 0 };
   const violations = policy ? violationsOf(policy, branch, files, count) : [];
   return {
     schemaVersion: POLICY_SCHEMA_VERSION,

@@ -5,7 +5,7 @@ import { afterBenchmarks, benchLimit, fastestMs } from "../board/testing/benchLi
 import { makeTestFolder, makeTestRepository } from "../repository/testing/testRepository.js";
 import { OBSERVE_MAX_BUFFER, runGit } from "./bridgeGit.js";
 import { violationsOf } from "./scopePolicy.js";
-import { observeChanges, STATUS_LIST } from "./worktreeChanges.js";
+import { changedCopy, observeChanges } from "./worktreeChanges.js";
 
 const FILES = 100_000;
 
@@ -25,10 +25,10 @@ describe("a copy with 100,000 untracked files", () => {
     const atMost = OBSERVE_MAX_BUFFER;
     const gitAlone = async () => {
       await runGit(copy, ["diff", "--name-status", "-z", "main...HEAD"], { atMost });
-      await runGit(copy, STATUS_LIST, { atMost });
+      await runGit(copy, ["status", "--porcelain", "-z", "--untracked-files=all"], { atMost });
     };
     const [observedMs = 0, gitMs = 0] = await fastestMs(
-      () => observeChanges(copy, "lane"),
+      async () => observeChanges(await changedCopy(copy, null)),
       gitAlone,
     );
     return observedMs / gitMs;

@@ -1,7 +1,12 @@
 import { describe, expect, it } from "vitest";
+import { nameStatusEntries, statusEntries } from "./gitLists.js";
 import { readChanges } from "./worktreeChanges.js";
 
-const nul = (fields: string) => fields.replaceAll("|", "\0");
+const changesIn = (committed: string, status: string) =>
+  readChanges(
+    nameStatusEntries(committed.replaceAll("|", "\0")),
+    statusEntries(status.replaceAll("|", "\0")),
+  );
 
 describe("the changes in git's two lists", () => {
   it.each([
@@ -16,13 +21,13 @@ describe("the changes in git's two lists", () => {
     ["a file changed twice", "M|./a|", "MM a|", ["a"], 1],
     ["a rename in the work tree alone", "", " R b|a|", ["a", "b"], 1],
   ])("%s", (_, committed, status, files, count) => {
-    expect(readChanges(nul(committed), nul(status))).toEqual({ files, count });
+    expect(changesIn(committed, status)).toEqual({ files, count });
   });
 
   it.each([
     ["R100|a|", "", "git diff --name-status: entry 'R100' is missing its paths"],
     ["", "R  b|", "git status: entry 'R  b' is missing its source path"],
   ])("refuses an entry that is short of its names: %j %j", (committed, status, message) => {
-    expect(() => readChanges(nul(committed), nul(status))).toThrow(message);
+    expect(() => changesIn(committed, status)).toThrow(message);
   });
 });

@@ -1,4 +1,10 @@
-import { AgentBridgeError, OBSERVE_MAX_BUFFER, runGit, tryGit } from "./bridgeGit.js";
+import { realpath } from "node:fs/promises";
+import type { CheckoutSettings } from "../../common/examPin.js";
+import { runGit, tryGit } from "./bridgeGit.js";
+import { contentBeyondHead } from "./copyContent.js";
+import { type CopyAtCommit, headCommit, withCopyView } from "./copyView.js";
+import { type NameStatusEntry, nameStatusEntries, type StatusEntry } from "./gitLists.js";
+import { repositoryOfCopy } from "./worktreeLifecycle.js";
 
 /**
  * What changed in an isolated copy since its branch began. The companion program judges scope from
@@ -18,115 +24,58 @@ const EMPTY_TREE_SHA256 = "6ef19b41225c5369f1c104d45d8d85efa9b057b53b14b4b9b939d
 
 const DEFAULT_BRANCH_CANDIDATES = ["main", "master", "origin/HEAD", "origin/main", "origin/master"];
 
-/** `HEAD` when the folder is on no branch. */
-export async function currentBranch(folder: string): Promise<string> {
-  return (await runGit(folder, ["rev-parse", "--abbrev-ref", "HEAD"])).trim();
+/** How a lane's copy began, by the record of its starts. */
+export interface LaneOrigin {
+  /** Null when the first start noted none. */
+  commit: string | null;
+  checkout: CheckoutSettings | null;
 }
 
-/**
- * The commit from which the copy's changes count; null when it can't be found. An agent can move every
- * branch, so the commit at which its lane began decides wherever that is on record.
- */
-export async function resolveBase(
-  folder: string,
-  branch: string,
-  laneStart: string | null = null,
-): Promise<string | null> {
-  const mergeBase = async (other: string) =>
-    (await tryGit(folder, ["merge-base", "HEAD", other]))?.trim() || null;
-  if (laneStart !== null) return await mergeBase(laneStart);
+/** What is compared to tell the changes of a copy. */
+export interface ChangedCopy extends CopyAtCommit {
+  /** `HEAD` when the folder is on no branch. */
+  branch: string;
+  /** The commit from which its changes count; null when it can't be found. */
+  base: string | null;
+  /** The same as a tree, where everything counts when there is no such commit. */
+  baseTree: string;
+}
 
+export async function changedCopy(folder: string, origin: LaneOrigin | null): Promise<ChangedCopy> {
+  const branch = (await runGit(folder, ["rev-parse", "--abbrev-ref", "HEAD"])).trim();
+  const commit = await headCommit(folder);
+  // An agent can move every branch, so the record decides wherever it names the lane's first commit.
+  const base = origin?.commit
+    ? await mergeBase(await repositoryOfCopy(await realpath(folder)), commit, origin.commit)
+    : await branchingPoint(folder, branch);
+  const emptyTree = commit.length === EMPTY_TREE_SHA256.length ? EMPTY_TREE_SHA256 : EMPTY_TREE;
+  return { folder, commit, checkout: origin?.checkout, branch, base, baseTree: base ?? emptyTree };
+}
+
+/** The commit where the copy's branch seems to have left another. */
+async function branchingPoint(folder: string, branch: string): Promise<string | null> {
   const upstream = ["rev-parse", "--abbrev-ref", "--symbolic-full-name", "@{u}"];
   const tracked = (await tryGit(folder, upstream))?.trim();
-  const base = tracked ? await mergeBase(tracked) : null;
+  const base = tracked ? await mergeBase(folder, "HEAD", tracked) : null;
   if (base !== null) return base;
   for (const candidate of DEFAULT_BRANCH_CANDIDATES) {
     if (candidate === branch) continue;
     if ((await tryGit(folder, ["rev-parse", "--verify", "--quiet", candidate])) === null) continue;
-    const found = await mergeBase(candidate);
+    const found = await mergeBase(folder, "HEAD", candidate);
     if (found !== null) return found;
   }
   return null;
 }
 
-/** The empty tree's id in the form that the repository uses. */
-export async function emptyTree(folder: string): Promise<string> {
-  const head = (await tryGit(folder, ["rev-parse", "HEAD"]))?.trim() ?? "";
-  return head.length === EMPTY_TREE_SHA256.length ? EMPTY_TREE_SHA256 : EMPTY_TREE;
+async function mergeBase(folder: string, one: string, other: string): Promise<string | null> {
+  return (await tryGit(folder, ["merge-base", one, other]))?.trim() || null;
 }
 
-/** Untracked files one by one, whatever the person's own settings say. */
-export const STATUS_LIST = [
-  "status",
-  "--porcelain",
-  "-z",
-  "--untracked-files=all",
-  "--ignore-submodules=none",
-] as const;
-
-export async function observeChanges(
-  folder: string,
-  branch: string,
-  laneStart: string | null = null,
-): Promise<ObservedChanges> {
-  const base = await resolveBase(folder, branch, laneStart);
-  // A tree is no commit, so it has no merge base and can't stand before three dots.
-  const range = base === null ? [await emptyTree(folder), "HEAD"] : [`${base}...HEAD`];
-  const atMost = OBSERVE_MAX_BUFFER;
-  const committed = await runGit(
-    folder,
-    ["diff", "--name-status", "-z", "--ignore-submodules=none", ...range],
-    { atMost },
-  );
-  return readChanges(committed, await runGit(folder, STATUS_LIST, { atMost }));
-}
-
-// Reading git's lists
-
-export interface NameStatusEntry {
-  code: string;
-  /** One name, or the old and the new one of a rename or copy. */
-  paths: [string] | [string, string];
-}
-
-export function nameStatusEntries(text: string): NameStatusEntry[] {
-  const fields = text.split("\0");
-  const entries: NameStatusEntry[] = [];
-  for (let at = 0; at < fields.length; ) {
-    const code = fields[at++];
-    if (!code) continue;
-    const first = fields[at++];
-    const second = /^[RC]/.test(code) ? fields[at++] : undefined;
-    if (!first || (/^[RC]/.test(code) && !second)) {
-      throw new AgentBridgeError(`git diff --name-status: entry '${code}' is missing its paths`);
-    }
-    entries.push({ code, paths: second ? [first, second] : [first] });
-  }
-  return entries;
-}
-
-export interface StatusEntry {
-  /** Two letters: the index and the work tree. */
-  code: string;
-  name: string;
-  /** The old name of a rename or copy. */
-  source: string | null;
-}
-
-export function statusEntries(text: string): StatusEntry[] {
-  const fields = text.split("\0");
-  const entries: StatusEntry[] = [];
-  for (let at = 0; at < fields.length; ) {
-    const field = fields[at++] ?? "";
-    if (field.length < 4) continue;
-    const code = field.slice(0, 2);
-    const source = /[RC]/.test(code) ? fields[at++] : null;
-    if (source === undefined || source === "") {
-      throw new AgentBridgeError(`git status: entry '${field}' is missing its source path`);
-    }
-    entries.push({ code, name: field.slice(3), source });
-  }
-  return entries;
+export async function observeChanges(copy: ChangedCopy): Promise<ObservedChanges> {
+  return await withCopyView(copy, async (view) => {
+    const list = ["diff", "--name-status", "-z", "--ignore-submodules=none", copy.baseTree, "HEAD"];
+    return readChanges(nameStatusEntries(await view.git(list)), await contentBeyondHead(view));
+  });
 }
 
 /** A name as patterns and lists see it. Blanks at its ends belong to it. */
@@ -161,7 +110,10 @@ interface History {
   moves: Map<string, Moves>;
 }
 
-export function readChanges(committedList: string, statusList: string): ObservedChanges {
+export function readChanges(
+  committed: readonly NameStatusEntry[],
+  uncommitted: readonly StatusEntry[],
+): ObservedChanges {
   const changedAt = new Map<string, number>();
   const moves = new Map<string, Moves>();
   // There can be a hundred thousand of them, and their history matters only beside a move.
@@ -177,12 +129,12 @@ export function readChanges(committedList: string, statusList: string): Observed
     else if (stage >= (known.renamed?.at ?? -1)) known.renamed = { at: stage, to };
   };
 
-  for (const { code, paths } of nameStatusEntries(committedList)) {
+  for (const { code, paths } of committed) {
     const [first, second] = paths;
     if (second === undefined) changed(normalizeName(first), COMMITTED);
     else moved(normalizeName(first), normalizeName(second), code[0], COMMITTED);
   }
-  for (const { code, name: written, source } of statusEntries(statusList)) {
+  for (const { code, name: written, source } of uncommitted) {
     const name = normalizeName(written);
     if (code === "??") {
       untracked.push(name);

@@ -1,4 +1,4 @@
-import { writeFile } from "node:fs/promises";
+import { stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject, parseJson } from "../../common/json.js";
 import { comparableName, isPathInside, pathSyntaxOf } from "../platform/paths.js";
@@ -18,6 +18,17 @@ export function worktreesRoot(repository: string): string {
 /** The isolated copy of one agent and task. */
 export function copyFolder(repository: string, agentId: string, taskId: string): string {
   return path.join(worktreesRoot(repository), copyName(agentId, taskId));
+}
+
+/** The repository whose copy a folder is by its place; else the folder itself. */
+export async function repositoryOfCopy(folder: string): Promise<string> {
+  const root = path.dirname(folder);
+  if (!root.endsWith(COPIES_SUFFIX)) return folder;
+  const repository = root.slice(0, -COPIES_SUFFIX.length);
+  return await stat(path.join(repository, ".git")).then(
+    () => repository,
+    () => folder,
+  );
 }
 
 function copyName(agentId: string, taskId: string): string {

@@ -8,7 +8,7 @@ import { enforceWorkspacePolicy, policyNotChecked } from "../../verify/scopePoli
 import { requestObject } from "../acts/packetRequest.js";
 import { eventPathOf } from "../headRecords.js";
 import { canonicalTaskId } from "../lanes/fields.js";
-import { findPinnedDispatch, laneStartOf, type PinnedDispatchLookup } from "./pinnedDispatch.js";
+import { findPinnedDispatch, originOf, type PinnedDispatchLookup } from "./pinnedDispatch.js";
 
 /** What an agent did in its copy, for the operator's eyes. Nothing here is recorded. */
 
@@ -16,7 +16,7 @@ const ENFORCE = "enforceReturnedPacketPolicy";
 
 export async function diffReturnedCopy(input: unknown): Promise<LaneDiff> {
   const lookup = await lookUpLane(input);
-  return await computeLaneDiff(input, lookup && laneStartOf(lookup));
+  return await computeLaneDiff(input, lookup && originOf(lookup));
 }
 
 export async function enforceReturnedPacketPolicy(input: unknown): Promise<PolicyOutcome> {
@@ -29,7 +29,7 @@ export async function enforceReturnedPacketPolicy(input: unknown): Promise<Polic
   if (lookup?.kind === "none" && lookup.result.status === "pin_unverifiable") {
     return policyNotChecked(workspacePath, lookup.result.details.join("; "));
   }
-  return await enforceWorkspacePolicy(workspacePath, lookup && laneStartOf(lookup));
+  return await enforceWorkspacePolicy(workspacePath, lookup && originOf(lookup));
 }
 
 /** null: the request names no board and task. */

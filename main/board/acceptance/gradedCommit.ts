@@ -1,67 +1,88 @@
-import { realpath } from "node:fs/promises";
 import type { ExamPinGrade } from "../../../common/packetVerification.js";
-import { isPathInside } from "../../platform/paths.js";
-import { OBSERVE_MAX_BUFFER, runGit } from "../../verify/bridgeGit.js";
-import { hidesWorktreeChanges } from "../../verify/checkInputsCompare.js";
-import { type PinnedDispatchLookup, resolveExamPin } from "./pinnedDispatch.js";
+import { singleLine } from "../../../common/signalText.js";
+import { contentBeyondHead, filesTouchedSince } from "../../verify/copyContent.js";
+import { headCommit, withCopyView } from "../../verify/copyView.js";
+import { originOf, type PinnedDispatchLookup, resolveExamPin } from "./pinnedDispatch.js";
 
 /** A copy at one moment: its exam, and its commit when git could tell. */
 export interface GradedWork {
   exam: ExamPinGrade;
-  commit: GradedCommit | undefined;
+  commit: FoundCommit | undefined;
 }
 
+interface FoundCommit {
+  head: string;
+  /** The names of what the copy holds otherwise than the commit, or besides it. */
+  beyond: string[];
+  /** Files of the commit that were touched since the checks began. */
+  touched: string[];
+}
+
+/** `since` is when the checks began; absent before them. */
 export async function readGradedWork(
   workspace: string,
   lookup: PinnedDispatchLookup,
+  since = Number.POSITIVE_INFINITY,
 ): Promise<GradedWork> {
-  return { exam: await resolveExamPin(lookup), commit: await readGradedCommit(workspace) };
+  const exam = await resolveExamPin(lookup);
+  const commit = await readFoundCommit(workspace, lookup, since).catch(() => undefined);
+  return { exam, commit };
+}
+
+async function readFoundCommit(
+  folder: string,
+  lookup: PinnedDispatchLookup,
+  since: number,
+): Promise<FoundCommit> {
+  const head = await headCommit(folder);
+  const copy = { folder, commit: head, checkout: originOf(lookup)?.checkout };
+  return await withCopyView(copy, async (view) => ({
+    head,
+    beyond: (await contentBeyondHead(view)).map(({ name }) => name),
+    touched: since === Number.POSITIVE_INFINITY ? [] : await filesTouchedSince(view, since),
+  }));
+}
+
+/** What checks have graded. */
+export interface Graded {
+  exam: ExamPinGrade;
+  /** undefined: git couldn't tell. */
+  commit: { head: string; clean: boolean } | undefined;
+  /** Why a merge of the commit would not be what the checks saw. */
+  caveats: string[];
 }
 
 /**
  * What checks have graded, from the copy as they found it and as they left it. An agent may still be
  * at work there, and a commit that came while they ran has not been checked.
  */
-export function gradedThroughout(found: GradedWork, left: GradedWork): GradedWork {
+export function gradedThroughout(found: GradedWork, left: GradedWork): Graded {
   const exam = found.exam.status === "intact" ? left.exam : found.exam;
-  if (!found.commit || !left.commit) return { exam, commit: undefined };
-  const { head } = left.commit;
+  if (!found.commit || !left.commit) return { exam, commit: undefined, caveats: [] };
+  const { head, touched } = left.commit;
   const stayed = found.commit.head === head;
-  const clean = stayed && found.commit.clean && left.commit.clean;
-  const moved = `the copy got commit ${head?.slice(0, 8)} while the checks ran — run them again`;
+  const beyond = [...new Set([...found.commit.beyond, ...left.commit.beyond])];
+  const moved = `the copy got commit ${head.slice(0, 8)} while the checks ran — run them again`;
   return {
     exam: stayed ? exam : { ...exam, details: [...exam.details, moved] },
-    commit: { head, clean },
+    commit: { head, clean: stayed && beyond.length === 0 && touched.length === 0 },
+    caveats: [
+      ...(beyond.length > 0
+        ? [
+            `a merge would not be what the checks saw, because the copy differs from its commit in ${namesInWords(beyond)} (git add --force takes what an ignore list leaves out)`,
+          ]
+        : []),
+      ...(touched.length > 0
+        ? [`${namesInWords(touched)} was written while the checks ran — run them again`]
+        : []),
+    ],
   };
 }
 
-/** The commit, and whether the copy held nothing else. */
-export interface GradedCommit {
-  head: string | undefined;
-  clean: boolean;
-}
+const NAMED_FILES = 5;
 
-/** No setting may hide a change, or a copy would count as clean that isn't. */
-export const STATUS_WITH_EVERYTHING = [
-  "status",
-  "--porcelain",
-  "--untracked-files=normal",
-  "--ignore-submodules=none",
-];
-
-/** undefined: git couldn't tell, which counts as not clean. */
-async function readGradedCommit(workspace: string): Promise<GradedCommit | undefined> {
-  const options = { atMost: OBSERVE_MAX_BUFFER };
-  try {
-    const head = (await runGit(workspace, ["rev-parse", "HEAD"])).trim();
-    const top = (await runGit(workspace, ["rev-parse", "--show-toplevel"])).trim();
-    // A setting can make git look at another folder than the one that the checks run in.
-    const looksHere = isPathInside(await realpath(workspace), await realpath(top));
-    const status = await runGit(workspace, STATUS_WITH_EVERYTHING, options);
-    const listing = await runGit(workspace, ["ls-files", "-v"], options);
-    const hidden = listing.split("\n").some((line) => hidesWorktreeChanges(line.slice(0, 1)));
-    return { head: head || undefined, clean: looksHere && status.trim() === "" && !hidden };
-  } catch {
-    return undefined;
-  }
+function namesInWords(names: readonly string[]): string {
+  const named = names.slice(0, NAMED_FILES).map(singleLine).join(", ");
+  const left = names.length - NAMED_FILES;
+  return left > 0 ? `${named} and ${left} more` : named;
 }

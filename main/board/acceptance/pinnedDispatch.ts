@@ -4,8 +4,10 @@ import type { ExamConfigHash, ExamConfigHashes } from "../../../common/examPin.j
 import { isJsonObject, type JsonObject, type JsonValue } from "../../../common/json.js";
 import type { ExamPinGrade } from "../../../common/packetVerification.js";
 import { readPinnedCheckInputs } from "../../verify/checkInputsCompare.js";
+import { pinnedCheckout } from "../../verify/checkoutSettings.js";
 import { readConfigHashes } from "../../verify/examPin.js";
 import type { CheckInputsBasis } from "../../verify/verifyWorkspace.js";
+import type { LaneOrigin } from "../../verify/worktreeChanges.js";
 import type { AnchoredEventChainWalk } from "../headRecords.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 
@@ -17,8 +19,7 @@ export type PinnedDispatchLookup =
       exam: ExamConfigHashes;
       checkInputs: JsonValue | undefined;
       realWorkspace: string;
-      /** The commit at which the first dispatch into this copy found it; null when git gave none. */
-      laneStart: string | null;
+      origin: LaneOrigin;
     }
   | { kind: "none"; result: ExamPinGrade & { status: NoPinStatus } };
 
@@ -79,7 +80,10 @@ export async function findPinnedDispatch(
     exam,
     checkInputs: match.pin.checkInputs,
     realWorkspace,
-    laneStart: textOrNull(first.pin.sandboxHeadCommit),
+    origin: {
+      commit: textOrNull(first.pin.sandboxHeadCommit),
+      checkout: pinnedCheckout(match.pin.checkout),
+    },
   };
 }
 
@@ -88,8 +92,8 @@ function textOrNull(value: JsonValue | undefined): string | null {
 }
 
 /** null: the record doesn't name the copy, or can't be trusted. */
-export function laneStartOf(lookup: PinnedDispatchLookup): string | null {
-  return lookup.kind === "match" ? lookup.laneStart : null;
+export function originOf(lookup: PinnedDispatchLookup): LaneOrigin | null {
+  return lookup.kind === "match" ? lookup.origin : null;
 }
 
 function none(status: NoPinStatus, detail: string): PinnedDispatchLookup {

@@ -5,6 +5,7 @@ import { PROMOTION_NEEDS_VERIFIED_WORK, type PromotionResult } from "../../../co
 import { requireString, singleLine } from "../../../common/signalText.js";
 import { errorMessageOf } from "../../platform/heldFiles.js";
 import { runGit } from "../../verify/bridgeGit.js";
+import { hasTrackedChanges } from "../../verify/copyContent.js";
 import { requestObject } from "../acts/packetRequest.js";
 import { appendEventLine } from "../appendEvent.js";
 import { EVENT_LOCK_LEASE_ENV, type EventLockLease } from "../appendLock.js";
@@ -25,7 +26,6 @@ import {
   laneControlUnverifiableRefusal,
 } from "../lanes/refusals.js";
 import { type AcceptGateVerdict, resolveChainAcceptGate } from "./acceptGate.js";
-import { STATUS_WITH_EVERYTHING } from "./gradedCommit.js";
 
 const PROMOTE = "promoteLaneBranch";
 
@@ -237,11 +237,6 @@ async function readyBaseBranch(repoPath: string, laneBranch: string): Promise<st
     );
   }
   return baseBranch;
-}
-
-async function hasTrackedChanges(repoPath: string): Promise<boolean> {
-  const status = await runGit(repoPath, STATUS_WITH_EVERYTHING);
-  return status.split(/\r?\n/).some((line) => line !== "" && !line.startsWith("??"));
 }
 
 /** The reason is on the record before anything is merged. */

@@ -56,14 +56,21 @@ test("a changed or missing exam shows, and is recorded all the same", async () =
   expect(records.slice(1)).toMatchObject([{ pinStatus: "drift" }, { checkCount: 0 }]);
 });
 
-test("a change request doesn't approve a changed exam, and a new start does", async () => {
+test("an exam that the agent changed is approved by the operator's repository alone", async () => {
   const work = await makeReturnedWork(["false"]);
   const easy = { version: 1, checks: [{ name: "unit", command: ["true"] }] };
   work.copy.commit({ ".corvane/verify.json": JSON.stringify(easy) });
   const revision = { reason: "Mend the rest too.", requestedAt: "2026-03-02" };
-  await work.dispatch({ mode: "continue", revision });
-  const { configPin } = await verifyReturnedPacket(work.request);
-  expect(configPin.details[0]).toMatch(/^verify.json CHANGED after dispatch/);
+  for (const start of [{ mode: "continue", revision } as const, {}]) {
+    await work.dispatch(start);
+    const { configPin } = await verifyReturnedPacket(work.request);
+    expect(configPin.details[0]).toMatch(/^verify.json CHANGED after dispatch/);
+    expect(await resolveChainAcceptGate(work.request.boardFolderPath, TASK)).toMatchObject({
+      green: false,
+      reason: "the exam is not anchored to the dispatch pin (drift)",
+    });
+  }
+  work.shop.write({ ".corvane/verify.json": JSON.stringify(easy) });
   await work.dispatch();
   expect(await verifyReturnedPacket(work.request)).toMatchObject({
     configPin: { status: "intact" },

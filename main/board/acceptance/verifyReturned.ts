@@ -27,12 +27,12 @@ import { eventPathOf, walkAnchoredEventChain } from "../headRecords.js";
 import { newRecordId } from "../lanes/fields.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { appendToPacket, changePacketFile, readPacketText } from "../packets/packetFile.js";
-import { type GradedCommit, gradedThroughout, readGradedWork } from "./gradedCommit.js";
+import { type Graded, gradedThroughout, readGradedWork } from "./gradedCommit.js";
 import {
   checkInputsBasis,
   dispatchIdentity,
   findPinnedDispatch,
-  laneStartOf,
+  originOf,
   type PinnedDispatchLookup,
 } from "./pinnedDispatch.js";
 
@@ -64,6 +64,7 @@ export async function verifyReturnedPacket(input: unknown): Promise<PacketVerifi
   const eventPath = eventPathOf(boardFolderPath);
   const lookup = await findPinnedDispatch(eventPath, taskId, workspacePath);
   const basis = checkInputsBasis(lookup);
+  const begun = Date.now();
   const found = await readGradedWork(workspacePath, lookup);
   const outcome = await checksOutcome(workspacePath, basis);
   const policy = await policyOutcome(workspacePath, lookup);
@@ -71,8 +72,9 @@ export async function verifyReturnedPacket(input: unknown): Promise<PacketVerifi
     ({ valid, anchorValid }) => valid && anchorValid,
     () => false,
   );
-  const graded = gradedThroughout(found, await readGradedWork(workspacePath, lookup));
-  const checkInputs = outcome.checkInputs ?? checkInputsStatus(basis);
+  const graded = gradedThroughout(found, await readGradedWork(workspacePath, lookup, begun));
+  const compared = outcome.checkInputs ?? checkInputsStatus(basis);
+  const checkInputs = { ...compared, caveats: [...compared.caveats, ...graded.caveats] };
   const answer = { ...outcome, checkInputs, policy, configPin: graded.exam, filePath };
   const packet = await readPacketText(filePath);
   // A result can't be recorded honestly on a record that is broken already.
@@ -132,7 +134,7 @@ async function policyOutcome(
   lookup: PinnedDispatchLookup,
 ): Promise<PolicyOutcome> {
   try {
-    return await enforceWorkspacePolicy(workspace, laneStartOf(lookup));
+    return await enforceWorkspacePolicy(workspace, originOf(lookup));
   } catch (error) {
     return policyNotChecked(workspace, errorMessageOf(error).slice(0, 400));
   }
@@ -144,7 +146,7 @@ type Judged = Pick<
 >;
 
 /** The members in their written order. */
-function verifyRecord(taskId: string, judged: Judged, graded: GradedCommit | undefined) {
+function verifyRecord(taskId: string, judged: Judged, graded: Graded["commit"]) {
   const { policy, configPin, checkInputs, checks } = judged;
   const at = new Date();
   const countOf = (...kinds: CheckKind[]) =>

@@ -11,6 +11,7 @@ import {
 } from "../../verify/examPin.js";
 import { assertRepositoryOutsideBoard, assertWorkdirOutsideBoard } from "../boardWorkdir.js";
 import type { AskedDispatch } from "./dispatchRequest.js";
+import { bindPin } from "./examBinding.js";
 import { type RevisionRepo, resolveRevisionRepo, revalidateRevisionRepo } from "./revisionRepo.js";
 
 /** The repository's copy for one agent and task, with the exam that its work will be judged by. */
@@ -65,13 +66,10 @@ export async function prepareAgentCopy(
   const repository = requireString(chosen, "sandboxRepoPath");
   await assertRepositoryOutsideBoard(kind, repository, boardFolderPath);
 
-  const { workspace, branch } = await prepareWorkspace(repository, agentId, taskId).catch(
-    (error: Error) => {
-      throw new Error(workspaceNotMadeMessage(error.message), { cause: error });
-    },
-  );
-  const pin = await captureConfigPin(workspace, branch, { ahead: checkInputs });
-  // A change request goes on under the exam of the start, or it would approve what an agent did to it.
-  const exam = round?.kind === "repo" ? round.exam : undefined;
-  return { workspace, branch, pin: { ...pin, ...exam } };
+  const prepared = await prepareWorkspace(repository, agentId, taskId).catch((error: Error) => {
+    throw new Error(workspaceNotMadeMessage(error.message), { cause: error });
+  });
+  const { workspace, branch } = prepared;
+  const found = await captureConfigPin(workspace, branch, { ahead: checkInputs });
+  return { workspace, branch, pin: await bindPin(found, boardFolderPath, taskId, prepared) };
 }

@@ -1,11 +1,9 @@
 import { stat } from "node:fs/promises";
 import path from "node:path";
-import type { ExamConfigHashes } from "../../../common/examPin.js";
 import { isJsonObject } from "../../../common/json.js";
 import { normalizedPath, pathSyntaxOf } from "../../platform/paths.js";
 import { makeGitRunner } from "../../repository/git.js";
 import { copyFolder, isCopyPlace } from "../../verify/worktreeLifecycle.js";
-import { pinnedExam } from "../acceptance/pinnedDispatch.js";
 import {
   type AnchoredEventChainWalk,
   eventPathOf,
@@ -18,7 +16,7 @@ import { walkWithSecondLook } from "../lanes/secondLook.js";
  * the page offers by now. A copy that is gone or lies elsewhere is refused, never replaced in silence.
  */
 export type RevisionRepo =
-  | { kind: "repo"; repo: string; workspace: string; exam: ExamConfigHashes | undefined }
+  | { kind: "repo"; repo: string; workspace: string }
   /** The lane never had a copy of its own. */
   | { kind: "none" }
   | { kind: "refused"; message: string };
@@ -32,10 +30,10 @@ export async function resolveRevisionRepo(
   agentId: string,
 ): Promise<RevisionRepo> {
   const walk = await walkWithSecondLook(eventPathOf(boardFolderPath)).catch(() => undefined);
-  const recorded = newestPin(walk, taskId, agentId);
-  if (!recorded) return { kind: "none" };
-  const workspace = canonicalPinnedWorkspace(recorded.workspace, agentId, taskId);
-  if (workspace === null) return refusal(taskId, misplaced(recorded.workspace));
+  const recorded = newestCopy(walk, taskId, agentId);
+  if (recorded === undefined) return { kind: "none" };
+  const workspace = canonicalPinnedWorkspace(recorded, agentId, taskId);
+  if (workspace === null) return refusal(taskId, misplaced(recorded));
   if (!(await isolatedCopyPresent(workspace))) return refusal(taskId, gone(workspace));
   const repo = await repositoryOfCopy(workspace);
   if (repo === null) {
@@ -47,7 +45,7 @@ export async function resolveRevisionRepo(
   if (normalizedPath(workspace) !== normalizedPath(copyFolder(repo, agentId, taskId))) {
     return refusal(taskId, misplaced(workspace));
   }
-  return { kind: "repo", repo, workspace, exam: recorded.exam };
+  return { kind: "repo", repo, workspace };
 }
 
 /** Runs under the lane lock, right before anything is written: only compares. Never fails. */
@@ -59,9 +57,9 @@ export async function revalidateRevisionRepo(
 ): Promise<RevisionRepo> {
   if (resolved.kind === "refused") return resolved;
   const walk = await walkAnchoredEventChain(eventPathOf(boardFolderPath)).catch(() => undefined);
-  const recorded = newestPin(walk, taskId, agentId);
-  if (resolved.kind === "none" && !recorded) return resolved;
-  const workspace = recorded && canonicalPinnedWorkspace(recorded.workspace, agentId, taskId);
+  const recorded = newestCopy(walk, taskId, agentId);
+  if (resolved.kind === "none" && recorded === undefined) return resolved;
+  const workspace = recorded && canonicalPinnedWorkspace(recorded, agentId, taskId);
   if (
     resolved.kind === "none" ||
     !workspace ||
@@ -73,7 +71,7 @@ export async function revalidateRevisionRepo(
     );
   }
   if (!(await isolatedCopyPresent(workspace))) return refusal(taskId, gone(workspace));
-  return { ...resolved, exam: recorded.exam };
+  return resolved;
 }
 
 function refusal(taskId: string, why: string): RevisionRepo {
@@ -86,23 +84,16 @@ const misplaced = (workspace: string) =>
 const gone = (workspace: string) =>
   `the isolated copy this task was started in (${workspace}) is gone. Start the task again to make a new copy.`;
 
-interface RecordedPin {
-  /** As recorded. */
-  workspace: string;
-  exam: ExamConfigHashes | undefined;
-}
-
-/** A chain that doesn't verify gives none; the dispatch refuses that by itself. */
-function newestPin(
+/** As recorded. A chain that doesn't verify gives none; the dispatch refuses that by itself. */
+function newestCopy(
   walk: AnchoredEventChainWalk | undefined,
   taskId: string,
   agentId: string,
-): RecordedPin | undefined {
+): string | undefined {
   if (!walk?.valid || !walk.anchorValid) return undefined;
   for (const { type, taskId: task, agentId: agent, pin } of walk.chained.toReversed()) {
     if (type !== "dispatch" || task !== taskId || agent !== agentId || !isJsonObject(pin)) continue;
-    const workspace = pin.sandboxWorkspace;
-    if (typeof workspace === "string") return { workspace, exam: pinnedExam(pin) };
+    if (typeof pin.sandboxWorkspace === "string") return pin.sandboxWorkspace;
   }
   return undefined;
 }

@@ -1,0 +1,151 @@
+import { existsSync } from "node:fs";
+import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import type { CheckoutSettings } from "../../common/examPin.js";
+import { readRegularFile } from "../platform/regularFiles.js";
+import { EXCLUDED_DEPENDENCIES } from "../repository/firstCommitRules.js";
+import {
+  AgentBridgeError,
+  type BridgeGitOptions,
+  gitPath,
+  OBSERVE_MAX_BUFFER,
+  runGit,
+} from "./bridgeGit.js";
+import { type Checkout, checkoutAsNoted, readCheckout } from "./checkoutSettings.js";
+import { repositoryOfCopy } from "./worktreeLifecycle.js";
+
+/** A folder and the commit that it is compared with. */
+export interface CopyAtCommit {
+  folder: string;
+  /** A full commit id. */
+  commit: string;
+  /** How the copy was checked out; without it, git's settings of now count. */
+  checkout?: CheckoutSettings | null;
+}
+
+/** The commit that the folder is at. */
+export async function headCommit(folder: string): Promise<string> {
+  return (await runGit(folder, ["rev-parse", "--verify", "HEAD^{commit}"])).trim();
+}
+
+/** A copy as a git of our own sees it. */
+export interface CopyView {
+  git(gitArguments: readonly string[], options?: BridgeGitOptions): Promise<string>;
+  /** The top folder of the copy's files. */
+  top: string;
+  checkout: CheckoutSettings | null;
+}
+
+/**
+ * Lets git look at a copy through a repository folder of our own, which holds nothing but the commit's
+ * list of files and the objects of the operator's repository. Whatever an agent wrote into the shared
+ * repository (ignore lists, attributes, settings, marks in the index) has no say there.
+ */
+export async function withCopyView<T>(
+  copy: CopyAtCommit,
+  work: (view: CopyView) => Promise<T>,
+): Promise<T> {
+  const own = await mkdtemp(path.join(tmpdir(), "ostrand-view-"));
+  try {
+    return await work(await openView(own, copy));
+  } finally {
+    await rm(own, { recursive: true, force: true });
+  }
+}
+
+async function openView(
+  own: string,
+  { folder, commit, checkout = null }: CopyAtCommit,
+): Promise<CopyView> {
+  const top = topOf(await realpath(folder));
+  const objects = await gitPath(await repositoryOfCopy(top), ["--git-path", "objects"]);
+  if (objects === null) throw new AgentBridgeError(`no git repository was found for ${folder}`);
+  const now = await readCheckout(top);
+  const as = checkout ? checkoutAsNoted(now, checkout) : now;
+  const write = async (name: string, text: string) => {
+    await mkdir(path.dirname(path.join(own, name)), { recursive: true });
+    await writeFile(path.join(own, name), text);
+  };
+  await mkdir(path.join(own, "refs"));
+  await mkdir(path.join(own, "nothing"));
+  await write("HEAD", `${commit}\n`);
+  await write("config", settingsText(as, own, commit));
+  await write("objects/info/alternates", `${JSON.stringify(objects)}\n`);
+  await write("info/exclude", EXCLUDED_DEPENDENCIES);
+  await write("info/attributes", as.attributes[1]);
+  await write("attributes", as.attributes[0]);
+  await write("none", "");
+
+  const variables = {
+    GIT_DIR: own,
+    GIT_WORK_TREE: top,
+    GIT_CONFIG_GLOBAL: path.join(own, "none"),
+    GIT_CONFIG_NOSYSTEM: "1",
+  };
+  const git: CopyView["git"] = (gitArguments, options) =>
+    runGit(top, gitArguments, {
+      atMost: OBSERVE_MAX_BUFFER,
+      ...options,
+      variables: { ...variables, ...options?.variables },
+    });
+  await git(["read-tree", "HEAD"]);
+  if (as.sparse !== null) {
+    await write("info/sparse-checkout", as.sparse);
+    // Marks what was left out. In an empty folder there is nothing that it could remove.
+    const nowhere = { GIT_WORK_TREE: path.join(own, "nothing") };
+    await git(["read-tree", "-m", "-u", "HEAD"], { variables: nowhere });
+  }
+  await addStagedNames(git, own, top).catch(() => {});
+  return { git, top, checkout };
+}
+
+/** Git isn't asked: a setting can make it name another folder. */
+function topOf(folder: string): string {
+  for (let top = folder; ; top = path.dirname(top)) {
+    if (existsSync(path.join(top, ".git"))) return top;
+    if (top === path.dirname(top)) return folder;
+  }
+}
+
+function settingsText({ core, filters, sparse }: Checkout, own: string, commit: string): string {
+  const section = (title: string, settings: Record<string, string>) => [
+    `[${title}]`,
+    ...Object.entries(settings).map(([name, value]) => `${name} = ${JSON.stringify(value)}`),
+  ];
+  const isSha256 = commit.length === 64;
+  return [
+    ...section("core", {
+      ...core,
+      repositoryformatversion: isSha256 ? "1" : "0",
+      bare: "false",
+      excludesFile: path.join(own, "none"),
+      attributesFile: path.join(own, "attributes"),
+      ...(sparse !== null && { sparseCheckout: "true" }),
+    }),
+    ...(isSha256 ? section("extensions", { objectFormat: "sha256" }) : []),
+    ...Object.entries(filters).flatMap(([name, settings]) =>
+      section(`filter ${JSON.stringify(name)}`, settings),
+    ),
+    "",
+  ].join("\n");
+}
+
+/**
+ * Adds what the agent staged, so that a new file shows as added and a moved one as moved. It can hide
+ * nothing: each of these entries differs from the commit, and so is a change by itself.
+ */
+async function addStagedNames(git: CopyView["git"], own: string, top: string): Promise<void> {
+  const index = await gitPath(top, ["--git-path", "index"]);
+  if (index === null) return;
+  const copied = path.join(own, "staged");
+  await writeFile(copied, await readRegularFile(index));
+  const list = ["diff-index", "--cached", "--raw", "-z", "--no-renames", "--no-abbrev", "HEAD"];
+  const fields = (await git(list, { variables: { GIT_INDEX_FILE: copied } })).split("\0");
+  let input = "";
+  for (let at = 0; at + 1 < fields.length; at += 2) {
+    const [, mode, , id] = (fields[at] ?? "").split(" ");
+    input += `${mode} ${id}\t${fields[at + 1]}\0`;
+  }
+  if (input !== "") await git(["update-index", "-z", "--index-info"], { input });
+}

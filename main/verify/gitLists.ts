@@ -1,0 +1,49 @@
+import { AgentBridgeError } from "./bridgeGit.js";
+
+/** Reads git's lists of changed names, as they come with `-z`: no name is quoted or cut in two. */
+
+export interface NameStatusEntry {
+  code: string;
+  /** One name, or the old and the new one of a rename or copy. */
+  paths: [string] | [string, string];
+}
+
+export function nameStatusEntries(text: string): NameStatusEntry[] {
+  const fields = text.split("\0");
+  const entries: NameStatusEntry[] = [];
+  for (let at = 0; at < fields.length; ) {
+    const code = fields[at++];
+    if (!code) continue;
+    const first = fields[at++];
+    const second = /^[RC]/.test(code) ? fields[at++] : undefined;
+    if (!first || (/^[RC]/.test(code) && !second)) {
+      throw new AgentBridgeError(`git diff --name-status: entry '${code}' is missing its paths`);
+    }
+    entries.push({ code, paths: second ? [first, second] : [first] });
+  }
+  return entries;
+}
+
+export interface StatusEntry {
+  /** Two letters: the index and the work tree. */
+  code: string;
+  name: string;
+  /** The old name of a rename or copy. */
+  source: string | null;
+}
+
+export function statusEntries(text: string): StatusEntry[] {
+  const fields = text.split("\0");
+  const entries: StatusEntry[] = [];
+  for (let at = 0; at < fields.length; ) {
+    const field = fields[at++] ?? "";
+    if (field.length < 4) continue;
+    const code = field.slice(0, 2);
+    const source = /[RC]/.test(code) ? fields[at++] : null;
+    if (source === undefined || source === "") {
+      throw new AgentBridgeError(`git status: entry '${field}' is missing its source path`);
+    }
+    entries.push({ code, name: field.slice(3), source });
+  }
+  return entries;
+}
