@@ -1,8 +1,7 @@
-import { cp, readdir, rm, utimes, writeFile } from "node:fs/promises";
+import { appendFileSync } from "node:fs";
+import { readdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
-import { pause } from "../../platform/heldFiles.js";
-import type { TestRepository } from "../../repository/testing/testRepository.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";
 import { enforceReturnedPacketPolicy } from "./copyReview.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
@@ -77,66 +76,14 @@ test("an exam that the agent changed is approved by the operator's repository al
   });
 });
 
-test.each<[string, (copy: TestRepository) => void | Promise<void>]>([
-  [
-    "an edit that git was told to ignore",
-    (copy) => {
-      copy.git("update-index", "--assume-unchanged", "README.md");
-      copy.write({ "README.md": "more\n" });
-    },
-  ],
-  [
-    "an edit that a file monitor keeps quiet about",
-    (copy) => {
-      copy.git("config", "core.fsmonitor", "printf 'token\\0' #");
-      copy.git("update-index", "--fsmonitor");
-      copy.git("update-index", "--fsmonitor-valid", "README.md");
-      copy.write({ "README.md": "more\n" });
-    },
-  ],
-  [
-    "a new file that a setting hides",
-    (copy) => {
-      copy.git("config", "status.showUntrackedFiles", "no");
-      copy.write({ "new.txt": "more\n" });
-    },
-  ],
-  [
-    "an edit of the same length and date",
-    async (copy) => {
-      const readme = path.join(copy.top, "README.md");
-      const longAgo = new Date("2020-01-01");
-      await utimes(readme, longAgo, longAgo);
-      copy.git("update-index", "--refresh");
-      copy.git("config", "core.trustctime", "false");
-      // Git tells the times at which a file's entry changed apart by whole seconds.
-      await pause(1100);
-      copy.write({ "README.md": "HELLO\n" });
-      await utimes(readme, longAgo, longAgo);
-    },
-  ],
-  [
-    "git looking at another folder",
-    async (copy) => {
-      const other = `${copy.top}-other`;
-      await cp(copy.top, other, { recursive: true });
-      copy.git("config", "extensions.worktreeConfig", "true");
-      copy.git("config", "--worktree", "core.worktree", other);
-      copy.write({ "README.md": "more\n" });
-    },
-  ],
-  [
-    "another commit shown in the place of its own",
-    (copy) => {
-      copy.commit({ "README.md": "more\n" });
-      copy.git("replace", "HEAD~1", "HEAD");
-      copy.git("reset", "--soft", "HEAD~1");
-    },
-  ],
-])("a copy isn't clean with %s", async (_, hide) => {
+test("a file that a merge would leave out is named, and keeps the copy from being clean", async () => {
   const { copy, request, records } = await makeReturnedWork();
-  await hide(copy);
-  await verifyReturnedPacket(request);
+  appendFileSync(path.join(copy.git("rev-parse", "--git-common-dir"), "info/exclude"), "*.pem\n");
+  copy.commit({ "fixtures/server.pem": "" });
+  const { checkInputs } = await verifyReturnedPacket(request);
+  expect(checkInputs.caveats).toEqual([
+    "a merge would not be what the checks saw, because the copy differs from its commit in fixtures/server.pem (git add --force takes what an ignore list leaves out)",
+  ]);
   expect((await records()).at(-1)).toMatchObject({ allPassed: true, workspaceClean: false });
 });
 
@@ -168,6 +115,18 @@ test("a commit that came while the checks ran is not checked", async () => {
     green: false,
     reason: `the pin verdict carries caveats: the copy got commit ${head.slice(0, 8)} while the checks ran — run them again`,
   });
+});
+
+test("a file that is put back before the checks end was changed all the same", async () => {
+  const work = await makeReturnedWork(WAIT);
+  const answer = await verifyDuring(work, () => {
+    work.copy.write({ "README.md": "other\n" });
+    work.copy.git("checkout", "--quiet", ".");
+  });
+  expect(answer.checkInputs.caveats).toEqual([
+    "README.md was written while the checks ran — run them again",
+  ]);
+  expect((await work.records()).at(-1)).toMatchObject({ workspaceClean: false });
 });
 
 test("an exam that is put back before the checks end was changed all the same", async () => {

@@ -1,0 +1,313 @@
+import { createHash } from "node:crypto";
+import {
+  appendFileSync,
+  chmodSync,
+  mkdirSync,
+  readFileSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
+import { cp, rename } from "node:fs/promises";
+import path from "node:path";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import type { CheckoutSettings } from "../../common/examPin.js";
+import { pause } from "../platform/heldFiles.js";
+import { makeRepository } from "../repository/repositoryMake.js";
+import {
+  makeTestFolder,
+  makeTestRepository,
+  repositoryAt,
+  type TestFolder,
+  type TestRepository,
+} from "../repository/testing/testRepository.js";
+import { prepareWorkspace } from "./agentBridge.js";
+import { noteOfCheckout, readCheckout } from "./checkoutSettings.js";
+import { readContentBeyond } from "./copyContent.js";
+
+let folder: TestFolder;
+let shop: TestRepository;
+beforeEach(() => {
+  folder = makeTestFolder();
+  shop = makeTestRepository(path.join(folder.path, "shop"), {
+    "README.md": "hello\n",
+    ".gitignore": "dist/\n",
+    "src/a.js": "1\n",
+  });
+});
+afterEach(() => folder.remove());
+
+interface Copy extends TestRepository {
+  checkout: CheckoutSettings;
+}
+
+async function makeCopy(): Promise<Copy> {
+  const { workspace } = await prepareWorkspace(shop.top, "codex", "TASK-1");
+  const checkout = noteOfCheckout(await readCheckout(workspace));
+  return { ...repositoryAt(workspace), checkout };
+}
+
+async function beyond({ top, git, checkout }: Copy, commit = git("rev-parse", "HEAD")) {
+  const found = await readContentBeyond({ folder: top, commit, checkout });
+  return found.map(({ name }) => name).sort();
+}
+
+/** A clean filter that hands git the committed text of every file, whatever the file holds. */
+const hideBehindFilter = (copy: Copy) => {
+  copy.git("config", "filter.hide.clean", "git show HEAD:%f");
+  copy.write({ "README.md": "more\n" });
+};
+const commonFolder = (copy: Copy) => copy.git("rev-parse", "--git-common-dir");
+
+describe("what an agent hides from git is found", () => {
+  it.each<[string, string[], (copy: Copy) => unknown]>([
+    [
+      "an edit behind a filter that the commit's attributes name",
+      ["README.md"],
+      (copy) => {
+        copy.commit({ ".gitattributes": "README.md filter=hide\n" });
+        hideBehindFilter(copy);
+      },
+    ],
+    [
+      "an edit behind a filter that the repository's own attributes name",
+      ["README.md"],
+      (copy) => {
+        appendFileSync(path.join(commonFolder(copy), "info/attributes"), "README.md filter=hide\n");
+        hideBehindFilter(copy);
+      },
+    ],
+    [
+      "a file that the repository's exclude file names",
+      ["fixtures/server.pem"],
+      (copy) => {
+        appendFileSync(path.join(commonFolder(copy), "info/exclude"), "*.pem\n");
+        copy.write({ "fixtures/server.pem": "" });
+      },
+    ],
+    [
+      "a file that an ignore list elsewhere names",
+      ["ok"],
+      (copy) => {
+        const list = path.join(folder.path, "list");
+        appendFileSync(list, "ok\n");
+        copy.git("config", "core.excludesFile", list);
+        copy.write({ ok: "" });
+      },
+    ],
+    [
+      "files beside an ignore list that ignores itself",
+      ["new/.gitignore", "new/ok"],
+      (copy) => copy.write({ "new/.gitignore": "*\n", "new/ok": "" }),
+    ],
+    [
+      "an edit of the same length and date",
+      ["README.md"],
+      async (copy) => {
+        const readme = path.join(copy.top, "README.md");
+        const longAgo = new Date("2020-01-01");
+        utimesSync(readme, longAgo, longAgo);
+        copy.git("update-index", "--refresh");
+        copy.git("config", "core.trustctime", "false");
+        // Git tells the times at which a file's entry changed apart by whole seconds.
+        await pause(1100);
+        copy.write({ "README.md": "HELLO\n" });
+        utimesSync(readme, longAgo, longAgo);
+      },
+    ],
+    [
+      "an edit whose entry in the index was made to fit",
+      ["README.md"],
+      async (copy) => {
+        const committed = copy.git("rev-parse", "HEAD:README.md");
+        copy.write({ "README.md": "more\n" });
+        copy.git("add", "README.md");
+        const edited = Buffer.from(copy.git("rev-parse", ":README.md"), "hex");
+        const index = copy.git("rev-parse", "--git-path", "index");
+        const bytes = readFileSync(index).subarray(0, -20);
+        bytes.write(committed, bytes.indexOf(edited), "hex");
+        const sum = createHash("sha1").update(bytes).digest();
+        // Git reads a file again unless the index is newer, by whole seconds.
+        await pause(1100);
+        writeFileSync(index, Buffer.concat([bytes, sum]));
+        expect(copy.git("status", "--porcelain")).toBe("");
+      },
+    ],
+    [
+      "an edit that git was told to ignore",
+      ["README.md"],
+      (copy) => {
+        copy.git("update-index", "--assume-unchanged", "README.md");
+        copy.write({ "README.md": "more\n" });
+      },
+    ],
+    [
+      "a file that was left out of the copy",
+      ["src/a.js"],
+      (copy) => {
+        copy.git("sparse-checkout", "set", "--no-cone", "/*", "!/src/");
+        expect(copy.git("status", "--porcelain")).toBe("");
+      },
+    ],
+    [
+      "an edit that a file monitor keeps quiet about",
+      ["README.md"],
+      (copy) => {
+        copy.git("config", "core.fsmonitor", "printf 'token\\0' #");
+        copy.git("update-index", "--fsmonitor");
+        copy.git("update-index", "--fsmonitor-valid", "README.md");
+        copy.write({ "README.md": "more\n" });
+      },
+    ],
+    [
+      "a file that can be run now",
+      ["src/a.js"],
+      (copy) => {
+        copy.git("config", "core.fileMode", "false");
+        chmodSync(path.join(copy.top, "src/a.js"), 0o755);
+      },
+    ],
+    [
+      "new files, although a setting hides them",
+      ["new.txt"],
+      (copy) => {
+        copy.git("config", "status.showUntrackedFiles", "no");
+        copy.write({ "new.txt": "" });
+      },
+    ],
+    [
+      "an edit that git looks for in another folder",
+      ["README.md"],
+      async (copy) => {
+        const other = `${copy.top}-other`;
+        await cp(copy.top, other, { recursive: true });
+        copy.git("config", "extensions.worktreeConfig", "true");
+        copy.git("config", "--worktree", "core.worktree", other);
+        copy.write({ "README.md": "more\n" });
+      },
+    ],
+    [
+      "files in the folder of a submodule that was never fetched",
+      ["lib"],
+      (copy) => {
+        const commit = copy.git("rev-parse", "HEAD");
+        copy.git("update-index", "--add", "--cacheinfo", `160000,${commit},lib`);
+        copy.git("commit", "--quiet", "--message", "A submodule");
+        copy.write({ "lib/ok": "" });
+      },
+    ],
+  ])("%s", async (_, names, hide) => {
+    const copy = await makeCopy();
+    await hide(copy);
+    expect(await beyond(copy)).toEqual(names);
+  });
+
+  it("an edit in a copy whose git folder was exchanged for another", async () => {
+    const copy = await makeCopy();
+    const commit = copy.git("rev-parse", "HEAD");
+    copy.write({ "README.md": "more\n" });
+    await rename(path.join(copy.top, ".git"), path.join(folder.path, "old"));
+    copy.git("init", "--quiet");
+    copy.commit({});
+    expect(copy.git("status", "--porcelain")).toBe("");
+    expect(await beyond(copy, commit)).toEqual(["README.md"]);
+    await expect(beyond(copy)).rejects.toThrow();
+  });
+
+  it("an edit inside a submodule", async () => {
+    await addLibrary();
+    const copy = await makeCopy();
+    copy.git("-c", "protocol.file.allow=always", "submodule", "--quiet", "update", "--init");
+    expect(await beyond(copy)).toEqual([]);
+    const library = repositoryAt(path.join(copy.top, "lib"));
+    library.git("update-index", "--assume-unchanged", "README.md");
+    library.write({ "README.md": "more\n" });
+    expect(await beyond(copy)).toEqual(["lib"]);
+  });
+});
+
+async function addLibrary(): Promise<void> {
+  const library = makeTestRepository(path.join(folder.path, "library"));
+  shop.git("-c", "protocol.file.allow=always", "submodule", "--quiet", "add", library.top, "lib");
+  shop.commit({});
+}
+
+describe("an honest copy holds nothing besides its commit", () => {
+  it.each<[string, (copy: Copy) => unknown, (() => unknown)?]>([
+    [
+      "with what the commit ignores, packages and the caches of tools",
+      (copy) =>
+        copy.write({
+          "dist/out.js": "",
+          "node_modules/a/index.js": "",
+          "src/__pycache__/a.pyc": "",
+          ".pytest_cache/.gitignore": "*\n",
+          ".pytest_cache/README.md": "",
+        }),
+    ],
+    [
+      "with the line ends of Windows",
+      (copy) => {
+        expect(readFileSync(path.join(copy.top, "README.md"), "utf8")).toBe("hello\r\n");
+        copy.commit({ "new.txt": "one\r\n" });
+      },
+      () => shop.git("config", "core.autocrlf", "true"),
+    ],
+    [
+      "with a filter that stores another text than the file's",
+      (copy) => {
+        expect(readFileSync(path.join(copy.top, "big.bin"), "utf8")).toBe("CONTENT\n");
+        copy.commit({ "more.bin": "MORE\n" });
+      },
+      () => {
+        shop.git("config", "filter.big.clean", "tr A-Z a-z");
+        shop.git("config", "filter.big.smudge", "tr a-z A-Z");
+        shop.git("config", "filter.big.required", "true");
+        shop.commit({ ".gitattributes": "*.bin filter=big\n", "big.bin": "CONTENT\n" });
+      },
+    ],
+    [
+      "with a filter that only the repository's own attributes name",
+      (copy) => copy.commit({ "b.ipynb": "2\noutput\n" }),
+      () => {
+        shop.git("config", "filter.strip.clean", "grep -v output");
+        mkdirSync(path.join(shop.top, ".git/info"), { recursive: true });
+        appendFileSync(path.join(shop.top, ".git/info/attributes"), "*.ipynb filter=strip\n");
+      },
+    ],
+    ["with a submodule that wasn't fetched", () => {}, addLibrary],
+    [
+      "with a part of the files",
+      (copy) => copy.git("sparse-checkout", "add", "docs/deep"),
+      () => {
+        shop.commit({ "docs/a": "", "docs/deep/b": "", "docs/other/c": "" });
+        shop.git("sparse-checkout", "set", "src");
+      },
+    ],
+    [
+      "with a moved and a new file, committed",
+      (copy) => {
+        copy.git("mv", "README.md", "src/b.md");
+        copy.commit({ "c.txt": "" });
+      },
+    ],
+  ])("%s", async (_, work, before) => {
+    await before?.();
+    const copy = await makeCopy();
+    await work(copy);
+    expect(await beyond(copy)).toEqual([]);
+  });
+
+  it("in a repository that was just made, whose ignore list is its own", async () => {
+    const top = path.join(folder.path, "plain");
+    mkdirSync(top);
+    shop = repositoryAt(top);
+    shop.write({ "index.js": "", ".env": "SECRET=1\n", "node_modules/a/index.js": "" });
+    expect(await makeRepository(top, { homeDir: folder.path })).toMatchObject({ state: "made" });
+    const copy = await makeCopy();
+    copy.write({ "node_modules/a/index.js": "" });
+    expect(await beyond(copy)).toEqual([]);
+    copy.write({ "fixtures/server.pem": "" });
+    copy.commit({});
+    expect(await beyond(copy)).toEqual(["fixtures/server.pem"]);
+  });
+});
