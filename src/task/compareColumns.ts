@@ -1,0 +1,20 @@
+import type { Artifact } from "./artifact.js";
+
+/** Candidates side by side, and the one that the operator chose. */
+export interface CompareLayout {
+  columns: readonly { artifact: Artifact; chosen: boolean }[];
+  chosen?: Artifact;
+  /** What was turned down by the choice, as summaries. */
+  alternatives: readonly string[];
+}
+
+export function compareColumns(artifacts: readonly Artifact[], chosenId?: string): CompareLayout {
+  const chosen = artifacts.find(({ id }) => id === chosenId);
+  return {
+    columns: artifacts.map((artifact) => ({ artifact, chosen: artifact === chosen })),
+    ...(chosen && { chosen }),
+    alternatives: chosen
+      ? artifacts.filter((artifact) => artifact !== chosen).map(({ summary }) => summary)
+      : [],
+  };
+}

@@ -1,0 +1,92 @@
+import type {
+  BroadcastEvent,
+  MissionInitEvent,
+  OperatorActionEvent,
+} from "../../common/missions.js";
+import { slugOf } from "../../common/signalText.js";
+import type { ProjectRecord } from "./projectRecord.js";
+
+/** The lines that a project writes into its log on the board. */
+
+type Project = Pick<ProjectRecord, "id" | "missionId" | "title" | "agents">;
+
+const DEFAULT_TARGETS = ["claude", "codex", "cursor"] as const;
+
+export function missionIdOf(project: Pick<Project, "id" | "missionId">): string {
+  return project.missionId || `mission-${cleanedId(project)}`;
+}
+
+export function missionTargets({ agents }: Pick<Project, "agents">): readonly string[] {
+  return agents?.length ? agents : DEFAULT_TARGETS;
+}
+
+export function missionInitEvent(project: Project, at = now()): MissionInitEvent {
+  return {
+    type: "mission_init",
+    missionId: missionIdOf(project),
+    name: project.title,
+    tenantId: "quellan-local",
+    projectId: project.id,
+    chainHead: "project-shell-bootstrap",
+    at,
+  };
+}
+
+export function missionBroadcastEvent(broadcast: {
+  project: Project;
+  text: string;
+  /** Of the message in the project's thread, from 1. */
+  sequence: number;
+  at?: string;
+}): BroadcastEvent {
+  const { project, text, sequence, at = now() } = broadcast;
+  const transmissionId = transmissionIdOf(project, sequence);
+  return {
+    type: "broadcast",
+    missionId: missionIdOf(project),
+    transmissionId,
+    text,
+    targets: missionTargets(project),
+    bundle: {
+      hash: `project-shell-${project.id}-${transmissionId}`,
+      recordCount: Math.max(sequence, 1),
+      scope: project.id,
+      isPlaceholder: true,
+    },
+    dispatchedAt: at,
+    from: "operator",
+  };
+}
+
+export function operatorActionEvent(action: {
+  project: Project;
+  label: string;
+  actionSequence: number;
+  transmissionSequence: number;
+  at?: string;
+}): OperatorActionEvent {
+  const { project, label, actionSequence, transmissionSequence, at = now() } = action;
+  const slug = slugOf(label, 36) || "action";
+  return {
+    type: "operator_action",
+    missionId: missionIdOf(project),
+    transmissionId: transmissionIdOf(project, transmissionSequence),
+    actionId: `act-${cleanedId(project)}-${actionSequence}-${slug}`,
+    label,
+    actor: "operator",
+    at,
+  };
+}
+
+function transmissionIdOf(project: Pick<Project, "id">, sequence: number): string {
+  return `tx-${cleanedId(project)}-${sequence}`;
+}
+
+/** The log's names take letters, digits, `_` and `-` alone. */
+function cleanedId({ id }: Pick<Project, "id">): string {
+  return id.replace(/^p-/, "").replace(/[^A-Za-z0-9_-]/g, "");
+}
+
+function now(): string {
+  return new Date().toISOString();
+}

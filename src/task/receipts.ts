@@ -1,0 +1,55 @@
+/** What a decision's signed receipt may claim. */
+
+export type ReceiptStatus =
+  | { kind: "verified"; label: string }
+  | { kind: "bound"; label: string }
+  | { kind: "recorded"; label: string; note: string };
+
+/** Only a check made in this view and found valid earns the tick. */
+export function receiptStatus(proof: { verifyUrl?: string }, checkedValid: boolean): ReceiptStatus {
+  if (!proof.verifyUrl) {
+    return {
+      kind: "recorded",
+      label: "recorded",
+      note: "Platform ledger record — no signed proof row backs this receipt (signing did not complete at choose time).",
+    };
+  }
+  return checkedValid
+    ? { kind: "verified", label: "✓ verified just now" }
+    : { kind: "bound", label: "bound" };
+}
+
+/** What the public check of a verify address asks for. */
+export function injectionIdFromVerifyUrl(address: string | undefined): string | undefined {
+  const id = /\/injections\/([^/?#]+)\/verify\/?(?:[?#].*)?$/s.exec(address ?? "")?.[1];
+  try {
+    return id && decodeURIComponent(id);
+  } catch {
+    return undefined;
+  }
+}
+
+export function hasPolicyDetails(policy: {
+  decisionId?: string | null;
+  policyName?: string | null;
+  ruleId?: string | null;
+  rationale?: string | null;
+}): boolean {
+  return Boolean(policy.decisionId || policy.policyName || policy.ruleId || policy.rationale);
+}
+
+export const DECISION_UNCONFIRMED_LABEL =
+  "not confirmed yet — the thread shows whether it was recorded";
+
+export function decisionRecordLabel(decision: {
+  hasPlatformProof: boolean;
+  /** Undefined while it isn't known. */
+  isRecordedLocally: boolean | undefined;
+  canRecordLocally: boolean;
+  isPlatformConfigured: boolean;
+}): string {
+  if (decision.hasPlatformProof) return "decision recorded";
+  if (decision.isRecordedLocally) return "decision recorded on this device";
+  const isLocalOut = decision.isRecordedLocally === false || !decision.canRecordLocally;
+  return isLocalOut && !decision.isPlatformConfigured ? "not recorded" : DECISION_UNCONFIRMED_LABEL;
+}
