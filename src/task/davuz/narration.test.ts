@@ -1,0 +1,51 @@
+import { describe, expect, it } from "vitest";
+import { claimedPassText, foldItems, type TowerItem, verdictMissing } from "./narration.js";
+
+it.each([
+  ["12/12 tests passed", "claims 12 pass"],
+  ["All 1,204 unit tests passed.", "claims 1,204 pass"],
+  ["ran 3 / 4 and all pass", "claims 3 pass"],
+  ["3 of the 40 tests fail; it passes review", undefined],
+  ["5 passengers", undefined],
+])("%j: %j", (verdict, claim) => {
+  expect(claimedPassText(verdict)).toBe(claim);
+});
+
+it.each([
+  ["<verdict>", "", true],
+  [" ", null, true],
+  ["<verdict>", "reports/a.md", false],
+  ["done", "", false],
+])("a return with verdict %j and report %j says nothing: %j", (verdict, report, missing) => {
+  expect(verdictMissing(verdict, report)).toBe(missing);
+});
+
+describe("several items as one", () => {
+  const item = (name: string, citations: number): TowerItem => ({
+    kind: "return",
+    text: name,
+    citations: Array.from({ length: citations }, (_, at) => ({ kind: "signal", id: name + at })),
+    folded: [{ taskId: name }],
+    errata: ["same"],
+    at: `2026-05-0${citations}`,
+  });
+
+  it("keeps the first citations, each erratum once and the latest time", () => {
+    const [folded] = foldItems(
+      [item("a", 5), item("b", 6), item("c", 1)],
+      (all) => `${all.length}`,
+    );
+    expect(folded).toMatchObject({ text: "3", errata: ["same"], at: "2026-05-06" });
+    expect(folded?.citations.map(({ id }) => id)).toEqual([
+      "a0",
+      "a1",
+      "a2",
+      "a3",
+      "a4",
+      "b0",
+      "b1",
+      "b2",
+    ]);
+    expect(folded?.folded.map(({ taskId }) => taskId)).toEqual(["a", "b", "c"]);
+  });
+});

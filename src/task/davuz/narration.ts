@@ -1,0 +1,177 @@
+/** What the narration of a board says of its records, and what it holds back. */
+import type {
+  RecentSignal,
+  RecentVerify,
+  RecentWake,
+  TrustedPlace,
+} from "../../../common/opsSnapshot.js";
+import { singleLine } from "../../../common/signalText.js";
+import { VERIFY_FAULTS } from "../../../common/verifyPass.js";
+
+export const TOWER_TICK_LIMIT = 50;
+export const TOWER_STRIP_TICKS = 12;
+export const TOWER_WATCHDOG_LIMIT = 3;
+const CITATION_LIMIT = 8;
+
+export const TOWER_BURN_NOTE =
+  "Burn: not recorded — the local event log carries no budget or cost fields, and the wallet meter is a network surface outside this lane. No burn number is shown rather than a fabricated one.";
+export const WATCHDOG_EMPTY_NOTE =
+  "No watchdog signals in the window — session-health observations land here as they are recorded on the chain.";
+
+export interface TowerCitation {
+  kind: "signal" | "verify" | "dispatch" | "hold" | "dispute" | "override" | "chain";
+  id: string;
+  chainPosition?: number;
+}
+
+/** One line about one record. */
+export interface TowerTick {
+  id: string;
+  kind: string;
+  at: string;
+  severity: "advisory" | "amber";
+  /** Why it stands out. */
+  trigger: string | null;
+  text: string;
+  taskId?: string;
+  agent?: string;
+  laneId?: string;
+  packetPath?: string;
+  controlAction?: string;
+  chainPosition?: number;
+}
+
+/** One sentence about several records. */
+export interface TowerItem {
+  kind: string;
+  text: string;
+  citations: readonly TowerCitation[];
+  folded: readonly { taskId: string; note?: string }[];
+  errata: readonly string[];
+  at?: string;
+}
+
+// Signals
+
+export function isReturnSignal(signal: { action?: string | null; state?: string | null }): boolean {
+  return (
+    signal.action === "return" || signal.state === "RETURNED" || signal.state === "REVIEW_READY"
+  );
+}
+
+/** A return must say something: a placeholder that nobody filled in is nothing. */
+export function verdictMissing(verdict?: string | null, report?: string | null): boolean {
+  const text = verdict?.trim() ?? "";
+  const isEmpty = text === "" || (text.startsWith("<") && text.endsWith(">"));
+  return isEmpty && !report?.trim();
+}
+
+/** The passes that an agent claims, such as "12/12 tests passed". */
+export function claimedPassText(verdict: string): string | undefined {
+  const words = singleLine(verdict)
+    .replace(/ ?\/ ?/g, "/")
+    .split(" ");
+  for (const [at, word] of words.entries()) {
+    const count = /^\W*(\d[\d,]*)(?:\/\d[\d,]*)?$/.exec(word)?.[1];
+    const following = words.slice(at + 1, at + 4);
+    if (count && following.some((next) => /^pass(?:ed|es)?\b/i.test(next))) {
+      return `claims ${count} pass`;
+    }
+  }
+  return undefined;
+}
+
+/** Why a return was withheld; anything unknown is shown as it stands. */
+export function assignmentStatusClass(signal: object): "absent" | "valid" | "invalid" {
+  if (!("assignmentStatus" in signal)) return "absent";
+  const status = signal.assignmentStatus;
+  return status === "former_assignee" || status === "assignment_unbound" ? "valid" : "invalid";
+}
+
+export function isWatchdogSignal(signal: Pick<RecentSignal, "action" | "state">): boolean {
+  return /watchdog/i.test(`${signal.action ?? ""}\n${signal.state}`);
+}
+
+export function wakeTick(wake: RecentWake): TowerTick {
+  const { id, at, taskId, agentId, agent, kind } = wake;
+  return {
+    id,
+    kind: "wake",
+    at,
+    severity: "advisory",
+    trigger: null,
+    text: `${agent} woke (${kind})${taskId ? ` on ${taskId}` : ""}`,
+    ...(taskId && { taskId }),
+    agent: agentId,
+  };
+}
+
+export function citationOf(
+  kind: TowerCitation["kind"],
+  record: { id: string } & TrustedPlace,
+): TowerCitation {
+  const { id, chainPosition } = record;
+  return { kind, id, ...(chainPosition !== undefined && { chainPosition }) };
+}
+
+// Verifications
+
+/** Only a clean pass settles a lane. */
+export function verifySettles(verify: RecentVerify): boolean {
+  return !Object.values(VERIFY_FAULTS).some((isFaulty) => isFaulty({ ...verify }));
+}
+
+export function verifyHoldReason(verify: RecentVerify): "scope_escape" | "pin_drift" | undefined {
+  if (!verify.policyAllowed) return "scope_escape";
+  const isOtherExam = verify.pinStatus === "drift" || verify.pinStatus === "workspace_mismatch";
+  return isOtherExam ? "pin_drift" : undefined;
+}
+
+// Several records as one
+
+/** Of equal times the first one counts. */
+export function newestPerTask<Entry extends { taskId: string; at: string }>(
+  entries: readonly Entry[],
+): Map<string, Entry> {
+  const newest = new Map<string, Entry>();
+  for (const entry of entries) {
+    const known = newest.get(entry.taskId);
+    if (!known || entry.at > known.at) newest.set(entry.taskId, entry);
+  }
+  return newest;
+}
+
+export function foldItems(
+  items: readonly TowerItem[],
+  summarise: (items: readonly TowerItem[]) => string,
+): readonly TowerItem[] {
+  const [first] = items;
+  if (!first || items.length === 1) return items;
+  const at = latestTime(items.map((item) => item.at));
+  return [
+    {
+      kind: first.kind,
+      text: summarise(items),
+      citations: items.flatMap(({ citations }) => citations).slice(0, CITATION_LIMIT),
+      folded: items.flatMap(({ folded }) => folded),
+      errata: [...new Set(items.flatMap(({ errata }) => errata))],
+      ...(at && { at }),
+    },
+  ];
+}
+
+export function latestTime(times: readonly (string | undefined)[]): string | undefined {
+  return times
+    .filter((time) => time !== undefined && time !== "")
+    .sort()
+    .at(-1);
+}
+
+/** A failed read is never shown as an idle fleet. */
+export function towerReadState(
+  snapshot: object | null,
+  readError: string | null,
+): "read-failed" | "ready" | "idle" {
+  if (readError) return "read-failed";
+  return snapshot ? "ready" : "idle";
+}

@@ -1,0 +1,29 @@
+import type { ChatMessage } from "./projectRecord.js";
+
+/** What a hosted review is told of the conversation. */
+
+export const hostedReviewPromptLimit = 48_000;
+const LINE_LIMIT = 1_200;
+const RECENT_MESSAGES = 10;
+
+const ROLE_LABELS: Readonly<Record<ChatMessage["role"], string>> = {
+  operator: "Operator",
+  corvane: "Ostrand",
+  crew: "Local crew",
+  system: "System",
+};
+
+export function conversationRoleLabel(role: ChatMessage["role"]): string {
+  return ROLE_LABELS[role];
+}
+
+export function recentConversationText(thread: readonly ChatMessage[]): string {
+  const lines = thread.slice(-RECENT_MESSAGES).map(({ role, body, label }) => {
+    return `${conversationRoleLabel(role)}: ${clipReviewText(body.trim() || label)}`;
+  });
+  return lines.join("\n\n") || "No prior conversation.";
+}
+
+export function clipReviewText(text: string, limit = LINE_LIMIT): string {
+  return text.length <= limit ? text : `${text.slice(0, limit)}...`;
+}
