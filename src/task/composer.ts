@@ -1,0 +1,31 @@
+import type { Workflow } from "./projectRecord.js";
+
+/** The words of the page on which a project begins, and where it leads. */
+
+export const composerTexts = {
+  title: "Point Ostrand at the work.",
+  subtitle:
+    "Describe what you’re building, auditing, or proving and attach the code. Ostrand sets it up as a task you hand to any model — Claude, Codex, Cursor, Kimi. Starting it opens the governed run and starts the chain-recorded proof.",
+  primaryLabel: "Open task",
+  primaryRunningLabel: "Opening…",
+  launchHint: "Ctrl + Enter to open the task",
+  hostedOptInLabel: "Draft a roadmap first with the hosted planner",
+  hostedOptInNote:
+    "Optional · sends a capped sample of the attached source to Ostrand’s hosted planner.",
+} as const;
+
+export const composerWorkflows = [
+  { id: "build", label: "Build" },
+  { id: "audit", label: "Audit" },
+  { id: "troubleshoot", label: "Troubleshoot" },
+] as const satisfies readonly { id: Workflow; label: string }[];
+
+export function launchRoute(launch: {
+  requestedCloud: boolean;
+  web: boolean;
+  authed: boolean;
+  localMode: boolean;
+}): "local-dispatch" | "cloud-generate" {
+  const isOutOfReach = launch.web && (!launch.authed || launch.localMode);
+  return launch.requestedCloud && !isOutOfReach ? "cloud-generate" : "local-dispatch";
+}
