@@ -21,3 +21,12 @@ export type NormalizedRun = Pick<
   | "childBytes"
   | "observedAtMs"
 >;
+
+export function isRunAlive({ status }: NormalizedRun): boolean {
+  return status === "running";
+}
+
+/** The program ended with an error before it had printed anything. */
+export function runDiedSilently({ status, childBytes, exitCode }: NormalizedRun): boolean {
+  return status !== "running" && status !== "queued" && childBytes === 0 && Boolean(exitCode);
+}

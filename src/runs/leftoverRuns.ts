@@ -1,0 +1,61 @@
+import { isJsonObject, type JsonObject } from "../../common/json.js";
+
+/** What an earlier start of the application left running, and what became of an attempt to stop it. */
+
+export interface OrphanRun {
+  pid: number;
+  name: string;
+  startedAt: string | null;
+  summary: string;
+}
+
+/** Reads the survey that the main process made when it started; null when it made none. */
+export function parseOrphanRuns(survey: unknown): OrphanRun[] {
+  const orphans = isJsonObject(survey) ? survey.corvaneOrphans : undefined;
+  return processesIn(orphans).map(({ pid, name, startedAt, summary }) => ({
+    pid,
+    name: filledText(name) ?? "unknown process",
+    startedAt: typeof startedAt === "string" ? startedAt : null,
+    summary: filledText(summary) ?? `pid ${pid}`,
+  }));
+}
+
+export interface StopOutcome {
+  text: string;
+  stoppedPids: number[];
+}
+
+/** Says of each process that was to be stopped what the main process answered. */
+export function stopOutcomeText(answer: unknown, submitted: readonly OrphanRun[]): StopOutcome {
+  const { notActed, ownProcessesKilled, approvedForeignOutcomes, resultNotRecorded, warning } =
+    isJsonObject(answer) ? answer : {};
+  if (filledText(notActed)) return { text: String(notActed), stoppedPids: [] };
+  const outcomes = [...processesIn(ownProcessesKilled), ...processesIn(approvedForeignOutcomes)];
+  const stopped = new Set(outcomes.filter(({ killed }) => killed === true).map(({ pid }) => pid));
+  const stoppedPids = submitted.map(({ pid }) => pid).filter((pid) => stopped.has(pid));
+  const notes = submitted
+    .filter(({ pid }) => !stopped.has(pid))
+    .map(({ pid }) => {
+      const refusal = outcomes.find((one) => one.pid === pid && filledText(one.refusedReason));
+      return `pid ${pid}: ${refusal?.refusedReason ?? "no outcome was reported for it"}`;
+    });
+  const sentences = [`Stopped ${stoppedPids.length} of ${submitted.length}.`, ...notes];
+  return {
+    text: [...sentences, filledText(resultNotRecorded), filledText(warning)]
+      .filter((sentence) => sentence !== undefined)
+      .join(" "),
+    stoppedPids,
+  };
+}
+
+function processesIn(list: unknown): (JsonObject & { pid: number })[] {
+  const entries: readonly unknown[] = Array.isArray(list) ? list : [];
+  return entries.filter(
+    (entry): entry is JsonObject & { pid: number } =>
+      isJsonObject(entry) && Number.isInteger(entry.pid) && Number(entry.pid) > 0,
+  );
+}
+
+function filledText(value: unknown): string | undefined {
+  return typeof value === "string" && value !== "" ? value : undefined;
+}
