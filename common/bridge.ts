@@ -142,7 +142,8 @@ export interface RequestChannels {
 
   // Agents
   "board:detectAgents": Request<[], KnownAgent[]>;
-  "board:probeAgentAuth": Request<[], AgentAuthState[]>;
+  /** With the folder that an agent would work in: its own settings can supply a sign-in. */
+  "board:probeAgentAuth": Request<[workFolderPath?: string], AgentAuthState[]>;
   "agents:provision": Request<[input: ProvisionRequest], ProvisionReport>;
   "board:launchAgent": Request<[input: LaunchAgentRequest], LaunchAgentResult>;
   "board:approveLaunchCommand": Request<

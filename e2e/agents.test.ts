@@ -118,6 +118,11 @@ test("installed agents are found and never run, and their sign-in is judged from
     "kimi needs_login",
   ]);
 
+  const repository = join(machine.home, "project");
+  await mkdir(join(repository, ".claude"), { recursive: true });
+  await writeFile(join(repository, ".claude", "settings.json"), '{"apiKeyHelper":"./key.sh"}');
+  expect((await app.ask("probeAgentAuth", repository))[0]?.state).toBe("unknown");
+
   await trap("codex");
   await mkdir(join(machine.home, ".codex"));
   await writeFile(join(machine.home, ".codex", "auth.json"), '{"token":"s3cret"}');

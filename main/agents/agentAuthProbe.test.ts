@@ -98,6 +98,13 @@ it.each([
   );
 });
 
+it("reads a codex configuration of blank lines at once", () => {
+  const io = machine({ "/home/me/.codex/config.toml": "\n".repeat(200_000) });
+  const began = performance.now();
+  expect(state("codex", io)).toBe("needs_login");
+  expect(performance.now() - began).toBeLessThan(2000);
+});
+
 it("never repeats a credential", () => {
   const secret = "sk-very-secret";
   const io = machine(

@@ -312,9 +312,12 @@ function probeCodex(io: ProbeIo): Answer {
   }
 }
 
-/** A provider other than `openai`, a table of providers, or a key taken from the environment. */
+/**
+ * A provider other than `openai`, a table of providers, or a key taken from the environment. The
+ * white space before it ends with its line: across many blank lines the search would take minutes.
+ */
 const CODEX_CUSTOM_PROVIDER =
-  /^\s*(?:model_provider[ \t]*=[ \t]*(?!["']?openai["']?[ \t]*(?:#.*)?$)["']?[^\s"']+|\[model_providers[.\]]|env_key[ \t]*=)/m;
+  /^[^\S\r\n]*(?:model_provider[ \t]*=[ \t]*(?!["']?openai["']?[ \t]*(?:#.*)?$)["']?[^\s"']+|\[model_providers[.\]]|env_key[ \t]*=)/m;
 
 // Kimi
 

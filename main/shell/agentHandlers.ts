@@ -1,3 +1,4 @@
+import path from "node:path";
 import { saveAccessProfile } from "../agents/accessRegistry.js";
 import { probeAgentAuth } from "../agents/agentAuthProbe.js";
 import { detectInstalledAgents } from "../agents/agentDetect.js";
@@ -18,7 +19,13 @@ import type { Shell } from "./shell.js";
 export function agentHandlers({ dataFolder }: Pick<Shell, "dataFolder">): RequestHandlers {
   return {
     "board:detectAgents": () => detectInstalledAgents(),
-    "board:probeAgentAuth": () => probeAgentAuth(),
+    "board:probeAgentAuth"(_request, workFolder) {
+      if (workFolder === undefined) return probeAgentAuth();
+      if (typeof workFolder !== "string" || !path.isAbsolute(workFolder)) {
+        throw new Error("probeAgentAuth: workFolderPath must be an absolute path");
+      }
+      return probeAgentAuth(undefined, { projectDir: workFolder });
+    },
     "board:saveAgentProfile": (_request, input) => saveAgentProfile(input),
     "board:setAgentDeclaration": (_request, input) => setAgentDeclaration(input),
     "board:repairAgentRegistryDefaults": (_request, board) => repairAgentRegistryDefaults(board),
