@@ -3,8 +3,8 @@ import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { makeProgram, makeStandIn } from "../main/agents/testing/standIn.js";
-import { startHolder } from "../main/board/testing/secondWriter.js";
 import { findBrowser } from "../main/platform/browser/findBrowser.js";
+import { startHolder } from "../main/record/testing/secondWriter.js";
 import { type Machine, openMachine, type RunningApp } from "./machine.js";
 
 let machine: Machine;

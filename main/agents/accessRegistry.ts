@@ -8,7 +8,7 @@ import {
 import { isJsonObject, type JsonObject } from "../../common/json.js";
 import { safeAgentSlug } from "../../common/lanes.js";
 import { compactTimestamp } from "../../common/times.js";
-import { requireBoardPath } from "../board/boardPathSafety.js";
+import { requireBoardPath } from "../record/boardPathSafety.js";
 import { editRegistry } from "./recordedEdit.js";
 import {
   oneLine,

@@ -4,18 +4,18 @@ import { mkdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { appendEventLine } from "../board/appendEvent.js";
-import { eventPathOf, walkAnchoredEventChain } from "../board/headRecords.js";
-import { makeBoard } from "../board/testing/boards.js";
-import { startHolder } from "../board/testing/secondWriter.js";
 import { makeFolder } from "../platform/testing/folders.js";
+import { appendEventLine } from "../record/appendEvent.js";
+import { eventPathOf, walkAnchoredEventChain } from "../record/headRecords.js";
+import { makeBoard } from "../record/testing/boards.js";
+import { startHolder } from "../record/testing/secondWriter.js";
 import { launchConfiguredAgent } from "./agentLaunch.js";
 import { agentRegistryPathOf } from "./agentRegistry.js";
 import { approveLaunchCommand } from "./launchConsent.js";
 import { makeStandIn } from "./testing/standIn.js";
 
 // Every append is real, except where a test fills the disk.
-vi.mock("../board/appendEvent.js", { spy: true });
+vi.mock("../record/appendEvent.js", { spy: true });
 
 let board: string;
 let store: string;

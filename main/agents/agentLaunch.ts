@@ -7,13 +7,13 @@ import { isJsonObject } from "../../common/json.js";
 import { safeAgentSlug } from "../../common/lanes.js";
 import { requireString } from "../../common/signalText.js";
 import { compactTimestamp } from "../../common/times.js";
-import { appendEventLine, requireVerifiableRecord } from "../board/appendEvent.js";
-import { withEventLogLock } from "../board/appendLock.js";
-import { requireBoardPath } from "../board/boardPathSafety.js";
-import { eventPathOf } from "../board/headRecords.js";
 import { errorCodeOf, errorMessageOf } from "../platform/heldFiles.js";
 import { startDetachedProgram } from "../platform/processes.js";
 import { processOfLaunch, resolveWindowsLaunch } from "../platform/windowsLaunch.js";
+import { appendEventLine, requireVerifiableRecord } from "../record/appendEvent.js";
+import { withEventLogLock } from "../record/appendLock.js";
+import { requireBoardPath } from "../record/boardPathSafety.js";
+import { eventPathOf } from "../record/headRecords.js";
 import {
   agentRegistryPathOf,
   bridgeCapabilityForAgent,

@@ -4,13 +4,13 @@ import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { expect, it } from "vitest";
-import { appendBoardEventLine } from "../board/appendEvent.js";
-import { clearStaleEventLock } from "../board/clearLock.js";
-import { diagnoseCrashLeftovers } from "../board/crashDiagnosis.js";
-import { repairCrashLeftovers } from "../board/crashRepair.js";
-import { eventPathOf, verifyEventChain } from "../board/headRecords.js";
-import { makeBoard } from "../board/testing/boards.js";
 import { pause } from "../platform/heldFiles.js";
+import { appendBoardEventLine } from "../record/appendEvent.js";
+import { clearStaleEventLock } from "../record/clearLock.js";
+import { diagnoseCrashLeftovers } from "../record/crashDiagnosis.js";
+import { repairCrashLeftovers } from "../record/crashRepair.js";
+import { eventPathOf, verifyEventChain } from "../record/headRecords.js";
+import { makeBoard } from "../record/testing/boards.js";
 
 it("leaves whole files and a usable record when a save is killed", async () => {
   const saver = fileURLToPath(new URL("testing/saver.ts", import.meta.url));

@@ -2,8 +2,8 @@ import { createHash } from "node:crypto";
 import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
-import { makeBoard } from "../board/testing/boards.js";
 import { makeFolder } from "../platform/testing/folders.js";
+import { makeBoard } from "../record/testing/boards.js";
 import { agentRegistryPathOf } from "./agentRegistry.js";
 import {
   approveConfiguredLaunchCommand,

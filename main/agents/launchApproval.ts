@@ -7,7 +7,7 @@ import {
 import { isJsonObject } from "../../common/json.js";
 import { safeAgentSlug } from "../../common/lanes.js";
 import { requireString } from "../../common/signalText.js";
-import { requireBoardPath } from "../board/boardPathSafety.js";
+import { requireBoardPath } from "../record/boardPathSafety.js";
 import { agentRegistryPathOf, readAgentRegistryFile } from "./agentRegistry.js";
 import {
   approveLaunchCommand,

@@ -5,10 +5,10 @@ import {
   appendEventLine,
   type NewBoardEvent,
   requireVerifiableRecord,
-} from "../board/appendEvent.js";
-import { withEventLogLock } from "../board/appendLock.js";
-import { EventLogCrashLeftoversError } from "../board/errors.js";
-import { eventPathOf } from "../board/headRecords.js";
+} from "../record/appendEvent.js";
+import { withEventLogLock } from "../record/appendLock.js";
+import { EventLogCrashLeftoversError } from "../record/errors.js";
+import { eventPathOf } from "../record/headRecords.js";
 import { type RegistryKind, readRegistry, registryPathOf, writeRegistry } from "./registryFile.js";
 
 interface RegistryChange<Entry, Result> {

@@ -3,9 +3,9 @@ import { readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { describe, expect, it } from "vitest";
 import type { BoardEventRecord } from "../../common/boardRecord.js";
-import { eventPathOf, verifyEventChain, walkAnchoredEventChain } from "../board/headRecords.js";
-import { makeBoard } from "../board/testing/boards.js";
-import { runWriter, startHolder } from "../board/testing/secondWriter.js";
+import { eventPathOf, verifyEventChain, walkAnchoredEventChain } from "../record/headRecords.js";
+import { makeBoard } from "../record/testing/boards.js";
+import { runWriter, startHolder } from "../record/testing/secondWriter.js";
 import { saveAccessProfile } from "./accessRegistry.js";
 import { agentRegistryPathOf, readAgentRegistryFile } from "./agentRegistry.js";
 import {

@@ -14,7 +14,7 @@ import {
 import { isJsonObject } from "../../common/json.js";
 import { requireString } from "../../common/signalText.js";
 import { compactTimestamp } from "../../common/times.js";
-import { requireBoardPath } from "../board/boardPathSafety.js";
+import { requireBoardPath } from "../record/boardPathSafety.js";
 import {
   AGENT_REGISTRY,
   agentProfileOf,

@@ -8,10 +8,10 @@ import {
 } from "../../common/json.js";
 import { createKeyedQueue } from "../../common/keyedQueue.js";
 import { singleLine } from "../../common/signalText.js";
-import { assertBoardPathSafe, requireStartedBoard } from "../board/boardPathSafety.js";
 import { errorMessageOf, isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { createWholeFile, writeFileAtomic } from "../platform/wholeFiles.js";
+import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
 
 /*
  * A board keeps two lists that the operator edits: its agents and its shared places. Both are one

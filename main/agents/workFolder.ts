@@ -6,7 +6,7 @@ import {
   assertWorkdirOutsideBoard,
   runFolderOverlap,
   writesWithoutAskingLabel,
-} from "../board/boardWorkdir.js";
+} from "./boardWorkdir.js";
 
 /**
  * The folder an agent is opened in: that of the task's source, else the agent's own, else the

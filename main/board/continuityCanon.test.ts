@@ -3,12 +3,12 @@ import path from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { ContinuityCanon } from "../../common/continuityCanon.js";
 import { makeFolder } from "../platform/testing/folders.js";
+import { makeBoard } from "../record/testing/boards.js";
 import {
   continuityCanonPath,
   loadContinuityCanon,
   saveContinuityCanon,
 } from "./continuityCanon.js";
-import { makeBoard } from "./testing/boards.js";
 
 const canon = (projectId: string, changes: object = {}): ContinuityCanon => ({
   version: 1,

@@ -1,8 +1,8 @@
 import { appendFile, readFile } from "node:fs/promises";
 import { beforeEach, expect, it } from "vitest";
+import { eventPathOf } from "../record/headRecords.js";
+import { makeBoard } from "../record/testing/boards.js";
 import { appendExternalPost, type ExternalPostRequest } from "./externalPosts.js";
-import { eventPathOf } from "./headRecords.js";
-import { makeBoard } from "./testing/boards.js";
 
 let board: string;
 

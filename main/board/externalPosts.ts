@@ -4,9 +4,9 @@ import type { BoardEventRecord } from "../../common/boardRecord.js";
 import { singleLine } from "../../common/signalText.js";
 import { compactTimestamp } from "../../common/times.js";
 import { errorMessageOf } from "../platform/heldFiles.js";
-import { assertBoardPathSafe } from "./boardPathSafety.js";
-import { withLandedWarning } from "./durableWrites.js";
-import { walkAnchoredEventChain } from "./headRecords.js";
+import { assertBoardPathSafe } from "../record/boardPathSafety.js";
+import { withLandedWarning } from "../record/durableWrites.js";
+import { walkAnchoredEventChain } from "../record/headRecords.js";
 import { canonicalTaskId, isCanonicalTaskId } from "./lanes/fields.js";
 import { type Append, underAppendLock } from "./lanes/systemRecords.js";
 

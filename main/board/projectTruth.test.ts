@@ -2,9 +2,9 @@ import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { makeFolder } from "../platform/testing/folders.js";
+import { makeBoard } from "../record/testing/boards.js";
+import { hookedEffects } from "../record/testing/fileHook.js";
 import { readProjectTruth } from "./projectTruth.js";
-import { makeBoard } from "./testing/boards.js";
-import { hookedEffects } from "./testing/fileHook.js";
 
 // As the companion writes them.
 const FIRST =

@@ -3,10 +3,10 @@ import type { ProjectTruthRead, TruthLogCheck } from "../../common/boardRecord.j
 import { chainCanonicalJson } from "../../common/chainCanonicalJson.js";
 import { isJsonObject, type JsonValue, parseJson } from "../../common/json.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
-import { withEventLogLock } from "./appendLock.js";
-import { assertBoardPathSafe } from "./boardPathSafety.js";
-import { type BoardEffects, realEffects } from "./effects.js";
-import { isHashedRight } from "./eventChain.js";
+import { withEventLogLock } from "../record/appendLock.js";
+import { assertBoardPathSafe } from "../record/boardPathSafety.js";
+import { type BoardEffects, realEffects } from "../record/effects.js";
+import { isHashedRight } from "../record/eventChain.js";
 
 /**
  * The companion keeps a record of what is true about the project, and a chained log of every

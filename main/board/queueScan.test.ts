@@ -3,8 +3,8 @@ import path from "node:path";
 import { expect, it } from "vitest";
 import { TASK_FILE_RE } from "../../common/packet/packet.js";
 import { makeFolder } from "../platform/testing/folders.js";
+import { makeBoard } from "../record/testing/boards.js";
 import { scanQueueFolder } from "./queueScan.js";
-import { makeBoard } from "./testing/boards.js";
 
 it("reads packets by name, and says what it left out and why", async () => {
   const board = await makeBoard();

@@ -6,7 +6,7 @@ import { createKeyedQueue } from "../../common/keyedQueue.js";
 import { errorMessageOf, isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
-import { assertBoardPathSafe, requireStartedBoard } from "./boardPathSafety.js";
+import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
 
 /**
  * Files in which a board holds copies of what the page knows, so that a new installation can have it

@@ -5,7 +5,6 @@ import type { SignalDeferral } from "../../common/packet/returns.js";
 import { byCollation } from "../../common/signalText.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
-import type { SignalOrigin } from "./returns/signalRecord.js";
 
 /**
  * Reads every Markdown file in which an agent may have left a return. A board only grows, so each
@@ -32,6 +31,9 @@ export interface ScanRoot {
   /** How many levels of folders below the root are walked too. */
   maxDepth: number;
 }
+
+/** `board`: found in the board's own folders; `report`: in a repository's report folder. */
+export type SignalOrigin = "board" | "report";
 
 export interface ScannedSignalSource {
   path: string;

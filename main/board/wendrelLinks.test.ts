@@ -1,7 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import { expect, test, vi } from "vitest";
 import type { DispatchVerdict, WendrelSignalLink } from "../../common/evidenceLinks.js";
-import { makeBoard } from "./testing/boards.js";
+import { makeBoard } from "../record/testing/boards.js";
 import { loadWendrelLinks, saveWendrelLinks, wendrelLinksPath } from "./wendrelLinks.js";
 
 const injection = {

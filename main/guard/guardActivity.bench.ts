@@ -1,10 +1,10 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { openBoardFolder } from "../board/boardPathSafety.js";
-import { eventPathOf, walkAnchoredEventChain } from "../board/headRecords.js";
-import { afterBenchmarks, benchLimit, fastestMs } from "../board/testing/benchLimits.js";
-import { sampleEvent, writeLongLog } from "../board/testing/longLog.js";
+import { afterBenchmarks, benchLimit, fastestMs } from "../platform/testing/benchLimits.js";
+import { openBoardFolder } from "../record/boardPathSafety.js";
+import { eventPathOf, walkAnchoredEventChain } from "../record/headRecords.js";
+import { sampleEvent, writeLongLog } from "../record/testing/longLog.js";
 import { projectAcpActivity } from "./acpActivity.js";
 import { projectGuardActivity, projectRunGuards } from "./guardActivity.js";
 

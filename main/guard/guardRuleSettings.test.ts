@@ -3,9 +3,9 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { describe, expect, it } from "vitest";
 import type { GuardRulesChangeRequest } from "../../common/guardSettings.js";
-import { eventPathOf, walkAnchoredEventChain } from "../board/headRecords.js";
-import { makeBoard } from "../board/testing/boards.js";
 import { makeFolder } from "../platform/testing/folders.js";
+import { eventPathOf, walkAnchoredEventChain } from "../record/headRecords.js";
+import { makeBoard } from "../record/testing/boards.js";
 import { readGuardRuleSettings, saveGuardRuleSettings } from "./guardRuleSettings.js";
 
 const settingsOf = (board: string) => path.join(board, ".tavrin", "guard.json");

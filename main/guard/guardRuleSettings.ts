@@ -11,15 +11,15 @@ import type {
 import { isJsonObject } from "../../common/json.js";
 import { createKeyedQueue } from "../../common/keyedQueue.js";
 import { compactTimestamp } from "../../common/times.js";
-import { appendBoardEventLine, recordedGuardSettingsRules } from "../board/appendEvent.js";
+import { errorCodeOf, errorMessageOf } from "../platform/heldFiles.js";
+import { sha256 } from "../platform/sha256.js";
+import { readBytes, replaceUnlessChanged } from "../platform/wholeFiles.js";
+import { appendBoardEventLine, recordedGuardSettingsRules } from "../record/appendEvent.js";
 import {
   assertBoardPathSafe,
   requireBoardRoot,
   requireStartedBoard,
-} from "../board/boardPathSafety.js";
-import { errorCodeOf, errorMessageOf } from "../platform/heldFiles.js";
-import { sha256 } from "../platform/sha256.js";
-import { readBytes, replaceUnlessChanged } from "../platform/wholeFiles.js";
+} from "../record/boardPathSafety.js";
 import { applyGuardChanges, readGuardSettings } from "./guardSettingsFile.js";
 
 /** What each guard rule does on a board. Creates nothing and never fails. */

@@ -6,7 +6,7 @@ import type { RepoIdentities } from "../../common/repository.js";
 import { byDeadline } from "../platform/deadlines.js";
 import { isPathInside, pathSyntaxOf } from "../platform/paths.js";
 import { openRegularFile } from "../platform/regularFiles.js";
-import { worktreesRoot } from "../verify/worktreeLifecycle.js";
+import { worktreesRoot } from "./copyPlaces.js";
 import { createLimiter } from "./lookupLimiter.js";
 
 /**

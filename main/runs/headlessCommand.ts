@@ -5,7 +5,7 @@ import {
   isHeadlessPlaceholder,
   normalizeHeadlessExecDecl,
 } from "../../common/headlessExec.js";
-import { assertWorkdirOutsideBoard, boardOverlap } from "../board/boardWorkdir.js";
+import { assertWorkdirOutsideBoard, boardOverlap } from "../agents/boardWorkdir.js";
 import { stagedPaths } from "./stagedTaskFiles.js";
 
 /** One program and its arguments, each passed as it stands. Never a text for a shell. */

@@ -6,12 +6,12 @@ import type {
   ReclaimSurvey,
   WorktreeSurvey,
 } from "../../common/leftovers.js";
-import { type AppendedEvent, appendBoardEventLine } from "../board/appendEvent.js";
-import { joinWarnings } from "../board/durableWrites.js";
-import type { BoardEffects } from "../board/effects.js";
 import { errorMessageOf, waitWhile } from "../platform/heldFiles.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 import { runTaskkill } from "../platform/processStops.js";
+import { type AppendedEvent, appendBoardEventLine } from "../record/appendEvent.js";
+import { joinWarnings } from "../record/durableWrites.js";
+import type { BoardEffects } from "../record/effects.js";
 import { reclaimWorktrees } from "../verify/worktreeReclaim.js";
 import { type SurveyOptions, surveyReclaim } from "./leftovers.js";
 import { type BoundApproval, planRecord, resultRecord } from "./reclaimRecords.js";

@@ -7,7 +7,7 @@ import {
   isLaunchCommandApproved,
   launchConsentKey,
 } from "../agents/launchConsent.js";
-import { assertBoardPathSafe } from "../board/boardPathSafety.js";
+import { assertBoardPathSafe } from "../record/boardPathSafety.js";
 import { boardUsageKey } from "./runFolders.js";
 
 /**

@@ -3,10 +3,10 @@ import path from "node:path";
 import { isJsonObject, type JsonObject, parseJson } from "../../common/json.js";
 import type { RunEventPayload, RunRecord, RunStatus } from "../../common/runs.js";
 import { readsAsDate } from "../../common/times.js";
-import { assertBoardPathSafe, requireStartedBoard } from "../board/boardPathSafety.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
+import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
 import { boardUsageKey, runHistoryFolder, runLogPath } from "./runFolders.js";
 
 /**

@@ -4,11 +4,11 @@ import { appendFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
 import type { RunEventPayload } from "../../common/runs.js";
-import { appendBoardEventLine } from "../board/appendEvent.js";
 import { holdRecord } from "../board/lanes/controlRecords.js";
 import { laneTarget } from "../board/lanes/fields.js";
 import { startProgram } from "../platform/processes.js";
 import { isProcessAlive } from "../platform/processFacts.js";
+import { appendBoardEventLine } from "../record/appendEvent.js";
 import { brakeReservationCounts } from "./brakeReservations.js";
 import { activeSlotCount, queuedCount } from "./resourceGovernor.js";
 import {

@@ -3,9 +3,9 @@ import path from "node:path";
 import type { AgentEntry } from "../../common/agents.js";
 import type { RunEventPayload, RunRecord, RunStartInput } from "../../common/runs.js";
 import { findAgentRegistryEntry } from "../agents/agentRegistry.js";
-import { assertBoardPathSafe, requireStartedBoard } from "../board/boardPathSafety.js";
 import { assertRunDispatchMatches } from "../board/dispatch/runDispatchMatch.js";
 import { readRegularFile } from "../platform/regularFiles.js";
+import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
 import {
   type BrakeReservation,
   checkBrakeAgain,

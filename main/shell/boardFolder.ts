@@ -4,10 +4,10 @@ import type { DefaultBoardAnswer } from "../../common/boardRecord.js";
 import { isJsonObject } from "../../common/json.js";
 import { TASK_FILE_RE } from "../../common/packet/packet.js";
 import type { QueueScanResult } from "../../common/packet/queueScan.js";
-import { assertBoardPathSafe, openBoardFolder } from "../board/boardPathSafety.js";
 import { scanQueueFolder } from "../board/queueScan.js";
 import type { AppWindow } from "../platform/desktop.js";
 import { errorMessageOf } from "../platform/heldFiles.js";
+import { assertBoardPathSafe, openBoardFolder } from "../record/boardPathSafety.js";
 import type { Shell } from "./shell.js";
 
 /**

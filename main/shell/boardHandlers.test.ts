@@ -1,13 +1,13 @@
 import { chmod, mkdir, readdir, rename, rm, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
-import { makeBoard } from "../board/testing/boards.js";
 import {
   createFakeDesktop,
   type FakeDesktop,
   openPlainWindow,
 } from "../platform/testing/fakeDesktop.js";
 import { makeFolder } from "../platform/testing/folders.js";
+import { makeBoard } from "../record/testing/boards.js";
 import { boardHandlers } from "./boardHandlers.js";
 import { boardWatchListeners } from "./boardWatch.js";
 import { createKnownBoards } from "./knownBoards.js";

@@ -1,10 +1,10 @@
 import { isJsonObject, type JsonObject } from "../../common/json.js";
 import { AUTO_REGROUND_REFUSED } from "../../common/lanes.js";
-import { assertBoardPathSafe } from "../board/boardPathSafety.js";
-import { clearStaleEventLock } from "../board/clearLock.js";
 import { appendAutoReferee } from "../board/lanes/autoReferee.js";
 import { appendAutoReground } from "../board/lanes/autoReground.js";
 import { errorMessageOf } from "../platform/heldFiles.js";
+import { assertBoardPathSafe } from "../record/boardPathSafety.js";
+import { clearStaleEventLock } from "../record/clearLock.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 
 /** What the system records by itself, the append lock's Clear, and a broadcast that nobody carries. */

@@ -2,16 +2,16 @@ import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { RecentVerify } from "../../common/opsSnapshot.js";
-import { appendBoardEventLine } from "../board/appendEvent.js";
 import { holdRecord } from "../board/lanes/controlRecords.js";
 import { laneTarget } from "../board/lanes/fields.js";
-import { makeBoard } from "../board/testing/boards.js";
 import {
   createFakeDesktop,
   type FakeDesktop,
   openPlainWindow,
 } from "../platform/testing/fakeDesktop.js";
 import { makeFolder } from "../platform/testing/folders.js";
+import { appendBoardEventLine } from "../record/appendEvent.js";
+import { makeBoard } from "../record/testing/boards.js";
 import { syncBoundaryRulesToStore } from "../runs/autonomyEnforce.js";
 import { makeRunBoard } from "../runs/testing/runBoard.js";
 import { maintenanceHandlers } from "./maintenanceHandlers.js";

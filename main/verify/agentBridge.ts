@@ -2,9 +2,9 @@ import { lstat, mkdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { isMissing } from "../platform/heldFiles.js";
 import { normalizedPath, realPathOfExistingPart } from "../platform/paths.js";
+import { copyFolder } from "../repository/copyPlaces.js";
 import { AgentBridgeError, runGit, tryGit } from "./bridgeGit.js";
 import {
-  copyFolder,
   markWorktreeOwned,
   parseWorktreePorcelain,
   WORKTREE_LIST,

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import type { CheckoutSettings } from "../../common/examPin.js";
 import { readRegularFile } from "../platform/regularFiles.js";
+import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { EXCLUDED_DEPENDENCIES } from "../repository/firstCommitRules.js";
 import {
   AgentBridgeError,
@@ -13,7 +14,6 @@ import {
   runGit,
 } from "./bridgeGit.js";
 import { type Checkout, checkoutAsNoted, readCheckout } from "./checkoutSettings.js";
-import { repositoryOfCopy } from "./worktreeLifecycle.js";
 
 /** A folder and the commit that it is compared with. */
 export interface CopyAtCommit {

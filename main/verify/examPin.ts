@@ -6,6 +6,7 @@ import type { DispatchPin, ExamConfigHash, ExamConfigHashes } from "../../common
 import { byDeadline } from "../platform/deadlines.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { normalizedPath, realPathOfExistingPart } from "../platform/paths.js";
+import { copyFolder } from "../repository/copyPlaces.js";
 import { isSafeComponent } from "./agentBridge.js";
 import { tryGit } from "./bridgeGit.js";
 import {
@@ -23,7 +24,6 @@ import {
 import { type ExamFile, readExamFile } from "./examFiles.js";
 import { npmSettingsKeys, npmSettingsKeysNow } from "./npmSettingsFiles.js";
 import { loadVerifyConfig } from "./verifyConfig.js";
-import { copyFolder } from "./worktreeLifecycle.js";
 
 /**
  * Fixes the exam of a task before its agent starts: the copy and its commit, the exact bytes of the

@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { describe } from "vitest";
-import { afterBenchmarks, benchLimit, fastestMs } from "../board/testing/benchLimits.js";
+import { afterBenchmarks, benchLimit, fastestMs } from "../platform/testing/benchLimits.js";
 import { makeTestFolder, makeTestRepository } from "../repository/testing/testRepository.js";
 import { OBSERVE_MAX_BUFFER, runGit } from "./bridgeGit.js";
 import { violationsOf } from "./scopePolicy.js";

@@ -1,10 +1,10 @@
 import { realpath } from "node:fs/promises";
 import type { CheckoutSettings } from "../../common/examPin.js";
+import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { runGit, tryGit } from "./bridgeGit.js";
 import { contentBeyondHead } from "./copyContent.js";
 import { type CopyAtCommit, headCommit, withCopyView } from "./copyView.js";
 import { type NameStatusEntry, nameStatusEntries, type StatusEntry } from "./gitLists.js";
-import { repositoryOfCopy } from "./worktreeLifecycle.js";
 
 /**
  * What changed in an isolated copy since its branch began. The companion program judges scope from

@@ -1,54 +1,12 @@
-import { stat, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject, parseJson } from "../../common/json.js";
-import { comparableName, isPathInside, pathSyntaxOf } from "../platform/paths.js";
+import { isPathInside } from "../platform/paths.js";
 import { ownBootedAtMs } from "../platform/processFacts.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { tryGit } from "./bridgeGit.js";
 
-/** Where isolated copies lie, how they are marked as ours, and which ones git knows. */
-
-const COPIES_SUFFIX = "-worktrees";
-
-/** The folder that holds the isolated copies of a repository, beside it. */
-export function worktreesRoot(repository: string): string {
-  return path.join(path.dirname(repository), path.basename(repository) + COPIES_SUFFIX);
-}
-
-/** The isolated copy of one agent and task. */
-export function copyFolder(repository: string, agentId: string, taskId: string): string {
-  return path.join(worktreesRoot(repository), copyName(agentId, taskId));
-}
-
-/** The repository whose copy a folder is by its place; else the folder itself. */
-export async function repositoryOfCopy(folder: string): Promise<string> {
-  const root = path.dirname(folder);
-  if (!root.endsWith(COPIES_SUFFIX)) return folder;
-  const repository = root.slice(0, -COPIES_SUFFIX.length);
-  return await stat(path.join(repository, ".git")).then(
-    () => repository,
-    () => folder,
-  );
-}
-
-function copyName(agentId: string, taskId: string): string {
-  return `${agentId.toLowerCase()}-${taskId.toUpperCase()}`;
-}
-
-/** Whether a copy of this agent and task, of any repository, could lie at a path. */
-export function isCopyPlace(
-  folder: string,
-  agentId: string,
-  taskId: string,
-  platform: NodeJS.Platform = process.platform,
-): boolean {
-  const { basename, dirname } = pathSyntaxOf(platform);
-  const comparable = (name: string) => comparableName(name, platform);
-  return (
-    comparable(basename(folder)) === comparable(copyName(agentId, taskId)) &&
-    comparable(basename(dirname(folder))).endsWith(COPIES_SUFFIX)
-  );
-}
+/** How isolated copies are marked as ours, and which ones git knows. */
 
 /** Whether a path lies in a folder, or is it, by their texts alone. */
 export function isInsideDir(candidate: string, folder: string): boolean {

@@ -9,6 +9,7 @@ import type {
 import { normalizedPath } from "../platform/paths.js";
 import { isProcessAlive, ownBootedAtMs, sameBootInstant } from "../platform/processFacts.js";
 import { readRegularFile } from "../platform/regularFiles.js";
+import { worktreesRoot } from "../repository/copyPlaces.js";
 import { askGit, tryGit } from "./bridgeGit.js";
 import {
   isInsideDir,
@@ -16,7 +17,6 @@ import {
   readOwnershipMarker,
   type WorktreeOwnershipMarker,
   type WorktreeRegistration,
-  worktreesRoot,
 } from "./worktreeLifecycle.js";
 
 /**

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { GauntletRecord } from "../../../common/laneReviews.js";
 import { sameWorkspacePath } from "../../../common/verifyPass.js";
+import { makeBoard } from "../../record/testing/boards.js";
 import { reassignRecord } from "../lanes/commandRecords.js";
 import { laneTarget } from "../lanes/fields.js";
 import {
@@ -10,7 +11,6 @@ import {
   verdictRecord,
 } from "../lanes/reviewRecords.js";
 import { assignmentOf, chainOf, dispatchOf, packetOf, pinOf } from "../lanes/testing/chain.js";
-import { makeBoard } from "../testing/boards.js";
 import { type GateOptions, resolveChainAcceptGate } from "./acceptGate.js";
 
 const TASK = "TASK-0042";

@@ -4,7 +4,7 @@ import { laneControlId, safeAgentSlug } from "../../../common/lanes.js";
 import { isConsoleAct } from "../../../common/packet/operatorActs.js";
 import { sameWorkspacePath, VERIFY_FAULTS } from "../../../common/verifyPass.js";
 import { pathPresent } from "../../platform/wholeFiles.js";
-import { type AnchoredEventChainWalk, eventPathOf } from "../headRecords.js";
+import { type AnchoredEventChainWalk, eventPathOf } from "../../record/headRecords.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 import { evaluateLaneCommands, type LaneCommandEvaluation } from "../lanes/laneAuthority.js";

@@ -3,11 +3,11 @@ import { isJsonObject } from "../../../common/json.js";
 import type { LaneDiff } from "../../../common/laneDiff.js";
 import type { PolicyOutcome } from "../../../common/scopePolicy.js";
 import { requireString } from "../../../common/signalText.js";
+import { eventPathOf } from "../../record/headRecords.js";
 import { computeLaneDiff } from "../../verify/laneDiff.js";
 import { enforceWorkspacePolicy, policyNotChecked } from "../../verify/scopePolicy.js";
-import { requestObject } from "../acts/packetRequest.js";
-import { eventPathOf } from "../headRecords.js";
 import { canonicalTaskId } from "../lanes/fields.js";
+import { requestObject } from "../packets/packetRequest.js";
 import { findPinnedDispatch, originOf, type PinnedDispatchLookup } from "./pinnedDispatch.js";
 
 /** What an agent did in its copy, for the operator's eyes. Nothing here is recorded. */

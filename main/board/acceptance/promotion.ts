@@ -3,17 +3,16 @@ import { isJsonObject, type JsonObject } from "../../../common/json.js";
 import { laneControlId, safeAgentSlug } from "../../../common/lanes.js";
 import { PROMOTION_NEEDS_VERIFIED_WORK, type PromotionResult } from "../../../common/promotion.js";
 import { requireString, singleLine } from "../../../common/signalText.js";
+import { boardOverlap } from "../../platform/folderOverlap.js";
 import { errorMessageOf } from "../../platform/heldFiles.js";
+import { appendEventLine } from "../../record/appendEvent.js";
+import { EVENT_LOCK_LEASE_ENV, type EventLockLease } from "../../record/appendLock.js";
+import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
+import { withLandedWarning } from "../../record/durableWrites.js";
+import { type BoardEffects, realEffects } from "../../record/effects.js";
+import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { runGit } from "../../verify/bridgeGit.js";
 import { hasTrackedChanges } from "../../verify/copyContent.js";
-import { requestObject } from "../acts/packetRequest.js";
-import { appendEventLine } from "../appendEvent.js";
-import { EVENT_LOCK_LEASE_ENV, type EventLockLease } from "../appendLock.js";
-import { assertBoardPathSafe } from "../boardPathSafety.js";
-import { withLandedWarning } from "../durableWrites.js";
-import { type BoardEffects, realEffects } from "../effects.js";
-import { boardOverlap } from "../folderOverlap.js";
-import { eventPathOf, walkAnchoredEventChain } from "../headRecords.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { canonicalTaskId, newRecordId } from "../lanes/fields.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
@@ -25,6 +24,7 @@ import {
   heldVerbRefusal,
   laneControlUnverifiableRefusal,
 } from "../lanes/refusals.js";
+import { requestObject } from "../packets/packetRequest.js";
 import { type AcceptGateVerdict, resolveChainAcceptGate } from "./acceptGate.js";
 
 const PROMOTE = "promoteLaneBranch";

@@ -5,10 +5,10 @@ import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { expect, test } from "vitest";
 import { pause } from "../../platform/heldFiles.js";
-import { clearStaleEventLock, diagnoseEventLock } from "../clearLock.js";
-import { diagnoseCrashLeftovers } from "../crashDiagnosis.js";
-import { repairCrashLeftovers } from "../crashRepair.js";
-import { verifyEventChain } from "../headRecords.js";
+import { clearStaleEventLock, diagnoseEventLock } from "../../record/clearLock.js";
+import { diagnoseCrashLeftovers } from "../../record/crashDiagnosis.js";
+import { repairCrashLeftovers } from "../../record/crashRepair.js";
+import { verifyEventChain } from "../../record/headRecords.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { appendRecord, makeBoard } from "../testing/boards.js";
+import { appendRecord, makeBoard } from "../../record/testing/boards.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
 import { computeVerifyAttestation } from "./verifyAttestation.js";
 import { verifyReturnedPacket } from "./verifyReturned.js";

@@ -1,5 +1,5 @@
 import { pathPresent } from "../../platform/wholeFiles.js";
-import { eventPathOf } from "../headRecords.js";
+import { eventPathOf } from "../../record/headRecords.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";
 

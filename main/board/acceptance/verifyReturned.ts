@@ -7,6 +7,10 @@ import { requireString } from "../../../common/signalText.js";
 import type { CheckKind, VerifyOutcome } from "../../../common/verification.js";
 import { errorMessageOf } from "../../platform/heldFiles.js";
 import { sha256 } from "../../platform/sha256.js";
+import { appendEventLine } from "../../record/appendEvent.js";
+import { withEventLogLock } from "../../record/appendLock.js";
+import { withLandedWarning } from "../../record/durableWrites.js";
+import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { ChecksStoppedError } from "../../verify/checkRunner.js";
 import { enforceWorkspacePolicy, policyNotChecked } from "../../verify/scopePolicy.js";
 import {
@@ -14,19 +18,15 @@ import {
   checkInputsStatus,
   verifyWorkspace,
 } from "../../verify/verifyWorkspace.js";
+import { newRecordId } from "../lanes/fields.js";
+import { walkWithSecondLook } from "../lanes/secondLook.js";
+import { appendToPacket, changePacketFile, readPacketText } from "../packets/packetFile.js";
 import {
   assertBoardPaths,
   assertPacketFile,
   packetTargetOf,
   requestObject,
-} from "../acts/packetRequest.js";
-import { appendEventLine } from "../appendEvent.js";
-import { withEventLogLock } from "../appendLock.js";
-import { withLandedWarning } from "../durableWrites.js";
-import { eventPathOf, walkAnchoredEventChain } from "../headRecords.js";
-import { newRecordId } from "../lanes/fields.js";
-import { walkWithSecondLook } from "../lanes/secondLook.js";
-import { appendToPacket, changePacketFile, readPacketText } from "../packets/packetFile.js";
+} from "../packets/packetRequest.js";
 import { type Graded, gradedThroughout, readGradedWork } from "./gradedCommit.js";
 import {
   checkInputsBasis,

@@ -2,7 +2,6 @@ import path from "node:path";
 import type { EvidenceRefResult } from "../../../common/packetEvents.js";
 import { cleanEvidenceRef, requireString } from "../../../common/signalText.js";
 import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
-import { lineOf } from "./packetAct.js";
 import {
   assertBoardPaths,
   assertExpectedHash,
@@ -10,7 +9,8 @@ import {
   assertPacketTaskId,
   packetTargetOf,
   requestObject,
-} from "./packetRequest.js";
+} from "../packets/packetRequest.js";
+import { lineOf } from "./packetAct.js";
 
 const APPEND = "appendEvidenceRef";
 

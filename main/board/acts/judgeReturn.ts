@@ -1,7 +1,7 @@
 import { OPERATOR_TEXT_MAX, safeAgentSlug } from "../../../common/lanes.js";
 import { ACCEPT_NEEDS_VERIFIED_WORK } from "../../../common/packetEvents.js";
+import { walkAnchoredEventChain } from "../../record/headRecords.js";
 import { resolveChainAcceptGate } from "../acceptance/acceptGate.js";
-import { walkAnchoredEventChain } from "../headRecords.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 import { newRecordId } from "../lanes/fields.js";

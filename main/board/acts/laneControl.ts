@@ -3,7 +3,7 @@ import {
   type LaneProjection,
   type LaneTarget,
 } from "../../../common/lanes.js";
-import { walkAnchoredEventChain } from "../headRecords.js";
+import { walkAnchoredEventChain } from "../../record/headRecords.js";
 import { holdRecord, releaseRecord, repairRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
 import { evaluateLaneControls, findHeldLane } from "../lanes/laneControls.js";

@@ -8,11 +8,11 @@ import {
 import type { SignalFields } from "../../../common/packet/signalBlock.js";
 import type { PacketEventResult } from "../../../common/packetEvents.js";
 import { singleLine } from "../../../common/signalText.js";
-import type { AppendedEvent, NewBoardEvent } from "../appendEvent.js";
+import type { AppendedEvent, NewBoardEvent } from "../../record/appendEvent.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { isBlank } from "../lanes/fields.js";
 import { formerAssigneeRefusal } from "../lanes/refusals.js";
-import type { PacketTarget } from "./packetRequest.js";
+import type { PacketTarget } from "../packets/packetRequest.js";
 
 /** One act, once the request is checked and the packet read. */
 export interface PacketAct extends PacketTarget {

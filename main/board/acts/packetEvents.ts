@@ -11,16 +11,12 @@ import { parseSignalPayloads, type SignalPayload } from "../../../common/packet/
 import type { PacketState } from "../../../common/packet/states.js";
 import type { PacketEventResult } from "../../../common/packetEvents.js";
 import { numericOrUndefined, requireString } from "../../../common/signalText.js";
-import { appendEventLine } from "../appendEvent.js";
-import { withLandedWarning } from "../durableWrites.js";
-import { type BoardEffects, realEffects } from "../effects.js";
-import { eventPathOf } from "../headRecords.js";
+import { appendEventLine } from "../../record/appendEvent.js";
+import { withLandedWarning } from "../../record/durableWrites.js";
+import { type BoardEffects, realEffects } from "../../record/effects.js";
+import { eventPathOf } from "../../record/headRecords.js";
 import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
 import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
-import { acceptReturn, requestChanges } from "./judgeReturn.js";
-import { reassignLane, steerLane } from "./laneCommands.js";
-import { holdOrReleaseLane, repairLaneControl } from "./laneControl.js";
-import { type ActOutcome, lineOf, type PacketAct } from "./packetAct.js";
 import {
   assertBoardPaths,
   assertExpectedHash,
@@ -29,7 +25,11 @@ import {
   packetTargetOf,
   readPacketOfTask,
   requestObject,
-} from "./packetRequest.js";
+} from "../packets/packetRequest.js";
+import { acceptReturn, requestChanges } from "./judgeReturn.js";
+import { reassignLane, steerLane } from "./laneCommands.js";
+import { holdOrReleaseLane, repairLaneControl } from "./laneControl.js";
+import { type ActOutcome, lineOf, type PacketAct } from "./packetAct.js";
 import {
   confirmReviewVerdict,
   openReviewRound,

@@ -2,6 +2,10 @@ import { workspaceNotMadeMessage } from "../../../common/dispatchErrors.js";
 import type { DispatchPin } from "../../../common/examPin.js";
 import { requireString } from "../../../common/signalText.js";
 import { findAgentRegistryEntry } from "../../agents/agentRegistry.js";
+import {
+  assertRepositoryOutsideBoard,
+  assertWorkdirOutsideBoard,
+} from "../../agents/boardWorkdir.js";
 import { existingFolderOf } from "../../agents/workFolder.js";
 import { prepareWorkspace } from "../../verify/agentBridge.js";
 import {
@@ -9,7 +13,6 @@ import {
   captureConfigPin,
   noteCheckInputsAhead,
 } from "../../verify/examPin.js";
-import { assertRepositoryOutsideBoard, assertWorkdirOutsideBoard } from "../boardWorkdir.js";
 import type { AskedDispatch } from "./dispatchRequest.js";
 import { bindPin } from "./examBinding.js";
 import { type RevisionRepo, resolveRevisionRepo, revalidateRevisionRepo } from "./revisionRepo.js";

@@ -4,20 +4,20 @@ import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { DispatchResult } from "../../../common/dispatch.js";
 import type { LaneAssignment } from "../../../common/lanes.js";
 import { fileError } from "../../platform/testing/fileHook.js";
-import { makeTestFolder, makeTestRepository } from "../../repository/testing/testRepository.js";
-import { appendBoardEventLine } from "../appendEvent.js";
+import { appendBoardEventLine } from "../../record/appendEvent.js";
 import {
   eventChainEraMarkerPath,
   eventPathOf,
   verifyEventChain,
   walkAnchoredEventChain,
-} from "../headRecords.js";
+} from "../../record/headRecords.js";
+import { makeBoard } from "../../record/testing/boards.js";
+import { hookedEffects } from "../../record/testing/fileHook.js";
+import { makeTestFolder, makeTestRepository } from "../../repository/testing/testRepository.js";
 import { reassignRecord, steerRecord } from "../lanes/commandRecords.js";
 import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
-import { makeBoard } from "../testing/boards.js";
-import { hookedEffects } from "../testing/fileHook.js";
 import { dispatchPacketToAgent } from "./dispatch.js";
 
 afterEach(() => vi.restoreAllMocks());

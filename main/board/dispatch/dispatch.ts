@@ -14,15 +14,9 @@ import { singleLine } from "../../../common/signalText.js";
 import { compactTimestamp } from "../../../common/times.js";
 import { errorCodeOf } from "../../platform/heldFiles.js";
 import { sha256 } from "../../platform/sha256.js";
-import {
-  assertBoardPaths,
-  assertExpectedHash,
-  assertPacketFile,
-  readPacketOfTask,
-} from "../acts/packetRequest.js";
-import { packetNotUpdatedText, withLandedWarning } from "../durableWrites.js";
-import { type BoardEffects, realEffects } from "../effects.js";
-import { eventPathOf } from "../headRecords.js";
+import { packetNotUpdatedText, withLandedWarning } from "../../record/durableWrites.js";
+import { type BoardEffects, realEffects } from "../../record/effects.js";
+import { eventPathOf } from "../../record/headRecords.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { type DispatchRecord, dispatchRecord } from "../lanes/dispatchRecord.js";
 import { laneTarget } from "../lanes/fields.js";
@@ -30,6 +24,12 @@ import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
 import { gauntletArmingUnverifiableRefusal } from "../lanes/refusals.js";
 import { gauntletArmingFromEventPath } from "../lanes/reviewArming.js";
 import { appendToPacket, changePacketFile, readPacketText } from "../packets/packetFile.js";
+import {
+  assertBoardPaths,
+  assertExpectedHash,
+  assertPacketFile,
+  readPacketOfTask,
+} from "../packets/packetRequest.js";
 import { type CopyAhead, prepareAgentCopy, readCopyAhead } from "./agentCopy.js";
 import { buildDispatchMarkdown } from "./brief.js";
 import { sanitizeContinuityCanon, sanitizeWendrelBundle } from "./briefInputs.js";

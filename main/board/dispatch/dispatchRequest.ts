@@ -2,7 +2,7 @@ import type { DispatchMode, DispatchRevision } from "../../../common/dispatch.js
 import { isJsonObject } from "../../../common/json.js";
 import { OPERATOR_TEXT_MAX } from "../../../common/lanes.js";
 import { requireString, singleLine } from "../../../common/signalText.js";
-import { type PacketTarget, packetTargetOf, requestObject } from "../acts/packetRequest.js";
+import { type PacketTarget, packetTargetOf, requestObject } from "../packets/packetRequest.js";
 
 /** The name at the front of the refusals. */
 export const DISPATCH = "dispatchPacketToAgent";

@@ -1,11 +1,11 @@
 import path from "node:path";
 import type { DispatchPin } from "../../../common/examPin.js";
 import { isJsonObject, type JsonObject } from "../../../common/json.js";
+import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import type { PreparedWorkspace } from "../../verify/agentBridge.js";
 import { noteOfCheckout, pinnedCheckout, readCheckout } from "../../verify/checkoutSettings.js";
 import { readConfigHashes } from "../../verify/examPin.js";
 import { pinnedExam } from "../acceptance/pinnedDispatch.js";
-import { eventPathOf, walkAnchoredEventChain } from "../headRecords.js";
 
 /**
  * The pin that binds a start, from the one that was taken of the copy as it is. An agent may have

@@ -2,10 +2,10 @@ import path from "node:path";
 import { SAVED_PREFIX } from "../../../common/boardTexts.js";
 import { errorMessageOf, isMissing } from "../../platform/heldFiles.js";
 import { createWholeFile, writeFileAtomic } from "../../platform/wholeFiles.js";
-import { appendEventLine } from "../appendEvent.js";
-import { requireStartedBoard } from "../boardPathSafety.js";
-import type { BoardEffects } from "../effects.js";
-import { eventPathOf } from "../headRecords.js";
+import { appendEventLine } from "../../record/appendEvent.js";
+import { requireStartedBoard } from "../../record/boardPathSafety.js";
+import type { BoardEffects } from "../../record/effects.js";
+import { eventPathOf } from "../../record/headRecords.js";
 import type { DispatchRecord } from "../lanes/dispatchRecord.js";
 import {
   dispatchStateUnknownText,

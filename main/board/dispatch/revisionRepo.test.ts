@@ -1,11 +1,11 @@
 import { rm } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { appendBoardEventLine } from "../../record/appendEvent.js";
+import { makeBoard } from "../../record/testing/boards.js";
 import { makeTestFolder, makeTestRepository } from "../../repository/testing/testRepository.js";
 import { prepareWorkspace } from "../../verify/agentBridge.js";
-import { appendBoardEventLine } from "../appendEvent.js";
 import { dispatchOf, pinOf } from "../lanes/testing/chain.js";
-import { makeBoard } from "../testing/boards.js";
 import {
   canonicalPinnedWorkspace,
   resolveRevisionRepo,

@@ -2,13 +2,13 @@ import { stat } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject } from "../../../common/json.js";
 import { normalizedPath, pathSyntaxOf } from "../../platform/paths.js";
-import { makeGitRunner } from "../../repository/git.js";
-import { copyFolder, isCopyPlace } from "../../verify/worktreeLifecycle.js";
 import {
   type AnchoredEventChainWalk,
   eventPathOf,
   walkAnchoredEventChain,
-} from "../headRecords.js";
+} from "../../record/headRecords.js";
+import { copyFolder, isCopyPlace } from "../../repository/copyPlaces.js";
+import { makeGitRunner } from "../../repository/git.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 
 /**

@@ -1,12 +1,12 @@
 import { mkdir, rm, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
-import { appendBoardEventLine } from "../appendEvent.js";
+import { appendBoardEventLine } from "../../record/appendEvent.js";
+import { makeBoard } from "../../record/testing/boards.js";
 import { reassignRecord } from "../lanes/commandRecords.js";
 import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
 import { assignmentOf, dispatchOf, pinOf } from "../lanes/testing/chain.js";
-import { makeBoard } from "../testing/boards.js";
 import { assertRunDispatchMatches, type RunDispatchClaim } from "./runDispatchMatch.js";
 
 const TASK = "TASK-0007";

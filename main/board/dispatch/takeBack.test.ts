@@ -3,8 +3,8 @@ import path from "node:path";
 import { expect, test } from "vitest";
 import { fileError } from "../../platform/testing/fileHook.js";
 import { makeFolder } from "../../platform/testing/folders.js";
-import { realEffects } from "../effects.js";
-import { hookedEffects } from "../testing/fileHook.js";
+import { realEffects } from "../../record/effects.js";
+import { hookedEffects } from "../../record/testing/fileHook.js";
 import { findDispatchOnRecord, takeBackUnlanded } from "./takeBack.js";
 
 /** A clock on which waiting takes no time. */

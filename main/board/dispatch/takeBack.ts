@@ -8,7 +8,7 @@ import {
   retryWhileHeld,
 } from "../../platform/heldFiles.js";
 import { writeFileAtomic } from "../../platform/wholeFiles.js";
-import { type BoardEffects, realEffects } from "../effects.js";
+import { type BoardEffects, realEffects } from "../../record/effects.js";
 
 /**
  * A start writes its two instruction files before its record. When the record doesn't land, they

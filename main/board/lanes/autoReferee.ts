@@ -1,7 +1,7 @@
 import type { AutoRefereeRecordRequest, AutoRefereeRecordResult } from "../../../common/lanes.js";
 import { singleLine } from "../../../common/signalText.js";
-import { withLandedWarning } from "../durableWrites.js";
-import { walkAnchoredEventChain } from "../headRecords.js";
+import { withLandedWarning } from "../../record/durableWrites.js";
+import { walkAnchoredEventChain } from "../../record/headRecords.js";
 import { canonicalTaskId, isBlank, isCanonicalTaskId } from "./fields.js";
 import {
   areDecisionIds,

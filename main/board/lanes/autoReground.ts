@@ -10,7 +10,7 @@ import { currentStateFromMarkdown } from "../../../common/packet/packet.js";
 import type { StateRead } from "../../../common/packet/states.js";
 import { singleLine } from "../../../common/signalText.js";
 import { readRegularFile } from "../../platform/regularFiles.js";
-import { withLandedWarning } from "../durableWrites.js";
+import { withLandedWarning } from "../../record/durableWrites.js";
 import { autoRegroundRecord } from "./commandRecords.js";
 import { canonicalTaskId, isBlank, isCanonicalTaskId } from "./fields.js";
 import { laneCommandFits } from "./laneAuthority.js";

@@ -10,9 +10,9 @@ import type {
   ReassignCommand,
   SteerCommand,
 } from "../../../common/lanes.js";
+import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { autoRegroundFromTrustedRecord, laneCommandFromTrustedRecord } from "./commandRecords.js";
 import { dispatchFromTrustedRecord, type ProjectedDispatch } from "./dispatchRecord.js";
-import { rememberedWithWalk } from "./walkMemory.js";
 
 /** An assignment as the evaluation keeps it. */
 export interface TrackedAssignment extends LaneAssignment {

@@ -8,6 +8,7 @@ import {
 } from "../../../common/lanes.js";
 import { byCollation } from "../../../common/signalText.js";
 import { readsAsDate } from "../../../common/times.js";
+import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { laneCommandFromTrustedRecord } from "./commandRecords.js";
 import {
   expectedRepairHolds,
@@ -17,7 +18,6 @@ import {
 } from "./controlRecords.js";
 import { chainPlaceOf, isBlank, isOperatorText, textFields } from "./fields.js";
 import { evaluateLaneCommands } from "./laneAuthority.js";
-import { rememberedWithWalk } from "./walkMemory.js";
 
 /** Which lanes are held, as far as the record can say it. */
 export interface LaneControlEvaluation extends RepairGround {

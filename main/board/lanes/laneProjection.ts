@@ -1,9 +1,9 @@
 import type { BoardEventRecord } from "../../../common/boardRecord.js";
 import type { LaneProjection } from "../../../common/lanes.js";
-import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../headRecords.js";
+import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../../record/headRecords.js";
+import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { deriveLaneAuthority } from "./laneAuthority.js";
 import { deriveHeldLanes, laneControlSchemaValid } from "./laneControls.js";
-import { rememberedWithWalk } from "./walkMemory.js";
 
 /** What every lane gate reads. Takes no lock and never fails: a problem reads as unverifiable. */
 export async function heldLanesFromEventPath(eventPath: string): Promise<LaneProjection> {

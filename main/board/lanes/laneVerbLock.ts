@@ -4,9 +4,9 @@ import {
   type EventLockLease,
   type EventLogLockOptions,
   withEventLogLock,
-} from "../appendLock.js";
-import { joinWarnings, withLandedWarning } from "../durableWrites.js";
-import { eventPathOf } from "../headRecords.js";
+} from "../../record/appendLock.js";
+import { joinWarnings, withLandedWarning } from "../../record/durableWrites.js";
+import { eventPathOf } from "../../record/headRecords.js";
 import { canonicalTaskId } from "./fields.js";
 
 const laneVerbs = createKeyedQueue();

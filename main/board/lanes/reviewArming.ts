@@ -8,12 +8,12 @@ import {
   type GauntletStandDown,
 } from "../../../common/laneReviews.js";
 import { laneControlId, safeAgentSlug } from "../../../common/lanes.js";
-import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../headRecords.js";
+import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../../record/headRecords.js";
+import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { laneCommandFromTrustedRecord } from "./commandRecords.js";
 import { dispatchLaneAgentId } from "./dispatchRecord.js";
 import { isAgentId, isBlank, isCanonicalTaskId, textFields } from "./fields.js";
 import { gauntletStandDownFromTrustedRecord } from "./reviewRecords.js";
-import { rememberedWithWalk } from "./walkMemory.js";
 
 export interface GauntletArmingEvaluation {
   /** False: one record doesn't fit, and every lane of the board may need a review. */

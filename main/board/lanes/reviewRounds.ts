@@ -7,9 +7,9 @@ import type {
   GauntletRoundOpened,
   GauntletVerdict,
 } from "../../../common/laneReviews.js";
-import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../headRecords.js";
+import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../../record/headRecords.js";
+import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { gauntletFromTrustedRecord } from "./reviewRecords.js";
-import { rememberedWithWalk } from "./walkMemory.js";
 
 export interface GauntletEvaluation {
   /** False: one record doesn't fit, and no review of the board counts. */

@@ -1,6 +1,6 @@
-import { withEventLogLock } from "../appendLock.js";
-import type { BoardEffects } from "../effects.js";
-import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../headRecords.js";
+import { withEventLogLock } from "../../record/appendLock.js";
+import type { BoardEffects } from "../../record/effects.js";
+import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../../record/headRecords.js";
 
 /**
  * The anchored walk for readers without the append lock. Between another writer's line and its

@@ -1,7 +1,7 @@
 import path from "node:path";
 import type { LaneProjection } from "../../../common/lanes.js";
 import { TASK_ID_RE } from "../../../common/packet/packet.js";
-import { eventPathOf } from "../headRecords.js";
+import { eventPathOf } from "../../record/headRecords.js";
 import { resolveStableAgentId } from "./agentIdentity.js";
 import { canonicalTaskId } from "./fields.js";
 import { findHeldLane } from "./laneControls.js";

@@ -1,8 +1,12 @@
 import { errorMessageOf } from "../../platform/heldFiles.js";
-import { type AppendedEvent, appendEventLine, type NewBoardEvent } from "../appendEvent.js";
-import { withEventLogLock } from "../appendLock.js";
-import { withLandedWarning } from "../durableWrites.js";
-import { eventPathOf } from "../headRecords.js";
+import {
+  type AppendedEvent,
+  appendEventLine,
+  type NewBoardEvent,
+} from "../../record/appendEvent.js";
+import { withEventLogLock } from "../../record/appendLock.js";
+import { withLandedWarning } from "../../record/durableWrites.js";
+import { eventPathOf } from "../../record/headRecords.js";
 
 /** These writers serve the page's loop over new returns, which no recording problem may break. */
 export async function answered<Answer>(

@@ -8,9 +8,9 @@ import {
 } from "../../../common/packet/packet.js";
 import { parseSignalPayloads } from "../../../common/packet/signalPayloads.js";
 import { makeFolder } from "../../platform/testing/folders.js";
-import { appendBoardEventLine } from "../appendEvent.js";
-import { eventPathOf } from "../headRecords.js";
-import { makeBoard } from "../testing/boards.js";
+import { appendBoardEventLine } from "../../record/appendEvent.js";
+import { eventPathOf } from "../../record/headRecords.js";
+import { makeBoard } from "../../record/testing/boards.js";
 import { createTaskPacket } from "./createTask.js";
 import { allocateTaskId, maxRecordTaskNumber, type TaskIdSources } from "./taskNumbers.js";
 

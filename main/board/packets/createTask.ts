@@ -16,11 +16,11 @@ import { requireString, singleLine } from "../../../common/signalText.js";
 import { localTimestamp } from "../../../common/times.js";
 import { sha256 } from "../../platform/sha256.js";
 import { createWholeFile } from "../../platform/wholeFiles.js";
-import { eventLogMissingButAnchored } from "../appendEvent.js";
-import { canonicalLockPath } from "../appendLock.js";
-import { assertBoardPathSafe, requireStartedBoard } from "../boardPathSafety.js";
-import { EventLogMissingError } from "../errors.js";
-import { eventPathOf } from "../headRecords.js";
+import { eventLogMissingButAnchored } from "../../record/appendEvent.js";
+import { canonicalLockPath } from "../../record/appendLock.js";
+import { assertBoardPathSafe, requireStartedBoard } from "../../record/boardPathSafety.js";
+import { EventLogMissingError } from "../../record/errors.js";
+import { eventPathOf } from "../../record/headRecords.js";
 import { readTaskIdSources } from "./taskIdSources.js";
 import { allocateTaskId, sameNameTaskFileText } from "./taskNumbers.js";
 

@@ -5,12 +5,12 @@ import { describe } from "vitest";
 import { TASK_FILE_RE } from "../../../common/packet/packet.js";
 import { signalBlock } from "../../../common/packet/signalBlock.js";
 import { sha256 } from "../../platform/sha256.js";
-import { openBoardFolder } from "../boardPathSafety.js";
-import { eventPathOf } from "../headRecords.js";
+import { afterBenchmarks, benchLimit, fastestMs } from "../../platform/testing/benchLimits.js";
+import { openBoardFolder } from "../../record/boardPathSafety.js";
+import { eventPathOf } from "../../record/headRecords.js";
+import { writeLongLog } from "../../record/testing/longLog.js";
 import { scanQueueFolder } from "../queueScan.js";
 import { readEventLinesWithIngestion } from "../returns/ingestion.js";
-import { afterBenchmarks, benchLimit, fastestMs } from "../testing/benchLimits.js";
-import { writeLongLog } from "../testing/longLog.js";
 import { readOpsSnapshot } from "./readOpsSnapshot.js";
 
 const folder = await mkdtemp(path.join(tmpdir(), "bench-"));

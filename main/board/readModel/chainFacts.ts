@@ -8,13 +8,13 @@ import type {
   LaneFacts,
   ReviewFacts,
 } from "../../../common/opsSnapshot.js";
-import type { AnchoredEventChainWalk } from "../headRecords.js";
+import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
+import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { laneControlFromTrustedRecord } from "../lanes/controlRecords.js";
 import { laneProjectionFromWalk } from "../lanes/laneProjection.js";
 import { autoRefereeFromTrustedRecord } from "../lanes/refereeRecord.js";
 import { gauntletArmingFromWalk } from "../lanes/reviewArming.js";
 import { gauntletFromWalk } from "../lanes/reviewRounds.js";
-import { rememberedWithWalk } from "../lanes/walkMemory.js";
 import { formerAssigneeReturnFromTrustedRecord } from "../returns/withheldReturn.js";
 
 /**

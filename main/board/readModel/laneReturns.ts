@@ -4,7 +4,7 @@ import { laneControlId, safeAgentSlug } from "../../../common/lanes.js";
 import type { LatestLaneReturn, RecentDispatch } from "../../../common/opsSnapshot.js";
 import { isConsoleAct } from "../../../common/packet/operatorActs.js";
 import type { GuardRun } from "../../guard/guardActivity.js";
-import { rememberedWithWalk } from "../lanes/walkMemory.js";
+import { rememberedWithWalk } from "../../record/walkMemory.js";
 
 /**
  * The latest return of the open lanes and of those that the recent dispatches name, and the end of

@@ -4,9 +4,9 @@ import { laneControlId } from "../../../common/lanes.js";
 import type { OpenLaneFacts, TrustedPlace } from "../../../common/opsSnapshot.js";
 import { isConsoleAct } from "../../../common/packet/operatorActs.js";
 import { sameWorkspacePath } from "../../../common/verifyPass.js";
+import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { dispatchLaneAgentId } from "../lanes/dispatchRecord.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
-import { rememberedWithWalk } from "../lanes/walkMemory.js";
 import { dispatchOf, verifyOf } from "./recentFeeds.js";
 
 export interface OpenLanes extends Omit<OpenLaneFacts, "latestLaneReturns"> {

@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import type { BoardEventRecord } from "../../../common/boardRecord.js";
-import { walkEventChainText } from "../eventChain.js";
-import type { AnchoredEventChainWalk } from "../headRecords.js";
+import { walkEventChainText } from "../../record/eventChain.js";
+import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
 import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
 import { roundOpenedRecord, verdictRecord } from "../lanes/reviewRecords.js";

@@ -4,12 +4,12 @@ import path from "node:path";
 import { describe, expect, it } from "vitest";
 import { EMPTY_SIGNAL_INGEST_REPORT } from "../../../common/packet/returns.js";
 import { makeFolder } from "../../platform/testing/folders.js";
-import { appendBoardEventLine, type NewBoardEvent } from "../appendEvent.js";
-import { eventPathOf } from "../headRecords.js";
+import { appendBoardEventLine, type NewBoardEvent } from "../../record/appendEvent.js";
+import { eventPathOf } from "../../record/headRecords.js";
+import { makeBoard } from "../../record/testing/boards.js";
 import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
 import { dispatchOf, packetOf, pinOf } from "../lanes/testing/chain.js";
-import { makeBoard } from "../testing/boards.js";
 import { readOpsSnapshot } from "./readOpsSnapshot.js";
 
 const TASK = "TASK-0007";

@@ -16,9 +16,17 @@ import {
 import { projectAcpActivity } from "../../guard/acpActivity.js";
 import { projectGuardActivity, projectRunGuards } from "../../guard/guardActivity.js";
 import { errorMessageOf } from "../../platform/heldFiles.js";
-import { isStartedBoard, requireBoardPath, requireBoardRoot } from "../boardPathSafety.js";
-import { walkEventChainText } from "../eventChain.js";
-import { eventChainCheckFromWalk, eventPathOf, walkAnchoredEventChain } from "../headRecords.js";
+import {
+  isStartedBoard,
+  requireBoardPath,
+  requireBoardRoot,
+} from "../../record/boardPathSafety.js";
+import { walkEventChainText } from "../../record/eventChain.js";
+import {
+  eventChainCheckFromWalk,
+  eventPathOf,
+  walkAnchoredEventChain,
+} from "../../record/headRecords.js";
 import { type IngestedBoard, readEventLinesWithIngestion } from "../returns/ingestion.js";
 import { allTimeFactsOf, laneFactsOf, reviewFactsOf } from "./chainFacts.js";
 import { laneReturnsOf } from "./laneReturns.js";

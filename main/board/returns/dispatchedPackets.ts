@@ -1,5 +1,5 @@
 import type { BoardEventRecord } from "../../../common/boardRecord.js";
-import { rememberedWithWalk } from "../lanes/walkMemory.js";
+import { rememberedWithWalk } from "../../record/walkMemory.js";
 
 export interface DispatchedPacket {
   taskId: string;

@@ -4,12 +4,12 @@ import path from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { currentStateFromMarkdown } from "../../../common/packet/packet.js";
 import { signalBlock } from "../../../common/packet/signalBlock.js";
-import { appendBoardEventLine } from "../appendEvent.js";
-import { eventPathOf, walkAnchoredEventChain } from "../headRecords.js";
+import { appendBoardEventLine } from "../../record/appendEvent.js";
+import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
+import { makeBoard } from "../../record/testing/boards.js";
+import { startHolder } from "../../record/testing/secondWriter.js";
 import { dispatchOf } from "../lanes/testing/chain.js";
 import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
-import { makeBoard } from "../testing/boards.js";
-import { startHolder } from "../testing/secondWriter.js";
 import { readEventLinesWithIngestion } from "./ingestion.js";
 import { formerAssigneeReturnFromTrustedRecord } from "./withheldReturn.js";
 

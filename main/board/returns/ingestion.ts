@@ -8,10 +8,10 @@ import type {
 } from "../../../common/packet/returns.js";
 import { NEEDS_OPERATOR } from "../../../common/packet/returns.js";
 import { agentRegistryPathOf, readAgentRegistryFile } from "../../agents/agentRegistry.js";
-import { appendEventLine } from "../appendEvent.js";
-import { withEventLogLock } from "../appendLock.js";
-import { withLandedWarning } from "../durableWrites.js";
-import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../headRecords.js";
+import { appendEventLine } from "../../record/appendEvent.js";
+import { withEventLogLock } from "../../record/appendLock.js";
+import { withLandedWarning } from "../../record/durableWrites.js";
+import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
 import { advancePacketStateForArrival, isQueueChildPath } from "../packets/packetFile.js";
 import {

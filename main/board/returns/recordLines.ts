@@ -3,8 +3,8 @@ import type { BoardEventRecord } from "../../../common/boardRecord.js";
 import { isJsonObject, type JsonObject, parseJson } from "../../../common/json.js";
 import { isMissing } from "../../platform/heldFiles.js";
 import { readRegularFile } from "../../platform/regularFiles.js";
-import type { EventChainWalk } from "../eventChain.js";
-import { rememberedWithWalk } from "../lanes/walkMemory.js";
+import type { EventChainWalk } from "../../record/eventChain.js";
+import { rememberedWithWalk } from "../../record/walkMemory.js";
 
 /** How far back the recent lists of a board look. */
 const RECENT_LINES = 200;

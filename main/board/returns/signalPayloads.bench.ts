@@ -1,7 +1,7 @@
 import { describe } from "vitest";
 import { signalBlock } from "../../../common/packet/signalBlock.js";
 import { parseSignalPayloads } from "../../../common/packet/signalPayloads.js";
-import { benchLimit, fastestMs } from "../testing/benchLimits.js";
+import { benchLimit, fastestMs } from "../../platform/testing/benchLimits.js";
 
 const packet = `${"A sentence about the work.\n".repeat(30)}\n${signalBlock({
   taskId: "TASK-0007",

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import { parseSignalPayloads } from "../../../common/packet/signalPayloads.js";
+import type { SignalOrigin } from "../signalScan.js";
 import {
   isExcludedSignalPath,
   reportEvidenceFromSignal,
   reportTargetFromBoardMarkdown,
-  type SignalOrigin,
   signalRecordFromPayload,
 } from "./signalRecord.js";
 

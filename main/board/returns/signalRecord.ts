@@ -13,11 +13,9 @@ import { normalizeStateForRead } from "../../../common/packet/states.js";
 import { cleanSignalAction, literally } from "../../../common/signalText.js";
 import { isIsoDateTime } from "../../../common/times.js";
 import { sha256 } from "../../platform/sha256.js";
+import type { SignalOrigin } from "../signalScan.js";
 
 /** What a signal block becomes on the record, and what is known about who wrote it. */
-
-/** `board`: found in the board's own folders; `report`: in a repository's report folder. */
-export type SignalOrigin = "board" | "report";
 
 export interface FoundSignal {
   boardFolderPath: string;

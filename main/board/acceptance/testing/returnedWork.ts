@@ -2,14 +2,14 @@ import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { onTestFinished } from "vitest";
 import type { DispatchRequest } from "../../../../common/dispatch.js";
+import { eventPathOf, walkAnchoredEventChain } from "../../../record/headRecords.js";
+import { makeBoard } from "../../../record/testing/boards.js";
 import {
   makeTestFolder,
   makeTestRepository,
   repositoryAt,
 } from "../../../repository/testing/testRepository.js";
 import { dispatchPacketToAgent } from "../../dispatch/dispatch.js";
-import { eventPathOf, walkAnchoredEventChain } from "../../headRecords.js";
-import { makeBoard } from "../../testing/boards.js";
 
 export const TASK = "TASK-0042";
 

@@ -1,12 +1,12 @@
 import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { PacketEventRequest } from "../../../../common/packetEvents.js";
-import { appendBoardEventLine, type NewBoardEvent } from "../../appendEvent.js";
-import { eventPathOf, walkAnchoredEventChain } from "../../headRecords.js";
+import { appendBoardEventLine, type NewBoardEvent } from "../../../record/appendEvent.js";
+import { eventPathOf, walkAnchoredEventChain } from "../../../record/headRecords.js";
+import { makeBoard } from "../../../record/testing/boards.js";
 import type { DispatchRecord } from "../../lanes/dispatchRecord.js";
 import { heldLanesFromEventPath } from "../../lanes/laneProjection.js";
 import { dispatchOf } from "../../lanes/testing/chain.js";
-import { makeBoard } from "../../testing/boards.js";
 import { appendPacketEvent } from "../packetEvents.js";
 
 export const TASK = "TASK-0042";

@@ -2,7 +2,7 @@ import type { BoardEventRecord } from "../../../../common/boardRecord.js";
 import type { DispatchPin } from "../../../../common/examPin.js";
 import type { JsonObject } from "../../../../common/json.js";
 import { laneControlId } from "../../../../common/lanes.js";
-import { computeChainHash } from "../../eventChain.js";
+import { computeChainHash } from "../../../record/eventChain.js";
 import { type DispatchRecord, dispatchRecord } from "../dispatchRecord.js";
 
 /** Records as a walk of a log that holds them would give them. */

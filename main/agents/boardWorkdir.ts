@@ -1,16 +1,16 @@
 import { lstatSync } from "node:fs";
 import path from "node:path";
 import { NOT_STARTED } from "../../common/boardTexts.js";
-import { isMissing } from "../platform/heldFiles.js";
-import { realOrResolved } from "../platform/paths.js";
 import {
   type BoardOverlap,
   boardOverlap,
   nearestExistingFolder,
   sameFolder,
   selfAndAncestors,
-} from "./folderOverlap.js";
-import { gitStorageOf, repositoryOfFolder } from "./repositoryOfFolder.js";
+} from "../platform/folderOverlap.js";
+import { isMissing } from "../platform/heldFiles.js";
+import { realOrResolved } from "../platform/paths.js";
+import { gitStorageOf, repositoryOfFolder } from "../repository/repositoryOfFolder.js";
 
 export { boardOverlap };
 

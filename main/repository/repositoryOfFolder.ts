@@ -1,8 +1,8 @@
 import { statSync } from "node:fs";
 import path from "node:path";
+import { nearestExistingFolder, sameFolder } from "../platform/folderOverlap.js";
 import { readRegularTextSync } from "../platform/regularFiles.js";
-import { callGit, cleanGitEnvironment } from "../repository/git.js";
-import { nearestExistingFolder, sameFolder } from "./folderOverlap.js";
+import { callGit, cleanGitEnvironment } from "./git.js";
 
 /** What git says about the repository that a folder belongs to. */
 export type RepositoryAnswer =

@@ -7,9 +7,9 @@ import {
 } from "../../../common/packet/packet.js";
 import { requireString } from "../../../common/signalText.js";
 import { sha256 } from "../../platform/sha256.js";
-import { assertBoardPathSafe } from "../boardPathSafety.js";
+import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
 import { canonicalTaskId } from "../lanes/fields.js";
-import { assertQueueChild, readPacketText } from "../packets/packetFile.js";
+import { assertQueueChild, readPacketText } from "./packetFile.js";
 
 /**
  * The checks that every request about one packet begins with: operator acts, dispatches, evidence

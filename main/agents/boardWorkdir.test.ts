@@ -3,8 +3,8 @@ import { mkdir, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, expect, it, vi } from "vitest";
 import { makeFolder } from "../platform/testing/folders.js";
+import { parseWorkingTrees } from "../repository/repositoryOfFolder.js";
 import { assertRepositoryOutsideBoard, assertWorkdirOutsideBoard } from "./boardWorkdir.js";
-import { parseWorkingTrees } from "./repositoryOfFolder.js";
 
 afterEach(() => {
   vi.unstubAllEnvs();

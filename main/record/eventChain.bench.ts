@@ -3,11 +3,11 @@ import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { describe } from "vitest";
+import { afterBenchmarks, benchLimit, fastestMs } from "../platform/testing/benchLimits.js";
 import { appendBoardEventLine } from "./appendEvent.js";
 import { openBoardFolder } from "./boardPathSafety.js";
 import { diagnoseCrashLeftovers } from "./crashDiagnosis.js";
 import { eventPathOf, verifyEventChain } from "./headRecords.js";
-import { afterBenchmarks, benchLimit, fastestMs } from "./testing/benchLimits.js";
 import { hookedEffects } from "./testing/fileHook.js";
 import { sampleEvent, writeLongLog } from "./testing/longLog.js";
 

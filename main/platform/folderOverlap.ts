@@ -1,6 +1,6 @@
 import { type BigIntStats, statSync } from "node:fs";
 import path from "node:path";
-import { isPathInside, realOrResolved } from "../platform/paths.js";
+import { isPathInside, realOrResolved } from "./paths.js";
 
 /** The folder is the board or lies in it, or it holds the board. */
 export type BoardOverlap = "inside" | "holds";

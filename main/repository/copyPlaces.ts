@@ -1,0 +1,47 @@
+import { stat } from "node:fs/promises";
+import path from "node:path";
+import { comparableName, pathSyntaxOf } from "../platform/paths.js";
+
+/** Where the isolated copies of a repository lie: beside it, one for each agent and task. */
+
+const COPIES_SUFFIX = "-worktrees";
+
+/** The folder that holds the isolated copies of a repository, beside it. */
+export function worktreesRoot(repository: string): string {
+  return path.join(path.dirname(repository), path.basename(repository) + COPIES_SUFFIX);
+}
+
+/** The isolated copy of one agent and task. */
+export function copyFolder(repository: string, agentId: string, taskId: string): string {
+  return path.join(worktreesRoot(repository), copyName(agentId, taskId));
+}
+
+/** The repository whose copy a folder is by its place; else the folder itself. */
+export async function repositoryOfCopy(folder: string): Promise<string> {
+  const root = path.dirname(folder);
+  if (!root.endsWith(COPIES_SUFFIX)) return folder;
+  const repository = root.slice(0, -COPIES_SUFFIX.length);
+  return await stat(path.join(repository, ".git")).then(
+    () => repository,
+    () => folder,
+  );
+}
+
+function copyName(agentId: string, taskId: string): string {
+  return `${agentId.toLowerCase()}-${taskId.toUpperCase()}`;
+}
+
+/** Whether a copy of this agent and task, of any repository, could lie at a path. */
+export function isCopyPlace(
+  folder: string,
+  agentId: string,
+  taskId: string,
+  platform: NodeJS.Platform = process.platform,
+): boolean {
+  const { basename, dirname } = pathSyntaxOf(platform);
+  const comparable = (name: string) => comparableName(name, platform);
+  return (
+    comparable(basename(folder)) === comparable(copyName(agentId, taskId)) &&
+    comparable(basename(dirname(folder))).endsWith(COPIES_SUFFIX)
+  );
+}
