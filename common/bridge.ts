@@ -9,6 +9,21 @@
 
 import type { SaveAccessProfileRequest, SaveAccessProfileResult } from "./access.js";
 import type {
+  AccountSessionDescription,
+  BrowserSignInBegun,
+  BrowserSignInFailure,
+  BrowserSignInState,
+  ClearDraftRequest,
+  CredentialWriteOutcome,
+  DraftReadResult,
+  DraftRequest,
+  DraftResult,
+  LogoutResult,
+  OperatorJwtDescription,
+  ProviderKeysDescription,
+  SaveDraftRequest,
+} from "./account.js";
+import type {
   AgentAuthState,
   AgentEditResult,
   AgentRegistryRepairResult,
@@ -89,6 +104,7 @@ import type { PolicyOutcome } from "./scopePolicy.js";
 import type { SourceInspection, SourceKind, SourceScanResult, SourceTarget } from "./sourceScan.js";
 import type { BoardUsage } from "./startBrake.js";
 import type { ThemePreference } from "./theme.js";
+import type { UpdateState } from "./updates.js";
 import type { ProposedConfigWritten, VerifyConfigPreview } from "./verifyProposal.js";
 
 interface Request<Args extends unknown[] = [], Answer = unknown> {
@@ -240,18 +256,21 @@ export interface RequestChannels {
   "analytics:send": Request<[batch: unknown]>;
 
   // Account and credentials
-  "auth:status": Request;
-  "auth:begin-browser": Request;
-  "auth:poll-browser": Request;
-  "auth:cancel-browser": Request;
-  "auth:confirm-browser": Request<[accept: boolean | null, confirmationId: string | null]>;
-  "auth:logout": Request;
-  "operator:describeJwt": Request;
-  "operator:setProviderKey": Request<[provider: string, key: string]>;
-  "operator:describeProviderKeys": Request;
-  "drafts:read": Request<[input: unknown]>;
-  "drafts:save": Request<[input: unknown]>;
-  "drafts:clear": Request<[input: unknown]>;
+  "auth:status": Request<[], AccountSessionDescription>;
+  "auth:begin-browser": Request<[], BrowserSignInBegun | BrowserSignInFailure>;
+  "auth:poll-browser": Request<[], BrowserSignInState>;
+  "auth:cancel-browser": Request<[], { ok: true }>;
+  "auth:confirm-browser": Request<
+    [accept: boolean | null, confirmationId: string | null],
+    BrowserSignInState
+  >;
+  "auth:logout": Request<[], LogoutResult>;
+  "operator:describeJwt": Request<[], OperatorJwtDescription>;
+  "operator:setProviderKey": Request<[provider: string, key: string], CredentialWriteOutcome>;
+  "operator:describeProviderKeys": Request<[], ProviderKeysDescription>;
+  "drafts:read": Request<[input: DraftRequest], DraftReadResult>;
+  "drafts:save": Request<[input: SaveDraftRequest], DraftResult>;
+  "drafts:clear": Request<[input: ClearDraftRequest], DraftResult>;
 
   // Window, notifications and updates
   "ui:setTheme": Request<[input: { theme: ThemePreference }], { ok: true }>;
@@ -262,10 +281,10 @@ export interface RequestChannels {
   >;
   "window:launchFacts": Request<[], LaunchFacts>;
   "desktop:notifyDrift": Request<[input: DriftNotificationRequest], DriftNotificationAnswer>;
-  "updates:getState": Request;
-  "updates:check": Request;
-  "updates:download": Request;
-  "updates:install": Request;
+  "updates:getState": Request<[], UpdateState>;
+  "updates:check": Request<[], UpdateState>;
+  "updates:download": Request<[], UpdateState>;
+  "updates:install": Request<[], boolean>;
 }
 
 export type RequestChannel = keyof RequestChannels;
@@ -469,7 +488,7 @@ export interface TavrinBridge extends PlainOperations, ShapedOperations {
 /** What the main process sends to the page unasked. */
 export interface PushChannels {
   "run:event": RunEventPayload;
-  "updates:state": unknown;
+  "updates:state": UpdateState;
   "menu:command": MenuCommandPayload;
   "notification:open": NotificationOpenPayload;
   "board:changed": BoardChangedPayload;

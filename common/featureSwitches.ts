@@ -5,3 +5,5 @@
 export const SIGNED_ACCEPTANCE_ENABLED: boolean = false;
 export const ORCHESTRATION_PLANS_ENABLED: boolean = false;
 export const ARBITRATOR_FLOWS_ENABLED: boolean = false;
+/** Signing in through a second identity provider. */
+export const SUPABASE_SIGNIN_ENABLED: boolean = false;

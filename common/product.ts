@@ -6,6 +6,18 @@ export const DOCS_URL = "https://docs.ostrand.invalid/";
 export const DOWNLOAD_URL = "https://download.ostrand.invalid/";
 export const PUBLISHER: string | null = null;
 
+/** The hosted service: an origin, without a slash at its end. */
+export const DEFAULT_API_BASE = "https://api.ostrand.invalid";
+/** Where the operator confirms a sign-in: the product's site, and its older address. */
+export const VERIFICATION_ORIGINS: readonly string[] = [
+  "https://www.ostrand.invalid",
+  "https://app.ostrand.invalid",
+];
+/** The folder that holds `releases.json`. */
+export const UPDATE_FEED_URL = "https://updates.ostrand.invalid/";
+/** Of the key that signs releases, the public half: Ed25519, SPKI in base64. */
+export const UPDATE_KEY: string | null = null;
+
 /** Names the application to the system; the installer must use the same. */
 export const APPLICATION_ID = "invalid.ostrand.desktop";
 

@@ -1,0 +1,11 @@
+export type UpdatePhase =
+  "idle" | "checking" | "available" | "current" | "downloading" | "ready" | "error";
+
+export interface UpdateState {
+  phase: UpdatePhase;
+  currentVersion: string;
+  availableVersion: string | null;
+  /** Of the download, a whole number. */
+  percent: number | null;
+  message: string;
+}
