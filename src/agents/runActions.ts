@@ -1,11 +1,6 @@
 import type { RunRecord } from "../../common/runs.js";
 import { errorDetailText } from "../lib/messageTexts.js";
-
-/** Where an action reports: the page's toasts, or a note beside the run. */
-export interface Notifier {
-  info(text: string): void;
-  error(text: string): void;
-}
+import type { Notifier } from "../lib/notify.js";
 
 export async function stopRunAction(
   run: Pick<RunRecord, "runId" | "taskId">,

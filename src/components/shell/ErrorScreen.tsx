@@ -1,4 +1,6 @@
 import { useState } from "react";
+import { Button } from "../ui/Button.js";
+import { Log } from "../ui/Log.js";
 import { errorScreenCopy as copy } from "./errorScreenCopy.js";
 import { RunningRunsList } from "./RunningRunsList.js";
 import "./errorScreen.css";
@@ -11,12 +13,11 @@ export function ErrorScreen({ error }: { error: Error }) {
         <p className="eyebrow">{copy.eyebrow}</p>
         <h1>{copy.title}</h1>
         <p>{copy.body}</p>
-        {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long message is scrolled by keyboard */}
-        <pre tabIndex={0}>{error.message}</pre>
+        <Log>{error.message}</Log>
         <div className="reload">
-          <button type="button" className="primary" onClick={reloadToFirstScreen}>
+          <Button kind="primary" onClick={reloadToFirstScreen}>
             {copy.reload}
-          </button>
+          </Button>
           <span>{bridge ? copy.reloadNote : copy.reloadNoteWeb}</span>
         </div>
       </div>

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { stopRunAction } from "../../agents/runActions.js";
-import { UserMessageView } from "../UserMessageView.js";
+import { Button } from "../ui/Button.js";
+import { UserMessageView } from "../ui/UserMessageView.js";
 import { errorScreenCopy as copy } from "./errorScreenCopy.js";
 import {
   followRunningRuns,
@@ -56,14 +57,14 @@ export function RunningRunsList({ bridge }: { bridge: RunsBridge }) {
                   {run.status === "running" ? copy.running : copy.queued}
                 </span>
                 {bridge.stopAgentRun && (
-                  <button
-                    type="button"
+                  <Button
+                    small
                     aria-label={copy.stopLabel(run.taskId, run.agent)}
-                    disabled={stopping.has(run.runId)}
+                    busy={stopping.has(run.runId)}
                     onClick={() => void stop(run)}
                   >
                     {stopping.has(run.runId) ? copy.stopping : copy.stop}
-                  </button>
+                  </Button>
                 )}
                 <RunNote note={notes.get(run.runId)} />
               </li>

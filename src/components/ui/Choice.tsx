@@ -1,0 +1,56 @@
+import type { ReactNode } from "react";
+import { classNames } from "../../lib/classNames.js";
+import { pressable } from "./pressable.js";
+import "./choice.css";
+
+interface Props<Value extends string> {
+  /** Names the group for screen readers. */
+  label: string;
+  value: Value | null;
+  options: readonly {
+    value: Value;
+    name: ReactNode;
+    title?: string | undefined;
+    disabled?: boolean | undefined;
+  }[];
+  onChange: (value: Value) => void;
+  disabled?: boolean;
+  /** Where the words don't fit in a line. */
+  upright?: boolean;
+  className?: string;
+}
+
+/** Two to four views or filters of which one holds. */
+export function Choice<Value extends string>({
+  label,
+  value,
+  options,
+  onChange,
+  disabled,
+  upright,
+  className,
+}: Props<Value>) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset can't be laid out as one line of a text
+    <div
+      role="group"
+      aria-label={label}
+      className={classNames("choice", upright && "upright", className)}
+    >
+      {options.map((option) => (
+        <button
+          key={option.value}
+          type="button"
+          aria-pressed={option.value === value}
+          title={option.title}
+          {...pressable({
+            disabled: disabled || option.disabled,
+            onClick: () => onChange(option.value),
+          })}
+        >
+          {option.name}
+        </button>
+      ))}
+    </div>
+  );
+}

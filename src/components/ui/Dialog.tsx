@@ -1,0 +1,79 @@
+import { Dialog as Toolkit } from "radix-ui";
+import type { ReactNode } from "react";
+import { classNames } from "../../lib/classNames.js";
+import { LayerBody } from "./LayerBody.js";
+import { useLayerFocus } from "./layerFocus.js";
+import "./layer.css";
+import "./dialog.css";
+
+interface Props {
+  open: boolean;
+  /** Escape and, if wanted, a press outside. Give the operator a "Cancel" as well. */
+  onClose: () => void;
+  /** The dialog's name, shown as its heading unless `header` shows it in another way. */
+  title: string;
+  /** A small line above the heading. */
+  eyebrow?: ReactNode;
+  /** In place of the heading; `null` for none. */
+  header?: ReactNode;
+  children?: ReactNode;
+  /** Buttons: Cancel first, the primary one last. */
+  footer?: ReactNode;
+  closeOnPressOutside?: boolean;
+  /** Makes the dialog a form, sent by Enter and its `type="submit"` button. */
+  onSubmit?: () => void;
+  /** `alertdialog` for a question that interrupts. */
+  role?: "dialog" | "alertdialog";
+  className?: string;
+  testId?: string;
+}
+
+/** One question, in the middle of the window. */
+export function Dialog({
+  open,
+  onClose,
+  title,
+  eyebrow,
+  header,
+  children,
+  footer,
+  closeOnPressOutside = false,
+  onSubmit,
+  role = "dialog",
+  className,
+  testId,
+}: Props) {
+  const focus = useLayerFocus();
+  return (
+    <Toolkit.Root open={open} onOpenChange={(next) => next || onClose()}>
+      <Toolkit.Portal>
+        <Toolkit.Overlay className="scrim centred">
+          <Toolkit.Content
+            asChild
+            {...focus}
+            role={role}
+            aria-modal
+            aria-describedby={undefined}
+            aria-label={header === undefined ? undefined : title}
+            data-testid={testId}
+            className={classNames("dialog", className)}
+            onPointerDownOutside={(event) => closeOnPressOutside || event.preventDefault()}
+          >
+            <LayerBody onSubmit={onSubmit}>
+              {header === undefined ? (
+                <div>
+                  {eyebrow && <p className="hint">{eyebrow}</p>}
+                  <Toolkit.Title>{title}</Toolkit.Title>
+                </div>
+              ) : (
+                header
+              )}
+              {children}
+              {footer && <footer>{footer}</footer>}
+            </LayerBody>
+          </Toolkit.Content>
+        </Toolkit.Overlay>
+      </Toolkit.Portal>
+    </Toolkit.Root>
+  );
+}

@@ -1,0 +1,51 @@
+import { useMemo } from "react";
+import { classNames } from "../../lib/classNames.js";
+import "./diff.css";
+
+/** A patch as git writes it. */
+export function Diff({ patch, className }: { patch: string; className?: string }) {
+  const lines = useMemo(() => diffLines(patch), [patch]);
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard
+    <pre className={classNames("diff", className)} tabIndex={0}>
+      {lines.map(({ kind, text }, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a patch is replaced as a whole
+        <span key={index} className={kind}>
+          {text || " "}
+        </span>
+      ))}
+    </pre>
+  );
+}
+
+export interface DiffLine {
+  kind: "meta" | "hunk" | "context" | "add" | "del";
+  text: string;
+}
+
+const HUNK_RE = /^@@ -\d+(?:,(\d+))? \+\d+(?:,(\d+))? @@/;
+
+/**
+ * Counts the lines that each hunk announces: only outside of them does `---` name a file; inside, it
+ * is a removed line that began with two dashes.
+ */
+export function diffLines(patch: string): DiffLine[] {
+  let removedLeft = 0;
+  let addedLeft = 0;
+  return patch
+    .replace(/\n$/, "")
+    .split("\n")
+    .map((text) => {
+      const hunk = HUNK_RE.exec(text);
+      if (removedLeft <= 0 && addedLeft <= 0) {
+        removedLeft = hunk ? Number(hunk[1] ?? 1) : 0;
+        addedLeft = hunk ? Number(hunk[2] ?? 1) : 0;
+        return { kind: hunk ? "hunk" : "meta", text };
+      }
+      if (text.startsWith("\\")) return { kind: "meta", text };
+      if (!text.startsWith("+")) removedLeft -= 1;
+      if (!text.startsWith("-")) addedLeft -= 1;
+      const kind = text.startsWith("+") ? "add" : text.startsWith("-") ? "del" : "context";
+      return { kind, text };
+    });
+}

@@ -1,0 +1,82 @@
+import { X } from "lucide-react";
+import { Dialog } from "radix-ui";
+import type { ReactNode } from "react";
+import { classNames } from "../../lib/classNames.js";
+import { Button } from "./Button.js";
+import { LayerBody } from "./LayerBody.js";
+import { useLayerFocus } from "./layerFocus.js";
+import "./layer.css";
+import "./drawer.css";
+
+interface Props {
+  open: boolean;
+  /** Escape, the close button and, if wanted, a press outside. */
+  onClose: () => void;
+  title: string;
+  /** The layer's name where it isn't its title. */
+  label?: string;
+  /** Below the title: a sentence, or several elements. */
+  subtitle?: ReactNode;
+  closeLabel?: string;
+  /** Stays in sight while the body scrolls. */
+  footer?: ReactNode;
+  children: ReactNode;
+  /**
+   * `false` for a drawer that F6 reaches as a region beside the rail and the page. A modal one
+   * pulls the focus back whenever it leaves.
+   */
+  modal?: boolean;
+  closeOnPressOutside?: boolean;
+  /** Makes the drawer a form, sent by Enter and its `type="submit"` button. */
+  onSubmit?: () => void;
+  className?: string;
+  testId?: string;
+}
+
+/** A layer at the right edge for one thing's details, or for a form. */
+export function Drawer({
+  open,
+  onClose,
+  title,
+  label,
+  subtitle,
+  closeLabel = "Close",
+  footer,
+  children,
+  modal = true,
+  closeOnPressOutside = false,
+  onSubmit,
+  className,
+  testId,
+}: Props) {
+  const focus = useLayerFocus();
+  return (
+    <Dialog.Root open={open} modal={modal} onOpenChange={(next) => next || onClose()}>
+      <Dialog.Portal>
+        <div className="scrim" />
+        <Dialog.Content
+          asChild
+          {...focus}
+          aria-modal={modal || undefined}
+          aria-label={label}
+          aria-describedby={undefined}
+          data-focus-region={modal ? undefined : "drawer"}
+          data-testid={testId}
+          className={classNames("drawer", className)}
+          onFocusOutside={(event) => event.preventDefault()}
+          onPointerDownOutside={(event) => closeOnPressOutside || event.preventDefault()}
+        >
+          <LayerBody onSubmit={onSubmit}>
+            <header>
+              <Dialog.Title>{title}</Dialog.Title>
+              <Button kind="quiet" small icon={X} aria-label={closeLabel} onClick={onClose} />
+              {typeof subtitle === "string" ? <p className="muted">{subtitle}</p> : subtitle}
+            </header>
+            <div className="body">{children}</div>
+            {footer && <footer>{footer}</footer>}
+          </LayerBody>
+        </Dialog.Content>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}

@@ -1,0 +1,60 @@
+import { createContext, type ReactNode, useContext, useId } from "react";
+import { classNames } from "../../lib/classNames.js";
+import { Mark } from "./Mark.js";
+import "./field.css";
+
+interface Props {
+  label: string;
+  /** One `TextInput`, `TextArea` or `SelectControl`. It takes its name and its notes from here. */
+  children: ReactNode;
+  /** Stands below the control. */
+  hint?: ReactNode;
+  /** Something to think about that doesn't stop the operator. */
+  warning?: ReactNode;
+  /** What must be mended. It replaces the hint. */
+  problem?: ReactNode;
+  className?: string;
+}
+
+/** A control with its label above and its notes below. */
+export function Field({ label, children, hint, warning, problem, className }: Props) {
+  const id = useId();
+  const notes = [warning && `${id}-warning`, (problem || hint) && `${id}-note`].filter(Boolean);
+  const control = {
+    id,
+    "aria-describedby": notes.join(" ") || undefined,
+    "aria-invalid": problem ? true : undefined,
+  };
+  return (
+    <div className={classNames("field", className)}>
+      <label htmlFor={id}>{label}</label>
+      <FieldControl value={control}>{children}</FieldControl>
+      {warning && (
+        <small id={`${id}-warning`} className="pending">
+          {warning}
+        </small>
+      )}
+      {problem ? (
+        <small id={`${id}-note`} className="problem">
+          <Mark state="failed" />
+          {problem}
+        </small>
+      ) : (
+        hint && <small id={`${id}-note`}>{hint}</small>
+      )}
+    </div>
+  );
+}
+
+interface ControlProps {
+  id?: string;
+  "aria-describedby"?: string | undefined;
+  "aria-invalid"?: boolean | undefined;
+}
+
+const FieldControl = createContext<ControlProps>({});
+
+/** What a control must carry to belong to the `Field` around it. Nothing outside of one. */
+export function useFieldControl(): ControlProps {
+  return useContext(FieldControl);
+}

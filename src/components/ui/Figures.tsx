@@ -1,0 +1,31 @@
+import type { ReactNode } from "react";
+import { classNames } from "../../lib/classNames.js";
+import { type Tone, toneClass } from "./tone.js";
+import "./figures.css";
+
+interface Props {
+  figures: readonly {
+    label: string;
+    value: ReactNode;
+    tone?: Tone | undefined;
+    /** A line under the number. */
+    hint?: ReactNode;
+    title?: string | undefined;
+  }[];
+  className?: string;
+}
+
+/** Numbers, each with its name above it. */
+export function Figures({ figures, className }: Props) {
+  return (
+    <dl className={classNames("figures", className)}>
+      {figures.map(({ label, value, tone, hint, title }) => (
+        <div key={label} title={title}>
+          <dt>{label}</dt>
+          <dd className={toneClass(tone)}>{value}</dd>
+          {hint && <dd className="hint">{hint}</dd>}
+        </div>
+      ))}
+    </dl>
+  );
+}

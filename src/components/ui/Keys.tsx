@@ -1,0 +1,12 @@
+import "./keys.css";
+
+/** The keys of a shortcut, as in `<Keys keys="Ctrl 1" />`. */
+export function Keys({ keys }: { keys: string }) {
+  return (
+    <span className="keys">
+      {keys.split(" ").map((key) => (
+        <kbd key={key}>{key}</kbd>
+      ))}
+    </span>
+  );
+}

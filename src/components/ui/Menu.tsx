@@ -1,0 +1,76 @@
+import { Check } from "lucide-react";
+import { DropdownMenu } from "radix-ui";
+import type { ReactElement, ReactNode } from "react";
+import { Icon, type LucideIcon } from "./Icon.js";
+import { Keys } from "./Keys.js";
+import "./menu.css";
+
+interface Props {
+  /** One `Button`. It opens the menu and names it. */
+  trigger: ReactElement;
+  /** `MenuItem`s and `MenuHeading`s. */
+  children: ReactNode;
+  side?: "top" | "bottom" | "left" | "right";
+  align?: "start" | "end";
+  onOpenChange?: (open: boolean) => void;
+}
+
+/** Acts that don't need a button of their own. Arrow keys move, a press outside closes it. */
+export function Menu({ trigger, children, side = "bottom", align = "end", onOpenChange }: Props) {
+  return (
+    <DropdownMenu.Root modal={false} onOpenChange={onOpenChange}>
+      <DropdownMenu.Trigger asChild>{trigger}</DropdownMenu.Trigger>
+      <DropdownMenu.Portal>
+        <DropdownMenu.Content className="menu" side={side} align={align} sideOffset={4}>
+          {children}
+        </DropdownMenu.Content>
+      </DropdownMenu.Portal>
+    </DropdownMenu.Root>
+  );
+}
+
+interface ItemProps {
+  icon?: LucideIcon;
+  /** A second line; says why where the item is disabled. */
+  hint?: ReactNode;
+  /** As in "Ctrl ,". */
+  keys?: string;
+  /** For one of several choices: a check stands behind the chosen one. */
+  checked?: boolean;
+  disabled?: boolean;
+  onSelect: () => void;
+  children: ReactNode;
+}
+
+export function MenuItem({ icon, hint, keys, checked, disabled, onSelect, children }: ItemProps) {
+  const content = (
+    <>
+      {icon && <Icon of={icon} />}
+      <span>
+        {children}
+        {hint && <small>{hint}</small>}
+      </span>
+      {keys && <Keys keys={keys} />}
+    </>
+  );
+  if (checked === undefined) {
+    return (
+      <DropdownMenu.Item disabled={disabled} onSelect={onSelect}>
+        {content}
+      </DropdownMenu.Item>
+    );
+  }
+  return (
+    <DropdownMenu.CheckboxItem checked={checked} disabled={disabled} onSelect={onSelect}>
+      {content}
+      <DropdownMenu.ItemIndicator asChild>
+        <Icon of={Check} className="end" />
+      </DropdownMenu.ItemIndicator>
+    </DropdownMenu.CheckboxItem>
+  );
+}
+
+/** Names the items below it. */
+export function MenuHeading({ children }: { children: ReactNode }) {
+  return <DropdownMenu.Label className="muted">{children}</DropdownMenu.Label>;
+}

@@ -1,0 +1,83 @@
+import type { ComponentProps, KeyboardEvent, ReactNode } from "react";
+import { classNames } from "../../lib/classNames.js";
+import { Mark, type MarkState } from "./Mark.js";
+import "./rows.css";
+
+interface RowsProps extends ComponentProps<"ul"> {
+  /** Only for what waits for the operator. */
+  raised?: boolean;
+}
+
+/** A list of `Row`s, ruled like a ledger. Up, Down, Home and End move between them. */
+export function Rows({ raised, className, onKeyDown, ...rest }: RowsProps) {
+  return (
+    <ul
+      {...rest}
+      className={classNames("rows", raised && "raised", className)}
+      onKeyDown={(event) => {
+        onKeyDown?.(event);
+        moveBetweenRows(event);
+      }}
+    />
+  );
+}
+
+interface RowProps extends Omit<ComponentProps<"button">, "title"> {
+  mark?: MarkState;
+  /** One line, cut where it is too long and whole in its tooltip. */
+  title: string;
+  /** The second line. */
+  detail?: ReactNode;
+  selected?: boolean;
+  /** Buttons of the row beside its own press, shown on hover and focus: `<Button quiet small>`. */
+  aside?: ReactNode;
+}
+
+/** One thing of a list. The whole row is its button. */
+export function Row({
+  mark,
+  title,
+  detail,
+  selected,
+  aside,
+  className,
+  children,
+  ...rest
+}: RowProps) {
+  return (
+    <li>
+      <button
+        type="button"
+        aria-pressed={selected}
+        {...rest}
+        className={classNames("row", !mark && "unmarked", !!aside && "has-aside", className)}
+      >
+        {mark && <Mark state={mark} />}
+        <strong className="cut" title={title}>
+          {title}
+        </strong>
+        {detail && <small>{detail}</small>}
+        {children}
+      </button>
+      {aside && <div className="aside">{aside}</div>}
+    </li>
+  );
+}
+
+/** For the `onKeyDown` of whatever holds `.row` buttons; several lists under one holder are one. */
+export function moveBetweenRows(event: KeyboardEvent<HTMLElement>): void {
+  if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return;
+  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>(".row")];
+  const at = rows.indexOf(document.activeElement as HTMLElement);
+  if (at < 0) return;
+  const targets: Record<string, number> = {
+    ArrowUp: at - 1,
+    ArrowDown: at + 1,
+    Home: 0,
+    End: rows.length - 1,
+  };
+  const target = rows[targets[event.key] ?? -1];
+  if (!target) return;
+  event.preventDefault();
+  target.focus();
+}

@@ -1,0 +1,12 @@
+import type { ComponentProps } from "react";
+import { classNames } from "../../lib/classNames.js";
+import "./statusBar.css";
+
+/** One line about now, between two hairlines. */
+export function StatusBar({
+  label,
+  className,
+  ...rest
+}: ComponentProps<"section"> & { label: string }) {
+  return <section {...rest} aria-label={label} className={classNames("status-bar", className)} />;
+}

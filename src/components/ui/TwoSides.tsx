@@ -1,0 +1,23 @@
+import { Fragment, type ReactNode } from "react";
+import { Quote } from "./Quote.js";
+import "./twoSides.css";
+
+/** Both sides of a contradiction, each in its own voice: a decision and what goes against it. */
+export function TwoSides({
+  sides,
+}: {
+  sides: readonly { label: string; quote: ReactNode; claim?: boolean }[];
+}) {
+  return (
+    <dl className="two-sides">
+      {sides.map(({ label, quote, claim }) => (
+        <Fragment key={label}>
+          <dt>{label}</dt>
+          <dd>
+            <Quote claim={claim}>{quote}</Quote>
+          </dd>
+        </Fragment>
+      ))}
+    </dl>
+  );
+}

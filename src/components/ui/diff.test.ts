@@ -1,0 +1,20 @@
+import { expect, test } from "vitest";
+import { diffLines } from "./Diff.js";
+
+test("a removed line of dashes is no file name, and the next file's head is no change", () => {
+  const patch = `diff --git a/q.sql b/q.sql
+--- a/q.sql
++++ b/q.sql
+@@ -1,2 +1,2 @@ select
+--- old note
++++ new note
+ rest
+\\ No newline at end of file
+diff --git a/x b/x
+`;
+  expect(diffLines(patch).map(({ kind }) => kind)).toEqual([
+    ...["meta", "meta", "meta"],
+    ...["hunk", "del", "add", "context", "meta"],
+    "meta",
+  ]);
+});
