@@ -39,6 +39,16 @@ import type {
   SetAgentDeclarationRequest,
 } from "./agents.js";
 import type {
+  AuthoritySnapshot,
+  DisputeRecord,
+  FileDisputeRequest,
+  Filed,
+  OperatorOverride,
+  OperatorOverrideRequest,
+  ResolutionRecord,
+  ResolveDisputeRequest,
+} from "./authority.js";
+import type {
   ClearLockResult,
   CrashDiagnosis,
   CrashRepairResult,
@@ -68,6 +78,7 @@ import type {
   AutoRegroundResult,
 } from "./lanes.js";
 import type { ReclaimOutcome, ReclaimRequest, ReclaimSurvey } from "./leftovers.js";
+import type { AppendMissionEventRequest, MissionListEntry, ReplayedMission } from "./missions.js";
 import type { MenuCommand, MenuCommandSource } from "./navigation.js";
 import type { OpsSnapshot } from "./opsSnapshot.js";
 import type { CreateTaskRequest, CreateTaskResult } from "./packet/newTask.js";
@@ -134,11 +145,11 @@ export interface RequestChannels {
   >;
   "board:crashDiagnosis": Request<[boardFolderPath: string], CrashDiagnosis>;
   "board:repairCrashLeftovers": Request<[boardFolderPath: string], CrashRepairResult>;
-  "mission:loadMostRecent": Request<[boardFolderPath: string]>;
-  "mission:list": Request<[boardFolderPath: string]>;
-  "mission:load": Request<[input: unknown]>;
-  "mission:appendEvent": Request<[input: unknown]>;
-  "mission:generateId": Request;
+  "mission:loadMostRecent": Request<[boardFolderPath: string], ReplayedMission | null>;
+  "mission:list": Request<[boardFolderPath: string], MissionListEntry[]>;
+  "mission:load": Request<[{ boardFolderPath: string; missionId: string }], ReplayedMission | null>;
+  "mission:appendEvent": Request<[request: AppendMissionEventRequest], { ok: true }>;
+  "mission:generateId": Request<[], string>;
 
   // Lanes, verification and repository configuration
   "board:verifyWorkspace": Request<[input: PacketVerificationRequest], PacketVerification>;
@@ -211,10 +222,13 @@ export interface RequestChannels {
   "guardRules:set": Request<[input: GuardRulesChangeRequest], GuardRulesSaveResult>;
 
   // Authority, continuity and proof
-  "authority:readSnapshot": Request<[boardFolderPath: string]>;
-  "authority:fileDispute": Request<[input: unknown]>;
-  "authority:resolveDispute": Request<[input: unknown]>;
-  "authority:fileOperatorOverride": Request<[input: unknown]>;
+  "authority:readSnapshot": Request<[boardFolderPath: string], AuthoritySnapshot>;
+  "authority:fileDispute": Request<[request: FileDisputeRequest], Filed<DisputeRecord>>;
+  "authority:resolveDispute": Request<[request: ResolveDisputeRequest], Filed<ResolutionRecord>>;
+  "authority:fileOperatorOverride": Request<
+    [request: OperatorOverrideRequest],
+    Filed<OperatorOverride>
+  >;
   "canon:load": Request<[boardFolderPath: string], ContinuityCanonFile | null>;
   "canon:save": Request<[boardFolderPath: string, doc: ContinuityCanonFile], SidecarSaveResult>;
   "wendrel:links:load": Request<[boardFolderPath: string], WendrelLinksDocument | null>;

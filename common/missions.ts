@@ -1,6 +1,14 @@
 /** The lines of `<board>/missions/<missionId>.jsonl`, with their members in the order of the file. */
-export type MissionEvent = MissionInitEvent | BroadcastEvent | OperatorActionEvent;
+export type MissionEvent =
+  | MissionInitEvent
+  | BroadcastEvent
+  | OperatorActionEvent
+  | AuditInvokedEvent
+  | AuditCompletedEvent
+  | AuditFailedEvent
+  | AuditSkippedEvent;
 
+/** Begins every log. */
 export interface MissionInitEvent {
   type: "mission_init";
   missionId: string;
@@ -18,18 +26,153 @@ export interface BroadcastEvent {
   transmissionId: string;
   text: string;
   targets: readonly string[];
-  bundle: { hash: string; recordCount: number; scope: string; isPlaceholder: boolean };
+  bundle: MissionBundle;
   dispatchedAt: string;
   from: "operator";
 }
 
-export interface OperatorActionEvent {
-  type: "operator_action";
+export interface MissionBundle {
+  hash: string;
+  recordCount: number;
+  scope: string;
+  isPlaceholder: boolean;
+}
+
+interface TransmissionEvent {
   missionId: string;
-  /** The transmission that the action followed. */
+  /** What the event belongs to. */
   transmissionId: string;
+  at: string;
+}
+
+export interface OperatorActionEvent extends TransmissionEvent {
+  type: "operator_action";
   actionId: string;
   label: string;
   actor: "operator";
+}
+
+export interface AuditInvokedEvent extends TransmissionEvent {
+  type: "audit_invoked";
+  auditId: string;
+  auditorAgent: string;
+  targetAgent: string;
+  sourceResponseId: string;
+}
+
+export interface AuditCompletedEvent extends TransmissionEvent {
+  type: "audit_completed";
+  auditId: string;
+  outcome: "escalated" | "auto_resolved";
+  findingsCount: number;
+  escalatedCount: number;
+}
+
+export interface AuditFailedEvent extends TransmissionEvent {
+  type: "audit_failed";
+  auditId: string;
+  error: "invocation_failed" | "parse_failed" | "invalid_response";
+  message: string;
+}
+
+export interface AuditSkippedEvent extends TransmissionEvent {
+  type: "audit_skipped";
+  auditId: string;
+  reason: "depth_limit" | "daily_limit" | "mission_limit";
+  dailyUsed: number;
+  dailyLimit: number;
+  missionUsed: number;
+  missionLimit: number;
+}
+
+/** A log begins with its `mission_init`, so everything else brings it along. */
+export type AppendMissionEventRequest =
+  | { boardFolderPath: string; event: MissionInitEvent }
+  | {
+      boardFolderPath: string;
+      event: Exclude<MissionEvent, MissionInitEvent>;
+      init: MissionInitEvent;
+    };
+
+/** A log as one thing. */
+export interface ReplayedMission {
+  id: string;
+  name: string;
+  tenantId: string;
+  projectId: string;
+  chainHead: string;
+  /** In the order in which they were sent. */
+  transmissions: MissionTransmission[];
+}
+
+export interface MissionTransmission {
+  id: string;
+  kind: "broadcast";
+  text: string;
+  targets: string[];
+  bundle: MissionBundle;
+  /** By agent. */
+  responses: Record<string, MissionResponse>;
+  dispatchedAt: string;
+  from: string;
+  dispatchStatus: string;
+  dispatchError?: string;
+  synthesized?: SynthesizedResponse;
+  synthStatus?: string;
+  synthError?: string;
+  actions?: MissionAction[];
+  /** By audit id. */
+  audits?: Record<string, MissionAudit>;
+}
+
+export interface MissionResponse {
+  id: string;
+  agent: string;
+  state: "responded";
+  body: string;
+  findings: unknown[];
+  ctxUtilization?: number;
+  respondedAt: string;
+}
+
+export interface SynthesizedResponse {
+  id: string;
+  body: string;
+  respondedAt: string;
+  score?: { overall?: number };
+  findings: unknown[];
+}
+
+export interface MissionAction {
+  id: string;
+  label: string;
+  actor: string;
   at: string;
+}
+
+export interface MissionAudit {
+  id: string;
+  auditorAgent: string;
+  targetAgent: string;
+  sourceResponseId: string;
+  invokedAt: string;
+  state: "invoked" | "completed" | "failed" | "skipped";
+  completedAt?: string;
+  outcome?: string;
+  findingsCount?: number;
+  escalatedCount?: number;
+  failedAt?: string;
+  error?: string;
+  errorMessage?: string;
+  skippedAt?: string;
+  reason?: string;
+  dailyUsed?: number;
+  dailyLimit?: number;
+  missionUsed?: number;
+  missionLimit?: number;
+}
+
+export interface MissionListEntry {
+  missionId: string;
+  mtimeMs: number;
 }

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import type { FileHandle } from "node:fs/promises";
+import { type FileHandle, readdir } from "node:fs/promises";
 import path from "node:path";
 import { type FileEffects, realFileEffects } from "./fileEffects.js";
 import { errorCodeOf, isMissing, retryWhileHeld } from "./heldFiles.js";
@@ -69,6 +69,16 @@ export async function readBytes(file: string): Promise<Buffer | undefined> {
     return await readRegularFile(file);
   } catch (error) {
     if (isMissing(error)) return undefined;
+    throw error;
+  }
+}
+
+/** The names in a folder; none when there is no such folder. */
+export async function namesIn(folder: string): Promise<string[]> {
+  try {
+    return await readdir(folder);
+  } catch (error) {
+    if (isMissing(error)) return [];
     throw error;
   }
 }

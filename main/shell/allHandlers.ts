@@ -1,4 +1,5 @@
 import { agentHandlers } from "./agentHandlers.js";
+import { authorityHandlers } from "./authorityHandlers.js";
 import { boardHandlers } from "./boardHandlers.js";
 import { connectHandlers } from "./connectHandlers.js";
 import { maintenanceHandlers } from "./maintenanceHandlers.js";
@@ -13,6 +14,7 @@ import { windowHandlers } from "./windowHandlers.js";
 export function allHandlers(shell: Shell): RequestHandlers[] {
   return [
     agentHandlers(shell),
+    authorityHandlers(),
     boardHandlers(shell),
     connectHandlers(shell),
     runHandlers(shell),

@@ -1,5 +1,5 @@
 import path from "node:path";
-import { isJsonObject, type JsonObject } from "../../common/json.js";
+import { membersOf } from "../../common/json.js";
 import { repositoryExists } from "../repository/repositoryExists.js";
 import { inspectRepository } from "../repository/repositoryInspect.js";
 import { inspectSource } from "../verify/sourceInspector.js";
@@ -15,7 +15,7 @@ export function sourceHandlers(
 ): RequestHandlers {
   return {
     async "board:inspectSource"(_request, payload) {
-      const { kind, target } = fieldsOf(payload);
+      const { kind, target } = membersOf(payload);
       const asked = textOr(kind, "none");
       if (asked !== "none" && textOr(target, "").trim() === "") {
         throw new Error("inspectSource: target must be a non-empty string");
@@ -23,11 +23,11 @@ export function sourceHandlers(
       return await inspectSource(asked, textOr(target, ""));
     },
     "board:scanSource"(_request, payload) {
-      const { kind, target } = fieldsOf(payload);
+      const { kind, target } = membersOf(payload);
       return scanSource({ kind: textOr(kind, "none"), target: textOr(target, "") });
     },
     async "board:pickSourceTarget"(_request, payload) {
-      const picked = await pickSource(shell, textOr(fieldsOf(payload).kind, "folder"));
+      const picked = await pickSource(shell, textOr(membersOf(payload).kind, "folder"));
       // Agent provisioning takes its repository from here, never from a request.
       if (picked !== null) shell.lastAttachedSourceTarget = picked;
       return picked;
@@ -46,13 +46,9 @@ export function sourceHandlers(
     },
     "board:writeVerifyConfig"(_request, payload) {
       const folder = absolutePath("writeVerifyConfig", payload);
-      return writeProposedVerifyConfig(folder, fieldsOf(payload).overwrite === true);
+      return writeProposedVerifyConfig(folder, membersOf(payload).overwrite === true);
     },
   };
-}
-
-function fieldsOf(payload: unknown): JsonObject {
-  return isJsonObject(payload) ? payload : {};
 }
 
 function textOr(value: unknown, otherwise: string): string {
@@ -60,7 +56,7 @@ function textOr(value: unknown, otherwise: string): string {
 }
 
 function absolutePath(operation: string, payload: unknown): string {
-  const folder = textOr(fieldsOf(payload).workspacePath, "");
+  const folder = textOr(membersOf(payload).workspacePath, "");
   if (!path.isAbsolute(folder)) {
     throw new Error(`${operation}: workspacePath must be an absolute path`);
   }

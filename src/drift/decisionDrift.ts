@@ -4,11 +4,11 @@
  * short alternatives aren't looked for, quoted and discussed ones don't count, and a return that
  * seems to go against everything goes against nothing.
  */
+import { contentTokens } from "../../common/contentTokens.js";
 import type { CanonDecision, ContinuityCanon } from "../../common/continuityCanon.js";
 import { stripDontDoPrefix } from "./dontDo.js";
 import {
   clipQuote,
-  contentTokens,
   isDistinct,
   isPhrase,
   type NormalizedText,

@@ -1,5 +1,6 @@
+import { contentTokens } from "../../common/contentTokens.js";
 import { DONT_DO_LABELS_RE } from "../../common/packet/newTask.js";
-import { contentTokens, isDistinct, isPhrase, normalizeForMatch } from "./matchText.js";
+import { isDistinct, isPhrase, normalizeForMatch } from "./matchText.js";
 
 /** What a "Don't do" line of a task rules out, in the forms in which a return may name it. */
 

@@ -29,27 +29,6 @@ export function normalizeForMatch(original: string): NormalizedText {
   return { text: characters.join(""), positions };
 }
 
-const STOP_WORDS = new Set(
-  (
-    "a an and any are as at be but by do for from if in is it its of on or should that the this " +
-    "to was we what when where which will with you your our i vs versus"
-  ).split(" "),
-);
-
-/** The words that say what a text is about, each once. */
-export function contentTokens(text: string): string[] {
-  const words = text.toLowerCase().match(/[a-z0-9_]{3,}/g) ?? [];
-  return [...new Set(words)].filter((word) => !STOP_WORDS.has(word));
-}
-
-/** The share of the alternative's words that the text has, from 0 to 1. */
-export function tokenOverlap(alternative: string, text: string): number {
-  const wanted = contentTokens(alternative);
-  if (wanted.length === 0) return 0;
-  const present = new Set(contentTokens(text));
-  return wanted.filter((token) => present.has(token)).length / wanted.length;
-}
-
 const CLIP_CHARS = 120;
 
 /** As written, with "…" in the place of what is too long. */

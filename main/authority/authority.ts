@@ -1,0 +1,295 @@
+/**
+ * Decides a dispute by the operator's rules. The same dispute and sources always give the same
+ * verdict, with every source that was asked, so that anybody can follow how it came about.
+ */
+import type {
+  AuthorityLayer,
+  CandidateScore,
+  CanonDoc,
+  CascadeStep,
+  DisputeCandidate,
+  DisputeRecord,
+  FrameworkRef,
+  OperatorOverride,
+  ResolutionRecord,
+  ResolutionVerdict,
+} from "../../common/authority.js";
+import { tokenOverlap } from "../../common/contentTokens.js";
+import { singleLine } from "../../common/signalText.js";
+import { sha256 } from "../platform/sha256.js";
+
+export type PriorDecision = Pick<
+  ResolutionRecord,
+  "id" | "disputeId" | "questionHash" | "question" | "verdict" | "cascadeStop" | "resolvedAt"
+>;
+
+export interface AuthoritySources {
+  /** In the order in which they are asked. */
+  canonDocs: readonly CanonDoc[];
+  /** Newest first. */
+  priorDecisions: readonly PriorDecision[];
+  operatorOverrides: readonly OperatorOverride[];
+  frameworkRefs: readonly FrameworkRef[];
+}
+
+export interface ResolveOptions {
+  nowIso?: string;
+  prevResolutionHash?: string | null;
+}
+
+export function resolveDispute(
+  dispute: DisputeRecord,
+  sources: AuthoritySources,
+  { nowIso = new Date().toISOString(), prevResolutionHash = null }: ResolveOptions = {},
+): ResolutionRecord {
+  const hash = questionHash(dispute.question);
+  const trace: CascadeStep[] = [];
+  for (const [layer, consult] of CASCADE) {
+    const { steps, verdict } = consult(dispute, hash, sources);
+    trace.push(...steps.map((step) => ({ layer, ...step })));
+    if (verdict) {
+      return finalize(dispute, hash, { layer, verdict, trace }, nowIso, prevResolutionHash);
+    }
+  }
+  throw new Error("the last layer always decides");
+}
+
+function finalize(
+  { id: disputeId, taskId, question }: DisputeRecord,
+  hashOfQuestion: string,
+  decided: { layer: AuthorityLayer; verdict: ResolutionVerdict; trace: CascadeStep[] },
+  resolvedAt: string,
+  prevResolutionHash: string | null,
+): ResolutionRecord {
+  const { layer: cascadeStop, verdict, trace } = decided;
+  const hashed = {
+    disputeId,
+    taskId,
+    question,
+    cascadeStop,
+    verdict,
+    resolvedAt,
+    prevResolutionHash,
+  };
+  return {
+    id: `resolution-${sha256(`${disputeId}\n${resolvedAt}`).slice(0, 20)}`,
+    disputeId,
+    taskId,
+    question,
+    questionHash: hashOfQuestion,
+    verdict,
+    cascadeStop,
+    trace,
+    resolvedAt,
+    prevResolutionHash,
+    hash: sha256(JSON.stringify(hashed)).slice(0, 32),
+  };
+}
+
+// Questions
+
+/** Alike for questions that differ in letter case, white space and closing marks alone. */
+export function questionHash(question: string): string {
+  return sha256(normalizeQuestion(question)).slice(0, 24);
+}
+
+function normalizeQuestion(question: string): string {
+  const text = singleLine(question.toLowerCase());
+  let end = text.length;
+  while (end > 0 && "?.!".includes(text.charAt(end - 1))) end -= 1;
+  return text.slice(0, end).trim();
+}
+
+// The layers
+
+interface Consultation {
+  steps: Omit<CascadeStep, "layer">[];
+  verdict?: ResolutionVerdict;
+}
+
+type Consult = (
+  dispute: DisputeRecord,
+  questionHash: string,
+  sources: AuthoritySources,
+) => Consultation;
+
+const CASCADE: readonly (readonly [AuthorityLayer, Consult])[] = [
+  ["operator_override", askOverrides],
+  ["project_canon", askCanon],
+  ["prior_decision", askPriorDecisions],
+  ["framework_docs", countFrameworkRefs],
+  ["repo_evidence", () => passed("repo evidence matcher not yet implemented (v0.2)")],
+  ["reviewer_strength", () => passed("reviewer-strength weighting not yet implemented (v0.2)")],
+  ["escalate", escalate],
+];
+
+function passed(consulted: string, excerpt?: string): Consultation {
+  return { steps: [{ consulted, matched: false, ...(excerpt !== undefined && { excerpt }) }] };
+}
+
+function askOverrides(
+  _dispute: DisputeRecord,
+  hash: string,
+  { operatorOverrides }: AuthoritySources,
+): Consultation {
+  const count = operatorOverrides.length;
+  const consulted = count === 0 ? "no overrides registered" : `${count} override(s)`;
+  const ruling = operatorOverrides.find((override) => override.questionHash === hash);
+  if (!ruling) return passed(consulted);
+  const { verdict } = ruling;
+  return {
+    steps: [{ consulted, matched: true, excerpt: verdict }],
+    verdict: { kind: "override", verdict },
+  };
+}
+
+function askPriorDecisions(
+  { question }: DisputeRecord,
+  hash: string,
+  { priorDecisions }: AuthoritySources,
+): Consultation {
+  const same = priorDecisions.find((prior) => prior.questionHash === hash);
+  if (same) {
+    return precedent(same, `prior verdict on identical question (resolved ${same.resolvedAt})`);
+  }
+  const closest = highest(priorDecisions, (prior) => tokenOverlap(question, prior.question));
+  if (!closest) return passed("no prior decisions");
+  const overlap = closest.score.toFixed(2);
+  if (closest.score >= PRIOR_OVERLAP_MIN) {
+    const prior = closest.entry;
+    return precedent(prior, `similar prior question (overlap ${overlap}): "${prior.question}"`);
+  }
+  return passed(
+    `${priorDecisions.length} prior decision(s) — no close match`,
+    `best prior overlap ${overlap} (below 0.40 threshold)`,
+  );
+}
+
+const PRIOR_OVERLAP_MIN = 0.4;
+
+function precedent({ id, verdict }: PriorDecision, excerpt: string): Consultation {
+  return { steps: [{ consulted: `RESOLUTION ${id}`, matched: true, excerpt }], verdict };
+}
+
+/** Their pages aren't read: nothing is fetched to settle a dispute. */
+function countFrameworkRefs(
+  _dispute: DisputeRecord,
+  _hash: string,
+  { frameworkRefs }: AuthoritySources,
+): Consultation {
+  const count = frameworkRefs.length;
+  return passed(
+    count === 0
+      ? "no framework refs registered"
+      : `${count} ref(s) registered — v0.2 will fetch + match`,
+  );
+}
+
+function escalate(): Consultation {
+  return {
+    steps: [{ consulted: "cascade exhausted — operator decision required", matched: true }],
+    verdict: { kind: "operator_required", reason: "cascade exhausted" },
+  };
+}
+
+// The operator's written rules
+
+const RULE_SCORE_MIN = 0.2;
+
+function askCanon(
+  dispute: DisputeRecord,
+  _hash: string,
+  { canonDocs }: AuthoritySources,
+): Consultation {
+  const steps: Consultation["steps"] = [];
+  for (const doc of canonDocs) {
+    const asked = askDocument(doc, dispute);
+    steps.push(...asked.steps);
+    if (asked.verdict) return { steps, verdict: asked.verdict };
+  }
+  return { steps };
+}
+
+function askDocument(doc: CanonDoc, { question, tags, candidates }: DisputeRecord): Consultation {
+  const consulted = doc.path;
+  const concerns = tags.some((tag) => doc.tags.includes(tag.toLowerCase()));
+  if (tags.length > 0 && doc.tags.length > 0 && !concerns) {
+    const [canon, asked] = [doc.tags.join(", "), tags.join(", ")];
+    return passed(consulted, `tag mismatch (canon: [${canon}], dispute: [${asked}])`);
+  }
+  const best = highest(extractCanonRules(doc), ({ heading, body }) =>
+    Math.max(tokenOverlap(question, `${heading}\n${body}`), tokenOverlap(heading, question)),
+  );
+  if (!best) return passed(consulted, "no headings found");
+  const { heading, body } = best.entry;
+  if (best.score < RULE_SCORE_MIN) {
+    const score = best.score.toFixed(2);
+    return passed(consulted, `best rule "${heading}" scored ${score} (below 0.20 threshold)`);
+  }
+  const excerpt = `${heading}\n\n${body}`;
+  const candidateScores = scoreCandidates(excerpt, candidates);
+  const found = { consulted, matched: true, excerpt, candidateScores };
+  const winner = pickWinner(candidateScores);
+  if ("tie" in winner) {
+    const ambiguous = `canon evidence found but candidate alignment ambiguous: ${winner.tie}`;
+    return { steps: [found, { consulted, matched: false, excerpt: ambiguous }] };
+  }
+  return {
+    steps: [found],
+    verdict: {
+      kind: "candidate",
+      candidateAgent: winner.agent,
+      candidatePosition: winner.position,
+    },
+  };
+}
+
+/** The second and third level of headings, each with the text below it. */
+function extractCanonRules({ body }: CanonDoc): { heading: string; body: string }[] {
+  const rules: { heading: string; lines: string[] }[] = [];
+  for (const line of body.split(/\r?\n/)) {
+    const heading = /^#{2,3}\s+(\S.*)$/.exec(line)?.[1];
+    if (heading !== undefined) rules.push({ heading: heading.trim(), lines: [] });
+    else rules.at(-1)?.lines.push(line);
+  }
+  return rules.map(({ heading, lines }) => ({ heading, body: lines.join("\n").trim() }));
+}
+
+function scoreCandidates(
+  excerpt: string,
+  candidates: readonly DisputeCandidate[],
+): CandidateScore[] {
+  return candidates.map(({ agent, position }) => ({
+    agent,
+    position,
+    score: tokenOverlap(position, excerpt),
+  }));
+}
+
+const TOP_SCORE_MIN = 0.1;
+const CANDIDATE_DECIDING_MARGIN = 0.15;
+
+/** A rule decides only for a candidate who clearly says what it says. */
+function pickWinner(scores: readonly CandidateScore[]): CandidateScore | { tie: string } {
+  const [top, second] = scores.toSorted((a, b) => b.score - a.score);
+  if (!top) return { tie: "no candidates" };
+  if (!second) return top.score === 0 ? { tie: "single candidate with zero score" } : top;
+  if (top.score < TOP_SCORE_MIN) return { tie: "top score below floor (0.1)" };
+  const margin = top.score - second.score;
+  return margin < CANDIDATE_DECIDING_MARGIN
+    ? { tie: `margin ${margin.toFixed(2)} below threshold 0.15` }
+    : top;
+}
+
+/** Of equal scores the first one. */
+function highest<Entry>(
+  entries: readonly Entry[],
+  scoreOf: (entry: Entry) => number,
+): { entry: Entry; score: number } | undefined {
+  let best: { entry: Entry; score: number } | undefined;
+  for (const entry of entries) {
+    const score = scoreOf(entry);
+    if (!best || score > best.score) best = { entry, score };
+  }
+  return best;
+}

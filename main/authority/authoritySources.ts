@@ -1,0 +1,277 @@
+/** What decides disputes on a board, as its files say it. Reading creates and changes nothing. */
+import path from "node:path";
+import {
+  AUTHORITY_LAYERS,
+  type AuthoritySnapshot,
+  type CanonDoc,
+  type DisputeCandidate,
+  type DisputeRecord,
+  type FrameworkRef,
+  type OperatorOverride,
+  type ResolutionRecord,
+  type ResolutionVerdict,
+} from "../../common/authority.js";
+import {
+  isJsonObject,
+  type JsonObject,
+  type JsonValue,
+  membersOf,
+  objectsIn,
+  parseJson,
+  textsIn,
+} from "../../common/json.js";
+import { requireString } from "../../common/signalText.js";
+import { namesIn, readBytes } from "../platform/wholeFiles.js";
+import { assertBoardPathSafe, requireBoardRoot } from "../record/boardPathSafety.js";
+import { eventPathOf } from "../record/headRecords.js";
+import { questionHash } from "./authority.js";
+
+export async function readAuthoritySnapshot(input: unknown): Promise<AuthoritySnapshot> {
+  const boardFolderPath = requireAuthorityBoard(
+    isJsonObject(input) ? input.boardFolderPath : input,
+  );
+  await requireBoardRoot(boardFolderPath);
+  const [canonDocs, frameworkRefs, overrides, filed] = await Promise.all([
+    loadCanonDocs(boardFolderPath),
+    loadFrameworkRefs(boardFolderPath),
+    readOverridesFile(boardFolderPath),
+    loadDisputesAndResolutions(boardFolderPath),
+  ]);
+  return {
+    boardFolderPath,
+    canonRoot: canonRootOf(boardFolderPath),
+    disputesRoot: disputesRootOf(boardFolderPath),
+    eventPath: eventPathOf(boardFolderPath),
+    canonDocs,
+    ...filed,
+    operatorOverrides: overrides.entries,
+    frameworkRefs,
+  };
+}
+
+/** An absolute path that no sync program shares. Whether a board is there is the next question. */
+export function requireAuthorityBoard(value: unknown): string {
+  const boardFolderPath = requireString(value, "boardFolderPath");
+  if (!path.isAbsolute(boardFolderPath)) {
+    throw new Error("boardFolderPath must be an absolute path");
+  }
+  assertBoardPathSafe(boardFolderPath);
+  return boardFolderPath;
+}
+
+export function disputesRootOf(boardFolderPath: string): string {
+  return path.join(boardFolderPath, ".tavrin", "disputes");
+}
+
+export function overridesPathOf(boardFolderPath: string): string {
+  return path.join(boardFolderPath, ".tavrin", "operator-overrides.json");
+}
+
+function canonRootOf(boardFolderPath: string): string {
+  return path.join(boardFolderPath, "canon");
+}
+
+// Canon
+
+/** Fixed, since their order can decide: two machines must reach the same verdict. */
+const collator = new Intl.Collator("en");
+
+async function loadCanonDocs(boardFolderPath: string): Promise<CanonDoc[]> {
+  const root = canonRootOf(boardFolderPath);
+  const files = (await namesIn(root)).filter((name) => /\.md$/i.test(name));
+  const docs = await Promise.all(
+    files.map(async (name) => {
+      const file = path.join(root, name);
+      const body = await textOf(file);
+      return body === undefined ? [] : [parseCanonDoc(file, body)];
+    }),
+  );
+  return docs.flat().sort((a, b) => collator.compare(a.slug, b.slug));
+}
+
+const METADATA_LINES = 10;
+
+function parseCanonDoc(file: string, body: string): CanonDoc {
+  const head = body.split(/\r?\n/, METADATA_LINES);
+  const tags = head.flatMap((line) => /^\s*tags?\s*:(.*)$/i.exec(line)?.[1]?.split(/[,;]/) ?? []);
+  return {
+    path: file,
+    slug: path.parse(file).name,
+    title: head.flatMap((line) => /^#\s+(\S.*)$/.exec(line)?.[1]?.trim() ?? [])[0] ?? null,
+    tags: tags.map((tag) => tag.trim().toLowerCase()).filter((tag) => tag !== ""),
+    body,
+  };
+}
+
+async function loadFrameworkRefs(boardFolderPath: string): Promise<FrameworkRef[]> {
+  const file = await jsonOf(path.join(canonRootOf(boardFolderPath), "framework-refs.json"));
+  return objectsIn(membersOf(file).refs).flatMap(({ name, url, tags }) =>
+    isText(name) && isText(url)
+      ? [{ name, url, ...(Array.isArray(tags) && { tags: textsIn(tags) }) }]
+      : [],
+  );
+}
+
+// The operator's rulings
+
+export interface OverridesRead {
+  entries: OperatorOverride[];
+  /** The file holds something else than rulings, and nobody can say what was ruled. */
+  damaged: boolean;
+}
+
+export async function readOverridesFile(boardFolderPath: string): Promise<OverridesRead> {
+  const text = (await textOf(overridesPathOf(boardFolderPath)))?.trim() ?? "";
+  if (text === "") return { entries: [], damaged: false };
+  const file = parseJson(text);
+  if (!isJsonObject(file) || !Array.isArray(file.overrides)) return { entries: [], damaged: true };
+  return { entries: objectsIn(file.overrides).flatMap(overrideOf), damaged: false };
+}
+
+function overrideOf(stored: JsonObject): OperatorOverride[] {
+  const { id, question, verdict, questionHash: hash, filedBy, at } = stored;
+  if (!isText(id) || !isText(question) || !isText(verdict)) return [];
+  return [
+    {
+      id,
+      questionHash: typeof hash === "string" ? hash : questionHash(question),
+      question,
+      verdict,
+      filedBy: typeof filedBy === "string" ? filedBy : "operator",
+      at: typeof at === "string" ? at : new Date().toISOString(),
+    },
+  ];
+}
+
+// Disputes and what became of them
+
+async function loadDisputesAndResolutions(
+  boardFolderPath: string,
+): Promise<Pick<AuthoritySnapshot, "disputes" | "resolutions">> {
+  const root = disputesRootOf(boardFolderPath);
+  const names = (await namesIn(root)).filter((name) => name.endsWith(".json"));
+  const filesNamed = async (prefix: string) => {
+    const files = names.filter((name) => name.startsWith(prefix));
+    const stored = await Promise.all(files.map((name) => jsonOf(path.join(root, name))));
+    return stored.filter(isJsonObject);
+  };
+  const [disputes, resolutions] = await Promise.all([
+    filesNamed("DISPUTE-"),
+    filesNamed("RESOLUTION-"),
+  ]);
+  return {
+    disputes: disputes.flatMap(disputeOf).sort((a, b) => newestFirst(a.filedAt, b.filedAt)),
+    resolutions: resolutions
+      .flatMap(resolutionOf)
+      .sort((a, b) => newestFirst(a.resolvedAt, b.resolvedAt) || newestFirst(a.hash, b.hash)),
+  };
+}
+
+function disputeOf(stored: JsonObject): DisputeRecord[] {
+  const { kind, id, taskId, question, tags, filedBy, filedAt } = stored;
+  const names = typeof id === "string" && typeof taskId === "string";
+  if (kind !== "dispute" || !names || typeof question !== "string") return [];
+  return [
+    {
+      id,
+      taskId,
+      question,
+      tags: textsIn(tags),
+      candidates: objectsIn(stored.candidates).flatMap(candidateOf),
+      filedBy: typeof filedBy === "string" ? filedBy : "operator",
+      filedAt: typeof filedAt === "string" ? filedAt : new Date().toISOString(),
+    },
+  ];
+}
+
+function candidateOf(stored: JsonObject): DisputeCandidate[] {
+  const { agent, position, reasoning, referencedEvidence } = stored;
+  if (!isText(position)) return [];
+  return [
+    {
+      agent: typeof agent === "string" ? agent : "unknown",
+      position,
+      ...(typeof reasoning === "string" && { reasoning }),
+      ...(Array.isArray(referencedEvidence) && {
+        referencedEvidence: textsIn(referencedEvidence),
+      }),
+    },
+  ];
+}
+
+/** Only a whole one: later disputes are decided by it, and later resolutions link to it. */
+function resolutionOf(stored: JsonObject): ResolutionRecord[] {
+  const { kind, id, disputeId, taskId, question, questionHash: hashOfQuestion } = stored;
+  const { resolvedAt, prevResolutionHash = null, hash } = stored;
+  const verdict = verdictOf(stored.verdict);
+  const cascadeStop = AUTHORITY_LAYERS.find((layer) => layer === stored.cascadeStop);
+  if (kind !== "resolution" || !verdict || !cascadeStop) return [];
+  if (!isText(id) || !isText(disputeId) || !isText(taskId) || !isText(question)) return [];
+  if (!isText(hashOfQuestion) || !isText(resolvedAt) || !isText(hash)) return [];
+  if (prevResolutionHash !== null && !isText(prevResolutionHash)) return [];
+  return [
+    {
+      id,
+      disputeId,
+      taskId,
+      question,
+      questionHash: hashOfQuestion,
+      verdict,
+      cascadeStop,
+      trace: objectsIn(stored.trace).flatMap(stepOf),
+      resolvedAt,
+      prevResolutionHash,
+      hash,
+    },
+  ];
+}
+
+function verdictOf(value: JsonValue | undefined): ResolutionVerdict | undefined {
+  if (!isJsonObject(value)) return undefined;
+  const { kind, candidateAgent, candidatePosition, verdict, reason } = value;
+  if (kind === "candidate" && isText(candidateAgent) && isText(candidatePosition)) {
+    return { kind, candidateAgent, candidatePosition };
+  }
+  if (kind === "override" && isText(verdict)) return { kind, verdict };
+  if (kind === "operator_required" && isText(reason)) return { kind, reason };
+  return undefined;
+}
+
+function stepOf(stored: JsonObject): ResolutionRecord["trace"] {
+  const layer = AUTHORITY_LAYERS.find((known) => known === stored.layer);
+  const { consulted, matched, excerpt, candidateScores } = stored;
+  if (!layer || typeof consulted !== "string" || typeof matched !== "boolean") return [];
+  const scores = objectsIn(candidateScores).flatMap(({ agent, position, score }) =>
+    typeof agent === "string" && typeof position === "string" && typeof score === "number"
+      ? [{ agent, position, score }]
+      : [],
+  );
+  return [
+    {
+      layer,
+      consulted,
+      matched,
+      ...(typeof excerpt === "string" && { excerpt }),
+      ...(Array.isArray(candidateScores) && { candidateScores: scores }),
+    },
+  ];
+}
+
+// Files
+
+async function textOf(file: string): Promise<string | undefined> {
+  return (await readBytes(file))?.toString("utf8");
+}
+
+async function jsonOf(file: string): Promise<JsonValue | undefined> {
+  const text = await textOf(file);
+  return text === undefined ? undefined : parseJson(text);
+}
+
+function isText(value: JsonValue | undefined): value is string {
+  return typeof value === "string" && value !== "";
+}
+
+function newestFirst(a: string, b: string): number {
+  return a < b ? 1 : a > b ? -1 : 0;
+}

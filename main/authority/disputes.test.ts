@@ -1,0 +1,119 @@
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { beforeEach, describe, expect, it } from "vitest";
+import { walkAnchoredEventChain } from "../record/headRecords.js";
+import { makeBoard } from "../record/testing/boards.js";
+import { readAuthoritySnapshot } from "./authoritySources.js";
+import { fileDispute, fileOperatorOverride, resolveDisputeOnDisk } from "./disputes.js";
+
+const QUESTION = "Should sessions be stored on the server?";
+const CANDIDATES = [
+  { agent: "claude", position: "Store sessions in the server database" },
+  { agent: "codex", position: "Put everything into signed browser tokens" },
+];
+
+let board: string;
+beforeEach(async () => {
+  board = await makeBoard();
+});
+
+const dispute = (question = QUESTION, more: object = {}) =>
+  fileDispute({
+    boardFolderPath: board,
+    taskId: "task-0007",
+    question,
+    candidates: CANDIDATES,
+    ...more,
+  });
+const resolve = (disputeId: string) => resolveDisputeOnDisk({ boardFolderPath: board, disputeId });
+const rule = (question: string, verdict: string) =>
+  fileOperatorOverride({ boardFolderPath: board, question, verdict });
+
+async function writeCanon(name: string, text: string) {
+  await mkdir(path.join(board, "canon"), { recursive: true });
+  await writeFile(path.join(board, "canon", name), text);
+}
+
+describe("what decides a dispute", () => {
+  it("is a written rule that clearly says what one side says", async () => {
+    await writeCanon(
+      "b-auth.md",
+      "# Auth\n\n## Sessions\n\nSessions are stored in the server database.\n",
+    );
+    await writeCanon("a-other.md", "Tags: billing\n\n## Sessions\n\nSigned browser tokens.\n");
+    const { id } = await dispute(QUESTION, { tags: ["Auth"] });
+    const resolution = await resolve(id);
+    expect(resolution).toMatchObject({
+      cascadeStop: "project_canon",
+      verdict: { kind: "candidate", candidateAgent: "claude" },
+      prevResolutionHash: null,
+    });
+    expect(resolution.trace.map((step) => step.excerpt)).toEqual([
+      undefined,
+      "tag mismatch (canon: [billing], dispute: [Auth])",
+      "Sessions\n\nSessions are stored in the server database.",
+    ]);
+  });
+
+  it("is the operator, when nothing else does, and from then on his ruling", async () => {
+    const { id } = await dispute();
+    expect((await resolve(id)).verdict.kind).toBe("operator_required");
+    expect((await resolve(id)).cascadeStop).toBe("prior_decision");
+    await rule(" should sessions be  stored on the SERVER ", "On the server");
+    expect((await resolve(id)).verdict).toEqual({ kind: "override", verdict: "On the server" });
+
+    const { chained } = await walkAnchoredEventChain(path.join(board, ".tavrin", "events.jsonl"));
+    expect(chained.map(({ type }) => type)).toEqual([
+      "dispute_filed",
+      "resolution_recorded",
+      "resolution_recorded",
+      "operator_override_filed",
+      "resolution_recorded",
+    ]);
+  });
+});
+
+it("loses no ruling and forks no chain when everything comes at once", async () => {
+  const questions = Array.from({ length: 8 }, (_, index) => `What about matter number ${index}x?`);
+  const disputes = await Promise.all(questions.map((question) => dispute(question)));
+  await Promise.all([
+    ...disputes.map(({ id }) => resolve(id)),
+    ...questions.map((question) => rule(question, "Mine")),
+  ]);
+  const { operatorOverrides, resolutions } = await readAuthoritySnapshot(board);
+  expect(operatorOverrides).toHaveLength(8);
+  const links = resolutions.map(({ prevResolutionHash }) => prevResolutionHash);
+  expect(links).toEqual([...resolutions.slice(1).map(({ hash }) => hash), null]);
+});
+
+it("decides nothing while the rulings can't be read", async () => {
+  const { id } = await dispute();
+  const file = path.join(board, ".tavrin", "operator-overrides.json");
+  await writeFile(file, '{"version": 1, "overr');
+  const refusal = `The operator's rulings can't be read: ${file}. Mend the file or move it away; nothing was changed.`;
+  await expect(resolve(id)).rejects.toThrow(refusal);
+  await expect(rule(QUESTION, "Mine")).rejects.toThrow(refusal);
+  expect(await readFile(file, "utf8")).toBe('{"version": 1, "overr');
+  expect((await readAuthoritySnapshot(board)).operatorOverrides).toEqual([]);
+});
+
+it("takes no half resolution for precedent", async () => {
+  const { id } = await dispute();
+  const half = { kind: "resolution", id: "resolution-1", disputeId: id };
+  await writeFile(
+    path.join(board, ".tavrin", "disputes", "RESOLUTION-1.json"),
+    JSON.stringify(half),
+  );
+  expect(await resolve(id)).toMatchObject({ cascadeStop: "escalate", prevResolutionHash: null });
+});
+
+it.each([
+  [{ taskId: "TASK-1-A-B" }, "fileDispute: taskId must match TASK-XXXX; got TASK-1-A-B"],
+  [{ question: " short " }, "fileDispute: question must be at least 8 characters"],
+  [{ candidates: [CANDIDATES[0]] }, "fileDispute: at least 2 candidate positions required"],
+  [{ candidates: ["a", "b"] }, "fileDispute: each candidate needs string agent + position"],
+  [{ boardFolderPath: "board" }, "boardFolderPath must be an absolute path"],
+])("refuses %j and writes nothing", async (change, refusal) => {
+  await expect(dispute(QUESTION, change)).rejects.toThrow(refusal);
+  expect(await readdir(board)).not.toContain("disputes");
+});

@@ -1,0 +1,249 @@
+/**
+ * The operator's acts on what his agents disagree about: filing it, having it decided, and ruling on
+ * it himself. Each writes its file first and its record second.
+ */
+import { mkdir } from "node:fs/promises";
+import path from "node:path";
+import type {
+  DisputeCandidate,
+  DisputeRecord,
+  Filed,
+  OperatorOverride,
+  ResolutionRecord,
+} from "../../common/authority.js";
+import { type JsonObject, type JsonValue, membersOf, textsIn } from "../../common/json.js";
+import { createKeyedQueue } from "../../common/keyedQueue.js";
+import { compactTimestamp } from "../../common/times.js";
+import { sha256 } from "../platform/sha256.js";
+import { writeFileAtomic } from "../platform/wholeFiles.js";
+import { appendBoardEventLine, type NewBoardEvent } from "../record/appendEvent.js";
+import { requireStartedBoard } from "../record/boardPathSafety.js";
+import { withLandedWarning } from "../record/durableWrites.js";
+import { questionHash, resolveDispute } from "./authority.js";
+import {
+  disputesRootOf,
+  overridesPathOf,
+  readAuthoritySnapshot,
+  readOverridesFile,
+  requireAuthorityBoard,
+} from "./authoritySources.js";
+
+/** One act at a time on each board: a ruling must not drop another, nor a chain fork. */
+const acts = createKeyedQueue();
+
+const QUESTION_MIN_CHARS = 8;
+
+export async function fileDispute(input: unknown): Promise<Filed<DisputeRecord>> {
+  const request = membersOf(input);
+  const boardFolderPath = requireAuthorityBoard(request.boardFolderPath);
+  const facts = disputeFactsOf(request);
+  return acts.run(boardFolderPath, async () => {
+    const filedAt = new Date().toISOString();
+    const { taskId, question } = facts;
+    const id = `dispute-${sha256(`${taskId}\n${question}\n${filedAt}`).slice(0, 24)}`;
+    const dispute: DisputeRecord = { id, ...facts, filedAt };
+    await requireStartedBoard(boardFolderPath);
+    await writeDisputeFile(boardFolderPath, "DISPUTE", id, { kind: "dispute", ...dispute });
+    return await recorded(boardFolderPath, dispute, {
+      id: recordId("dispute_filed", id),
+      type: "dispute_filed",
+      disputeId: id,
+      taskId,
+      question,
+      filedBy: dispute.filedBy,
+      at: filedAt,
+      ...originOf(request),
+    });
+  });
+}
+
+function disputeFactsOf(request: JsonObject): Omit<DisputeRecord, "id" | "filedAt"> {
+  const taskId = String(request.taskId ?? "")
+    .trim()
+    .toUpperCase();
+  if (!/^TASK-[A-Z0-9]+(?:-[A-Z0-9]+)?$/.test(taskId)) {
+    throw new Error(`fileDispute: taskId must match TASK-XXXX; got ${String(request.taskId)}`);
+  }
+  const question = trimmed(request.question);
+  if (question.length < QUESTION_MIN_CHARS) {
+    throw new Error(`fileDispute: question must be at least ${QUESTION_MIN_CHARS} characters`);
+  }
+  return {
+    taskId,
+    question,
+    tags: textsIn(request.tags),
+    candidates: candidatesOf(request.candidates),
+    filedBy: typeof request.filedBy === "string" ? request.filedBy : "operator",
+  };
+}
+
+function candidatesOf(value: JsonValue | undefined): DisputeCandidate[] {
+  if (!Array.isArray(value) || value.length < 2) {
+    throw new Error("fileDispute: at least 2 candidate positions required");
+  }
+  return value.map((entry) => {
+    const { agent, position, reasoning, referencedEvidence } = membersOf(entry);
+    if (typeof agent !== "string" || typeof position !== "string") {
+      throw new Error("fileDispute: each candidate needs string agent + position");
+    }
+    return {
+      agent,
+      position,
+      ...(typeof reasoning === "string" && { reasoning }),
+      ...(Array.isArray(referencedEvidence) && {
+        referencedEvidence: textsIn(referencedEvidence),
+      }),
+    };
+  });
+}
+
+const ORIGINS = [
+  "projectId",
+  "missionId",
+  "transmissionId",
+  "sourceResponseId",
+  "auditId",
+] as const;
+
+/** Where an automatic audit found it. */
+function originOf(request: JsonObject): JsonObject {
+  const given = ORIGINS.filter((key) => typeof request[key] === "string" && request[key] !== "");
+  return Object.fromEntries(given.map((key) => [key, request[key]]));
+}
+
+export async function resolveDisputeOnDisk(input: unknown): Promise<Filed<ResolutionRecord>> {
+  const request = membersOf(input);
+  const boardFolderPath = requireAuthorityBoard(request.boardFolderPath);
+  const { disputeId } = request;
+  if (typeof disputeId !== "string" || disputeId === "") {
+    throw new Error("resolveDispute: disputeId required");
+  }
+  return acts.run(boardFolderPath, async () => {
+    const sources = await readAuthoritySnapshot(boardFolderPath);
+    await requireReadableRulings(boardFolderPath);
+    const dispute = sources.disputes.find(({ id }) => id === disputeId);
+    if (!dispute) throw new Error(`resolveDispute: unknown disputeId ${disputeId}`);
+    const [predecessor] = sources.resolutions;
+    const resolution = resolveDispute(
+      dispute,
+      { ...sources, priorDecisions: sources.resolutions },
+      {
+        nowIso: laterThan(predecessor?.resolvedAt),
+        prevResolutionHash: predecessor?.hash ?? null,
+      },
+    );
+    const { id, taskId, cascadeStop, hash, resolvedAt: at } = resolution;
+    await writeDisputeFile(boardFolderPath, "RESOLUTION", id, {
+      kind: "resolution",
+      ...resolution,
+    });
+    return await recorded(boardFolderPath, resolution, {
+      id: recordId("resolution_recorded", id),
+      type: "resolution_recorded",
+      disputeId,
+      resolutionId: id,
+      taskId,
+      cascadeStop,
+      verdictKind: resolution.verdict.kind,
+      hash,
+      prevHash: resolution.prevResolutionHash,
+      at,
+    });
+  });
+}
+
+/** The newest resolution is found by its time, so a clock that was set back must not count. */
+function laterThan(predecessor: string | undefined): string {
+  const earliest = Date.parse(predecessor ?? "") + 1;
+  return new Date(Math.max(Date.now(), earliest || 0)).toISOString();
+}
+
+export async function fileOperatorOverride(input: unknown): Promise<Filed<OperatorOverride>> {
+  const request = membersOf(input);
+  const boardFolderPath = requireAuthorityBoard(request.boardFolderPath);
+  const question = trimmed(request.question);
+  const verdict = trimmed(request.verdict);
+  if (question.length < QUESTION_MIN_CHARS || verdict === "") {
+    throw new Error(
+      `fileOperatorOverride: question (>= ${QUESTION_MIN_CHARS} chars) + verdict required`,
+    );
+  }
+  return acts.run(boardFolderPath, async () => {
+    const at = new Date().toISOString();
+    const override: OperatorOverride = {
+      id: `override-${sha256(`${question}\n${at}`).slice(0, 20)}`,
+      questionHash: questionHash(question),
+      question,
+      verdict,
+      filedBy: typeof request.filedBy === "string" ? request.filedBy : "governor",
+      at,
+    };
+    await requireStartedBoard(boardFolderPath);
+    const earlier = await requireReadableRulings(boardFolderPath);
+    const others = earlier.filter((ruling) => ruling.questionHash !== override.questionHash);
+    const file = overridesPathOf(boardFolderPath);
+    await mkdir(path.dirname(file), { recursive: true });
+    await writeFileAtomic(file, prettyJson({ version: 1, overrides: [override, ...others] }));
+    return await recorded(boardFolderPath, override, {
+      id: recordId("operator_override", override.id),
+      type: "operator_override_filed",
+      overrideId: override.id,
+      questionHash: override.questionHash,
+      filedBy: override.filedBy,
+      at,
+    });
+  });
+}
+
+/** Rules must not decide in the place of a ruling that can't be read, and no ruling replaces it. */
+async function requireReadableRulings(boardFolderPath: string): Promise<OperatorOverride[]> {
+  const { entries, damaged } = await readOverridesFile(boardFolderPath);
+  if (!damaged) return entries;
+  throw new Error(
+    `The operator's rulings can't be read: ${overridesPathOf(boardFolderPath)}. Mend the file or move it away; nothing was changed.`,
+  );
+}
+
+async function writeDisputeFile(
+  boardFolderPath: string,
+  prefix: "DISPUTE" | "RESOLUTION",
+  id: string,
+  content: object,
+): Promise<void> {
+  const root = disputesRootOf(boardFolderPath);
+  await mkdir(root, { recursive: true });
+  await writeFileAtomic(
+    path.join(root, `${prefix}-${stamp()}-${shortId(id)}.json`),
+    prettyJson(content),
+  );
+}
+
+async function recorded<Entry extends object>(
+  boardFolderPath: string,
+  entry: Entry,
+  event: NewBoardEvent & JsonObject,
+): Promise<Filed<Entry>> {
+  const { warning } = await appendBoardEventLine(boardFolderPath, event);
+  return withLandedWarning(entry, warning);
+}
+
+function recordId(type: string, id: string): string {
+  return `${type}-${shortId(id)}-${stamp()}`;
+}
+
+function shortId(id: string): string {
+  return id.slice(id.indexOf("-") + 1).slice(0, 8);
+}
+
+/** `YYYYMMDD-HHMMSS` in UTC. */
+function stamp(): string {
+  return compactTimestamp(new Date(), { utc: true }).replace("T", "-");
+}
+
+function prettyJson(value: object): string {
+  return `${JSON.stringify(value, null, 2)}\n`;
+}
+
+function trimmed(value: JsonValue | undefined): string {
+  return typeof value === "string" ? value.trim() : "";
+}

@@ -1,0 +1,142 @@
+/**
+ * The log of each project's conversation, `<board>/missions/<missionId>.jsonl`. It isn't part of the
+ * board's record: a line is one quick write, and a crash may lose the last one.
+ */
+import { randomUUID } from "node:crypto";
+import { constants } from "node:fs";
+import { type FileHandle, mkdir, stat } from "node:fs/promises";
+import path from "node:path";
+import { isJsonObject, type JsonObject, membersOf, parseJson } from "../../common/json.js";
+import { createKeyedQueue } from "../../common/keyedQueue.js";
+import type { MissionListEntry, ReplayedMission } from "../../common/missions.js";
+import { openRegularFile } from "../platform/regularFiles.js";
+import { createWholeFile, namesIn, readBytes } from "../platform/wholeFiles.js";
+import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
+import { replayMission } from "./missionReplay.js";
+
+const MISSION_ID = /^[a-zA-Z0-9_-]+$/;
+const LOG_SUFFIX = ".jsonl";
+
+export function generateMissionId(): string {
+  return `mission-${randomUUID().replaceAll("-", "").slice(0, 12)}`;
+}
+
+/** Entered before anything is awaited, so that lines stand in the order in which they were sent. */
+const appends = createKeyedQueue();
+
+export function appendMissionEvent(input: unknown): Promise<{ ok: true }> {
+  const { boardFolderPath, event, init } = membersOf(input);
+  const board = String(boardFolderPath ?? "");
+  const line = membersOf(event);
+  return appends.run(JSON.stringify([board, line.missionId]), async () => {
+    const log = await prepareMissionAppend(board, line, init);
+    await appendLine(log, line, isJsonObject(init) ? init : line);
+    return { ok: true };
+  });
+}
+
+/** Every refusal of an append, and nothing of it written. Answers the log's path. */
+export async function prepareMissionAppend(
+  boardFolderPath: string,
+  event: JsonObject,
+  init?: unknown,
+): Promise<string> {
+  if (!path.isAbsolute(boardFolderPath)) {
+    throw new Error("appendMissionEvent: boardFolderPath must be an absolute path");
+  }
+  assertBoardPathSafe(boardFolderPath);
+  await requireStartedBoard(boardFolderPath);
+  const log = missionFilePath(boardFolderPath, event.missionId);
+  if (init !== undefined && !isInitOf(membersOf(init), event)) {
+    throw new Error("appendMissionEvent: init must be the mission_init of the same mission");
+  }
+  await mkdir(path.dirname(log), { recursive: true });
+  return log;
+}
+
+function isInitOf(init: JsonObject, { missionId }: JsonObject): boolean {
+  const { type, projectId } = init;
+  return type === "mission_init" && typeof projectId === "string" && init.missionId === missionId;
+}
+
+async function appendLine(log: string, event: JsonObject, first: JsonObject): Promise<void> {
+  const beginsLog = first.type === "mission_init" && (await createWholeFile(log, lineOf(first)));
+  if (beginsLog && first === event) return;
+  const { O_APPEND, O_CREAT, O_RDWR } = constants;
+  const handle = await openRegularFile(log, O_APPEND | O_CREAT | O_RDWR);
+  try {
+    const start = (await endsWithinLine(handle)) ? "\n" : "";
+    await handle.appendFile(start + lineOf(event));
+  } finally {
+    await handle.close();
+  }
+}
+
+/** A crash can leave a line without its end; the next one must not become part of it. */
+async function endsWithinLine(handle: FileHandle): Promise<boolean> {
+  const { size } = await handle.stat();
+  const { buffer, bytesRead } = await handle.read(Buffer.alloc(1), 0, 1, Math.max(0, size - 1));
+  return bytesRead === 1 && buffer.toString() !== "\n";
+}
+
+function lineOf(event: JsonObject): string {
+  return `${JSON.stringify(event)}\n`;
+}
+
+export async function loadMission(input: unknown): Promise<ReplayedMission | null> {
+  const { boardFolderPath, missionId } = membersOf(input);
+  return replayMission(await readMissionEvents(String(boardFolderPath ?? ""), missionId));
+}
+
+/** Null also when the newest log doesn't say whose it is: an older one would be another matter. */
+export async function loadMostRecentMission(
+  boardFolderPath: string,
+): Promise<ReplayedMission | null> {
+  const [newest] = await listMissions(boardFolderPath);
+  return newest ? await loadMission({ boardFolderPath, missionId: newest.missionId }) : null;
+}
+
+/** The one that was written last comes first. */
+export async function listMissions(boardFolderPath: string): Promise<MissionListEntry[]> {
+  const folder = missionsFolder(boardFolderPath);
+  const ids = (await namesIn(folder))
+    .filter((name) => name.endsWith(LOG_SUFFIX))
+    .map((name) => name.slice(0, -LOG_SUFFIX.length))
+    .filter((id) => MISSION_ID.test(id));
+  const entries = await Promise.all(
+    ids.map(async (missionId) => {
+      const { mtimeMs } = await stat(missionFilePath(boardFolderPath, missionId));
+      return { missionId, mtimeMs };
+    }),
+  );
+  return entries.sort((a, b) => b.mtimeMs - a.mtimeMs);
+}
+
+async function readMissionEvents(
+  boardFolderPath: string,
+  missionId: unknown,
+): Promise<JsonObject[]> {
+  const log = missionFilePath(boardFolderPath, missionId);
+  const text = (await readBytes(log))?.toString("utf8") ?? "";
+  return text.split(/\r?\n/).flatMap((line, at) => {
+    if (line === "") return [];
+    const event = parseJson(line);
+    if (isJsonObject(event)) return [event];
+    console.warn(`[missionStore] skipped unparseable event at line ${at + 1} of ${log}`);
+    return [];
+  });
+}
+
+/** The id is the file's name, so it must not lead anywhere else. */
+function missionFilePath(boardFolderPath: string, missionId: unknown): string {
+  if (typeof missionId !== "string" || !MISSION_ID.test(missionId)) {
+    throw new Error(
+      `missionStore: invalid missionId (must be [a-zA-Z0-9_-]+): ${String(missionId)}`,
+    );
+  }
+  return path.join(missionsFolder(boardFolderPath), missionId + LOG_SUFFIX);
+}
+
+function missionsFolder(boardFolderPath: string): string {
+  return path.join(boardFolderPath, "missions");
+}
