@@ -16,6 +16,8 @@ export type ArtifactContent =
   | { kind: "design"; payload: { svg: string } | { html: string } | { imageUrl: string } }
   | { kind: "code"; payload: { diff: string; files?: readonly string[] } }
   | { kind: "report"; payload: ReportPayload }
+  /** A page that runs somewhere. */
+  | { kind: "rendering"; payload: { url?: string } }
   | { kind: "data"; payload: { json: object } | { table: DataTable } }
   | { kind: "decision"; payload: { prompt: string } }
   | { kind: "document"; payload: { markdown: string; title?: string } }

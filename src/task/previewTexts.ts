@@ -1,0 +1,55 @@
+import type { Tone } from "../components/ui/tone.js";
+import type { ProjectRecord, ProjectSource, ProofGate } from "./projectRecord.js";
+
+/** The words of the preview that a project shows of itself. */
+
+export const previewSourceKindLabels: Readonly<Record<ProjectSource["kind"], string>> = {
+  repo: "Repository",
+  folder: "Folder",
+  url: "URL",
+  "app-export": "App export",
+  automation: "Automation flow",
+  docs: "Docs bundle",
+  none: "Not set",
+};
+
+interface StateLabel {
+  label: string;
+  tone: Tone;
+}
+
+export const roadmapStepLabels: Readonly<
+  Record<"ready" | "working" | "blocked" | "done", StateLabel>
+> = {
+  ready: { label: "Ready", tone: "hud" },
+  working: { label: "Working", tone: "pending" },
+  blocked: { label: "Blocked", tone: "tampered" },
+  done: { label: "Done", tone: "verified" },
+};
+
+export const proofGateLabels: Readonly<Record<ProofGate["state"], StateLabel>> = {
+  pending: { label: "Pending", tone: "neutral" },
+  ready: { label: "Ready", tone: "hud" },
+  verified: { label: "Verified", tone: "verified" },
+};
+
+/** For the address bar in the picture of the project. */
+export function previewSlug({ id }: Pick<ProjectRecord, "id">): string {
+  return id.replace(/^p-/, "").replace(/-+/g, "-");
+}
+
+export function crewReviewText(review: {
+  sourceLabel: string;
+  agents: readonly string[];
+  workingSteps: number;
+  totalSteps: number;
+}): string {
+  const { sourceLabel, agents, workingSteps, totalSteps } = review;
+  const lines = [`Source: ${sourceLabel}`, `Crew: ${agents.join(", ") || "none"}`];
+  if (agents.length === 0) lines.push("Status: no crew selected yet.");
+  else if (workingSteps > 0) {
+    const steps = totalSteps === 1 ? "roadmap step" : "roadmap steps";
+    lines.push(`Status: ${workingSteps} of ${totalSteps} ${steps} in progress.`);
+  }
+  return lines.join("\n");
+}
