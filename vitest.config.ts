@@ -18,6 +18,7 @@ export default defineConfig({
           include: ["src/**/*.test.{ts,tsx}"],
           benchmark: { include: [] },
           environment: "jsdom",
+          setupFiles: ["src/testing/browserParts.ts"],
           sequence: { groupOrder: 1 },
         },
       },

@@ -1,7 +1,25 @@
+import { X } from "lucide-react";
 import { Toaster } from "sonner";
-import { useResolvedTheme } from "../../lib/theme.js";
+import { Icon } from "../ui/Icon.js";
+import { Mark } from "../ui/Mark.js";
 import "./toastHost.css";
 
+/** Where `notify` shows its toasts: below a drawer's close button, and above every layer. */
 export function ToastHost() {
-  return <Toaster position="top-right" theme={useResolvedTheme()} className="toast-host" />;
+  return (
+    <Toaster
+      position="top-right"
+      offset={{ top: 72, right: 16 }}
+      expand
+      closeButton
+      icons={{
+        info: <Mark state="plain" />,
+        success: <Mark state="done" />,
+        warning: <Mark state="caution" />,
+        error: <Mark state="failed" />,
+        close: <Icon of={X} />,
+      }}
+      toastOptions={{ unstyled: true, classNames: { toast: "toast" } }}
+    />
+  );
 }

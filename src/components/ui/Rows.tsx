@@ -68,7 +68,7 @@ export function Row({
 export function moveBetweenRows(event: KeyboardEvent<HTMLElement>): void {
   if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return;
   const rows = [...event.currentTarget.querySelectorAll<HTMLElement>(".row")];
-  const at = rows.indexOf(document.activeElement as HTMLElement);
+  const at = rows.findIndex((row) => row.matches(":focus"));
   if (at < 0) return;
   const targets: Record<string, number> = {
     ArrowUp: at - 1,

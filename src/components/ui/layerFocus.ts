@@ -44,16 +44,14 @@ export function useLayerFocus() {
 const FIELDS =
   "input:not([type=hidden], :disabled), textarea:not(:disabled), select:not(:disabled), [role=combobox]";
 
+/** The place itself, or else the first thing to focus in what is left around it. */
 function focusNear(path: readonly Element[]): boolean {
-  const [place, ...around] = path;
-  if (place instanceof HTMLElement && place.isConnected) {
-    place.focus();
-    if (document.activeElement === place) return true;
-  }
-  const near = around.find((element) => element.isConnected);
-  const left = near && focusableElements(near)[0];
-  left?.focus();
-  return left !== undefined && document.activeElement === left;
+  const left = path.find((element) => element.isConnected);
+  if (!(left instanceof HTMLElement)) return false;
+  return [left, ...focusableElements(left)].some((element) => {
+    element.focus();
+    return document.activeElement === element;
+  });
 }
 
 /** From an element up to, but without, what every element of the page shares. */
@@ -61,7 +59,13 @@ function pathOf(element: Element): Element[] {
   const path: Element[] = [];
   for (let at: Element | null = element; at && !at.matches("#root, body, html"); ) {
     path.push(at);
-    at = at.parentElement;
+    at = openerOfMenu(at) ?? at.parentElement;
   }
   return path;
+}
+
+/** The button of a menu, which never has the focus when the menu is opened with the mouse. */
+function openerOfMenu(element: Element): Element | null {
+  const opener = element.matches("[role=menu]") && element.getAttribute("aria-labelledby");
+  return opener ? document.getElementById(opener) : null;
 }

@@ -1,0 +1,139 @@
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { useState } from "react";
+import { afterEach, expect, test, vi } from "vitest";
+import { Button } from "./Button.js";
+import { Dialog } from "./Dialog.js";
+import { Drawer } from "./Drawer.js";
+import { Menu, MenuItem } from "./Menu.js";
+import { TextInput } from "./TextInput.js";
+
+afterEach(cleanup);
+
+const focused = () => document.activeElement?.textContent || document.activeElement?.tagName;
+
+function Layers() {
+  const [layers, setLayers] = useState(0);
+  return (
+    <>
+      <Button onClick={() => setLayers(1)}>Open the drawer</Button>
+      <Drawer open={layers > 0} onClose={() => setLayers(0)} title="Drawer">
+        <Button onClick={() => setLayers(2)}>Open the dialog</Button>
+      </Drawer>
+      <Dialog open={layers > 1} onClose={() => setLayers(1)} title="Dialog">
+        <Button>First control</Button>
+        <TextInput aria-label="First field" />
+      </Dialog>
+    </>
+  );
+}
+
+function List() {
+  const [tasks, setTasks] = useState(["first", "second"]);
+  const [asking, setAsking] = useState(false);
+  return (
+    <>
+      <Button>Elsewhere</Button>
+      <ul>
+        {tasks.map((task) => (
+          <li key={task}>
+            <Button onClick={() => setAsking(true)}>{task}</Button>
+          </li>
+        ))}
+      </ul>
+      <Dialog open={asking} onClose={() => setAsking(false)} title="Remove it?">
+        <Button
+          onClick={() => {
+            setTasks(["second"]);
+            setAsking(false);
+          }}
+        >
+          Remove
+        </Button>
+      </Dialog>
+    </>
+  );
+}
+
+function Page() {
+  const [open, setOpen] = useState(false);
+  return (
+    <>
+      <Menu trigger={<Button>More</Button>}>
+        <MenuItem onSelect={() => setOpen(true)}>Rename</MenuItem>
+      </Menu>
+      <Dialog open={open} onClose={() => setOpen(false)} title="Rename it">
+        <TextInput aria-label="Name" />
+      </Dialog>
+    </>
+  );
+}
+
+test("only a modal layer says so, and the other is a region of its own", () => {
+  render(
+    <>
+      <Drawer open onClose={() => {}} title="Story" modal={false}>
+        x
+      </Drawer>
+      <Dialog open onClose={() => {}} title="Question" />
+    </>,
+  );
+  const [drawer, dialog] = screen.getAllByRole("dialog", { hidden: true });
+  expect([drawer?.ariaModal, drawer?.dataset.focusRegion]).toEqual([null, "drawer"]);
+  expect([dialog?.ariaModal, dialog?.dataset.focusRegion]).toEqual(["true", undefined]);
+});
+
+test("Escape closes one layer at a time, and each gives the focus back", async () => {
+  render(<Layers />);
+  for (const name of ["Open the drawer", "Open the dialog"]) {
+    const button = screen.getByRole("button", { name });
+    button.focus();
+    fireEvent.click(button);
+  }
+  await waitFor(() => expect(document.activeElement?.ariaLabel).toBe("First field"));
+  fireEvent.keyDown(document.activeElement ?? document, { key: "Escape" });
+  await waitFor(() => expect(focused()).toBe("Open the dialog"));
+  fireEvent.keyDown(document.activeElement ?? document, { key: "Escape" });
+  await waitFor(() => expect(focused()).toBe("Open the drawer"));
+});
+
+test("the focus stays near when what opened the dialog is gone", async () => {
+  render(<List />);
+  screen.getByRole("button", { name: "first" }).focus();
+  fireEvent.click(screen.getByRole("button", { name: "first" }));
+  fireEvent.click(await screen.findByRole("button", { name: "Remove" }));
+  await waitFor(() => expect(focused()).toBe("second"));
+});
+
+test("a dialog that a menu opened gives the focus to the menu's button", async () => {
+  render(<Page />);
+  fireEvent.keyDown(screen.getByRole("button", { name: "More" }), { key: "Enter" });
+  const item = await screen.findByRole("menuitem", { name: "Rename" });
+  item.focus();
+  fireEvent.click(item);
+  await waitFor(() => expect(document.activeElement?.ariaLabel).toBe("Name"));
+  fireEvent.keyDown(document.activeElement ?? document, { key: "Escape" });
+  await waitFor(() => expect(focused()).toBe("More"));
+});
+
+test("a button that became busy keeps the focus and sends nothing twice", () => {
+  const send = vi.fn();
+  const form = (busy: boolean) => (
+    <Drawer open onClose={() => {}} title="New task" onSubmit={send}>
+      <Button type="submit" busy={busy}>
+        Create
+      </Button>
+    </Drawer>
+  );
+  const { rerender } = render(form(false));
+  const button = screen.getByRole("button", { name: "Create" });
+  button.focus();
+  fireEvent.click(button);
+  rerender(form(true));
+  fireEvent.click(button);
+  expect(send).toHaveBeenCalledOnce();
+  expect([document.activeElement, button.ariaDisabled, button.ariaBusy]).toEqual([
+    button,
+    "true",
+    "true",
+  ]);
+});
