@@ -82,7 +82,7 @@ import type { AppendMissionEventRequest, MissionListEntry, ReplayedMission } fro
 import type { MenuCommand, MenuCommandSource } from "./navigation.js";
 import type { OpsSnapshot } from "./opsSnapshot.js";
 import type { CreateTaskRequest, CreateTaskResult } from "./packet/newTask.js";
-import type { QueueScanResult } from "./packet/queueScan.js";
+import type { QueueScanRequest, QueueScanResult } from "./packet/queueScan.js";
 import type {
   ManualReturnRequest,
   ManualReturnResult,
@@ -127,7 +127,7 @@ export interface RequestChannels {
   // Board folder, packets and record
   "board:pickFolder": Request<[], string | null>;
   "board:connectDefaultBoard": Request<[], DefaultBoardAnswer>;
-  "board:scanFolder": Request<[folderPath: string, options?: { connect: true }], QueueScanResult>;
+  "board:scanFolder": Request<[folderPath: string, options?: QueueScanRequest], QueueScanResult>;
   "board:createTask": Request<[input: CreateTaskRequest], CreateTaskResult>;
   "board:appendPacketEvent": Request<[input: PacketEventRequest], PacketEventResult>;
   "board:appendEvidenceRef": Request<[input: EvidenceRefRequest], EvidenceRefResult>;
@@ -465,7 +465,7 @@ type Unsubscribe = () => void;
 interface ShapedOperations {
   scanBoardFolder(
     folderPath: string,
-    options?: { connect?: boolean },
+    options?: QueueScanRequest,
   ): Promise<ChannelAnswer<"board:scanFolder">>;
   boardClearStaleLock(
     boardFolderPath: string,

@@ -36,7 +36,10 @@ export function cleanSignalAction(value: string): string {
 
 /** A reference without the punctuation that followed it in its sentence. */
 export function cleanEvidenceRef(value: string): string {
-  const text = singleLine(value);
+  return withoutEndPunctuation(singleLine(value));
+}
+
+export function withoutEndPunctuation(text: string): string {
   let end = text.length;
   while (end > 0 && ")].,;".includes(text.charAt(end - 1))) end -= 1;
   return text.slice(0, end).trim();

@@ -2,7 +2,7 @@
  * The characters that Windows-1252 gives the bytes 0x80 to 0x9F. Five of these bytes have none and
  * are read as the control characters of the same value.
  */
-const HIGH_CHARACTERS = "€\u0081‚ƒ„…†‡ˆ‰Š‹Œ\u008dŽ\u008f\u0090‘’“”•–—˜™š›œ\u009džŸ";
+export const HIGH_CHARACTERS = "€\u0081‚ƒ„…†‡ˆ‰Š‹Œ\u008dŽ\u008f\u0090‘’“”•–—˜™š›œ\u009džŸ";
 
 /** The byte that this character was, when it is one of those above ASCII. */
 export function windows1252Byte(character: string): number | undefined {

@@ -16,7 +16,10 @@ export function evidenceTextsIn(text: string): string[] {
     ...matches(text, PROJECT_PATH_RE).map(upToLastExtension),
     // Cut behind the last extension, a stretch never lets the search run into nothing again and
     // again: many beginnings without an end would take quadratic time.
-    ...text.split(/[\n\r`]/).flatMap((line) => matches(upToLastExtension(line), DRIVE_PATH_RE)),
+    ...text
+      .split(/[\n\r`]/)
+      .filter((line) => line.includes(":"))
+      .flatMap((line) => matches(upToLastExtension(line), DRIVE_PATH_RE)),
     ...firstGroups(text, REPORT_LINE_RE),
     ...matches(text, WEB_ADDRESS_RE),
   ].filter((found) => found !== "");

@@ -2,12 +2,21 @@
 export interface ScannedPacket {
   path: string;
   filename: string;
-  content: string;
+  /** Absent when the asker named the same hash as known. */
+  content?: string;
   /** SHA-256 of the text: what a later write names as the text that it expects. */
   sha256: string;
   mtimeMs: number;
   /** In bytes. */
   size: number;
+}
+
+/** What a page may ask with. */
+export interface QueueScanRequest {
+  /** The operator chose this folder, so a board may be started there. */
+  connect?: boolean;
+  /** SHA-256 by file name: packets that the page holds already. */
+  known?: Readonly<Record<string, string>>;
 }
 
 /** The packets of a board, sorted by file name. */

@@ -60,10 +60,9 @@ const MARKER_RE = new RegExp(`${SIGNAL_MARKER}:`, "i");
 const MARKER_LINE_RE = new RegExp(`^${SIGNAL_MARKER}:$`, "i");
 const FENCE = "```";
 
-/** From each heading to the next fence, whatever lies between them. */
-function* headingBodies(raw: string): Generator<string> {
+/** From each heading to the next fence that opens a block, whatever lies between them. */
+export function* headingBodies(raw: string, opening = openingFence()): Generator<string> {
   const heading = new RegExp(`(?<![^\\n])##+\\s*${SIGNAL_MARKER}[^\\S\\n]*(?![^\\n])`, "gi");
-  const opening = openingFence();
   while (heading.test(raw)) {
     opening.lastIndex = heading.lastIndex;
     if (!opening.test(raw)) return;

@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, stat, utimes, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { TASK_FILE_RE } from "../../common/packet/packet.js";
@@ -42,4 +42,23 @@ it("fails only without a queue", async () => {
   await expect(scanQueueFolder(await makeFolder(), { taskFileRe: TASK_FILE_RE })).rejects.toThrow(
     "scanFolder: cannot read queue directory: ENOENT",
   );
+});
+
+it("leaves out the texts that the asker has, and notices every change", async () => {
+  const board = await makeBoard();
+  const file = path.join(board, "queue", "TASK-0001-a.md");
+  const scan = async (known?: string) => {
+    const options = { taskFileRe: TASK_FILE_RE, known: new Map([["TASK-0001-a.md", known]]) };
+    return (await scanQueueFolder(board, options)).packets[0];
+  };
+  await writeFile(file, "old");
+  const hash = (await scan())?.sha256;
+  expect(await scan(hash)).toMatchObject({ sha256: hash, size: 3 });
+  expect(await scan(hash)).not.toHaveProperty("content");
+  // The same size, and within what a coarse clock calls the same moment.
+  const { atime, mtime } = await stat(file);
+  await writeFile(file, "new");
+  await utimes(file, atime, mtime);
+  expect(await scan(hash)).toMatchObject({ content: "new" });
+  expect(await scan()).toMatchObject({ content: "new" });
 });

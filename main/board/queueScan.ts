@@ -1,6 +1,6 @@
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
-import type { QueueScanResult } from "../../common/packet/queueScan.js";
+import type { QueueScanResult, ScannedPacket } from "../../common/packet/queueScan.js";
 import { byCollation } from "../../common/signalText.js";
 import { errorMessageOf } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
@@ -10,10 +10,13 @@ const MAX_FILE_BYTES = 1_000_000;
 const MAX_PACKETS = 2000;
 const MEBIBYTE = 1024 * 1024;
 const MAX_TOTAL_BYTES = 64 * MEBIBYTE;
+const FILES_AT_ONCE = 32;
 
 export interface QueueScanOptions {
   /** Which names are packets. */
   taskFileRe: RegExp;
+  /** SHA-256 by file name. A packet that still has it comes without its text. */
+  known?: ReadonlyMap<string, unknown>;
   maxPackets?: number;
   maxTotalBytes?: number;
   maxFileBytes?: number;
@@ -30,6 +33,7 @@ export async function scanQueueFolder(
 ): Promise<QueueScanResult> {
   const {
     taskFileRe,
+    known,
     maxPackets = MAX_PACKETS,
     maxTotalBytes = MAX_TOTAL_BYTES,
     maxFileBytes = MAX_FILE_BYTES,
@@ -40,41 +44,89 @@ export async function scanQueueFolder(
     throw new Error(`scanFolder: cannot read queue directory: ${errorMessageOf(error)}`);
   });
   const names = entries.filter((name) => taskFileRe.test(name)).sort(byCollation);
+  const hashes = hashMemoryOf(queuePath, names);
+  const read = (filename: string) => readPacket(queuePath, filename, maxFileBytes, hashes, known);
 
   const result: QueueScanResult = { folderPath, queuePath, packets: [], errors: [] };
   const { packets, errors } = result;
   let bytesHeld = 0;
-  for (const [index, filename] of names.entries()) {
-    const file = path.join(queuePath, filename);
-    try {
-      const status = await stat(file);
-      const { size, mtimeMs } = status;
-      if (!status.isFile()) continue;
-      if (size > maxFileBytes) {
-        const message = `file exceeds ${maxFileBytes} byte cap (${size} bytes)`;
-        errors.push({ filename, message });
+  for (let start = 0; start < names.length; start += FILES_AT_ONCE) {
+    const readings = await Promise.all(names.slice(start, start + FILES_AT_ONCE).map(read));
+    for (const [index, reading] of readings.entries()) {
+      if (!reading) continue;
+      if ("message" in reading) {
+        errors.push(reading);
         continue;
       }
       const cap =
         packets.length >= maxPackets
           ? `queue holds more than ${maxPackets} packets`
-          : bytesHeld + size > maxTotalBytes
+          : bytesHeld + reading.size > maxTotalBytes
             ? `queue exceeds the ${Math.round(maxTotalBytes / MEBIBYTE)} MB total-read cap`
             : undefined;
       if (cap) {
+        const left = names.length - start - index;
         const last = packets.at(-1)?.filename ?? "the start";
         errors.push({
           filename: "(queue truncated)",
-          message: `${cap} — ${names.length - index} packet file(s) after ${last} were not read. Archive completed packets out of queue/ to see them.`,
+          message: `${cap} — ${left} packet file(s) after ${last} were not read. Archive completed packets out of queue/ to see them.`,
         });
-        break;
+        return result;
       }
-      const content = await readRegularFile(file, "utf8");
-      bytesHeld += size;
-      packets.push({ path: file, filename, content, sha256: sha256(content), mtimeMs, size });
-    } catch (error) {
-      errors.push({ filename, message: errorMessageOf(error) });
+      bytesHeld += reading.size;
+      packets.push(reading);
     }
   }
   return result;
+}
+
+/** Undefined for what isn't a file. */
+async function readPacket(
+  queuePath: string,
+  filename: string,
+  maxFileBytes: number,
+  hashes: HashMemory,
+  known: QueueScanOptions["known"],
+): Promise<ScannedPacket | QueueScanResult["errors"][number] | undefined> {
+  const file = path.join(queuePath, filename);
+  try {
+    const status = await stat(file, { bigint: true });
+    if (!status.isFile()) return undefined;
+    const size = Number(status.size);
+    if (size > maxFileBytes) {
+      return { filename, message: `file exceeds ${maxFileBytes} byte cap (${size} bytes)` };
+    }
+    const facts = { path: file, filename, mtimeMs: Number(status.mtimeNs) / 1e6, size };
+    const { mtimeNs, ctimeNs, ino } = status;
+    const version = [size, mtimeNs, ctimeNs, ino].join();
+    const held = hashes.get(filename);
+    if (held?.version === version && known?.get(filename) === held.sha256) {
+      return { ...facts, sha256: held.sha256 };
+    }
+
+    const isSettled = Date.now() - Number(ctimeNs) / 1e6 >= SETTLED_AFTER_MS;
+    const content = await readRegularFile(file, "utf8");
+    const hash = sha256(content);
+    if (isSettled) hashes.set(filename, { version, sha256: hash });
+    else hashes.delete(filename);
+    return { ...facts, sha256: hash, ...(known?.get(filename) !== hash && { content }) };
+  } catch (error) {
+    return { filename, message: errorMessageOf(error) };
+  }
+}
+
+/** A second change within this time can leave a file with the same times. */
+const SETTLED_AFTER_MS = 2000;
+
+/** By file name: the hash that a file had, and by what it is known to be the same still. */
+type HashMemory = Map<string, { version: string; sha256: string }>;
+
+const hashMemories = new Map<string, HashMemory>();
+
+function hashMemoryOf(queuePath: string, names: readonly string[]): HashMemory {
+  const held: HashMemory = hashMemories.get(queuePath) ?? new Map();
+  const listed = new Set(names);
+  for (const name of held.keys()) if (!listed.has(name)) held.delete(name);
+  hashMemories.set(queuePath, held);
+  return held;
 }

@@ -21,11 +21,14 @@ export async function scanBoard(
   options: unknown,
 ): Promise<QueueScanResult> {
   const folderPath = boardFolderArgument("scanFolder", folder);
-  const connect = isJsonObject(options) && options.connect === true;
+  const { connect, known } = isJsonObject(options) ? options : {};
   return await shell.knownBoards.whileOpening(window, folderPath, async () => {
-    await openBoardFolder(folderPath, { connect });
+    await openBoardFolder(folderPath, { connect: connect === true });
     shell.lastConnectedBoardFolder = folderPath;
-    return await scanQueueFolder(folderPath, { taskFileRe: TASK_FILE_RE });
+    return await scanQueueFolder(folderPath, {
+      taskFileRe: TASK_FILE_RE,
+      known: new Map(Object.entries(isJsonObject(known) ? known : {})),
+    });
   });
 }
 

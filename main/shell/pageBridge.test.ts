@@ -38,6 +38,11 @@ test.each<[keyof TavrinBridge, unknown[], unknown[]]>([
   ["createTask", [{ title: "A" }], ["board:createTask", { title: "A" }]],
   ["scanBoardFolder", ["/b", { connect: true }], ["board:scanFolder", "/b", { connect: true }]],
   ["scanBoardFolder", ["/b", { connect: "true" }], ["board:scanFolder", "/b"]],
+  [
+    "scanBoardFolder",
+    ["/b", { connect: false, known: { a: "1" } }],
+    ["board:scanFolder", "/b", { known: { a: "1" } }],
+  ],
   ["boardClearStaleLock", ["/b"], ["board:clearStaleLock", "/b"]],
   ["boardClearStaleLock", ["/b", {}], ["board:clearStaleLock", "/b", { confirmUnreadable: false }]],
   ["confirmBrowserSignIn", ["yes", 7], ["auth:confirm-browser", null, null]],

@@ -29,10 +29,16 @@ export function createPageBridge(transport: PageTransport): TavrinBridge {
 
   // A value of another type is never turned into an answer or a confirmation.
   const shapedOperations = {
-    scanBoardFolder: (folderPath: unknown, options: unknown) =>
-      field(options, "connect") === true
-        ? request("board:scanFolder", folderPath, { connect: true })
-        : request("board:scanFolder", folderPath),
+    scanBoardFolder(folderPath: unknown, options: unknown) {
+      const known = field(options, "known");
+      const asked = {
+        ...(field(options, "connect") === true && { connect: true }),
+        ...(known !== undefined && { known }),
+      };
+      return Object.keys(asked).length > 0
+        ? request("board:scanFolder", folderPath, asked)
+        : request("board:scanFolder", folderPath);
+    },
     boardClearStaleLock: (boardFolderPath: unknown, options: unknown) =>
       options === undefined
         ? request("board:clearStaleLock", boardFolderPath)

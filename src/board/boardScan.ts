@@ -1,0 +1,52 @@
+import type { QueueScanResult, ScannedPacket } from "../../common/packet/queueScan.js";
+import { byCollation } from "../../common/signalText.js";
+import { keepUnchanged } from "../lib/keepUnchanged.js";
+import { parsePacket } from "./packetParser.js";
+import type { BoardScan, PacketRecord, UnparseablePacket } from "./packetRecord.js";
+
+/** SHA-256 by file name: what the page holds already, and needn't get again. */
+export function knownHashes(packets: readonly PacketRecord[]): Record<string, string> {
+  return Object.fromEntries(packets.map(({ filename, fileHash }) => [filename, fileHash ?? ""]));
+}
+
+/**
+ * The queue's tasks in the order of their numbers. A file that didn't change keeps its record of
+ * `held`, so that nothing is parsed or drawn anew for it.
+ */
+export function parseBoardScan(
+  scan: QueueScanResult,
+  held: readonly PacketRecord[] = [],
+): BoardScan {
+  const heldByName = new Map(held.map((packet) => [packet.filename, packet]));
+  const packets: PacketRecord[] = [];
+  const unparseable: UnparseablePacket[] = [];
+  for (const file of scan.packets) {
+    const packet = unchangedPacket(file, heldByName.get(file.filename)) ?? parseFile(file);
+    if (packet) packets.push(packet);
+    else {
+      const { filename, path: filePath, content } = file;
+      unparseable.push({ filename, filePath, reason: content?.trim() ? NO_TASK : EMPTY_FILE });
+    }
+  }
+  packets.sort((a, b) => byNumber.compare(a.id, b.id) || byCollation(a.filename, b.filename));
+  unparseable.sort((a, b) => byCollation(a.filename, b.filename));
+  return { packets: keepUnchanged(held, packets), unparseable };
+}
+
+const EMPTY_FILE = "Empty packet file — no bytes to parse (likely an interrupted write)";
+const NO_TASK = "Packet missing H1 or recognizable TASK identifier";
+
+const byNumber = new Intl.Collator("en", { numeric: true });
+
+function parseFile({ content, filename, path, sha256, mtimeMs, size }: ScannedPacket) {
+  return parsePacket(content ?? "", filename, path, { fileHash: sha256, mtimeMs, size });
+}
+
+function unchangedPacket(
+  { path: filePath, sha256, mtimeMs, size }: ScannedPacket,
+  held: PacketRecord | undefined,
+): PacketRecord | undefined {
+  if (held?.fileHash !== sha256) return undefined;
+  const isSame = held.filePath === filePath && held.mtimeMs === mtimeMs && held.size === size;
+  return isSame ? held : { ...held, filePath, mtimeMs, size };
+}

@@ -1,0 +1,139 @@
+import { describe, expect, it } from "vitest";
+import type { QueueScanResult } from "../../common/packet/queueScan.js";
+import { knownHashes, parseBoardScan } from "./boardScan.js";
+import { repairMojibake } from "./mojibake.js";
+import { extractEvidenceRefs, parsePacket } from "./packetParser.js";
+import { parseSignalBlocks } from "./signalBlocks.js";
+
+const parse = (content: string, filename = "TASK-0007-notes.md") =>
+  parsePacket(content, filename, `/board/queue/${filename}`);
+
+it.each([
+  ["# TASK-0001 - Fix login", {}, { id: "TASK-0001", title: "Fix login" }],
+  ["# task-0001: Fix login", {}, { id: "TASK-0001", title: "Fix login" }],
+  ["# TASK-0001 Fix login", {}, { id: "TASK-0001", title: "Fix login" }],
+  ["# TASK-0001-A — Title", {}, { id: "TASK-0001-A", title: "Title" }],
+  ["# TASK-0001", {}, { id: "TASK-0007", title: "TASK-0001" }],
+  ["# Fix login", {}, { id: "TASK-0007", title: "Fix login" }],
+  ["# Fix login", { filename: "TASK-0001-fix-login.md" }, { id: "TASK-0001-FIX" }],
+  [" \n\r\n", {}, { id: "TASK-0007", title: "TASK-0007-notes", state: "UNKNOWN" }],
+  ["## TASK-0001 - Only a section", {}, { id: "TASK-0007", signals: [] }],
+])("%j in %j is %j", (content, { filename }: { filename?: string }, expected) => {
+  expect(parse(content, filename)).toMatchObject(expected);
+});
+
+it.each([
+  ["State: READY\n\nOwner: ops\nText", { state: "READY", owner: "ops", bodyMarkdown: "Text" }],
+  ["\nSTATE: wip\n\nNotes: x", { state: "UNKNOWN", rawState: "wip", bodyMarkdown: "Notes: x" }],
+  ["Owner:\nState: READY", { owner: null, state: "UNKNOWN", bodyMarkdown: "Owner:\nState: READY" }],
+  ["Owner: \r\nState: Done, merged\r\nState: READY", { owner: "", state: "MERGED" }],
+  [
+    "feature_branch: `a/b`\nDepends-on: TASK-1; 'TASK-2',,",
+    { featureBranch: "a/b", dependsOn: ["TASK-1", "TASK-2"], supersedes: [] },
+  ],
+])("reads the header %j", (header, expected) => {
+  expect(parse(`# TASK-0001 - Mend\n${header}`)).toMatchObject(expected);
+});
+
+it("reads signal blocks as they were written", () => {
+  const blocks = parseSignalBlocks(
+    [
+      "## tavrin_signal\n\nText between\n```text\nTAVRIN_SIGNAL:\ntask=TASK-1\nverdict=",
+      " state=no\nowner=a\nOwner = b = c\ndispatch-id=x\nDISPATCH_ID=y\n```",
+      "## TAVRIN_SIGNAL\n```text2\nstate=READY\n```\n",
+      "```\nstate=BLOCKED\n```",
+    ].join("\n"),
+  );
+  expect(blocks).toMatchObject([
+    { task: "TASK-1", verdict: "", state: null, owner: "b = c" },
+    // The first fence doesn't open a block, so the one that closes it does.
+    { state: null },
+  ]);
+  expect(Object.entries(blocks[0]?.extras ?? {})).toEqual([["dispatch_id", "y"]]);
+});
+
+it("finds each reference once, without the signs around it", () => {
+  const text =
+    "See `docs/spec one.md`, docs/plan.v2.md, (docs/plan.v2.md).\nreport = reports/TASK-1.md\nC:\\work\\a.b\\file.txt";
+  expect(extractEvidenceRefs(text)).toEqual([
+    "docs/spec one.md",
+    "docs/plan.v2.md",
+    "C:\\work\\a.b",
+    "reports/TASK-1.md",
+  ]);
+});
+
+it.each([
+  ["cafÃ© donâ€™t â€” x", "café don’t — x"],
+  ["Â Ã©© “quoted”", "Â Ã©© “quoted”"],
+])("mends %j", (broken, mended) => {
+  expect(repairMojibake(broken)).toBe(mended);
+});
+
+it("reads a long run of anything at once", () => {
+  const hostile = [
+    "a:/",
+    "docs/",
+    "## TAVRIN_SIGNAL\n",
+    "## TAVRIN_SIGNAL\n```text\n",
+    "Ã©",
+    "Ã©©",
+    "a ",
+    "a-",
+    "\n",
+    "`",
+    "report = ",
+    "http://",
+  ];
+  for (const text of hostile) {
+    const rest = text.repeat(300_000 / text.length);
+    const started = performance.now();
+    parse(`# TASK-1 ${rest}`);
+    parse(`# TASK-1 - x\n${rest}`);
+    expect(performance.now() - started, JSON.stringify(text)).toBeLessThan(2_000);
+  }
+});
+
+describe("the queue", () => {
+  const file = (filename: string, content: string, sha256 = content) => ({
+    path: `/board/queue/${filename}`,
+    filename,
+    content,
+    sha256,
+    mtimeMs: 1,
+    size: content.length,
+  });
+  const scan = (...packets: QueueScanResult["packets"]): QueueScanResult => ({
+    folderPath: "/board",
+    queuePath: "/board/queue",
+    packets,
+    errors: [],
+  });
+
+  it("is sorted by number, and names what holds no task", () => {
+    const { packets, unparseable } = parseBoardScan(
+      scan(
+        file("TASK-10-a.md", "# TASK-10 - A"),
+        file("TASK-9-b.md", "# TASK-9 - B"),
+        file("TASK-1-c.md", ""),
+        file("notes.md", "Text"),
+      ),
+    );
+    expect(packets.map(({ id }) => id)).toEqual(["TASK-9", "TASK-10"]);
+    expect(unparseable.map(({ reason }) => reason)).toEqual([
+      "Packet missing H1 or recognizable TASK identifier",
+      "Empty packet file — no bytes to parse (likely an interrupted write)",
+    ]);
+  });
+
+  it("keeps the records of files that didn't change", () => {
+    const [a, b] = [file("TASK-1-a.md", "# TASK-1 - A"), file("TASK-2-b.md", "# TASK-2 - B")];
+    const first = parseBoardScan(scan(a, b)).packets;
+    expect(knownHashes(first)).toEqual({ "TASK-1-a.md": a.sha256, "TASK-2-b.md": b.sha256 });
+    const { content: _, ...withoutText } = a;
+    expect(parseBoardScan(scan(withoutText, b), first).packets).toBe(first);
+    const changed = parseBoardScan(scan(withoutText, file("TASK-2-b.md", "# TASK-2 - C")), first);
+    expect(changed.packets[0]).toBe(first[0]);
+    expect(changed.packets[1]?.title).toBe("C");
+  });
+});

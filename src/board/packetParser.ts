@@ -1,0 +1,164 @@
+import { evidenceTextsIn } from "../../common/packet/evidence.js";
+import { TASK_ID } from "../../common/packet/packet.js";
+import { normalizeStateForRead } from "../../common/packet/states.js";
+import { withoutEndPunctuation } from "../../common/signalText.js";
+import { repairMojibake } from "./mojibake.js";
+import type { PacketRecord } from "./packetRecord.js";
+import { parseSignalBlocks } from "./signalBlocks.js";
+
+/**
+ * Reads a task packet as leniently as people and agents write it. Their files can be a megabyte of
+ * anything, so every search goes through the text once.
+ */
+
+export interface PacketFileInfo {
+  fileHash?: string | undefined;
+  mtimeMs?: number | undefined;
+  size?: number | undefined;
+}
+
+/** Null: the text declares no task, and neither does the file's name. */
+export function parsePacket(
+  content: string,
+  filename: string,
+  filePath: string,
+  info: PacketFileInfo = {},
+): PacketRecord | null {
+  if (content === "") return null;
+  const rawMarkdown = repairMojibake(content.replace(/^\ufeff/, ""));
+  const lines = rawMarkdown.split(/\r?\n/);
+  const titleAt = lines.findIndex((line) => /^#\s/.test(line));
+  const heading = titleAt === -1 ? undefined : readTitleLine(lines[titleAt] ?? "");
+  const id = heading?.id ?? taskIdFromFilename(filename);
+  if (!id) return null;
+
+  const file = {
+    rawMarkdown,
+    filePath,
+    filename,
+    fileHash: info.fileHash ?? null,
+    mtimeMs: info.mtimeMs ?? null,
+    size: info.size ?? null,
+  };
+  if (!heading)
+    return { ...EMPTY_PACKET, id, title: withoutMd(filename), ...file, bodyMarkdown: rawMarkdown };
+
+  const { fields, end } = readHeaderFields(lines, titleAt + 1);
+  const field = (name: string) => fields.get(name) ?? null;
+  const rawState = field("state");
+  const featureBranch = field("feature branch") ?? field("feature_branch");
+  const signals = parseSignalBlocks(rawMarkdown);
+  const bodyMarkdown = lines.slice(end).join("\n").trimStart();
+  return {
+    id,
+    title: heading.title,
+    state: normalizeStateForRead(rawState),
+    rawState,
+    owner: field("owner"),
+    reviewer: field("reviewer"),
+    governor: field("governor"),
+    created: field("created"),
+    featureBranch: featureBranch && unquoteValue(featureBranch),
+    dependsOn: splitIdList(field("depends-on") ?? field("depends on")),
+    supersedes: splitIdList(field("supersedes")),
+    signals,
+    lastSignal: signals.at(-1) ?? null,
+    evidenceRefs: extractEvidenceRefs(bodyMarkdown),
+    bodyMarkdown,
+    ...file,
+  };
+}
+
+/** What is known of a file that is a task by its name alone. */
+const EMPTY_PACKET = {
+  state: "UNKNOWN",
+  rawState: null,
+  owner: null,
+  reviewer: null,
+  governor: null,
+  created: null,
+  featureBranch: null,
+  dependsOn: [],
+  supersedes: [],
+  signals: [],
+  lastSignal: null,
+  evidenceRefs: [],
+} as const satisfies Partial<PacketRecord>;
+
+const ID_AND_TITLE = [
+  new RegExp(`^(${TASK_ID})\\s*[—–:-]\\s*(.+)$`, "is"),
+  new RegExp(`^(${TASK_ID})\\s+(.+)$`, "is"),
+];
+
+function readTitleLine(line: string): { id: string | undefined; title: string } {
+  const text = line.replace(/^#+/, "").trim();
+  for (const pattern of ID_AND_TITLE) {
+    const [, id, title] = pattern.exec(text) ?? [];
+    if (id && title) return { id: id.toUpperCase(), title: title.trim() };
+  }
+  return { id: undefined, title: text };
+}
+
+const FILE_TASK_ID_RE = new RegExp(`^(${TASK_ID})-`, "i");
+
+export function taskIdFromFilename(filename: string): string | null {
+  return FILE_TASK_ID_RE.exec(filename)?.[1]?.toUpperCase() ?? null;
+}
+
+function withoutMd(filename: string): string {
+  return filename.replace(/\.md$/i, "");
+}
+
+const CONTINUES_HEADER_RE = /^(?:state|owner|reviewer|governor|created)\s*:/i;
+
+/** The `key: value` lines from the given one on, the first of each key, and where they end. */
+function readHeaderFields(
+  lines: readonly string[],
+  start: number,
+): { fields: ReadonlyMap<string, string>; end: number } {
+  const fields = new Map<string, string>();
+  let at = skipBlank(lines, start);
+  while (at < lines.length) {
+    const line = lines[at] ?? "";
+    if (line.trim() === "") {
+      const next = skipBlank(lines, at);
+      if (!CONTINUES_HEADER_RE.test(lines[next] ?? "")) break;
+      at = next;
+      continue;
+    }
+    const colon = line.indexOf(":");
+    const key = line.slice(0, Math.max(0, colon)).trimEnd().toLowerCase();
+    const value = line.slice(colon + 1);
+    if (!/^[a-z][a-z0-9 _-]*$/.test(key) || value === "") break;
+    if (!fields.has(key)) fields.set(key, value.trim());
+    at += 1;
+  }
+  return { fields, end: at };
+}
+
+function skipBlank(lines: readonly string[], from: number): number {
+  let at = from;
+  while (at < lines.length && lines[at]?.trim() === "") at += 1;
+  return at;
+}
+
+/** What the text refers to as evidence, each once. */
+export function extractEvidenceRefs(text: string): string[] {
+  const refs = new Set(
+    evidenceTextsIn(text).map((found) => withoutEndPunctuation(unquoteValue(found))),
+  );
+  refs.delete("");
+  return [...refs];
+}
+
+function splitIdList(text: string | null): string[] {
+  return (text ?? "")
+    .split(/[,;]/)
+    .map(unquoteValue)
+    .filter((id) => id !== "");
+}
+
+function unquoteValue(value: string): string {
+  const text = value.trim();
+  return /^[`'"].*[`'"]$/s.test(text) ? text.slice(1, -1).trim() : text;
+}

@@ -1,0 +1,49 @@
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+
+/**
+ * Why the board's record can't be trusted. `changed`: an entry isn't what was written.
+ * `unconfirmed`: every entry is, and something around them doesn't fit, as after a crash.
+ */
+export type EventChainProblem = "unreadable" | "changed" | "unconfirmed";
+
+type ChainView = Partial<Pick<OpsSnapshot, "eventChain">> | null;
+
+export function eventChainProblem(snapshot: ChainView): EventChainProblem | null {
+  const chain = snapshot?.eventChain;
+  if (!chain || chain.status === "verified") return null;
+  if (chain.status === "unreadable") return "unreadable";
+  return chain.check.recordsValid || chain.lastWriteUnfinished ? "unconfirmed" : "changed";
+}
+
+/** Each screen words an unconfirmed record itself. */
+export const eventChainTexts = {
+  unreadable: {
+    headline: "Couldn't check the board's record",
+    changed: "Task controls can't be used until it can be checked",
+    action: "Try again",
+  },
+  unreadableCaption: "not read",
+  unreadableReadout: "record not read",
+  changedReadout: "an entry doesn't match",
+  changedTile: "Entry doesn't match",
+  changedGuardPanel:
+    "An entry on the board’s record doesn’t match what was written, so its guard decisions aren’t shown.",
+  changedAcpPanel:
+    "An entry on the board’s record doesn’t match what was written, so this activity isn’t shown.",
+  unreadableChip: "Record not read",
+  changedChip: "A record entry doesn't match",
+  unreadableControls:
+    "Controls unavailable. Ostrand can't confirm whether new work on this task is paused, because the board's record couldn't be read. Nothing was changed.",
+  changedControls:
+    "Controls unavailable. Ostrand can't confirm whether new work on this task is paused, because an entry on the board's record doesn't match what was written. Nothing was changed.",
+  unreadableDispatch:
+    "Dispatch refused: Ostrand can't confirm whether new work on this task is paused, because the board's record couldn't be read. Nothing was sent to the agent. Try again.",
+  changedDispatch:
+    "Dispatch refused: Ostrand can't confirm whether new work on this task is paused, because an entry on the board's record doesn't match what was written. Nothing was sent to the agent.",
+} as const;
+
+export function eventChainDispatchRefusal(snapshot: ChainView): string | null {
+  const problem = eventChainProblem(snapshot);
+  if (problem === "unreadable") return eventChainTexts.unreadableDispatch;
+  return problem === "changed" ? eventChainTexts.changedDispatch : null;
+}

@@ -1,0 +1,33 @@
+import { type HeldLane, laneControlId, safeAgentSlug } from "../../common/lanes.js";
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import { normalizeTaskId } from "./laneTarget.js";
+
+/** Whether a lane is held. A lane is only ever free by a verified record. */
+export type LaneHoldView = { taskId: string; agentId: string; laneId: string } & (
+  | { kind: "held"; integrity: "verified"; hold: HeldLane }
+  | { kind: "unheld"; integrity: "verified"; hold: null }
+  | { kind: "unverifiable"; integrity: "unverifiable"; hold: null; reason: string }
+);
+
+export function laneHoldState(
+  snapshot: Pick<OpsSnapshot, "laneControlIntegrity" | "heldLanes"> | null,
+  task: string,
+  agent: string,
+): LaneHoldView {
+  const taskId = normalizeTaskId(task);
+  const laneId = laneControlId(taskId, agent);
+  const lane = { taskId, agentId: safeAgentSlug(agent), laneId };
+  if (snapshot?.laneControlIntegrity !== "verified") {
+    return {
+      ...lane,
+      kind: "unverifiable",
+      integrity: "unverifiable",
+      hold: null,
+      reason: "Lane-control state is not available from a verified event-chain projection.",
+    };
+  }
+  const hold = snapshot.heldLanes.find((held) => held.laneId === laneId);
+  return hold
+    ? { ...lane, kind: "held", integrity: "verified", hold }
+    : { ...lane, kind: "unheld", integrity: "verified", hold: null };
+}
