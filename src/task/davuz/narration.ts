@@ -118,7 +118,7 @@ export function citationOf(
 
 /** Only a clean pass settles a lane. */
 export function verifySettles(verify: RecentVerify): boolean {
-  return !Object.values(VERIFY_FAULTS).some((isFaulty) => isFaulty({ ...verify }));
+  return !Object.values(VERIFY_FAULTS).some((isFaulty) => isFaulty(verify));
 }
 
 export function verifyHoldReason(verify: RecentVerify): "scope_escape" | "pin_drift" | undefined {

@@ -1,0 +1,139 @@
+/**
+ * The records of one lane in a board's read model. A lane is judged by its newest records, and these
+ * may have left the recent lists long ago, so both sources are read as one.
+ */
+import { type LaneAssignment, safeAgentSlug } from "../../common/lanes.js";
+import type {
+  LatestLaneReturn,
+  OpsSnapshot,
+  RecentDispatch,
+  RecentVerify,
+} from "../../common/opsSnapshot.js";
+import { type LaneTarget, laneTarget } from "./laneTarget.js";
+
+interface LaneRecord {
+  taskId: string;
+  /** A dispatch has the agent's id beside the label under which it was asked for. */
+  agentId?: string;
+  agent: string;
+}
+
+export function isLaneRecordFor(record: LaneRecord, taskId: string, agent: string): boolean {
+  const laneAgent = record.agentId ?? record.agent;
+  return record.taskId === taskId && safeAgentSlug(laneAgent) === safeAgentSlug(agent);
+}
+
+/** The lane's dispatches, in no order. */
+export function laneDispatches(
+  ops: OpsSnapshot,
+  taskId: string,
+  agent: string,
+): readonly RecentDispatch[] {
+  const ofTask = recordsByTask(ops).dispatches.get(taskId) ?? [];
+  return ofTask.filter((dispatch) => isLaneRecordFor(dispatch, taskId, agent));
+}
+
+/** The task's verifications, in no order: they name a copy and no agent. */
+export function taskVerifies(ops: OpsSnapshot, taskId: string): readonly RecentVerify[] {
+  return recordsByTask(ops).verifies.get(taskId) ?? [];
+}
+
+export function latestDispatchFor(
+  ops: OpsSnapshot,
+  taskId: string,
+  agent: string,
+): Positioned<RecentDispatch> | undefined {
+  return highestChainPositioned(laneDispatches(ops, taskId, agent));
+}
+
+/** A verification up to here says nothing about the lane's present work. */
+export function latestLaneReturn(
+  ops: OpsSnapshot,
+  taskId: string,
+  agent: string,
+): LatestLaneReturn | undefined {
+  return highestChainPositioned(
+    ops.latestLaneReturns.filter((entry) => isLaneRecordFor(entry, taskId, agent)),
+  );
+}
+
+interface RecordsByTask {
+  dispatches: ReadonlyMap<string, readonly RecentDispatch[]>;
+  verifies: ReadonlyMap<string, readonly RecentVerify[]>;
+}
+
+/** A page asks for each of its lanes, so a read model is gone through once. */
+const known = new WeakMap<OpsSnapshot, RecordsByTask>();
+
+function recordsByTask(ops: OpsSnapshot): RecordsByTask {
+  const found = known.get(ops);
+  if (found) return found;
+  const records = {
+    dispatches: joinedByTask(ops.recentDispatches, ops.openLaneDispatches),
+    verifies: joinedByTask(ops.recentVerifies, ops.openLaneVerifies),
+  };
+  known.set(ops, records);
+  return records;
+}
+
+/** Each place on the record counts once. */
+function joinedByTask<Entry extends { taskId: string; chainPosition?: number }>(
+  recent: readonly Entry[],
+  open: readonly Entry[],
+): Map<string, Entry[]> {
+  const places = new Set(recent.map(({ chainPosition }) => chainPosition));
+  const added = open.filter(({ chainPosition }) => !places.has(chainPosition));
+  const byTask = new Map<string, Entry[]>();
+  for (const entry of [...recent, ...added]) {
+    const ofTask = byTask.get(entry.taskId);
+    if (ofTask) ofTask.push(entry);
+    else byTask.set(entry.taskId, [entry]);
+  }
+  return byTask;
+}
+
+// Places on the record
+
+export type Positioned<Entry> = Entry & { chainPosition: number };
+
+/** An entry without a place was never proven. */
+export function hasChainPosition<Entry extends { chainPosition?: number }>(
+  entry: Entry,
+): entry is Positioned<Entry> {
+  return Number.isSafeInteger(entry.chainPosition) && Number(entry.chainPosition) > 0;
+}
+
+/** The newest one. Times never decide: other programs write them. */
+export function highestChainPositioned<Entry extends { chainPosition?: number }>(
+  entries: readonly Entry[],
+): Positioned<Entry> | undefined {
+  let newest: Positioned<Entry> | undefined;
+  for (const entry of entries) {
+    if (!hasChainPosition(entry)) continue;
+    if (!newest || entry.chainPosition > newest.chainPosition) newest = entry;
+  }
+  return newest;
+}
+
+// Assignments
+
+/** Without it nobody can say who holds a lane. */
+export function hasLaneAssignmentProjection(
+  ops: OpsSnapshot | null | undefined,
+): ops is OpsSnapshot {
+  return ops?.laneControlIntegrity === "verified";
+}
+
+/** The lane of an assignment. One that names another lane than its own is never acted on. */
+export function verifiedLaneIdentity(
+  assignment: Pick<LaneAssignment, "taskId" | "agent" | "packetPath" | "laneId">,
+): LaneTarget | null {
+  const { taskId, agent: agentId, packetPath, laneId } = assignment;
+  const target = laneTarget({ taskId, agentId, packetPath });
+  return target?.laneId === laneId ? target : null;
+}
+
+/** The form in which packets are compared. Doubled and trailing separators count. */
+export function normalizePathKey(path: string): string {
+  return path.trim().replaceAll("\\", "/").toLowerCase();
+}

@@ -1,0 +1,163 @@
+/**
+ * Whether a lane's returned work counts as verified, from one read model. The accept gate of the
+ * main process judges the whole record by the same rules and has the last word; both are held
+ * against one table of cases. This one decides what the operator is shown and offered.
+ */
+import { textOrAbsent } from "../../common/json.js";
+import type { OpsSnapshot, RecentDispatch, RecentVerify } from "../../common/opsSnapshot.js";
+import { sameWorkspacePath, VERIFY_FAULTS } from "../../common/verifyPass.js";
+import {
+  highestChainPositioned,
+  laneDispatches,
+  latestLaneReturn,
+  type Positioned,
+  taskVerifies,
+} from "./laneRecords.js";
+
+export type VerifyState =
+  | { kind: "no_target"; reason: "no_dispatch" | "no_trusted_pin" }
+  /** The pinned copy was never checked. */
+  | { kind: "never_run" }
+  /** Checks run now: only a page that started them knows. */
+  | { kind: "running" }
+  | { kind: "untrusted"; details: readonly string[] }
+  /** Checked before the newest start or the latest return. */
+  | { kind: "stale" }
+  /** Recorded before checks were counted. */
+  | { kind: "legacy_record" }
+  | { kind: "no_exam"; details: readonly string[] }
+  | { kind: "failed"; summary: string; failCount: number; checkCount: number }
+  /** The environment kept checks from a verdict. */
+  | { kind: "infra_blocked"; summary: string; infraCount: number; checkCount: number }
+  | { kind: "policy_unchecked"; summary: string; reason: string }
+  | { kind: "scope_violated"; summary: string; details: readonly string[] }
+  /** The exam changed after the start. */
+  | { kind: "pin_drift"; details: readonly string[] }
+  | { kind: "pin_mismatch"; details: readonly string[] }
+  | { kind: "pin_unanchored"; details: readonly string[] }
+  | { kind: "passed"; checkCount: number; caveats?: readonly string[] };
+
+export type TrustedPin =
+  | {
+      ok: true;
+      workspacePath: string;
+      packetPath: string;
+      dispatchId: string;
+      dispatchPosition: number;
+      dispatchAt: string;
+    }
+  | { ok: false; reason: "no_dispatch" | "no_trusted_pin" };
+
+/** The copy that the lane's newest start named. An older one never takes its place. */
+export function trustedDispatchPin(
+  ops: OpsSnapshot | null,
+  taskId: string,
+  agent: string,
+): TrustedPin {
+  const dispatches = ops ? laneDispatches(ops, taskId, agent) : [];
+  if (dispatches.length === 0) return { ok: false, reason: "no_dispatch" };
+  const dispatch = highestChainPositioned<RecentDispatch>(dispatches);
+  const workspacePath = textOrAbsent(dispatch?.pin?.sandboxWorkspace);
+  if (!dispatch || !workspacePath) return { ok: false, reason: "no_trusted_pin" };
+  return {
+    ok: true,
+    workspacePath,
+    packetPath: dispatch.packetPath,
+    dispatchId: dispatch.id,
+    dispatchPosition: dispatch.chainPosition,
+    dispatchAt: dispatch.at,
+  };
+}
+
+export function resolveLaneVerifyState(
+  ops: OpsSnapshot | null,
+  taskId: string,
+  agent: string,
+): VerifyState {
+  const pin = trustedDispatchPin(ops, taskId, agent);
+  if (!pin.ok) return { kind: "no_target", reason: pin.reason };
+  const verifies = ops ? verifiesOnPin(ops, taskId, pin.workspacePath) : [];
+  if (!ops || verifies.length === 0) return { kind: "never_run" };
+  const verify = highestChainPositioned(verifies);
+  if (!verify) {
+    return { kind: "untrusted", details: ["verify record has no trusted chain position"] };
+  }
+  if (verify.chainPosition <= pin.dispatchPosition) return { kind: "stale" };
+  const fault = faultOf(verify);
+  if (fault) return fault;
+  const latestReturn = latestLaneReturn(ops, taskId, agent);
+  if (latestReturn && verify.chainPosition <= latestReturn.chainPosition) return { kind: "stale" };
+  const caveats = verify.checkInputs?.caveats.filter((caveat) => caveat !== "") ?? [];
+  const checkCount = verify.checkCount ?? 0;
+  return { kind: "passed", checkCount, ...(caveats.length > 0 && { caveats }) };
+}
+
+/** The newest verification of the lane's present copy. */
+export function latestVerifyOnPin(
+  ops: OpsSnapshot | null,
+  taskId: string,
+  agent: string,
+): Positioned<RecentVerify> | undefined {
+  const pin = trustedDispatchPin(ops, taskId, agent);
+  return ops && pin.ok
+    ? highestChainPositioned(verifiesOnPin(ops, taskId, pin.workspacePath))
+    : undefined;
+}
+
+function verifiesOnPin(ops: OpsSnapshot, taskId: string, workspace: string): RecentVerify[] {
+  return taskVerifies(ops, taskId).filter((verify) =>
+    sameWorkspacePath(verify.workspace, workspace),
+  );
+}
+
+/** What keeps a verification from being a pass: the first one that holds is shown. */
+function faultOf(verify: RecentVerify): VerifyState | undefined {
+  const { summary, pinDetails: details, pinStatus } = verify;
+  const { checkCount = 0, failCount = 0, infraCount = 0, policyError = "" } = verify;
+  if (pinStatus === "pin_unverifiable") return { kind: "untrusted", details };
+  if (VERIFY_FAULTS.uncounted(verify)) return { kind: "legacy_record" };
+  if (VERIFY_FAULTS.noChecks(verify)) return { kind: "no_exam", details };
+  if (VERIFY_FAULTS.checksFailed(verify)) {
+    return { kind: "failed", summary, failCount, checkCount };
+  }
+  if (VERIFY_FAULTS.checksNotRun(verify)) {
+    return { kind: "infra_blocked", summary, infraCount, checkCount };
+  }
+  if (VERIFY_FAULTS.notPassed(verify)) {
+    return { kind: "failed", summary, failCount: 0, checkCount };
+  }
+  if (VERIFY_FAULTS.policyUnchecked(verify)) {
+    return { kind: "policy_unchecked", summary, reason: policyError };
+  }
+  if (VERIFY_FAULTS.policyViolated(verify)) {
+    return { kind: "scope_violated", summary, details };
+  }
+  if (pinStatus !== "intact") return { kind: PIN_STATES[pinStatus], details };
+  return VERIFY_FAULTS.pinCaveats(verify) ? { kind: "pin_unanchored", details } : undefined;
+}
+
+const PIN_STATES = {
+  drift: "pin_drift",
+  workspace_mismatch: "pin_mismatch",
+  unpinned: "pin_unanchored",
+} as const;
+
+/** A lane's state with the start that it is judged by. */
+export interface LaneVerifyRecord {
+  state: VerifyState;
+  pin: Extract<TrustedPin, { ok: true }> | null;
+}
+
+export function laneVerifyRecord(
+  ops: OpsSnapshot | null,
+  taskId: string,
+  agent: string,
+): LaneVerifyRecord {
+  const pin = trustedDispatchPin(ops, taskId, agent);
+  return { state: resolveLaneVerifyState(ops, taskId, agent), pin: pin.ok ? pin : null };
+}
+
+/** Checks ran, whatever came of them. */
+export function isVerifyAttempted({ kind }: VerifyState): boolean {
+  return kind !== "no_target" && kind !== "never_run" && kind !== "running";
+}
