@@ -3,6 +3,7 @@ import { planWorktreeReclaim } from "../verify/worktreeReclaim.js";
 import { mergeOwnChildren, type OwnChildRecord, readOwnChildRegistry } from "./ownChildren.js";
 import { type ProcessInventory, readProcessInventory } from "./processInventory.js";
 import { classifyProcesses } from "./processJudgement.js";
+import { liveWorkspaces } from "./runRecords.js";
 import { planRunTempSweep } from "./runTempLifecycle.js";
 
 const PROTECTED_SAMPLES = 25;
@@ -70,7 +71,8 @@ async function surveyWorktrees(
 ): Promise<WorktreeSurvey[]> {
   const sections: WorktreeSurvey[] = [];
   for (const repoPath of repoPaths) {
-    const { entries, ...section } = await planWorktreeReclaim(repoPath, { now, graceMs });
+    const options = { now, graceMs, liveWorkspaces: liveWorkspaces() };
+    const { entries, ...section } = await planWorktreeReclaim(repoPath, options);
     sections.push({
       ...section,
       reclaimable: entries.filter((entry) => entry.class === "reclaimable"),

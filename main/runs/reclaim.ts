@@ -15,6 +15,7 @@ import type { BoardEffects } from "../record/effects.js";
 import { reclaimWorktrees } from "../verify/worktreeReclaim.js";
 import { type SurveyOptions, surveyReclaim } from "./leftovers.js";
 import { type BoundApproval, planRecord, resultRecord } from "./reclaimRecords.js";
+import { liveWorkspaces } from "./runRecords.js";
 import { sweepRunTempDirs, tempRoot } from "./runTempLifecycle.js";
 
 /** `tree` also stops what the process started, where the platform can. Answers whether it landed. */
@@ -167,7 +168,8 @@ async function act(
   for (const [index, repoPath] of repoPaths.entries()) {
     const section = outcome.survey.worktrees[index];
     const plan = section && planOf(section);
-    outcome.worktreeReclaims.push(await reclaimWorktrees(repoPath, { plan, now, graceMs }));
+    const options = { plan, now, graceMs, liveWorkspaces: liveWorkspaces() };
+    outcome.worktreeReclaims.push(await reclaimWorktrees(repoPath, options));
   }
 }
 

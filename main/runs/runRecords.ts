@@ -21,6 +21,13 @@ export interface ActiveRun {
 export const activeRuns = new Map<string, ActiveRun>();
 /** Visible and not yet spawned. */
 export const queuedRuns = new Map<string, RunRecord>();
+
+/** The folders that runs work in, or are about to. */
+export function liveWorkspaces(): string[] {
+  const records = [...queuedRuns.values(), ...[...activeRuns.values()].map(({ record }) => record)];
+  return records.flatMap(({ workspace }) => workspace ?? []);
+}
+
 /** Copies, newest first. */
 export const finishedRuns: RunRecord[] = [];
 /** For a retry. */

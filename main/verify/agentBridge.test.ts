@@ -70,6 +70,33 @@ describe("the isolated copy", () => {
     expect(existsSync(path.join(copy, "new"))).toBe(true);
   });
 
+  it("leaves no branch behind when git can't finish it, so that the next start is up to date", async () => {
+    shop.commit({ ".gitattributes": "* filter=bad\n" });
+    shop.git("config", "filter.bad.smudge", "false");
+    shop.git("config", "filter.bad.required", "true");
+    await expect(prepare()).rejects.toThrow("smudge filter bad failed");
+    shop.git("config", "--remove-section", "filter.bad");
+    shop.commit({ new: "work" });
+    expect(await prepare()).toMatchObject({ created: true });
+    expect(existsSync(path.join(copy, "new"))).toBe(true);
+  });
+
+  it("is whole and ours although a hook of the repository failed", async () => {
+    const hook = path.join(shop.top, ".git/hooks/post-checkout");
+    writeFileSync(hook, "#!/bin/sh\necho no network >&2\nexit 1\n", { mode: 0o755 });
+    const made = await prepare();
+    expect(made).toMatchObject({ created: true, hookFailure: expect.stringMatching("no network") });
+    const marker = path.join(shop.top, ".git/worktrees/codex-TASK-0007/cv-worktree.json");
+    expect(existsSync(marker)).toBe(true);
+  });
+
+  it("is found again below a folder with a line feed and blanks in its name", async () => {
+    shop = makeTestRepository(path.join(folder.path, "odd \nname "));
+    const { workspace } = await prepare();
+    expect(existsSync(path.join(workspace, "README.md"))).toBe(true);
+    expect(await prepare()).toMatchObject({ workspace, created: false });
+  });
+
   it("never takes the place of a foreign folder", async () => {
     mkdirSync(copy, { recursive: true });
     writeFileSync(path.join(copy, "mine"), "kept");

@@ -1,13 +1,13 @@
 import { lstat, mkdir, stat } from "node:fs/promises";
 import path from "node:path";
-import { isMissing } from "../platform/heldFiles.js";
+import { errorMessageOf, isMissing } from "../platform/heldFiles.js";
 import { normalizedPath, realPathOfExistingPart } from "../platform/paths.js";
 import { copyFolder } from "../repository/copyPlaces.js";
-import { AgentBridgeError, runGit, tryGit } from "./bridgeGit.js";
+import { AgentBridgeError, runGit, tryGit, withoutLineFeed } from "./bridgeGit.js";
 import {
   markWorktreeOwned,
-  parseWorktreePorcelain,
-  WORKTREE_LIST,
+  readWorktrees,
+  renewOwnership,
   type WorktreeRegistration,
 } from "./worktreeLifecycle.js";
 
@@ -21,6 +21,8 @@ export interface PreparedWorkspace {
   baseRef: string;
   /** False: the copy was there already. */
   created: boolean;
+  /** Why the repository's own hook failed on the new copy, which is whole nevertheless. */
+  hookFailure?: string;
 }
 
 /**
@@ -43,6 +45,7 @@ export async function prepareWorkspace(
   if (registration && !registration.prunable) {
     if (await canBeUsed(registration, workspace)) {
       const branch = registration.branch ?? laneBranch;
+      await renewOwnership(workspace);
       return { workspace, branch, repo, baseRef, created: false };
     }
     await runGit(repo, ["worktree", "unlock", workspace]);
@@ -58,15 +61,42 @@ export async function prepareWorkspace(
     );
   }
   await mkdir(path.dirname(workspace), { recursive: true });
-  const known = await tryGit(repo, ["show-ref", "--verify", "--quiet", `refs/heads/${laneBranch}`]);
-  await runGit(
-    repo,
-    known === null
-      ? ["worktree", "add", "-b", laneBranch, workspace, baseRef]
-      : ["worktree", "add", workspace, laneBranch],
-  );
+  const hookFailure = await addWorktree(repo, workspace, laneBranch, baseRef);
   await markWorktreeOwned(workspace, laneBranch, repo);
-  return { workspace, branch: laneBranch, repo, baseRef, created: true };
+  const made = { workspace, branch: laneBranch, repo, baseRef, created: true };
+  return hookFailure === null ? made : { ...made, hookFailure };
+}
+
+/** Null, or why a hook failed after git had made the whole copy. */
+async function addWorktree(
+  repo: string,
+  workspace: string,
+  laneBranch: string,
+  baseRef: string,
+): Promise<string | null> {
+  const reference = `refs/heads/${laneBranch}`;
+  const known = await tryGit(repo, ["show-ref", "--verify", "--quiet", reference]);
+  const base = known === null ? await tryGit(repo, ["rev-parse", `${baseRef}^{commit}`]) : null;
+  try {
+    await runGit(
+      repo,
+      known === null
+        ? ["worktree", "add", "-b", laneBranch, workspace, baseRef]
+        : ["worktree", "add", workspace, laneBranch],
+    );
+    return null;
+  } catch (error) {
+    // Git takes back a copy that it can't finish, and keeps the lock of one that it is making.
+    const registration = await findRegistration(repo, workspace).catch(() => undefined);
+    if (registration && !registration.locked && !registration.prunable) {
+      return errorMessageOf(error);
+    }
+    // The next start would find the branch, and work on this old commit. Only an unmoved one goes.
+    if (base !== null && !registration) {
+      await tryGit(repo, ["update-ref", "-d", reference, base.trim()]);
+    }
+    throw error;
+  }
 }
 
 /** The top folder of the repository that a path lies in. */
@@ -81,7 +111,7 @@ async function resolveRepo(repositoryPath: string): Promise<string> {
   if (inside.trim() !== "true") {
     throw new AgentBridgeError(`not inside a git work tree: ${repositoryPath}`);
   }
-  return (await runGit(repositoryPath, ["rev-parse", "--show-toplevel"])).trim();
+  return withoutLineFeed(await runGit(repositoryPath, ["rev-parse", "--show-toplevel"]));
 }
 
 const SAFE_COMPONENT_RE = /^[A-Za-z0-9][A-Za-z0-9._-]*$/;
@@ -106,7 +136,7 @@ async function findRegistration(
   repo: string,
   workspace: string,
 ): Promise<WorktreeRegistration | undefined> {
-  const registrations = parseWorktreePorcelain(await runGit(repo, WORKTREE_LIST));
+  const registrations = await readWorktrees(repo);
   const realPath = (folder: string) => normalizedPath(realPathOfExistingPart(folder));
   const wanted = realPath(workspace);
   const name = path.basename(workspace).toLowerCase();

@@ -73,7 +73,7 @@ export async function tryGit(
   return ok ? stdout : null;
 }
 
-/** A path that git answers with, in full; null when it gives none. A path may end in white space. */
+/** A path that git answers with; null when it gives none. */
 export async function gitPath(
   folder: string,
   question: readonly string[],
@@ -81,7 +81,12 @@ export async function gitPath(
 ): Promise<string | null> {
   const asked = ["rev-parse", "--path-format=absolute", ...question];
   const answer = await tryGit(folder, asked, options);
-  return answer?.replace(/\n$/, "") || null;
+  return answer === null ? null : withoutLineFeed(answer) || null;
+}
+
+/** A path as git printed it. It may itself begin or end in white space. */
+export function withoutLineFeed(answer: string): string {
+  return answer.replace(/\n$/, "");
 }
 
 /**

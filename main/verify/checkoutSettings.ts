@@ -4,7 +4,8 @@ import path from "node:path";
 import type { CheckoutSettings } from "../../common/examPin.js";
 import { isJsonObject, type JsonValue } from "../../common/json.js";
 import { readRegularFile } from "../platform/regularFiles.js";
-import { gitPath, runGit } from "./bridgeGit.js";
+import { runGit } from "./bridgeGit.js";
+import { gitFoldersOf } from "./worktreeLifecycle.js";
 
 /**
  * What decides how a commit's files look in a copy: line ends, filters, attributes kept outside the
@@ -47,15 +48,15 @@ export async function readCheckout(copy: string): Promise<Checkout> {
     else if (key === "core.sparsecheckout") isSparse = /^(true|yes|on|1)$/i.test(value);
     else if (CORE_SETTINGS.includes(key.replace(/^core\./, ""))) core[key.slice(5)] = value;
   }
-  const sparse = isSparse && (await gitPath(copy, ["--git-path", "info/sparse-checkout"]));
+  const { own, common } = await gitFoldersOf(copy);
   return {
     core,
     filters,
     attributes: [
       await textOf(ownAttributesFile(attributesFile)),
-      await textOf(await gitPath(copy, ["--git-path", "info/attributes"])),
+      await textOf(path.join(common, "info/attributes")),
     ],
-    sparse: sparse ? await textOf(sparse) : null,
+    sparse: isSparse ? await textOf(path.join(own, "info/sparse-checkout")) : null,
   };
 }
 
@@ -65,8 +66,8 @@ function ownAttributesFile(set: string | undefined): string {
   return path.join(settings, "git", "attributes");
 }
 
-function textOf(file: string | null): Promise<string> {
-  return file === null ? Promise.resolve("") : readRegularFile(file, "utf8").catch(() => "");
+function textOf(file: string): Promise<string> {
+  return readRegularFile(file, "utf8").catch(() => "");
 }
 
 // The note in the pin

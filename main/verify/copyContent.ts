@@ -79,6 +79,21 @@ async function changedSubmodules({ git, top, checkout }: CopyView): Promise<stri
   return changed;
 }
 
+/**
+ * The first repository found inside a folder, also in what git ignores; null when there is none. Its
+ * work may exist nowhere else, and no list of the outer repository shows it.
+ */
+export async function repositoryInside(folder: string): Promise<string | null> {
+  const folders = [folder];
+  for (let next = folders.pop(); next !== undefined; next = folders.pop()) {
+    for (const entry of await readdir(next, { withFileTypes: true })) {
+      if (entry.name === ".git" && next !== folder) return path.relative(folder, next);
+      if (entry.isDirectory()) folders.push(path.join(next, entry.name));
+    }
+  }
+  return null;
+}
+
 /** The commit's files that were touched in the copy since an instant, whatever they hold now. */
 export async function filesTouchedSince({ git, top }: CopyView, since: number): Promise<string[]> {
   const names = (await git(["ls-files", "-z"])).split("\0").filter((name) => name !== "");

@@ -6,14 +6,9 @@ import type { CheckoutSettings } from "../../common/examPin.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { EXCLUDED_DEPENDENCIES } from "../repository/firstCommitRules.js";
-import {
-  AgentBridgeError,
-  type BridgeGitOptions,
-  gitPath,
-  OBSERVE_MAX_BUFFER,
-  runGit,
-} from "./bridgeGit.js";
+import { type BridgeGitOptions, OBSERVE_MAX_BUFFER, runGit } from "./bridgeGit.js";
 import { type Checkout, checkoutAsNoted, readCheckout } from "./checkoutSettings.js";
+import { gitFoldersOf } from "./worktreeLifecycle.js";
 
 /** A folder and the commit that it is compared with. */
 export interface CopyAtCommit {
@@ -59,8 +54,7 @@ async function openView(
   { folder, commit, checkout = null }: CopyAtCommit,
 ): Promise<CopyView> {
   const top = topOf(await realpath(folder));
-  const objects = await gitPath(await repositoryOfCopy(top), ["--git-path", "objects"]);
-  if (objects === null) throw new AgentBridgeError(`no git repository was found for ${folder}`);
+  const repository = await gitFoldersOf(await repositoryOfCopy(top));
   const now = await readCheckout(top);
   const as = checkout ? checkoutAsNoted(now, checkout) : now;
   const write = async (name: string, text: string) => {
@@ -71,7 +65,10 @@ async function openView(
   await mkdir(path.join(own, "nothing"));
   await write("HEAD", `${commit}\n`);
   await write("config", settingsText(as, own, commit));
-  await write("objects/info/alternates", `${JSON.stringify(objects)}\n`);
+  await write(
+    "objects/info/alternates",
+    `${JSON.stringify(path.join(repository.common, "objects"))}\n`,
+  );
   await write("info/exclude", EXCLUDED_DEPENDENCIES);
   await write("info/attributes", as.attributes[1]);
   await write("attributes", as.attributes[0]);
@@ -136,10 +133,8 @@ function settingsText({ core, filters, sparse }: Checkout, own: string, commit: 
  * nothing: each of these entries differs from the commit, and so is a change by itself.
  */
 async function addStagedNames(git: CopyView["git"], own: string, top: string): Promise<void> {
-  const index = await gitPath(top, ["--git-path", "index"]);
-  if (index === null) return;
   const copied = path.join(own, "staged");
-  await writeFile(copied, await readRegularFile(index));
+  await writeFile(copied, await readRegularFile(path.join((await gitFoldersOf(top)).own, "index")));
   const list = ["diff-index", "--cached", "--raw", "-z", "--no-renames", "--no-abbrev", "HEAD"];
   const fields = (await git(list, { variables: { GIT_INDEX_FILE: copied } })).split("\0");
   let input = "";

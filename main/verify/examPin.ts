@@ -8,7 +8,7 @@ import { errorCodeOf } from "../platform/heldFiles.js";
 import { normalizedPath, realPathOfExistingPart } from "../platform/paths.js";
 import { copyFolder } from "../repository/copyPlaces.js";
 import { isSafeComponent } from "./agentBridge.js";
-import { tryGit } from "./bridgeGit.js";
+import { tryGit, withoutLineFeed } from "./bridgeGit.js";
 import {
   captureInputKeys,
   foldersAbove,
@@ -115,7 +115,7 @@ async function noteFoldersAbove(copyPath: string, boundMs: number): Promise<Chec
 
 async function askAhead(folder: string, gitArguments: readonly string[]): Promise<string | null> {
   const answer = await tryGit(folder, gitArguments, { timeLimitMs: AHEAD_GIT_TIMEOUT_MS });
-  return answer?.trim() || null;
+  return answer === null ? null : withoutLineFeed(answer) || null;
 }
 
 /**
@@ -187,5 +187,5 @@ async function isSameCopy(
   const question = ["rev-parse", "--absolute-git-dir"];
   const asked = () => tryGit(copyPath, question, { timeLimitMs });
   const gitDir = await byDeadline(asked, deadline, () => null);
-  return gitDir !== null && normalizedPath(gitDir.trim()) === normalizedPath(copy.gitDir);
+  return gitDir !== null && normalizedPath(withoutLineFeed(gitDir)) === normalizedPath(copy.gitDir);
 }

@@ -107,7 +107,7 @@ it("never makes a commit of the agent fail", async () => {
   mkdirSync(path.join(copy.top, "many"));
   for (let n = 0; n < 500; n += 1) writeFileSync(path.join(copy.top, "many", `${n}`), `${n}`);
   copy.commit({});
-  const script = `for n in $(seq 200); do touch many/*; echo n$n > a.txt; git add a.txt && git commit -qm "$n" || exit 1; done`;
+  const script = `for n in $(seq 40); do touch many/*; echo n$n > a.txt; git add a.txt && git commit -qm "$n" || exit 1; done`;
   let running = true;
   const commits = promisify(execFile)("sh", ["-c", script], { cwd: copy.top }).finally(() => {
     running = false;

@@ -1,16 +1,33 @@
-import { writeFile } from "node:fs/promises";
+import { stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject, parseJson } from "../../common/json.js";
 import { isPathInside } from "../platform/paths.js";
 import { ownBootedAtMs } from "../platform/processFacts.js";
 import { readRegularFile } from "../platform/regularFiles.js";
-import { tryGit } from "./bridgeGit.js";
+import { runGit, tryGit } from "./bridgeGit.js";
 
 /** How isolated copies are marked as ours, and which ones git knows. */
 
 /** Whether a path lies in a folder, or is it, by their texts alone. */
 export function isInsideDir(candidate: string, folder: string): boolean {
   return isPathInside(path.resolve(candidate), path.resolve(folder), { dottedNames: false });
+}
+
+/** Where git keeps the records of a work tree alone, and those that all of a repository share. */
+export interface GitFolders {
+  own: string;
+  common: string;
+}
+
+/** Read from the files, since a setting can make git name others. Fails when there are none. */
+export async function gitFoldersOf(top: string): Promise<GitFolders> {
+  const entry = path.join(top, ".git");
+  if ((await stat(entry)).isDirectory()) return { own: entry, common: entry };
+  const named = /^gitdir: (.+?)\n*$/s.exec(await readRegularFile(entry, "utf8"))?.[1];
+  if (named === undefined) throw new Error(`${entry} names no git folder`);
+  const own = path.resolve(top, named);
+  const shared = await readRegularFile(path.join(own, "commondir"), "utf8").catch(() => ".");
+  return { own, common: path.resolve(own, shared.replace(/\n$/, "")) };
 }
 
 // The marker
@@ -26,12 +43,8 @@ export interface WorktreeOwnershipMarker {
   ownerBootedAtMs: number;
   createdAt: string;
   createdAtMs: number;
-}
-
-/** The folder in which git keeps a worktree's own records; null when git gives no answer. */
-async function worktreeAdminDir(worktree: string): Promise<string | null> {
-  const answer = await tryGit(worktree, ["rev-parse", "--absolute-git-dir"]);
-  return answer?.trim() || null;
+  /** When a task was last started in a copy that was there already. */
+  startedAtMs?: number;
 }
 
 /**
@@ -43,8 +56,6 @@ export async function markWorktreeOwned(
   branch: string,
   repository: string,
 ): Promise<boolean> {
-  const folder = await worktreeAdminDir(worktree);
-  if (folder === null) return false;
   const now = new Date();
   const marker: WorktreeOwnershipMarker = {
     v: 1,
@@ -57,11 +68,25 @@ export async function markWorktreeOwned(
     createdAtMs: now.getTime(),
   };
   try {
-    await writeFile(path.join(folder, MARKER_FILE), JSON.stringify(marker));
+    await writeMarker(worktree, marker);
     return true;
   } catch {
     return false;
   }
+}
+
+/** Notes a further start in a copy of ours, which is therefore in use again. Never fails. */
+export async function renewOwnership(worktree: string): Promise<void> {
+  const folders = await gitFoldersOf(worktree).catch(() => null);
+  const marker = folders && (await readOwnershipMarker(folders.own));
+  if (!marker) return;
+  const owner = { ownerPid: process.pid, ownerBootedAtMs: ownBootedAtMs() };
+  await writeMarker(worktree, { ...marker, ...owner, startedAtMs: Date.now() }).catch(() => {});
+}
+
+async function writeMarker(worktree: string, marker: WorktreeOwnershipMarker): Promise<void> {
+  const { own } = await gitFoldersOf(worktree);
+  await writeFile(path.join(own, MARKER_FILE), JSON.stringify(marker));
 }
 
 export async function readOwnershipMarker(
@@ -86,6 +111,7 @@ function isMarker(value: unknown): value is WorktreeOwnershipMarker {
     Number(value.ownerPid) > 0 &&
     Number.isFinite(value.ownerBootedAtMs) &&
     Number.isFinite(value.createdAtMs) &&
+    (value.startedAtMs === undefined || Number.isFinite(value.startedAtMs)) &&
     typeof value.createdAt === "string"
   );
 }
@@ -109,20 +135,23 @@ export interface WorktreeRegistration {
   prunableReason: string;
 }
 
-/** The worktrees that git knows of a repository; none when git fails. */
-export async function listWorktrees(repository: string): Promise<WorktreeRegistration[]> {
-  return parseWorktreePorcelain((await tryGit(repository, WORKTREE_LIST)) ?? "");
+const WORKTREE_LIST = ["worktree", "list", "--porcelain"] as const;
+
+/** The worktrees that git knows of a repository. Fails in git's words. */
+export async function readWorktrees(repository: string): Promise<WorktreeRegistration[]> {
+  // Only newer versions of git can print names that hold a line feed.
+  const whole = await tryGit(repository, [...WORKTREE_LIST, "-z"]);
+  return parseWorktreePorcelain(whole ?? (await runGit(repository, WORKTREE_LIST)));
 }
 
-export const WORKTREE_LIST = ["worktree", "list", "--porcelain"] as const;
-
+/** Of a list with NUL characters between the lines, or of plain lines. */
 export function parseWorktreePorcelain(text: string): WorktreeRegistration[] {
   const entries: WorktreeRegistration[] = [];
-  for (const line of text.split(/\r?\n/)) {
+  for (const line of text.split(text.includes("\0") ? "\0" : /\r?\n/)) {
     const blank = line.indexOf(" ");
     const field = blank === -1 ? line : line.slice(0, blank);
     const value = blank === -1 ? "" : line.slice(blank + 1);
-    if (field === "worktree") entries.push(newRegistration(path.resolve(value.trim())));
+    if (field === "worktree") entries.push(newRegistration(path.resolve(value)));
     const entry = entries.at(-1);
     if (!entry) continue;
     if (field === "HEAD") entry.head = value || null;

@@ -1,6 +1,7 @@
+import { spawn } from "node:child_process";
 import { existsSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, onTestFinished } from "vitest";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -59,7 +60,9 @@ it("spares every copy that may not be ours or may hold work", async () => {
   });
   const summaryOf = (rule: string) => entries.find(({ sparedBy }) => sparedBy === rule)?.summary;
   expect(summaryOf("locked")).toMatch(/is locked \(mine\) — git worktree lock means do not touch$/);
-  expect(summaryOf("uncommitted-work")).toMatch(/holds 1 uncommitted file\(s\) .* First: new\/$/);
+  expect(summaryOf("uncommitted-work")).toMatch(
+    /holds 2 uncommitted file\(s\) .* First: new\/a, new\/b$/,
+  );
 });
 
 it("removes an idle copy, whose branch brings its commits back", async () => {
@@ -85,6 +88,56 @@ it("leaves a copy alone for a day after its last commit", async () => {
   expect(await rule()).toMatchObject({ sparedBy: "owned-by-live-instance", idleHours: 2 });
   changeMarker("TASK-1", { ownerPid: 2 ** 22 + 1 });
   expect(await rule()).toMatchObject({ sparedBy: "within-grace" });
+});
+
+const fetchFiles = ["-c", "protocol.file.allow=always", "submodule", "--quiet"];
+
+it.each<[rule: string, what: string, work: (copy: TestRepository) => unknown]>([
+  [
+    "uncommitted-work",
+    "an edit that git was told to overlook",
+    (copy) => {
+      copy.git("update-index", "--skip-worktree", "README.md");
+      copy.write({ "README.md": "work" });
+    },
+  ],
+  [
+    "holds-repository",
+    "a submodule that was fetched",
+    (copy) => copy.git(...fetchFiles, "update", "--init"),
+  ],
+  [
+    "holds-repository",
+    "a repository in a folder that git ignores",
+    (copy) => makeTestRepository(path.join(copy.top, "vendor/tool")),
+  ],
+  [
+    "in-use",
+    "a process at work",
+    (copy) => {
+      const busy = spawn("sleep", ["600"], { cwd: path.join(copy.top, "src") });
+      onTestFinished(() => void busy.kill());
+    },
+  ],
+])("spares by the rule %s: %s", async (rule, _, work) => {
+  const library = makeTestRepository(path.join(folder.path, "library"));
+  shop.git(...fetchFiles, "add", library.top, "lib");
+  shop.commit({ ".gitignore": "vendor/\n", "src/a": "" });
+  await work(await makeCopy("TASK-1"));
+  const { entries } = await planWorktreeReclaim(shop.top, inHours(48));
+  expect(entries[1]?.sparedBy).toBe(rule);
+});
+
+it("counts a copy as new again when its task is started again", async () => {
+  const copy = await makeCopy("TASK-1");
+  const twoDaysAgo = Date.now() - 48 * HOUR;
+  changeMarker("TASK-1", { createdAtMs: twoDaysAgo });
+  const gitFile = path.join(adminFolder("TASK-1"), "gitdir");
+  utimesSync(gitFile, twoDaysAgo / 1000, twoDaysAgo / 1000);
+  copy.git("commit", "--quiet", "--amend", "--no-edit", `--date=@${Math.round(twoDaysAgo / 1000)}`);
+  await makeCopy("TASK-1");
+  const [, entry] = (await planWorktreeReclaim(shop.top, inHours(2))).entries;
+  expect(entry).toMatchObject({ sparedBy: "owned-by-live-instance", idleHours: 2 });
 });
 
 it("saves work that appears between the plan and the act", async () => {

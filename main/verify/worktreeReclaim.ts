@@ -1,4 +1,4 @@
-import { readdir, stat } from "node:fs/promises";
+import { readdir, realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import type {
   WorktreeReclaimEntry,
@@ -8,13 +8,16 @@ import type {
 } from "../../common/worktreeReclaim.js";
 import { normalizedPath } from "../platform/paths.js";
 import { isProcessAlive, ownBootedAtMs, sameBootInstant } from "../platform/processFacts.js";
+import { isWorkedIn } from "../platform/processFolders.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { worktreesRoot } from "../repository/copyPlaces.js";
-import { askGit, tryGit } from "./bridgeGit.js";
+import { askGit, gitPath, tryGit, withoutLineFeed } from "./bridgeGit.js";
+import { readContentBeyond, repositoryInside } from "./copyContent.js";
+import { headCommit } from "./copyView.js";
 import {
   isInsideDir,
-  listWorktrees,
   readOwnershipMarker,
+  readWorktrees,
   type WorktreeOwnershipMarker,
   type WorktreeRegistration,
 } from "./worktreeLifecycle.js";
@@ -40,20 +43,24 @@ type SparingRule =
   | "state-unreadable"
   | "uncommitted-work"
   | "detached-head"
+  | "in-use"
+  | "holds-repository"
   | "owned-by-live-instance"
   | "within-grace";
 
 export interface ReclaimOptions {
   now?: number;
   graceMs?: number;
+  /** Where runs of this program work, for systems that don't tell where a process works. */
+  liveWorkspaces?: readonly string[];
 }
 
 /** Judges every worktree of a repository. Changes nothing and never fails. */
 export async function planWorktreeReclaim(
   repositoryPath: string,
-  { now = Date.now(), graceMs = WORKTREE_IDLE_GRACE_MS }: ReclaimOptions = {},
+  { now = Date.now(), graceMs = WORKTREE_IDLE_GRACE_MS, liveWorkspaces = [] }: ReclaimOptions = {},
 ): Promise<WorktreeReclaimPlan> {
-  const top = (await tryGit(repositoryPath, ["rev-parse", "--show-toplevel"]))?.trim();
+  const top = await gitPath(repositoryPath, ["--show-toplevel"]);
   if (!top) {
     const error = `not a readable git repository: ${repositoryPath}`;
     return { repo: path.resolve(repositoryPath), root: "", ok: false, error, entries: [] };
@@ -62,9 +69,11 @@ export async function planWorktreeReclaim(
   const root = worktreesRoot(repo);
   const adminFolders = await adminDirsByWorktreePath(repo);
   const entries: WorktreeReclaimEntry[] = [];
-  for (const registration of await listWorktrees(repo)) {
+  for (const registration of await readWorktrees(repo).catch(() => [])) {
     const adminFolder = adminFolders.get(normalizedPath(registration.path));
-    entries.push(await judge(registration, { repo, root, adminFolder, now, graceMs }));
+    entries.push(
+      await judge(registration, { repo, root, adminFolder, now, graceMs, liveWorkspaces }),
+    );
   }
   return { repo, root, ok: true, entries };
 }
@@ -79,7 +88,7 @@ export async function reclaimWorktrees(
   if (!ok) return { repo, root, ok, error, removed: [], spared: [] };
   const removed: WorktreeRemoval[] = [];
   for (const entry of entries.filter((each) => each.class === "reclaimable")) {
-    const refusedReason = await removeWorktree(repo, entry);
+    const refusedReason = await removeWorktree(repo, entry, options.liveWorkspaces ?? []);
     removed.push({
       path: entry.path,
       branch: entry.branch,
@@ -92,7 +101,11 @@ export async function reclaimWorktrees(
 }
 
 /** Null when the worktree was removed, else why not. */
-async function removeWorktree(repo: string, entry: WorktreeReclaimEntry): Promise<string | null> {
+async function removeWorktree(
+  repo: string,
+  entry: WorktreeReclaimEntry,
+  liveWorkspaces: readonly string[],
+): Promise<string | null> {
   if (!entry.staleRegistration) {
     // An agent may have begun to write since the plan was made.
     const dirty = await dirtyEntries(entry.path);
@@ -102,6 +115,8 @@ async function removeWorktree(repo: string, entry: WorktreeReclaimEntry): Promis
     if (dirty.length > 0) {
       return `${dirty.length} uncommitted file(s) appeared between the plan and the act — refusing`;
     }
+    const occupied = await occupation(entry.path, liveWorkspaces);
+    if (occupied) return occupied[1];
   }
   const { ok, stdout, stderr } = await askGit(repo, ["worktree", "remove", entry.path]);
   if (ok) return null;
@@ -117,6 +132,7 @@ interface JudgingContext {
   adminFolder: string | undefined;
   now: number;
   graceMs: number;
+  liveWorkspaces: readonly string[];
 }
 
 /** The first rule that applies decides. Whatever protects comes before anything that reclaims. */
@@ -187,7 +203,8 @@ async function judge(
     );
   }
 
-  const lastActivity = Math.max(marker.createdAtMs, await committedAt(folder));
+  const { createdAtMs, startedAtMs = 0 } = marker;
+  const lastActivity = Math.max(createdAtMs, startedAtMs, await committedAt(folder));
   const idleMs = context.now - lastActivity;
   const idleHours = Math.round((idleMs / HOUR_MS) * 10) / 10;
   entry.idleHours = idleHours;
@@ -200,6 +217,8 @@ async function judge(
         )
       : spare("within-grace", `${folder} ${grace}`);
   }
+  const occupied = await occupation(folder, context.liveWorkspaces);
+  if (occupied) return spare(...occupied);
   return reclaim(
     `${folder} is clean on branch ${branch} at ${head?.slice(0, 12) ?? "?"}, idle ${idleHours}h. Everything committed stays on ${branch}; re-create with: git worktree add "${folder}" ${branch}`,
   );
@@ -256,25 +275,41 @@ async function strangerByMarker(
   ];
 }
 
+/** What keeps even an old and clean copy from being removed; null when nothing does. */
+async function occupation(
+  folder: string,
+  liveWorkspaces: readonly string[],
+): Promise<Sparing | null> {
+  try {
+    const hasRun = liveWorkspaces.some((other) => isInsideDir(other, folder));
+    if (hasRun || (await isWorkedIn(await realpath(folder)))) {
+      return ["in-use", `${folder} is the work folder of a running process — refusing`];
+    }
+    const inner = await repositoryInside(folder);
+    if (inner === null) return null;
+    return [
+      "holds-repository",
+      `${folder} holds another repository (${inner}) — its work may exist nowhere else, and git removes no copy with a submodule in it`,
+    ];
+  } catch {
+    return ["state-unreadable", `${folder}: a part of it could not be read — refusing`];
+  }
+}
+
 function ownerMayLive({ ownerPid, ownerBootedAtMs }: WorktreeOwnershipMarker): boolean {
   const isThisProcess =
     ownerPid === process.pid && sameBootInstant(ownerBootedAtMs, ownBootedAtMs());
   return isThisProcess || isProcessAlive(ownerPid);
 }
 
-/** Uncommitted and untracked work; null when git can't tell. An untracked folder is one entry. */
-async function dirtyEntries(worktree: string): Promise<string[] | null> {
-  const status = await tryGit(worktree, [
-    "status",
-    "--porcelain",
-    "--untracked-files=normal",
-    "--ignore-submodules=none",
-  ]);
-  if (status === null) return null;
-  return status
-    .split(/\r?\n/)
-    .filter((line) => line.trim() !== "")
-    .map((line) => (line.length > 3 ? line.slice(3) : line).trim());
+/** The names of work that no commit holds; null when git can't tell. */
+async function dirtyEntries(folder: string): Promise<string[] | null> {
+  try {
+    const found = await readContentBeyond({ folder, commit: await headCommit(folder) });
+    return found.map(({ name }) => name);
+  } catch {
+    return null;
+  }
 }
 
 async function committedAt(worktree: string): Promise<number> {
@@ -291,15 +326,13 @@ async function committedAt(worktree: string): Promise<number> {
  */
 async function adminDirsByWorktreePath(repo: string): Promise<Map<string, string>> {
   const found = new Map<string, string>();
-  const question = ["rev-parse", "--path-format=absolute", "--git-common-dir"];
-  const common = (await tryGit(repo, question))?.trim();
-  if (!common) return found;
+  const common = await gitPath(repo, ["--git-common-dir"]);
+  if (common === null) return found;
   const records = path.join(common, "worktrees");
   for (const name of await readdir(records).catch(() => [])) {
     const folder = path.join(records, name);
-    const gitFile = (
-      await readRegularFile(path.join(folder, "gitdir"), "utf8").catch(() => "")
-    ).trim();
+    const text = await readRegularFile(path.join(folder, "gitdir"), "utf8").catch(() => "");
+    const gitFile = withoutLineFeed(text);
     // Newer versions of git can be set to write it relative to this folder.
     if (gitFile) found.set(normalizedPath(path.dirname(path.resolve(folder, gitFile))), folder);
   }

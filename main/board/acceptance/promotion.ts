@@ -11,7 +11,7 @@ import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
-import { runGit } from "../../verify/bridgeGit.js";
+import { runGit, withoutLineFeed } from "../../verify/bridgeGit.js";
 import { hasTrackedChanges } from "../../verify/copyContent.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { canonicalTaskId, newRecordId } from "../lanes/fields.js";
@@ -80,7 +80,7 @@ async function promoteLocked(
     throw new Error(`${PROMOTE}: not a git work tree: ${repoPath}`);
   }
   // The merge writes to all of the repository, whichever folder of it was chosen.
-  const top = (await runGit(repoPath, ["rev-parse", "--show-toplevel"])).trim();
+  const top = withoutLineFeed(await runGit(repoPath, ["rev-parse", "--show-toplevel"]));
   assertSeparate(top, boardFolderPath);
   const laneBranch = await readLanePinBranch(promotion);
   if (laneBranch === null) {

@@ -1,3 +1,4 @@
+import { SAVED_PREFIX } from "../../../common/boardTexts.js";
 import { workspaceNotMadeMessage } from "../../../common/dispatchErrors.js";
 import type { DispatchPin } from "../../../common/examPin.js";
 import { requireString } from "../../../common/signalText.js";
@@ -22,6 +23,8 @@ export interface AgentCopy {
   workspace: string;
   branch: string;
   pin: DispatchPin;
+  /** What went wrong and didn't keep the copy from being made. */
+  warning: string | undefined;
 }
 
 /** The slow questions about the copy, asked before the board is locked. */
@@ -74,5 +77,9 @@ export async function prepareAgentCopy(
   });
   const { workspace, branch } = prepared;
   const found = await captureConfigPin(workspace, branch, { ahead: checkInputs });
-  return { workspace, branch, pin: await bindPin(found, boardFolderPath, taskId, prepared) };
+  const pin = await bindPin(found, boardFolderPath, taskId, prepared);
+  const warning =
+    prepared.hookFailure &&
+    `${SAVED_PREFIX}a hook of the repository failed when the isolated copy was made, so what it sets up may be missing there: ${prepared.hookFailure}`;
+  return { workspace, branch, pin, warning };
 }

@@ -154,7 +154,7 @@ async function dispatchLocked(
     sandbox,
     continuityCanonIncluded: (continuityCanon?.lines.length ?? 0) > 0,
   };
-  return withLandedWarning(result, warning, packetNow.warning);
+  return withLandedWarning(result, copy?.warning, warning, packetNow.warning);
 }
 
 /**

@@ -9,6 +9,7 @@ import {
 } from "../../record/headRecords.js";
 import { copyFolder, isCopyPlace } from "../../repository/copyPlaces.js";
 import { makeGitRunner } from "../../repository/git.js";
+import { withoutLineFeed } from "../../verify/bridgeGit.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 
 /**
@@ -133,7 +134,7 @@ async function isolatedCopyPresent(workspace: string): Promise<boolean> {
 async function repositoryOfCopy(workspace: string): Promise<string | null> {
   const question = ["rev-parse", "--path-format=absolute", "--git-common-dir"];
   const answer = await askGit(question, workspace).catch(() => null);
-  const commonFolder = answer?.code === 0 ? answer.stdout.trim() : "";
+  const commonFolder = answer?.code === 0 ? withoutLineFeed(answer.stdout) : "";
   if (path.basename(commonFolder).toLowerCase() !== ".git") return null;
   return path.dirname(path.resolve(commonFolder));
 }
