@@ -1,6 +1,6 @@
 import path from "node:path";
 import { isJsonObject, type JsonObject } from "../../../common/json.js";
-import { laneControlId, safeAgentSlug } from "../../../common/lanes.js";
+import { laneControlId } from "../../../common/lanes.js";
 import { PROMOTION_NEEDS_VERIFIED_WORK, type PromotionResult } from "../../../common/promotion.js";
 import { requireString, singleLine } from "../../../common/signalText.js";
 import { boardOverlap } from "../../platform/folderOverlap.js";
@@ -16,14 +16,9 @@ import { hasTrackedChanges } from "../../verify/copyContent.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { canonicalTaskId, newRecordId } from "../lanes/fields.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
-import { findHeldLane } from "../lanes/laneControls.js";
+import { assertLaneFree } from "../lanes/laneControls.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
-import {
-  formerAssigneeRefusal,
-  heldVerbRefusal,
-  laneControlUnverifiableRefusal,
-} from "../lanes/refusals.js";
 import { requestObject } from "../packets/packetRequest.js";
 import { type AcceptGateVerdict, resolveChainAcceptGate } from "./acceptGate.js";
 
@@ -75,7 +70,7 @@ async function promoteLocked(
 ): Promise<PromotionResult> {
   const { boardFolderPath, repoPath, taskId, agentId, eventPath, effects } = promotion;
   assertSeparate(repoPath, boardFolderPath);
-  await assertLaneFree(promotion);
+  assertLaneFree("promotion", await heldLanesFromEventPath(eventPath), taskId, agentId);
   if ((await runGit(repoPath, ["rev-parse", "--is-inside-work-tree"])).trim() !== "true") {
     throw new Error(`${PROMOTE}: not a git work tree: ${repoPath}`);
   }
@@ -148,17 +143,6 @@ function assertSeparate(repository: string, boardFolderPath: string): void {
   throw new Error(
     `${PROMOTE}: the board folder and the repo must be separate — a merge into a repo containing the board could overwrite the event chain itself. Move the board folder outside the repo.`,
   );
-}
-
-async function assertLaneFree({ eventPath, taskId, agentId }: Promotion): Promise<void> {
-  const lanes = await heldLanesFromEventPath(eventPath);
-  if (lanes.integrity !== "verified") throw laneControlUnverifiableRefusal("promotion");
-  const former = lanes.formerAssignees.find(
-    (assignee) => assignee.taskId === taskId && safeAgentSlug(assignee.formerAgent) === agentId,
-  );
-  if (former) throw formerAssigneeRefusal("promotion", former);
-  const hold = findHeldLane(lanes.heldLanes, taskId, agentId);
-  if (hold) throw heldVerbRefusal("promotion", hold);
 }
 
 /** The branch of the lane's current dispatch. An agent never inherits another lane's. */

@@ -1,17 +1,12 @@
-import { OPERATOR_TEXT_MAX, safeAgentSlug } from "../../../common/lanes.js";
+import { OPERATOR_TEXT_MAX } from "../../../common/lanes.js";
 import { ACCEPT_NEEDS_VERIFIED_WORK } from "../../../common/packetEvents.js";
 import { walkAnchoredEventChain } from "../../record/headRecords.js";
 import { resolveChainAcceptGate } from "../acceptance/acceptGate.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 import { newRecordId } from "../lanes/fields.js";
-import { findHeldLane } from "../lanes/laneControls.js";
+import { assertLaneFree } from "../lanes/laneControls.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
-import {
-  formerAssigneeRefusal,
-  heldVerbRefusal,
-  laneControlUnverifiableRefusal,
-} from "../lanes/refusals.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { type ActOutcome, lineOf, type PacketAct, refusal } from "./packetAct.js";
 
@@ -22,19 +17,15 @@ import { type ActOutcome, lineOf, type PacketAct, refusal } from "./packetAct.js
 export async function acceptReturn(act: PacketAct): Promise<ActOutcome> {
   const { name, taskId, request } = act;
   const lanes = await heldLanesFromEventPath(act.eventPath);
-  if (lanes.integrity !== "verified") throw laneControlUnverifiableRefusal(name);
   const agentId = await namedAgent(act);
-  const former = lanes.formerAssignees.filter((assignee) => assignee.taskId === taskId);
-  if (agentId === undefined && former.length > 0) {
+  const reassigned = lanes.formerAssignees.some((assignee) => assignee.taskId === taskId);
+  if (agentId === undefined && reassigned) {
     throw refusal(
       act,
       `${taskId} has a recorded REASSIGN history; choose the exact currently assigned agent so a former-assignee return cannot be accepted quietly.`,
     );
   }
-  const left = former.find(({ formerAgent }) => safeAgentSlug(formerAgent) === agentId);
-  if (left) throw formerAssigneeRefusal(name, left);
-  const hold = findHeldLane(lanes.heldLanes, taskId, agentId);
-  if (hold) throw heldVerbRefusal(name, hold);
+  assertLaneFree(name, lanes, taskId, agentId);
 
   // The append lock is held, and the second look would wait for it.
   const gate = await consultGate(act, agentId, walkAnchoredEventChain);

@@ -1,11 +1,6 @@
 import type { AutoReground, LaneTarget, SteerCommand } from "../../../common/lanes.js";
-import { findHeldLane } from "../lanes/laneControls.js";
+import { assertLaneFree } from "../lanes/laneControls.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
-import {
-  formerAssigneeRefusal,
-  heldVerbRefusal,
-  laneControlUnverifiableRefusal,
-} from "../lanes/refusals.js";
 
 /** What the lane's next dispatch must carry, in chain order: all of it and nothing else. */
 export interface LaneOrders {
@@ -17,17 +12,13 @@ export interface LaneOrders {
 export async function readLaneOrders(eventPath: string, lane: LaneTarget): Promise<LaneOrders> {
   const { laneId, taskId, agent, packetPath } = lane;
   const lanes = await heldLanesFromEventPath(eventPath);
-  if (lanes.integrity !== "verified") throw laneControlUnverifiableRefusal("dispatch");
-  const former = lanes.formerAssignees.find(({ formerLaneId }) => formerLaneId === laneId);
-  if (former) throw formerAssigneeRefusal("dispatch", former);
+  assertLaneFree("dispatch", lanes, taskId, agent);
   const assignment = lanes.assignments.find((current) => current.laneId === laneId);
   if (assignment && assignment.packetPath !== packetPath) {
     throw new Error(
       `dispatch refused: ${laneId} is assigned to packet ${assignment.packetPath}, not ${packetPath}. Refresh the exact lane target.`,
     );
   }
-  const held = findHeldLane(lanes.heldLanes, taskId, agent);
-  if (held) throw heldVerbRefusal("dispatch", held);
   const forThisLane = ({ deliveryLaneId }: { deliveryLaneId: string }) => deliveryLaneId === laneId;
   return {
     steering: lanes.pendingSteering.filter(forThisLane),

@@ -3,7 +3,9 @@ import { chainCanonicalJson } from "../../../common/chainCanonicalJson.js";
 import {
   FULL_HUMAN_HOLD_LEVEL,
   type HeldLane,
+  type LaneProjection,
   type LaneTarget,
+  laneControlId,
   safeAgentSlug,
 } from "../../../common/lanes.js";
 import { byCollation } from "../../../common/signalText.js";
@@ -18,6 +20,11 @@ import {
 } from "./controlRecords.js";
 import { chainPlaceOf, isBlank, isOperatorText, textFields } from "./fields.js";
 import { evaluateLaneCommands } from "./laneAuthority.js";
+import {
+  formerAssigneeRefusal,
+  heldVerbRefusal,
+  laneControlUnverifiableRefusal,
+} from "./refusals.js";
 
 /** Which lanes are held, as far as the record can say it. */
 export interface LaneControlEvaluation extends RepairGround {
@@ -191,4 +198,22 @@ export function findHeldLane(
       held.taskId.toUpperCase() === task &&
       (slug === undefined || safeAgentSlug(held.agent) === slug),
   );
+}
+
+/**
+ * Refuses a lane that isn't its agent's any more, that is held, or of which nobody can know either.
+ * Without an agent, a hold on any lane of the task counts.
+ */
+export function assertLaneFree(
+  verb: string,
+  lanes: LaneProjection,
+  taskId: string,
+  agent?: string,
+): void {
+  if (lanes.integrity !== "verified") throw laneControlUnverifiableRefusal(verb);
+  const laneId = agent && laneControlId(taskId, agent);
+  const former = lanes.formerAssignees.find(({ formerLaneId }) => formerLaneId === laneId);
+  if (former) throw formerAssigneeRefusal(verb, former);
+  const hold = findHeldLane(lanes.heldLanes, taskId, agent);
+  if (hold) throw heldVerbRefusal(verb, hold);
 }
