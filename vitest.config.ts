@@ -7,7 +7,6 @@ export default defineConfig({
         test: {
           name: "units",
           include: ["{common,main,tools}/**/*.test.ts"],
-          benchmark: { include: ["{common,main}/**/*.bench.ts"] },
           testTimeout: 20_000,
           sequence: { groupOrder: 1 },
         },
@@ -16,7 +15,6 @@ export default defineConfig({
         test: {
           name: "page",
           include: ["src/**/*.test.{ts,tsx}"],
-          benchmark: { include: [] },
           environment: "jsdom",
           setupFiles: ["src/testing/browserParts.ts"],
           sequence: { groupOrder: 1 },
@@ -26,7 +24,6 @@ export default defineConfig({
         test: {
           name: "journeys",
           include: ["e2e/**/*.test.ts"],
-          benchmark: { include: ["e2e/**/*.bench.ts"] },
           globalSetup: "e2e/buildOnce.ts",
           testTimeout: 120_000,
           hookTimeout: 60_000,

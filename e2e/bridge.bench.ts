@@ -2,8 +2,9 @@ import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { afterAll, bench, describe } from "vitest";
+import { afterAll } from "vitest";
 import { createDesktop } from "../main/platform/browser/createDesktop.js";
+import { benchLimit, medianMs } from "../main/platform/testing/benchLimits.js";
 import { openScreen } from "./machine.js";
 
 const REQUESTS = 200;
@@ -42,24 +43,24 @@ afterAll(async () => {
   await rm(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
-/** A request may cost twice a bare round trip at most. */
-describe(`${REQUESTS} round trips`, () => {
-  bench("requests through the bridge", async () => {
-    await window.evaluate(
+const evaluate = (script: string) => () => window.evaluate(script);
+
+benchLimit(`${REQUESTS} requests through the bridge, against bare protocol calls`, 2, async () => {
+  const [requests = 0, calls = 1] = await medianMs(
+    evaluate(
       `(async () => { for (let n = 0; n < ${REQUESTS}; n++) await request("bench:small", n); })()`,
-    );
-  });
-  bench("bare protocol calls", async () => {
-    for (let n = 0; n < REQUESTS; n += 1) await window.evaluate(String(n));
-  });
+    ),
+    async () => {
+      for (let n = 0; n < REQUESTS; n += 1) await window.evaluate(String(n));
+    },
+  );
+  return requests / calls;
 });
 
-/** A long answer may take no longer than one bare call with the same text. */
-describe("an answer of 20 MB", () => {
-  bench("through the bridge", async () => {
-    await window.evaluate(`request("bench:long").then((text) => text.length)`);
-  });
-  bench("one bare protocol call", async () => {
-    await window.evaluate(`${JSON.stringify(LONG_ANSWER)}.length`);
-  });
+benchLimit("an answer of 20 MB through the bridge, against one bare call", 1.5, async () => {
+  const [answer = 0, call = 1] = await medianMs(
+    evaluate(`request("bench:long").then((text) => text.length)`),
+    evaluate(`${JSON.stringify(LONG_ANSWER)}.length`),
+  );
+  return answer / call;
 });

@@ -1,7 +1,8 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { afterBenchmarks, benchLimit, fastestMs } from "../platform/testing/benchLimits.js";
+import { afterAll } from "vitest";
+import { benchLimit, medianMs } from "../platform/testing/benchLimits.js";
 import { openBoardFolder } from "../record/boardPathSafety.js";
 import { eventPathOf, walkAnchoredEventChain } from "../record/headRecords.js";
 import { sampleEvent, writeLongLog } from "../record/testing/longLog.js";
@@ -9,7 +10,7 @@ import { projectAcpActivity } from "./acpActivity.js";
 import { projectGuardActivity, projectRunGuards } from "./guardActivity.js";
 
 const board = await mkdtemp(path.join(tmpdir(), "bench-"));
-afterBenchmarks(() => rm(board, { recursive: true }));
+afterAll(() => rm(board, { recursive: true }));
 await openBoardFolder(board, { connect: true });
 // Every tenth of 50,000 records is a decision of the guard, asked in one of 50 copies.
 await writeLongLog(board, 50_000, (index) =>
@@ -33,7 +34,7 @@ const runs = Array.from({ length: 50 }, (_, index) => ({
 benchLimit("the three activity views of 50 runs against checking the chain", 0.2, async () => {
   const walk = () => walkAnchoredEventChain(eventPathOf(board), { fresh: true });
   const { chained } = await walk();
-  const [views = 1, check = 0] = await fastestMs(async () => {
+  const [views = 1, check = 0] = await medianMs(async () => {
     projectGuardActivity(chained, true);
     projectRunGuards(chained, true, runs, "linux");
     projectAcpActivity(chained, true);

@@ -2,8 +2,8 @@ import { createHash } from "node:crypto";
 import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { describe } from "vitest";
-import { afterBenchmarks, benchLimit, fastestMs } from "../platform/testing/benchLimits.js";
+import { afterAll, describe } from "vitest";
+import { benchLimit, medianMs } from "../platform/testing/benchLimits.js";
 import { appendBoardEventLine } from "./appendEvent.js";
 import { openBoardFolder } from "./boardPathSafety.js";
 import { diagnoseCrashLeftovers } from "./crashDiagnosis.js";
@@ -12,7 +12,7 @@ import { hookedEffects } from "./testing/fileHook.js";
 import { sampleEvent, writeLongLog } from "./testing/longLog.js";
 
 const folder = await mkdtemp(join(tmpdir(), "bench-"));
-afterBenchmarks(() => rm(folder, { recursive: true }));
+afterAll(() => rm(folder, { recursive: true }));
 
 async function makeBoard(records: number): Promise<string> {
   const board = await mkdtemp(join(folder, "board-"));
@@ -37,13 +37,13 @@ const append = (board: string) =>
 describe("a record of 50,000 entries", () => {
   benchLimit("check of an unchanged log, in passes", 1.5, async () => {
     await check(long);
-    const [checkMs = 0, passMs = 0] = await fastestMs(() => check(long), pass);
+    const [checkMs = 0, passMs = 0] = await medianMs(() => check(long), pass);
     return checkMs / passMs;
   });
 
   benchLimit("append, in passes more than on an empty board", 3, async () => {
     await append(long);
-    const [longMs = 0, emptyMs = 0, passMs = 0] = await fastestMs(
+    const [longMs = 0, emptyMs = 0, passMs = 0] = await medianMs(
       () => append(long),
       () => append(empty),
       pass,
@@ -52,7 +52,7 @@ describe("a record of 50,000 entries", () => {
   });
 
   benchLimit("first check, against one of 5,000 entries", 12, async () => {
-    const [longMs = 0, shortMs = 0] = await fastestMs(
+    const [longMs = 0, shortMs = 0] = await medianMs(
       () => checkAll(long),
       () => checkAll(short),
     );

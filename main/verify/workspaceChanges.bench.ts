@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { describe } from "vitest";
-import { afterBenchmarks, benchLimit, fastestMs } from "../platform/testing/benchLimits.js";
+import { afterAll, describe } from "vitest";
+import { benchLimit, medianMs } from "../platform/testing/benchLimits.js";
 import { makeTestFolder, makeTestRepository } from "../repository/testing/testRepository.js";
 import { OBSERVE_MAX_BUFFER, runGit } from "./bridgeGit.js";
 import { violationsOf } from "./scopePolicy.js";
@@ -12,7 +12,7 @@ const FILES = 100_000;
 // As after an install without an ignore file.
 describe("a copy with 100,000 untracked files", () => {
   const folder = makeTestFolder();
-  afterBenchmarks(async () => folder.remove());
+  afterAll(async () => folder.remove());
   const copy = path.join(folder.path, "copy");
   makeTestRepository(copy).git("checkout", "--quiet", "-b", "lane");
   for (let index = 0; index < FILES; index += 1) {
@@ -27,7 +27,7 @@ describe("a copy with 100,000 untracked files", () => {
       await runGit(copy, ["diff", "--name-status", "-z", "main...HEAD"], { atMost });
       await runGit(copy, ["status", "--porcelain", "-z", "--untracked-files=all"], { atMost });
     };
-    const [observedMs = 0, gitMs = 0] = await fastestMs(
+    const [observedMs = 0, gitMs = 0] = await medianMs(
       async () => observeChanges(await changedCopy(copy, null)),
       gitAlone,
     );
@@ -46,7 +46,7 @@ describe("a policy over many names", () => {
   const judge = (files: string[]) => async () => violationsOf(policy, "lane", files, files.length);
 
   benchLimit("200,000 against 100,000", 2.5, async () => {
-    const [allMs = 0, halfMs = 0] = await fastestMs(judge(names), judge(names.slice(0, FILES)));
+    const [allMs = 0, halfMs = 0] = await medianMs(judge(names), judge(names.slice(0, FILES)));
     return allMs / halfMs;
   });
 });

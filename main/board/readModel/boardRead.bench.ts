@@ -1,11 +1,11 @@
 import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { describe } from "vitest";
+import { afterAll, describe } from "vitest";
 import { TASK_FILE_RE } from "../../../common/packet/packet.js";
 import { signalBlock } from "../../../common/packet/signalBlock.js";
 import { sha256 } from "../../platform/sha256.js";
-import { afterBenchmarks, benchLimit, fastestMs } from "../../platform/testing/benchLimits.js";
+import { benchLimit, medianMs } from "../../platform/testing/benchLimits.js";
 import { openBoardFolder } from "../../record/boardPathSafety.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { writeLongLog } from "../../record/testing/longLog.js";
@@ -14,7 +14,7 @@ import { readEventLinesWithIngestion } from "../returns/ingestion.js";
 import { readOpsSnapshot } from "./readOpsSnapshot.js";
 
 const folder = await mkdtemp(path.join(tmpdir(), "bench-"));
-afterBenchmarks(() => rm(folder, { recursive: true }));
+afterAll(() => rm(folder, { recursive: true }));
 
 async function makeBoard(records: number): Promise<string> {
   const board = await mkdtemp(path.join(folder, "board-"));
@@ -32,18 +32,18 @@ describe("reading a board with an unchanged record of 50,000 entries", async () 
   benchLimit("looking for new returns, in passes", 1.5, async () => {
     const look = () => readEventLinesWithIngestion(long, eventPathOf(long));
     await look();
-    const [lookMs = 0, passMs = 0] = await fastestMs(look, pass);
+    const [lookMs = 0, passMs = 0] = await medianMs(look, pass);
     return lookMs / passMs;
   });
 
   benchLimit("the whole answer, in passes", 2, async () => {
     await readOpsSnapshot(long);
-    const [readMs = 0, passMs = 0] = await fastestMs(() => readOpsSnapshot(long), pass);
+    const [readMs = 0, passMs = 0] = await medianMs(() => readOpsSnapshot(long), pass);
     return readMs / passMs;
   });
 
   benchLimit("the whole answer, against one of 5,000 entries", 12, async () => {
-    const [longMs = 0, shortMs = 0] = await fastestMs(
+    const [longMs = 0, shortMs = 0] = await medianMs(
       () => readOpsSnapshot(long),
       () => readOpsSnapshot(short),
     );
@@ -61,7 +61,7 @@ describe("a queue of 2,000 packets", async () => {
   for (const file of files) await writeFile(file, text);
 
   benchLimit("its scan, against reading the files one by one", 2, async () => {
-    const [scanMs = 0, readMs = 0] = await fastestMs(
+    const [scanMs = 0, readMs = 0] = await medianMs(
       () => scanQueueFolder(board, { taskFileRe: TASK_FILE_RE }),
       async () => {
         for (const file of files) await readFile(file, "utf8");

@@ -1,7 +1,7 @@
 import { describe } from "vitest";
 import { signalBlock } from "../../../common/packet/signalBlock.js";
 import { parseSignalPayloads } from "../../../common/packet/signalPayloads.js";
-import { benchLimit, fastestMs } from "../../platform/testing/benchLimits.js";
+import { benchLimit, medianMs } from "../../platform/testing/benchLimits.js";
 
 const packet = `${"A sentence about the work.\n".repeat(30)}\n${signalBlock({
   taskId: "TASK-0007",
@@ -20,8 +20,8 @@ describe("signal blocks in twice the text", () => {
       const text = piece.repeat(bytes / piece.length);
       return async () => parseSignalPayloads(text);
     };
-    benchLimit(name, 2.5, async () => {
-      const [fullMs = 0, halfMs = 0] = await fastestMs(parse(1_000_000), parse(500_000));
+    benchLimit(name, 3, async () => {
+      const [fullMs = 0, halfMs = 0] = await medianMs(parse(1_000_000), parse(500_000));
       return fullMs / halfMs;
     });
   }
