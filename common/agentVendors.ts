@@ -7,6 +7,7 @@
  * Mixing the two up lets a company check itself.
  */
 import type { AgentEntry } from "./agents.js";
+import { joinWithAnd } from "./joinWithAnd.js";
 import { singleLine } from "./signalText.js";
 import {
   exactCompany,
@@ -166,10 +167,7 @@ export function modelVendorLabel(id: string): string {
 
 /** The companies as one phrase: "A", "A and B", "A, B and C". */
 export function modelVendorList(ids: readonly string[]): string {
-  const labels = ids.map(modelVendorLabel);
-  const last = labels.pop();
-  if (last === undefined) return "";
-  return labels.length > 0 ? `${labels.join(", ")} and ${last}` : last;
+  return joinWithAnd(ids.map(modelVendorLabel));
 }
 
 // Agents

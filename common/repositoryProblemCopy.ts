@@ -1,3 +1,4 @@
+import { joinWithAnd } from "./joinWithAnd.js";
 import type {
   CommittedSecrets,
   FailedRepository,
@@ -383,9 +384,7 @@ function leftOutSentence(result: MadeRepository): string {
 // Wording
 
 function nameList(names: readonly string[], more?: true): string {
-  if (more) return `${names.join(", ")} and others`;
-  if (names.length < 2) return names.join("");
-  return `${names.slice(0, -1).join(", ")} and ${names.at(-1)}`;
+  return more ? `${names.join(", ")} and others` : joinWithAnd(names);
 }
 
 function sentence(text: string): string {

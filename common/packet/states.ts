@@ -152,6 +152,28 @@ export const RETURN_ON_TABLE_STATES: ReadonlySet<StateRead> = new Set<StateRead>
   "AUDITED_PARTIAL",
 ]);
 
+/** Work that the operator has taken, or that was finished without him. */
+export const acceptedStates: ReadonlySet<StateRead> = new Set<StateRead>([
+  "AUDITED",
+  "AUDITED_MERGEABLE",
+  "MERGED",
+  "DONE",
+]);
+
+/** Nobody has started on the task, as far as its packet says. */
+export const preDispatchStates: ReadonlySet<StateRead> = new Set<StateRead>([
+  "PROPOSED",
+  "READY",
+  "UNKNOWN",
+]);
+
+const SETTLED_STATES: ReadonlySet<StateRead> = new Set<StateRead>(["DONE", "CLOSED", "DEFERRED"]);
+
+/** Nothing is expected of anybody, unless the operator takes the task up again. */
+export function isSettledState(state: StateRead): boolean {
+  return SETTLED_STATES.has(state);
+}
+
 /**
  * The States that an agent's return may move. Never `UNKNOWN`: a State that can't be read may be
  * an approval.

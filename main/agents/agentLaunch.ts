@@ -3,11 +3,12 @@ import {
   type LaunchAgentRequest,
   type LaunchAgentResult,
 } from "../../common/agents.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
 import { isJsonObject } from "../../common/json.js";
 import { safeAgentSlug } from "../../common/lanes.js";
 import { requireString } from "../../common/signalText.js";
 import { compactTimestamp } from "../../common/times.js";
-import { errorCodeOf, errorMessageOf } from "../platform/heldFiles.js";
+import { errorCodeOf } from "../platform/heldFiles.js";
 import { startDetachedProgram } from "../platform/processes.js";
 import { processOfLaunch, resolveWindowsLaunch } from "../platform/windowsLaunch.js";
 import { appendEventLine, requireVerifiableRecord } from "../record/appendEvent.js";

@@ -1,5 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
+import { errorMessageOf } from "../../common/errorMessage.js";
 import {
   isJsonObject,
   type JsonObject,
@@ -8,7 +9,7 @@ import {
 } from "../../common/json.js";
 import { createKeyedQueue } from "../../common/keyedQueue.js";
 import { singleLine } from "../../common/signalText.js";
-import { errorMessageOf, isMissing } from "../platform/heldFiles.js";
+import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { createWholeFile, writeFileAtomic } from "../platform/wholeFiles.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";

@@ -1,9 +1,9 @@
 import { randomBytes } from "node:crypto";
 import path from "node:path";
 import type { BoardEventRecord } from "../../common/boardRecord.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
 import { singleLine } from "../../common/signalText.js";
 import { compactTimestamp } from "../../common/times.js";
-import { errorMessageOf } from "../platform/heldFiles.js";
 import { assertBoardPathSafe } from "../record/boardPathSafety.js";
 import { withLandedWarning } from "../record/durableWrites.js";
 import { walkAnchoredEventChain } from "../record/headRecords.js";

@@ -1,8 +1,8 @@
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
+import { errorMessageOf } from "../../common/errorMessage.js";
 import type { QueueScanResult, ScannedPacket } from "../../common/packet/queueScan.js";
 import { byCollation } from "../../common/signalText.js";
-import { errorMessageOf } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { sha256 } from "../platform/sha256.js";
 

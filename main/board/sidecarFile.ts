@@ -1,9 +1,10 @@
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import type { SidecarSaveResult } from "../../common/boardRecord.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
 import { isJsonObject, type JsonObject, parseJsonOrThrow } from "../../common/json.js";
 import { createKeyedQueue } from "../../common/keyedQueue.js";
-import { errorMessageOf, isMissing } from "../platform/heldFiles.js";
+import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";

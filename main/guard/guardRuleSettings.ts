@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
+import { errorMessageOf } from "../../common/errorMessage.js";
 import { GUARD_SETTINGS_FILE, type GuardChoice } from "../../common/guardRuleControls.js";
 import type {
   GuardRuleChange,
@@ -11,7 +12,7 @@ import type {
 import { isJsonObject } from "../../common/json.js";
 import { createKeyedQueue } from "../../common/keyedQueue.js";
 import { compactTimestamp } from "../../common/times.js";
-import { errorCodeOf, errorMessageOf } from "../platform/heldFiles.js";
+import { errorCodeOf } from "../platform/heldFiles.js";
 import { sha256 } from "../platform/sha256.js";
 import { readBytes, replaceUnlessChanged } from "../platform/wholeFiles.js";
 import { appendBoardEventLine, recordedGuardSettingsRules } from "../record/appendEvent.js";

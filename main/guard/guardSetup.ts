@@ -1,8 +1,9 @@
 import { homedir } from "node:os";
 import path from "node:path";
+import { errorMessageOf } from "../../common/errorMessage.js";
 import type { GuardSetup } from "../../common/guardStatus.js";
 import { isJsonObject, type JsonObject, parseJson, textOfJson } from "../../common/json.js";
-import { errorCodeOf, errorMessageOf, isMissing } from "../platform/heldFiles.js";
+import { errorCodeOf, isMissing } from "../platform/heldFiles.js";
 import { pathSyntaxOf } from "../platform/paths.js";
 import {
   fileNameOf,

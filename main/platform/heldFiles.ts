@@ -6,10 +6,6 @@ export function errorCodeOf(error: unknown): string {
   return typeof error.code === "string" ? error.code : "";
 }
 
-export function errorMessageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}
-
 /** No such entry, or a part of the path that isn't a folder. */
 export function isMissing(error: unknown): boolean {
   const code = errorCodeOf(error);

@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from "node:crypto";
 import type { CrashRepairResult } from "../../common/boardRecord.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
 import { compactTimestamp } from "../../common/times.js";
-import { errorMessageOf } from "../platform/heldFiles.js";
 import { createWholeFile, writeAllToHandle } from "../platform/wholeFiles.js";
 import { appendEventLine } from "./appendEvent.js";
 import { withEventLogLock } from "./appendLock.js";

@@ -1,11 +1,6 @@
+import { errorMessageOf } from "../../common/errorMessage.js";
 import { isJsonObject, type JsonObject, parseJson, parseJsonOrThrow } from "../../common/json.js";
-import {
-  errorCodeOf,
-  errorMessageOf,
-  isHeldHandleCode,
-  isMissing,
-  retryWhileHeld,
-} from "../platform/heldFiles.js";
+import { errorCodeOf, isHeldHandleCode, isMissing, retryWhileHeld } from "../platform/heldFiles.js";
 import {
   createWholeFile,
   pathPresent,

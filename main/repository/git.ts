@@ -1,5 +1,6 @@
 import path from "node:path";
-import { errorCodeOf, errorMessageOf } from "../platform/heldFiles.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
+import { errorCodeOf } from "../platform/heldFiles.js";
 import { type ProgramResult, type RunOptions, runProgram } from "../platform/processes.js";
 import { killProcessTree } from "../platform/processStops.js";
 import { findProgramOnPath } from "../verify/checkProgram.js";

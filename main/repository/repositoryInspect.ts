@@ -1,8 +1,9 @@
 import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
+import { errorMessageOf } from "../../common/errorMessage.js";
 import type { RepositoryInspection } from "../../common/repository.js";
 import { bounded, TIMED_OUT } from "../platform/deadlines.js";
-import { errorCodeOf, errorMessageOf } from "../platform/heldFiles.js";
+import { errorCodeOf } from "../platform/heldFiles.js";
 import { normalizedPath } from "../platform/paths.js";
 import { defaultGitRunner, type GitRunResult, gitReason } from "./git.js";
 

@@ -1,6 +1,6 @@
 import os from "node:os";
+import { errorMessageOf } from "../../common/errorMessage.js";
 import type { GitIdentity, GitIdentityAsk, MakeRepositoryResult } from "../../common/repository.js";
-import { errorMessageOf } from "../platform/heldFiles.js";
 import { normalizedPath } from "../platform/paths.js";
 import { checkGitIdentity } from "./gitIdentityPrompt.js";
 import { defaultWellKnownFolders } from "./protectedFolders.js";

@@ -11,9 +11,10 @@ import {
   LANE_LABELS,
   VERB_RANK,
 } from "../../common/boundaryRules.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
 import { isJsonObject } from "../../common/json.js";
 import { createKeyedQueue } from "../../common/keyedQueue.js";
-import { errorMessageOf, isMissing } from "../platform/heldFiles.js";
+import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 
 export type BoundaryStoreLoad =

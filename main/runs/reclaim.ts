@@ -1,3 +1,4 @@
+import { errorMessageOf } from "../../common/errorMessage.js";
 import type {
   ForeignKillApproval,
   KillOutcome,
@@ -6,7 +7,7 @@ import type {
   ReclaimSurvey,
   WorktreeSurvey,
 } from "../../common/leftovers.js";
-import { errorMessageOf, waitWhile } from "../platform/heldFiles.js";
+import { waitWhile } from "../platform/heldFiles.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 import { runTaskkill } from "../platform/processStops.js";
 import { type AppendedEvent, appendBoardEventLine } from "../record/appendEvent.js";

@@ -1,5 +1,6 @@
+import { errorMessageOf } from "../../common/errorMessage.js";
 import type { RunEventPayload, RunRecord } from "../../common/runs.js";
-import { errorMessageOf, pause, waitWhile } from "../platform/heldFiles.js";
+import { pause, waitWhile } from "../platform/heldFiles.js";
 import { appendToRegularFile } from "../platform/regularFiles.js";
 import { stopRun } from "./runControls.js";
 import { supervisorNote } from "./runLog.js";

@@ -1,12 +1,12 @@
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import type { DefaultBoardAnswer } from "../../common/boardRecord.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
 import { isJsonObject } from "../../common/json.js";
 import { TASK_FILE_RE } from "../../common/packet/packet.js";
 import type { QueueScanResult } from "../../common/packet/queueScan.js";
 import { scanQueueFolder } from "../board/queueScan.js";
 import type { AppWindow } from "../platform/desktop.js";
-import { errorMessageOf } from "../platform/heldFiles.js";
 import { assertBoardPathSafe, openBoardFolder } from "../record/boardPathSafety.js";
 import type { Shell } from "./shell.js";
 

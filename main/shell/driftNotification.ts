@@ -1,8 +1,8 @@
 import type { DriftNotificationAnswer } from "../../common/bridge.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
 import { isJsonObject } from "../../common/json.js";
 import { PRODUCT_NAME } from "../../common/product.js";
 import type { AppWindow } from "../platform/desktop.js";
-import { errorMessageOf } from "../platform/heldFiles.js";
 import { createMainWindow, pushWhenLoaded } from "./mainWindow.js";
 import {
   decideNotification,

@@ -1,8 +1,8 @@
+import { errorMessageOf } from "../../common/errorMessage.js";
 import { isJsonObject, type JsonObject } from "../../common/json.js";
 import { AUTO_REGROUND_REFUSED } from "../../common/lanes.js";
 import { appendAutoReferee } from "../board/lanes/autoReferee.js";
 import { appendAutoReground } from "../board/lanes/autoReground.js";
-import { errorMessageOf } from "../platform/heldFiles.js";
 import { assertBoardPathSafe } from "../record/boardPathSafety.js";
 import { clearStaleEventLock } from "../record/clearLock.js";
 import type { RequestHandlers } from "./requestHandlers.js";

@@ -1,6 +1,7 @@
 import { lstat, mkdir, stat } from "node:fs/promises";
 import path from "node:path";
-import { errorMessageOf, isMissing } from "../platform/heldFiles.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
+import { isMissing } from "../platform/heldFiles.js";
 import { normalizedPath, realPathOfExistingPart } from "../platform/paths.js";
 import { copyFolder } from "../repository/copyPlaces.js";
 import { AgentBridgeError, runGit, tryGit, withoutLineFeed } from "./bridgeGit.js";

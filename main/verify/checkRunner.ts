@@ -1,6 +1,7 @@
 import { readdir } from "node:fs/promises";
+import { errorMessageOf } from "../../common/errorMessage.js";
 import type { CheckResult } from "../../common/verification.js";
-import { errorCodeOf, errorMessageOf, pause } from "../platform/heldFiles.js";
+import { errorCodeOf, pause } from "../platform/heldFiles.js";
 import { type StartedProgram, startProgram } from "../platform/processes.js";
 import { killProcessTreeAtOnce, killRestOfGroup } from "../platform/processStops.js";
 import { AgentBridgeError } from "./bridgeGit.js";

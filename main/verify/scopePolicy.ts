@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { errorMessageOf } from "../../common/errorMessage.js";
 import {
   isJsonObject,
   type JsonObject,
@@ -6,7 +7,7 @@ import {
   parseJsonOrThrow,
 } from "../../common/json.js";
 import type { PolicyOutcome, PolicyViolation } from "../../common/scopePolicy.js";
-import { errorCodeOf, errorMessageOf } from "../platform/heldFiles.js";
+import { errorCodeOf } from "../platform/heldFiles.js";
 import { requireWorkspace } from "./agentBridge.js";
 import { AgentBridgeError } from "./bridgeGit.js";
 import { examFilePath, readExamFile } from "./examFiles.js";

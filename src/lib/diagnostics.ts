@@ -3,6 +3,7 @@
  * is written on paths that are already failing, so nothing in here ever throws.
  */
 import { isJsonObject, parseJson } from "../../common/json.js";
+import { readStored, writeStored } from "./storedValues.js";
 
 const STORAGE_KEY = "corvane.runtime.diagnostics.v1";
 const MAX_EVENTS = 80;
@@ -20,28 +21,18 @@ export function appendDiagnosticEvent(type: string, detail?: unknown): void {
     type,
     ...(copy !== undefined && { detail: copy }),
   };
-  try {
-    const events = [...readDiagnosticEvents(), event].slice(-MAX_EVENTS);
-    localStorage.setItem(STORAGE_KEY, JSON.stringify(events));
-  } catch {
-    // Storage is full or refused: this entry is lost.
-  }
+  const events = [...readDiagnosticEvents(), event].slice(-MAX_EVENTS);
+  writeStored(STORAGE_KEY, JSON.stringify(events));
 }
 
 /** Oldest first. */
 export function readDiagnosticEvents(): DiagnosticEvent[] {
-  try {
-    const stored: unknown = parseJson(localStorage.getItem(STORAGE_KEY) ?? "");
-    return Array.isArray(stored) ? stored.filter(isDiagnosticEvent) : [];
-  } catch {
-    return [];
-  }
+  const stored: unknown = parseJson(readStored(STORAGE_KEY) ?? "");
+  return Array.isArray(stored) ? stored.filter(isDiagnosticEvent) : [];
 }
 
 export function clearDiagnosticEvents(): void {
-  try {
-    localStorage.removeItem(STORAGE_KEY);
-  } catch {}
+  writeStored(STORAGE_KEY, null);
 }
 
 /** A copy, so that a later change to the writer's object doesn't reach the log. */

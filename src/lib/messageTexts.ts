@@ -1,10 +1,8 @@
-export function collapseSpaces(text: string): string {
-  return text.replace(/\s+/g, " ").trim();
-}
+import { singleLine } from "../../common/signalText.js";
 
 /** The text on one line, ended like a sentence. Nothing when there is none. */
 export function sentenceOf(text: string | null | undefined): string | undefined {
-  const line = collapseSpaces(text ?? "");
+  const line = singleLine(text ?? "");
   if (line === "") return undefined;
   return /[.!?…:)"'”]$/.test(line) ? line : `${line}.`;
 }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { THEME_PREFERENCES, type ThemeName, type ThemePreference } from "../../common/theme.js";
+import { readStored, writeStored } from "./storedValues.js";
 
 /** `public/theme-guard.js` reads the same key before the first paint. */
 const STORAGE_KEY = "corvane-theme";
@@ -22,22 +23,15 @@ export function initTheme(): void {
 }
 
 export function saveThemeChoice(choice: ThemePreference): void {
-  try {
-    localStorage.setItem(STORAGE_KEY, choice);
-  } catch {
-    // The choice then holds until the page is closed.
-  }
+  // If it can't be stored, the choice holds until the page is closed.
+  writeStored(STORAGE_KEY, choice);
   applyTheme(choice);
   mirrorToMainProcess(choice);
 }
 
 export function readThemeChoice(): ThemePreference {
-  try {
-    const stored = localStorage.getItem(STORAGE_KEY);
-    return THEME_PREFERENCES.find((theme) => theme === stored) ?? DEFAULT_THEME;
-  } catch {
-    return DEFAULT_THEME;
-  }
+  const stored = readStored(STORAGE_KEY);
+  return THEME_PREFERENCES.find((theme) => theme === stored) ?? DEFAULT_THEME;
 }
 
 export function resolveTheme(choice: ThemePreference): ThemeName {

@@ -1,4 +1,5 @@
-import { collapseSpaces, errorDetailText, sentenceOf } from "./messageTexts.js";
+import { singleLine } from "../../common/signalText.js";
+import { errorDetailText, sentenceOf } from "./messageTexts.js";
 
 /** A failure as the operator reads it. */
 export interface UserMessage {
@@ -22,7 +23,7 @@ export function userMessage(texts: UserMessage & { error?: unknown }): UserMessa
   if (!changed) throw new TypeError("userMessage: say what was and was not changed");
   const why = sentenceOf(texts.why);
   const next = sentenceOf(texts.next);
-  const action = collapseSpaces(texts.action ?? "");
+  const action = singleLine(texts.action ?? "");
   const details = (texts.details ?? errorDetailText(texts.error))?.trim();
   return {
     headline,

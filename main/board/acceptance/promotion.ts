@@ -1,10 +1,10 @@
 import path from "node:path";
+import { errorMessageOf } from "../../../common/errorMessage.js";
 import { isJsonObject, type JsonObject } from "../../../common/json.js";
 import { laneControlId } from "../../../common/lanes.js";
 import { PROMOTION_NEEDS_VERIFIED_WORK, type PromotionResult } from "../../../common/promotion.js";
 import { requireString, singleLine } from "../../../common/signalText.js";
 import { boardOverlap } from "../../platform/folderOverlap.js";
-import { errorMessageOf } from "../../platform/heldFiles.js";
 import { appendEventLine } from "../../record/appendEvent.js";
 import { EVENT_LOCK_LEASE_ENV, type EventLockLease } from "../../record/appendLock.js";
 import { assertBoardPathSafe } from "../../record/boardPathSafety.js";

@@ -1,6 +1,7 @@
 import path from "node:path";
 import { SAVED_PREFIX } from "../../../common/boardTexts.js";
-import { errorMessageOf, isMissing } from "../../platform/heldFiles.js";
+import { errorMessageOf } from "../../../common/errorMessage.js";
+import { isMissing } from "../../platform/heldFiles.js";
 import { createWholeFile, writeFileAtomic } from "../../platform/wholeFiles.js";
 import { appendEventLine } from "../../record/appendEvent.js";
 import { requireStartedBoard } from "../../record/boardPathSafety.js";

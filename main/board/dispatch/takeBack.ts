@@ -1,12 +1,8 @@
 import path from "node:path";
+import { errorMessageOf } from "../../../common/errorMessage.js";
 import { isJsonObject, parseJson } from "../../../common/json.js";
 import { shownName } from "../../../common/signalText.js";
-import {
-  errorCodeOf,
-  errorMessageOf,
-  isMissing,
-  retryWhileHeld,
-} from "../../platform/heldFiles.js";
+import { errorCodeOf, isMissing, retryWhileHeld } from "../../platform/heldFiles.js";
 import { writeFileAtomic } from "../../platform/wholeFiles.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";
 

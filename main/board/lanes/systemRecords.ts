@@ -1,4 +1,4 @@
-import { errorMessageOf } from "../../platform/heldFiles.js";
+import { errorMessageOf } from "../../../common/errorMessage.js";
 import {
   type AppendedEvent,
   appendEventLine,

@@ -1,5 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
+import { errorMessageOf } from "../../../common/errorMessage.js";
 import type { EventChainStatus, OpsSnapshot } from "../../../common/opsSnapshot.js";
 import { EMPTY_SIGNAL_INGEST_REPORT } from "../../../common/packet/returns.js";
 import {
@@ -15,7 +16,6 @@ import {
 } from "../../agents/agentRegistry.js";
 import { projectAcpActivity } from "../../guard/acpActivity.js";
 import { projectGuardActivity, projectRunGuards } from "../../guard/guardActivity.js";
-import { errorMessageOf } from "../../platform/heldFiles.js";
 import {
   isStartedBoard,
   requireBoardPath,

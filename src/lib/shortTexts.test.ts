@@ -1,0 +1,13 @@
+import { expect, test } from "vitest";
+import { clipOneLine, countNoun } from "./shortTexts.js";
+
+test("counts and clips", () => {
+  expect([countNoun(1, "lane"), countNoun(0, "lane"), countNoun(2, "copy", "copies")]).toEqual([
+    "1 lane",
+    "0 lanes",
+    "2 copies",
+  ]);
+  expect(clipOneLine(" a  b\n c ", 5)).toBe("a b c");
+  expect(clipOneLine("abcdef", 5)).toBe("abcd…");
+  expect(clipOneLine(null, 5)).toBe("");
+});
