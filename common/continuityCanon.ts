@@ -59,6 +59,12 @@ export interface ContinuityCanonFile {
   canons: Readonly<Record<string, ContinuityCanon>>;
 }
 
+/**
+ * How long a canon may be in an agent's brief: all lines with one character more for each, in UTF-16
+ * code units.
+ */
+export const CONTINUITY_CANON_MAX_CHARS = 8000;
+
 export type StoredCanonRead =
   /** `dropped` names the entries that don't hold, such as `decisions[2]`. */
   | { canon: ContinuityCanon; dropped: string[] }

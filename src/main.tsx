@@ -12,9 +12,11 @@ import { FirstPage } from "./components/shell/FirstPage.js";
 import { ToastHost } from "./components/shell/ToastHost.js";
 import { installRuntimeDiagnostics } from "./lib/runtimeDiagnostics.js";
 import { initTheme } from "./lib/theme.js";
+import { startCanonMirror } from "./task/canonMirror.js";
 
 installRuntimeDiagnostics();
 initTheme();
+startCanonMirror();
 
 const root = document.getElementById("root");
 if (!root) throw new Error("The page document has no root element.");

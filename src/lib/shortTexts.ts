@@ -7,6 +7,10 @@ export function countNoun(count: number, singular: string, plural = `${singular}
 
 /** One line of at most `limit` characters, the last of them "…" when something is missing. */
 export function clipOneLine(text: string | null | undefined, limit: number): string {
-  const line = singleLine(text ?? "");
-  return line.length > limit ? `${line.slice(0, limit - 1)}…` : line;
+  return truncateWithEllipsis(singleLine(text ?? ""), limit);
+}
+
+/** The same for a text whose line breaks stay. */
+export function truncateWithEllipsis(text: string, limit: number): string {
+  return text.length > limit ? `${text.slice(0, limit - 1)}…` : text;
 }

@@ -1,5 +1,7 @@
 import type { DispatchMode } from "../../common/dispatch.js";
-import type { ProjectRecord, Workflow } from "./projectRecord.js";
+import type { SourceKind } from "../../common/sourceScan.js";
+import { truncateWithEllipsis } from "../lib/shortTexts.js";
+import type { ProjectRecord, ProjectSource, Workflow } from "./projectRecord.js";
 
 /** What a project works on, and how its agents are sent there. */
 
@@ -64,4 +66,38 @@ export function workFolderFor({ source }: Pick<Project, "source">): string | und
 
 export function isAbsoluteLocalPath(path: string): boolean {
   return /^(?:[a-z]:[\\/]|\/)/i.test(path.trim());
+}
+
+/** The source in the form in which it is kept; none when it points at nothing. */
+export function normalizeProjectSource(
+  source: ProjectSource | null | undefined,
+): ProjectSource | undefined {
+  if (!source || source.kind === "none") return undefined;
+  const { notes, context, ...rest } = source;
+  const target = source.target?.trim();
+  if (!target) return undefined;
+  return {
+    ...rest,
+    target,
+    ...(notes?.trim() && { notes: notes.trim() }),
+    ...(context?.trim() && { context: context.trim() }),
+  };
+}
+
+export const sourceKindLabels: Readonly<Record<SourceKind, string>> = {
+  repo: "Repo",
+  folder: "Folder",
+  url: "URL",
+  "app-export": "App export",
+  automation: "Automation",
+  docs: "Docs",
+  none: "No source",
+};
+
+const SOURCE_DETAIL_CHARS = 200;
+
+export function sourceChangeDetail(source: ProjectSource | undefined): string {
+  return source
+    ? `${source.kind} ${truncateWithEllipsis(source.target, SOURCE_DETAIL_CHARS)}`
+    : "cleared";
 }

@@ -5,6 +5,9 @@ class StillObserver {
   disconnect() {}
 }
 
-globalThis.ResizeObserver ??= StillObserver;
-Element.prototype.scrollIntoView ??= () => {};
-Element.prototype.hasPointerCapture ??= () => false;
+// Some tests of the page run without one.
+if (typeof Element !== "undefined") {
+  globalThis.ResizeObserver ??= StillObserver;
+  Element.prototype.scrollIntoView ??= () => {};
+  Element.prototype.hasPointerCapture ??= () => false;
+}

@@ -1,3 +1,4 @@
+import { CONTINUITY_CANON_MAX_CHARS } from "../../../common/continuityCanon.js";
 import { isJsonObject } from "../../../common/json.js";
 import { singleLine } from "../../../common/signalText.js";
 
@@ -32,9 +33,6 @@ export interface DispatchCanon {
   snapshotRecordId?: string;
   snapshotVerifyUrl?: string;
 }
-
-/** For all lines with one character more for each, in UTF-16 code units. The page counts alike. */
-export const CONTINUITY_CANON_MAX_CHARS = 8000;
 
 export function sanitizeWendrelBundle(raw: unknown): WendrelBundle | undefined {
   return withoutBadInput("[wendrel] dispatch bundle dropped", raw, () => {

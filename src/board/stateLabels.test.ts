@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import {
+  cueTypeLabel,
+  packetStateLabel,
+  reportedStateLabel,
+  runHealthLabel,
+} from "./stateLabels.js";
+
+test.each([
+  [
+    packetStateLabel("audited mergeable", { acceptedWithOverride: true }),
+    "Accepted · override, ready to merge",
+  ],
+  [packetStateLabel("done", { acceptedWithOverride: true }), "Done"],
+  [packetStateLabel("in-progress"), "In progress"],
+  [packetStateLabel("shipping_soon"), "Shipping soon"],
+  [packetStateLabel("constructor"), "Constructor"],
+  [packetStateLabel(" "), "Not recorded"],
+  [reportedStateLabel("In progress"), "Still working"],
+  [reportedStateLabel("merged"), "Merged"],
+  [runHealthLabel(" ALIVE "), "Running"],
+  [cueTypeLabel("gap"), "Check the run"],
+])("%s", (label, expected) => {
+  expect(label).toBe(expected);
+});

@@ -1,0 +1,90 @@
+import type { ContinuityCanon } from "../../common/continuityCanon.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
+import { getTavrinBridge, savedBoardFolderPath } from "../lib/bridge.js";
+import { mergeContinuityCanon } from "./canonMerge.js";
+import { validateContinuityCanon } from "./continuityCanon.js";
+import { projectsStore } from "./projectsStore.js";
+import type { ProjectsById } from "./storedProjects.js";
+
+/**
+ * The board's copy of the canons, from which a page gets them back after its storage was lost. Nothing
+ * is read back between a change and its successful save: that would bring back what was just deleted.
+ */
+
+const SAVE_DELAY_MS = 500;
+const READ_EVERY_MS = 30_000;
+
+/** Sends the newest change; undefined once the board has it. */
+let unsaved: (() => Promise<void>) | undefined;
+let changes = 0;
+let timer: ReturnType<typeof setTimeout> | undefined;
+let isMerging = false;
+
+/** Saves every change of a canon, and reads the board's copy now and then, while the page lives. */
+export function startCanonMirror(): void {
+  projectsStore.subscribe(({ byId }, before) => {
+    const changed = Object.values(byId).some(({ id, canon }) => canon !== before.byId[id]?.canon);
+    if (changed && !isMerging) scheduleCanonSidecarSave(byId);
+  });
+  void hydrateCanonsFromBoard();
+  setInterval(() => void hydrateCanonsFromBoard(), READ_EVERY_MS);
+  window.addEventListener("pagehide", flushCanonSidecarSave);
+}
+
+/** A burst of changes makes one save. */
+export function scheduleCanonSidecarSave(projects: ProjectsById): void {
+  const folder = savedBoardFolderPath();
+  const bridge = getTavrinBridge();
+  const canons = canonsOf(projects);
+  if (!folder || !bridge || Object.keys(canons).length === 0) return;
+  const save = async () => {
+    const { ok } = await bridge.saveContinuityCanon(folder, { version: 1, canons });
+    if (ok && unsaved === save) unsaved = undefined;
+  };
+  unsaved = save;
+  changes += 1;
+  clearTimeout(timer);
+  timer = setTimeout(flushCanonSidecarSave, SAVE_DELAY_MS);
+}
+
+function canonsOf(projects: ProjectsById): Record<string, ContinuityCanon> {
+  return Object.fromEntries(
+    Object.values(projects).flatMap(({ id, isDogfood, canon }) =>
+      canon && !isDogfood ? [[id, canon] as const] : [],
+    ),
+  );
+}
+
+export function flushCanonSidecarSave(): void {
+  clearTimeout(timer);
+  unsaved?.().catch(() => {});
+}
+
+export async function hydrateCanonsFromBoard(): Promise<void> {
+  // A save that failed is made up for first.
+  if (unsaved) return flushCanonSidecarSave();
+  const folder = savedBoardFolderPath();
+  const bridge = getTavrinBridge();
+  if (!folder || !bridge) return;
+  const changesBefore = changes;
+  try {
+    const file = await bridge.loadContinuityCanon(folder);
+    if (file?.version !== 1 || changes !== changesBefore) return;
+    for (const [projectId, stored] of Object.entries(file.canons)) mergeCanon(projectId, stored);
+  } catch (error) {
+    console.warn(`[continuity-canon] sidecar hydrate failed: ${errorMessageOf(error)}`);
+  }
+}
+
+function mergeCanon(projectId: string, stored: unknown): void {
+  const canon = validateContinuityCanon(stored);
+  const project = projectsStore.getState().get(projectId);
+  if (!canon || !project || project.isDogfood) return;
+  const merged = mergeContinuityCanon(project.canon, canon);
+  if (merged === project.canon) return;
+  isMerging = true;
+  projectsStore.setState(({ byId }) => ({
+    byId: { ...byId, [projectId]: { ...project, canon: merged } },
+  }));
+  isMerging = false;
+}

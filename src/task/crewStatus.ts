@@ -1,0 +1,110 @@
+import { isValidAgentId } from "../agents/agentNames.js";
+import { hasCrewEvidence } from "./crew.js";
+import {
+  CREW_LANE_STATUSES,
+  type CrewLaneStatus,
+  type DashboardItem,
+  type ProjectRecord,
+} from "./projectRecord.js";
+import { taskPanelCopy } from "./taskPanelCopy.js";
+
+/** The lanes of a project's agents: how far each of them is. */
+
+const READY_NOTE = "Roadmap and brief are ready. Waiting for launch or operator steering.";
+const SAVED_NOTE =
+  "Brief package saved. Waiting for a local app bridge open or cloud synthesis return.";
+
+export const CREW_READY_ITEM = "Crew ready for plan review, build, or audit launch";
+const HANDED_OFF_ITEM = "Local agent handoffs written";
+/** Only earlier versions made this one. */
+const RETURNS_ITEM = "Returns, decisions, and proof records update";
+
+function isLaneStatus(value: unknown): value is CrewLaneStatus["status"] {
+  return CREW_LANE_STATUSES.some((status) => status === value);
+}
+
+export function readyLane(agentId: string): CrewLaneStatus {
+  return { id: agentId, status: "ready-to-brief", note: READY_NOTE };
+}
+
+/** The stored crew, put in line with the project's agents. */
+export function restoreCrewStatus({
+  agents,
+  crewStatus,
+}: Pick<ProjectRecord, "agents" | "crewStatus">): readonly CrewLaneStatus[] | undefined {
+  const ids = agents?.filter(isValidAgentId) ?? [];
+  if (ids.length === 0) return crewStatus;
+  return ids.map((id) => {
+    const stored = crewStatus?.find((lane) => lane.id === id);
+    if (!stored) return readyLane(id);
+    const { status, bridgeCapability, taskId, handoffPath, inboxPath, sourcePath } = stored;
+    const { lastEventAt, note, returnState, returnVerdict } = stored;
+    return {
+      id,
+      status: isLaneStatus(status) ? status : "ready-to-brief",
+      bridgeCapability,
+      taskId,
+      handoffPath,
+      inboxPath,
+      sourcePath,
+      lastEventAt,
+      note,
+      returnState,
+      returnVerdict,
+    };
+  });
+}
+
+/** The project with what was heard of its lanes. */
+export function withCrewUpdates(
+  project: ProjectRecord,
+  updates: readonly CrewLaneStatus[],
+): ProjectRecord {
+  const lanes = new Map((restoreCrewStatus(project) ?? []).map((lane) => [lane.id, lane]));
+  for (const update of updates) {
+    if (isValidAgentId(update.id) && isLaneStatus(update.status)) {
+      lanes.set(update.id, withUpdate(lanes.get(update.id), update));
+    }
+  }
+  const crewStatus = (project.agents ?? [...lanes.keys()])
+    .filter(isValidAgentId)
+    .map((id) => lanes.get(id) ?? { id, status: "ready-to-brief" as const, note: SAVED_NOTE });
+  const handedOff = hasCrewEvidence({ crewStatus });
+  return {
+    ...project,
+    crewStatus,
+    state: handedOff ? "working" : project.state,
+    dashboard: project.dashboard.map((item) => dashboardItem(item, handedOff)),
+    cost: {
+      label: handedOff
+        ? "Local handoffs written · waiting for return signals"
+        : taskPanelCopy.savedAgentsReady,
+    },
+  };
+}
+
+function withUpdate(lane: CrewLaneStatus | undefined, update: CrewLaneStatus): CrewLaneStatus {
+  return {
+    ...lane,
+    id: update.id,
+    status: update.status,
+    bridgeCapability: update.bridgeCapability ?? lane?.bridgeCapability,
+    taskId: update.taskId ?? lane?.taskId,
+    handoffPath: update.handoffPath ?? lane?.handoffPath,
+    inboxPath: update.inboxPath ?? lane?.inboxPath,
+    sourcePath: update.sourcePath ?? lane?.sourcePath,
+    // What an earlier return said is no longer true of a lane that was sent out again.
+    lastEventAt: update.lastEventAt,
+    note: update.note,
+    returnState: update.returnState,
+    returnVerdict: update.returnVerdict,
+  };
+}
+
+function dashboardItem(item: DashboardItem, handedOff: boolean): DashboardItem {
+  if (item.label === CREW_READY_ITEM) {
+    const label = handedOff ? HANDED_OFF_ITEM : item.label;
+    return { ...item, done: handedOff, active: !handedOff, label };
+  }
+  return item.label === RETURNS_ITEM ? { ...item, active: handedOff } : item;
+}

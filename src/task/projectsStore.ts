@@ -1,0 +1,131 @@
+import { useStore } from "zustand";
+import { createStore } from "zustand/vanilla";
+import type { CanonDecision, ContinuityCanon } from "../../common/continuityCanon.js";
+import {
+  appendCanonDecisionRecord,
+  appendCanonStateRecord,
+  emptyContinuityCanon,
+  type NewDecision,
+  type NewStateEntry,
+  type NewThread,
+  openCanonThreadRecord,
+  patchCanonDecisionRecord,
+  resolveCanonThreadRecord,
+} from "./continuityCanon.js";
+import { withCrewUpdates } from "./crewStatus.js";
+import { type NewProject, newProjectRecord } from "./newProject.js";
+import type {
+  ChatMessage,
+  CrewLaneStatus,
+  DecisionProof,
+  ProjectRecord,
+  ProjectSource,
+} from "./projectRecord.js";
+import { normalizeProjectSource } from "./projectSource.js";
+import { loadStoredProjects, type ProjectsById, persistProjects } from "./storedProjects.js";
+
+/**
+ * All projects of the operator. Every change is stored at once. On a project that isn't there, an
+ * operation changes nothing.
+ */
+export interface ProjectsStore {
+  byId: ProjectsById;
+  list(): ProjectRecord[];
+  get(projectId: string): ProjectRecord | undefined;
+  create(input: NewProject): ProjectRecord;
+  appendChat(projectId: string, message: ChatMessage): void;
+  appendDecisionProof(projectId: string, proof: DecisionProof): void;
+  updateSource(projectId: string, source: ProjectSource | null | undefined): void;
+  updateCrewStatus(projectId: string, updates: readonly CrewLaneStatus[]): void;
+  /** The new decision's id. */
+  appendCanonDecision(projectId: string, decision: NewDecision): string | null;
+  patchCanonDecision(projectId: string, decisionId: string, patch: Partial<CanonDecision>): void;
+  appendCanonState(projectId: string, entry: NewStateEntry): void;
+  openCanonThread(projectId: string, thread: NewThread): void;
+  resolveCanonThread(projectId: string, threadId: string, at?: string): void;
+  curateCanon(projectId: string, transform: (canon: ContinuityCanon) => ContinuityCanon): void;
+}
+
+export const projectsStore = createStore<ProjectsStore>()((set, get) => {
+  const replace = (project: ProjectRecord) =>
+    set(({ byId }) => ({ byId: { ...byId, [project.id]: project } }));
+  const change = (projectId: string, changed: (project: ProjectRecord) => ProjectRecord) => {
+    const project = get().byId[projectId];
+    if (project) replace(changed(project));
+  };
+  /** `changed` answers the very canon that it got when there is nothing to change. */
+  const changeCanon = (
+    projectId: string,
+    changed: (canon: ContinuityCanon) => ContinuityCanon,
+    options: { create: boolean },
+  ) => {
+    const project = get().byId[projectId];
+    if (!project || (!project.canon && !options.create)) return;
+    const canon = project.canon ?? emptyContinuityCanon(project.id);
+    const next = changed(canon);
+    if (next !== canon) replace({ ...project, canon: next });
+  };
+  const orNew = { create: true };
+  const existing = { create: false };
+
+  return {
+    byId: loadStoredProjects(),
+    list: () => Object.values(get().byId),
+    get: (projectId) => get().byId[projectId],
+    create(input) {
+      const project = newProjectRecord(input, creationSuffix());
+      replace(project);
+      return project;
+    },
+    appendChat: (projectId, message) =>
+      change(projectId, (project) => ({ ...project, chat: [...project.chat, message] })),
+    appendDecisionProof: (projectId, proof) =>
+      change(projectId, (project) => ({
+        ...project,
+        decisionProofs: [...(project.decisionProofs ?? []), proof],
+      })),
+    updateSource: (projectId, source) =>
+      change(projectId, (project) => ({ ...project, source: normalizeProjectSource(source) })),
+    updateCrewStatus: (projectId, updates) =>
+      change(projectId, (project) => withCrewUpdates(project, updates)),
+
+    appendCanonDecision(projectId, input) {
+      let id: string | null = null;
+      const append = (canon: ContinuityCanon) => {
+        const appended = appendCanonDecisionRecord(canon, input);
+        id = appended.decision.id;
+        return appended.canon;
+      };
+      changeCanon(projectId, append, orNew);
+      return id;
+    },
+    patchCanonDecision: (projectId, decisionId, patch) =>
+      changeCanon(
+        projectId,
+        (canon) => patchCanonDecisionRecord(canon, decisionId, patch),
+        existing,
+      ),
+    appendCanonState: (projectId, entry) =>
+      changeCanon(projectId, (canon) => appendCanonStateRecord(canon, entry), orNew),
+    openCanonThread: (projectId, thread) =>
+      changeCanon(projectId, (canon) => openCanonThreadRecord(canon, thread), orNew),
+    resolveCanonThread: (projectId, threadId, at) =>
+      changeCanon(projectId, (canon) => resolveCanonThreadRecord(canon, threadId, at), existing),
+    curateCanon: (projectId, transform) => changeCanon(projectId, transform, existing),
+  };
+});
+
+projectsStore.subscribe(({ byId }, before) => {
+  if (byId !== before.byId) persistProjects(byId);
+});
+
+/** Draws the component anew when what it selects changes. */
+export function useProjects<Selected>(select: (store: ProjectsStore) => Selected): Selected {
+  return useStore(projectsStore, select);
+}
+
+/** The time, and four random characters. */
+function creationSuffix(): string {
+  const random = Math.floor(Math.random() * 36 ** 4);
+  return `${Date.now().toString(36)}-${random.toString(36).padStart(4, "0")}`;
+}

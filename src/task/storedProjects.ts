@@ -1,0 +1,124 @@
+import { errorMessageOf } from "../../common/errorMessage.js";
+import { isJsonObject, parseJson } from "../../common/json.js";
+import { isValidAgentId } from "../agents/agentNames.js";
+import { readStored, writeStored } from "../lib/storedValues.js";
+import { validateContinuityCanon } from "./continuityCanon.js";
+import { restoreCrewStatus } from "./crewStatus.js";
+import { planFromRoadmap, readStoredRoadmap } from "./generatedRoadmap.js";
+import { type DecisionProof, type ProjectRecord, WORKFLOWS } from "./projectRecord.js";
+import { normalizeProjectSource } from "./projectSource.js";
+
+export type ProjectsById = Readonly<Record<string, ProjectRecord>>;
+
+const STORAGE_KEY = "corvane.projects.v1";
+const UNREADABLE_KEY = `${STORAGE_KEY}.unreadable`;
+
+/** What loading couldn't read in full. It is set aside before the first change replaces it. */
+let unreadableText: string | null = null;
+
+/** Mends what it can. An entry that holds no project is left out. */
+export function loadStoredProjects(): ProjectsById {
+  const text = readStored(STORAGE_KEY);
+  if (text === null) return {};
+  const stored = parseJson(text);
+  const entries = isJsonObject(stored) ? Object.entries(stored) : [];
+  const projects = entries.flatMap(([key, entry]) => {
+    const project = isStoredProject(entry) ? restoreProject(entry) : undefined;
+    return project ? [[key, project] as const] : [];
+  });
+  const isWhole = isJsonObject(stored) && projects.length === entries.length;
+  unreadableText = isWhole ? null : text;
+  return Object.fromEntries(projects);
+}
+
+/** Only this page writes projects, so these three fields tell one from anything else. */
+function isStoredProject(value: unknown): value is ProjectRecord {
+  return (
+    isJsonObject(value) &&
+    typeof value.id === "string" &&
+    typeof value.title === "string" &&
+    Array.isArray(value.chat)
+  );
+}
+
+/** Undefined: it is so damaged that nobody could work with it. */
+function restoreProject(stored: ProjectRecord): ProjectRecord | undefined {
+  try {
+    return repairProject(stored);
+  } catch {
+    return undefined;
+  }
+}
+
+function repairProject(stored: ProjectRecord): ProjectRecord {
+  const { plan, generatedRoadmap, generatedRoadmapSchemaVersion, ...rest } = stored;
+  const roadmap = readStoredRoadmap(generatedRoadmap);
+  const lostRoadmap = "generatedRoadmap" in stored && !roadmap;
+  const keptPlan = lostRoadmap ? undefined : plan;
+  const dashboard =
+    lostRoadmap && Array.isArray(stored.dashboard) && stored.dashboard.length > 1
+      ? stored.dashboard.with(1, {
+          done: false,
+          active: true,
+          label: "Generated roadmap could not be restored",
+        })
+      : stored.dashboard;
+  return {
+    ...rest,
+    dashboard,
+    workflow: WORKFLOWS.find((workflow) => workflow === stored.workflow) ?? "build",
+    agents: stored.agents?.filter(isValidAgentId),
+    crewStatus: restoreCrewStatus(stored),
+    source: normalizeProjectSource(stored.source),
+    plan: roadmap ? planFromRoadmap(roadmap) : keptPlan,
+    ...(roadmap && { generatedRoadmap: roadmap, generatedRoadmapSchemaVersion: 1 }),
+    decisionProofs: readDecisionProofs(stored.decisionProofs),
+    canon: validateContinuityCanon(stored.canon),
+    isDogfood: false,
+  };
+}
+
+export function readDecisionProofs(value: unknown): DecisionProof[] | undefined {
+  const proofs = Array.isArray(value) ? value.filter(isDecisionProof) : [];
+  return proofs.length > 0 ? proofs : undefined;
+}
+
+function isDecisionProof(value: unknown): value is DecisionProof {
+  if (!isJsonObject(value) || !isJsonObject(value.policy)) return false;
+  const { policy } = value;
+  return (
+    [value.decisionText, value.recordedAt, value.tavrinProjectId, value.taskId].every(
+      (text) => typeof text === "string",
+    ) &&
+    [value.artifactId, value.taskNumber, value.verifyUrl].every(
+      (text) => text === undefined || typeof text === "string",
+    ) &&
+    typeof policy.allowed === "boolean" &&
+    [policy.decisionId, policy.policyName, policy.ruleId, policy.rationale, policy.eventId].every(
+      (text) => text === null || typeof text === "string",
+    )
+  );
+}
+
+/** A change that can't be stored stays in memory, and the next one stores it too. */
+export function persistProjects(projects: ProjectsById): void {
+  try {
+    if (unreadableText !== null) {
+      localStorage.setItem(UNREADABLE_KEY, unreadableText);
+      unreadableText = null;
+    }
+    const own = Object.entries(projects).filter(([, { isDogfood }]) => !isDogfood);
+    localStorage.setItem(STORAGE_KEY, JSON.stringify(Object.fromEntries(own)));
+  } catch (error) {
+    console.warn(
+      `[projectsStore] persist failed — recent changes may not survive a reload: ${errorMessageOf(error)}`,
+    );
+  }
+}
+
+/** The projects in memory stay until the page is loaded again. */
+export function clearStoredProjects(): void {
+  unreadableText = null;
+  writeStored(STORAGE_KEY, null);
+  writeStored(UNREADABLE_KEY, null);
+}
