@@ -39,14 +39,18 @@ export const VERIFY_FAULTS = {
 } as const;
 
 /**
- * Whether two texts name one copy. Callers pass whatever form of a path they hold, so case and kind
- * of separator don't count, on any platform.
+ * The form in which copies are compared. Callers hold whatever form of a path they got, so case and
+ * kind of separator don't count, on any platform.
  */
+export function workspaceKey(path: string): string {
+  return path
+    .trim()
+    .replace(/[\\/]+/g, "/")
+    .replace(/\/$/, "")
+    .toLowerCase();
+}
+
+/** Whether two texts name one copy. */
 export function sameWorkspacePath(a: string, b: string): boolean {
-  const comparable = (path: string) =>
-    path
-      .replace(/[\\/]+/g, "/")
-      .replace(/\/$/, "")
-      .toLowerCase();
-  return a !== "" && b !== "" && comparable(a) === comparable(b);
+  return workspaceKey(a) !== "" && workspaceKey(a) === workspaceKey(b);
 }

@@ -1,0 +1,286 @@
+/**
+ * Returns of different tasks that changed the same files at about the same time: the later one may
+ * have undone the earlier one. Nothing here knows which change was right.
+ */
+import {
+  acceptedStates,
+  RETURN_ON_TABLE_STATES,
+  type StateRead,
+} from "../../common/packet/states.js";
+import { workspaceKey } from "../../common/verifyPass.js";
+import { latestAgentSignal } from "../board/agentReturn.js";
+import type { PacketRecord, SignalRecord } from "../board/packetRecord.js";
+import { type ChangedFile, signalChangedFiles } from "./changedFiles.js";
+
+export interface FileConflict {
+  /** Verdicts are stored under it, so its form must not change. */
+  key: string;
+  /** Whether both worked in one repository. Two that surely didn't are no conflict. */
+  workspace: "same" | "unknown";
+  /** As the earlier side wrote them. */
+  paths: readonly string[];
+  /** The earlier return first. */
+  sides: readonly [ConflictSide, ConflictSide];
+}
+
+export interface ConflictSide {
+  taskId: string;
+  agent: string;
+  at: string | null;
+  /** Git saw one of the shared files change, or only the agent says so. */
+  source: ChangedFile["source"];
+  verdict: string | null;
+  next: string | null;
+  /** Waits for the operator's review. */
+  reviewable: boolean;
+}
+
+/** By workspace key; null while it isn't known. */
+export type RepositoryIdentities = ReadonlyMap<string, string | null>;
+
+const DAY_MS = 86_400_000;
+const PAIR_WINDOW_MS = 7 * DAY_MS;
+const RECENT_WINDOW_MS = 14 * DAY_MS;
+
+export interface ConflictWindow {
+  now: number;
+  windowMs?: number;
+}
+
+/** With a window, the newest conflict comes first. */
+export function detectFileConflicts(
+  packets: readonly PacketRecord[],
+  identities: RepositoryIdentities = new Map(),
+  window?: ConflictWindow,
+): FileConflict[] {
+  const cutoff = window ? window.now - (window.windowMs ?? RECENT_WINDOW_MS) : undefined;
+  const conflicts: FileConflict[] = [];
+  for (const [a, b] of pairsWithSharedFiles(packets)) {
+    const workspace = workspaceOf(a, b, identities);
+    if (workspace === undefined || isBefore(cutoff, a, b)) continue;
+    conflicts.push(conflictOf(a, b, workspace));
+  }
+  return window ? conflicts.sort(conflictOrder(window.now)) : conflicts;
+}
+
+/** The workspaces whose repositories decide whether there is a conflict. */
+export function workspacesNeedingIdentity(
+  packets: readonly PacketRecord[],
+): { key: string; raw: string }[] {
+  const needed = new Map<string, string>();
+  for (const pair of pairsWithSharedFiles(packets)) {
+    const [a, b] = pair;
+    if (a.workspace === "" || b.workspace === "" || a.workspace === b.workspace) continue;
+    for (const { workspace, signal } of pair) {
+      const raw = signal.extras.workspace?.trim() ?? "";
+      if (!needed.has(workspace)) needed.set(workspace, raw);
+    }
+  }
+  return [...needed].map(([key, raw]) => ({ key, raw }));
+}
+
+// Pairs
+
+interface Candidate {
+  packet: PacketRecord;
+  signal: SignalRecord;
+  /** Empty when the return names none. */
+  workspace: string;
+  files: ReadonlyMap<string, ChangedFile>;
+  /** NaN when the return has no time that can be read. */
+  time: number;
+}
+
+const SET_ASIDE: ReadonlySet<StateRead> = new Set<StateRead>(["CLOSED", "DEFERRED"]);
+
+/** What a packet's return changed is worked out once for as long as the packet stays the same. */
+const candidates = new WeakMap<PacketRecord, Candidate | null>();
+
+function candidateOf(packet: PacketRecord): Candidate | null {
+  const known = candidates.get(packet);
+  if (known !== undefined) return known;
+  const signal = SET_ASIDE.has(packet.state) ? null : latestAgentSignal(packet);
+  const files = new Map(signalChangedFiles(signal).map((file) => [file.key, file]));
+  const candidate = signal &&
+    files.size > 0 && {
+      packet,
+      signal,
+      workspace: workspaceKey(signal.extras.workspace ?? ""),
+      files,
+      time: Date.parse(signal.at ?? ""),
+    };
+  candidates.set(packet, candidate || null);
+  return candidate || null;
+}
+
+/** Found through the files, in the order of the packets: most returns share none. */
+function* pairsWithSharedFiles(
+  packets: readonly PacketRecord[],
+): Generator<readonly [Candidate, Candidate]> {
+  const all = packets.flatMap((packet) => candidateOf(packet) ?? []);
+  const byFile = new Map<string, number[]>();
+  for (const [index, { files }] of all.entries()) {
+    for (const key of files.keys()) {
+      const found = byFile.get(key);
+      if (found) found.push(index);
+      else byFile.set(key, [index]);
+    }
+  }
+  for (const [index, a] of all.entries()) {
+    const later = new Set<number>();
+    for (const key of a.files.keys()) {
+      for (const other of byFile.get(key) ?? []) if (other > index) later.add(other);
+    }
+    for (const other of [...later].sort((x, y) => x - y)) {
+      const b = all[other];
+      if (b && canConflict(a, b)) yield [a, b];
+    }
+  }
+}
+
+function canConflict(a: Candidate, b: Candidate): boolean {
+  if (a.packet.id.toUpperCase() === b.packet.id.toUpperCase()) return false;
+  if (isAcceptedState(a.packet.state) && isAcceptedState(b.packet.state)) return false;
+  return !(Math.abs(a.time - b.time) > PAIR_WINDOW_MS);
+}
+
+export function isAcceptedState(state: StateRead): boolean {
+  return acceptedStates.has(state);
+}
+
+function isBefore(cutoff: number | undefined, a: Candidate, b: Candidate): boolean {
+  return cutoff !== undefined && Math.max(a.time, b.time) < cutoff;
+}
+
+function workspaceOf(
+  a: Candidate,
+  b: Candidate,
+  identities: RepositoryIdentities,
+): FileConflict["workspace"] | undefined {
+  if (a.workspace === "" || b.workspace === "") return "unknown";
+  if (a.workspace === b.workspace) return "same";
+  const [one, other] = [identities.get(a.workspace), identities.get(b.workspace)];
+  if (!one || !other) return "unknown";
+  return one === other ? "same" : undefined;
+}
+
+// One conflict
+
+function conflictOf(
+  a: Candidate,
+  b: Candidate,
+  workspace: FileConflict["workspace"],
+): FileConflict {
+  const [first, second] = isEarlier(a, b) ? [a, b] : [b, a];
+  const keys = [...first.files.keys()].filter((key) => second.files.has(key)).sort();
+  const times = `${first.signal.at ?? ""}|${second.signal.at ?? ""}`;
+  return {
+    key: `conflict:${first.packet.id}|${second.packet.id}:${keys.join(",")}:${times}`,
+    workspace,
+    paths: keys.map((key) => first.files.get(key)?.path ?? key),
+    sides: [sideOf(first, keys), sideOf(second, keys)],
+  };
+}
+
+/** A return without a time comes after one that has it. */
+function isEarlier(a: Candidate, b: Candidate): boolean {
+  const [hasA, hasB] = [!Number.isNaN(a.time), !Number.isNaN(b.time)];
+  if (hasA !== hasB) return hasA;
+  return hasA && a.time !== b.time ? a.time < b.time : a.packet.id < b.packet.id;
+}
+
+function sideOf({ packet, signal, files }: Candidate, keys: readonly string[]): ConflictSide {
+  return {
+    taskId: packet.id,
+    agent: signal.extras.agent?.trim() || signal.owner?.trim() || "",
+    at: signal.at,
+    source: keys.some((key) => files.get(key)?.source === "observed") ? "observed" : "reported",
+    verdict: signal.verdict,
+    next: signal.next,
+    reviewable: RETURN_ON_TABLE_STATES.has(packet.state),
+  };
+}
+
+/** Two lines about it, and what to do. `nameOf` gives an agent's name. */
+export function conflictSentence(
+  { paths, sides, workspace }: FileConflict,
+  nameOf: (agent: string) => string = (agent) => agent,
+): { headline: string; evidence: string; nextStep: string } {
+  const further = paths.length - 1;
+  const files = further === 1 ? "1 more file" : `${further} more files`;
+  const subject = `${paths[0] ?? ""}${further > 0 ? ` and ${files}` : ""}`;
+  const them = paths.length === 1 ? "it" : "them";
+  const [first, second] = sides.map(({ agent, taskId, source }) => {
+    const name = (agent && nameOf(agent)) || "Agent";
+    const account =
+      source === "observed" ? `git saw ${name} change ${them}` : `${name} said so in its return`;
+    return { tag: `${name} (${taskId})`, account };
+  });
+  const unsure =
+    workspace === "unknown"
+      ? " Ostrand couldn’t confirm both worked in the same repository, so they may overlap."
+      : "";
+  return {
+    headline: `${first?.tag} and ${second?.tag} both changed ${subject}`,
+    evidence: `From the returns: ${first?.account}; ${second?.account}.${unsure}`,
+    nextStep: "Open both tasks and check that the later change didn't undo the earlier one.",
+  };
+}
+
+// Which ones, and in what order
+
+/** The later of its two returns; NaN when either has no time. */
+function conflictTime({ sides }: FileConflict): number {
+  const [first, second] = sides;
+  return Math.max(Date.parse(first.at ?? ""), Date.parse(second.at ?? ""));
+}
+
+export function conflictInWindow(
+  conflict: FileConflict,
+  now: number,
+  windowMs = RECENT_WINDOW_MS,
+): boolean {
+  return !(now - conflictTime(conflict) > windowMs);
+}
+
+/** A clock that is wrong by days must not keep a conflict on top. */
+export function signalTimeNotFuture(conflict: FileConflict, now: number): number {
+  const time = conflictTime(conflict);
+  return time - now > DAY_MS ? Number.NaN : time;
+}
+
+export function recentConflicts(
+  conflicts: readonly FileConflict[],
+  now: number,
+  windowMs = RECENT_WINDOW_MS,
+): FileConflict[] {
+  return conflicts
+    .filter((conflict) => conflictInWindow(conflict, now, windowMs))
+    .sort(conflictOrder(now));
+}
+
+/** Newest first; those without a time last. */
+function conflictOrder(now: number): (a: FileConflict, b: FileConflict) => number {
+  return (a, b) => {
+    const [one, other] = [signalTimeNotFuture(a, now), signalTimeNotFuture(b, now)];
+    const [hasOne, hasOther] = [!Number.isNaN(one), !Number.isNaN(other)];
+    if (hasOne !== hasOther) return hasOne ? -1 : 1;
+    return (hasOne && other - one) || (a.key < b.key ? -1 : a.key > b.key ? 1 : 0);
+  };
+}
+
+export function conflictsForTask(
+  conflicts: readonly FileConflict[],
+  taskId: string,
+): FileConflict[] {
+  const wanted = taskId.toUpperCase();
+  return conflicts.filter(({ sides }) => sides.some((side) => side.taskId.toUpperCase() === wanted));
+}
+
+/** The later return first. */
+export function reviewableConflictTasks({ sides }: FileConflict): string[] {
+  return sides
+    .filter(({ reviewable }) => reviewable)
+    .map(({ taskId }) => taskId)
+    .reverse();
+}
