@@ -274,7 +274,9 @@ export function conflictsForTask(
   taskId: string,
 ): FileConflict[] {
   const wanted = taskId.toUpperCase();
-  return conflicts.filter(({ sides }) => sides.some((side) => side.taskId.toUpperCase() === wanted));
+  return conflicts.filter(({ sides }) =>
+    sides.some((side) => side.taskId.toUpperCase() === wanted),
+  );
 }
 
 /** The later return first. */

@@ -1,0 +1,93 @@
+import { describe, expect, it } from "vitest";
+import { parsePacket } from "../board/packetParser.js";
+import type { PacketRecord } from "../board/packetRecord.js";
+import { conflictSentence, detectFileConflicts, recentConflicts } from "./fileConflicts.js";
+
+interface Return {
+  files?: string;
+  workspace?: string;
+  at?: string;
+  state?: string;
+  agent?: string;
+}
+
+function returned(number: number, facts: Return = {}): PacketRecord {
+  const { files = "src/app.ts", state = "RETURNED", agent = "codex" } = facts;
+  const { workspace = "/w/a", at = "2026-05-01T10:00:00Z" } = facts;
+  const lines = [
+    `# TASK-${number} — Work`,
+    `State: ${state}`,
+    "",
+    "## TAVRIN_SIGNAL",
+    "```text",
+    `agent=${agent}`,
+    "state=RETURNED",
+    `files_changed=${files}`,
+    `workspace=${workspace}`,
+    `at=${at}`,
+    "```",
+  ];
+  const packet = parsePacket(lines.join("\n"), `TASK-${number}-work.md`, `/q/${number}.md`);
+  if (!packet) throw new Error("no packet");
+  return packet;
+}
+
+describe("two returns conflict", () => {
+  const later = "2026-05-02T10:00:00Z";
+  it.each<[string, Return, Return, string | undefined]>([
+    ["on one file, however it is written", { files: "SRC\\App.ts" }, {}, "same"],
+    [
+      "in one copy, however it is written",
+      { workspace: "C:\\W\\a" },
+      { workspace: "c:/w/a/" },
+      "same",
+    ],
+    ["in two copies of one repository", { workspace: "/w/a" }, { workspace: "/w/b" }, "same"],
+    ["in a repository that isn't known", {}, { workspace: "/w/unknown" }, "unknown"],
+    ["not in two repositories", {}, { workspace: "/w/other" }, undefined],
+    ["not on other files", {}, { files: "src/app.tsx" }, undefined],
+    ["not after eight days", {}, { at: "2026-05-09T10:00:01Z" }, undefined],
+    ["without a time", {}, { at: "soon" }, "same"],
+    ["when one of them was merged", { state: "MERGED" }, { at: later }, "same"],
+    ["not when both were", { state: "MERGED" }, { state: "DONE" }, undefined],
+    ["not when one is parked", {}, { state: "DEFERRED" }, undefined],
+  ])("%s", (_what, a, b, workspace) => {
+    const identities = new Map([
+      ["/w/a", "shop"],
+      ["/w/b", "shop"],
+      ["/w/other", "blog"],
+    ]);
+    const found = detectFileConflicts([returned(1, a), returned(2, b)], identities);
+    expect(found.map((conflict) => conflict.workspace)).toEqual(workspace ? [workspace] : []);
+  });
+});
+
+it("tells the earlier return first", () => {
+  const packets = [
+    returned(1, { at: "2026-05-02T10:00:00Z", files: "b.ts, A.ts", agent: "claude" }),
+    returned(2, { workspace: "/w/b", files: "a.ts, B.ts, c.ts" }),
+  ];
+  const [conflict] = detectFileConflicts(packets);
+  expect(conflict?.key).toBe(
+    "conflict:TASK-2|TASK-1:a.ts,b.ts:2026-05-01T10:00:00Z|2026-05-02T10:00:00Z",
+  );
+  expect(conflict && conflictSentence(conflict)).toEqual({
+    headline: "codex (TASK-2) and claude (TASK-1) both changed a.ts and 1 more file",
+    evidence:
+      "From the returns: codex said so in its return; claude said so in its return. Ostrand couldn’t confirm both worked in the same repository, so they may overlap.",
+    nextStep: "Open both tasks and check that the later change didn't undo the earlier one.",
+  });
+});
+
+it("lists the newest first, and no clock keeps one on top", () => {
+  const at = (day: number) => ({ at: `2026-05-${String(day).padStart(2, "0")}T10:00:00Z` });
+  const packets = [
+    ...[returned(1, { ...at(1), files: "old" }), returned(2, { ...at(1), files: "old" })],
+    ...[returned(3, { ...at(18), files: "a" }), returned(4, { ...at(18), files: "a" })],
+    ...[returned(5, { ...at(19), files: "b" }), returned(6, { ...at(19), files: "b" })],
+    ...[returned(7, { ...at(28), files: "c" }), returned(8, { ...at(28), files: "c" })],
+  ];
+  const now = Date.parse("2026-05-20T10:00:00Z");
+  const found = recentConflicts(detectFileConflicts(packets), now);
+  expect(found.map(({ paths }) => paths[0])).toEqual(["b", "a", "c"]);
+});

@@ -1,0 +1,50 @@
+import type { SignalRecord } from "../board/packetRecord.js";
+
+/** The words around an agent's return while the operator judges it. */
+
+export const refereeLabelTexts = {
+  supported: "Supported",
+  conflicts: "Conflicts with evidence",
+  not_established: "Not established",
+} as const;
+
+export type RefereeLabel = keyof typeof refereeLabelTexts;
+
+export function refereeLabelCounts(
+  findings: readonly { label: string }[],
+): Readonly<Record<RefereeLabel, number>> {
+  const count = (wanted: RefereeLabel) => findings.filter(({ label }) => label === wanted).length;
+  return {
+    supported: count("supported"),
+    conflicts: count("conflicts"),
+    not_established: count("not_established"),
+  };
+}
+
+export const verifyUnderMoreNote = "Verify workspace is under More.";
+
+/** What the agent says of its work, in its own words. */
+export interface SignalReportQuote {
+  quote: string;
+  agent: string | null;
+  state: string | null;
+  at: string | null;
+}
+
+export function signalReportQuote(signal: SignalRecord | null): SignalReportQuote | null {
+  const [verdict, next, action] = [signal?.verdict, signal?.next, signal?.action].map(
+    (text) => text?.trim() ?? "",
+  );
+  const said = verdict || (action && `action: ${action}`);
+  if (!signal || !said) return null;
+  const { owner: agent, state, at } = signal;
+  return { quote: next ? `${said} Next: ${next}` : said, agent, state, at };
+}
+
+/** All that a return says, for whoever checks it against decisions. */
+export function joinReportParts(
+  signal: Pick<SignalRecord, "verdict" | "next"> | null,
+  reportBody?: string | null,
+): string {
+  return [signal?.verdict, signal?.next, reportBody].filter((part) => part?.trim()).join("\n\n");
+}
