@@ -1,0 +1,80 @@
+import type { ReactNode } from "react";
+import { withHiddenAsCodes } from "../../common/displayText.js";
+import { Button } from "../components/ui/Button.js";
+import { Log } from "../components/ui/Log.js";
+import { Mark } from "../components/ui/Mark.js";
+import type { CommandApprovalState } from "./commandApproval.js";
+import "./commandApproval.css";
+
+export interface CommandApprovalTexts {
+  /** Above the command. */
+  lead?: ReactNode;
+  approved: string;
+  notApproved?: string;
+  /** Below the command. */
+  note?: ReactNode;
+  approve: string;
+  approving: string;
+  revoke?: string;
+  revoking?: string;
+}
+
+interface Props {
+  approval: CommandApprovalState;
+  texts: CommandApprovalTexts;
+  /** Something else that runs meanwhile. */
+  disabled?: boolean;
+}
+
+/** The whole command, however long, and the operator's word for it. Nothing without a command. */
+export function CommandApproval({ approval, texts, disabled }: Props) {
+  const { command, problem, changing } = approval;
+  if (!command?.text) {
+    return problem ? <Problem text={problem} /> : null;
+  }
+  const state = command.approved ? texts.approved : texts.notApproved;
+  return (
+    <div className="command-approval">
+      {texts.lead && <p>{texts.lead}</p>}
+      {problem && <Problem text={problem} />}
+      {state && (
+        <p className={command.approved ? "verified" : "pending"}>
+          <Mark state={command.approved ? "done" : "caution"} />
+          {state}
+        </p>
+      )}
+      <Log>{withHiddenAsCodes(command.text)}</Log>
+      {texts.note && <p className="hint">{texts.note}</p>}
+      {command.approved
+        ? texts.revoke && (
+            <Button
+              small
+              busy={changing === "revoking"}
+              disabled={disabled}
+              onClick={approval.revoke}
+            >
+              {changing === "revoking" ? texts.revoking : texts.revoke}
+            </Button>
+          )
+        : command.fingerprint && (
+            <Button
+              small
+              busy={changing === "approving"}
+              disabled={disabled}
+              onClick={approval.approve}
+            >
+              {changing === "approving" ? texts.approving : texts.approve}
+            </Button>
+          )}
+    </div>
+  );
+}
+
+function Problem({ text }: { text: string }) {
+  return (
+    <p className="alarm" role="alert">
+      <Mark state="failed" />
+      {text}
+    </p>
+  );
+}

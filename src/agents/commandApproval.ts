@@ -1,0 +1,138 @@
+/**
+ * The operator's word for a command that stands on the board, where agents can write. He approves
+ * exactly the text that he was shown: its fingerprint goes along.
+ */
+import { useCallback, useEffect, useRef, useState } from "react";
+import type { TavrinBridge } from "../../common/bridge.js";
+import { sentenceText } from "../lib/errorTexts.js";
+
+/** Where a command is read and approved. Make it once for each board and agent. */
+export interface CommandSource {
+  read(): Promise<ShownCommand>;
+  /** Null when it was approved, else why not. */
+  approve(fingerprint: string): Promise<string | null>;
+  revoke?(): Promise<void>;
+}
+
+export interface ShownCommand {
+  /** Null: the agent has none of its own, and nothing needs an approval. */
+  text: string | null;
+  fingerprint: string | null;
+  approved: boolean;
+}
+
+/** The command that opens an agent's own program. */
+export function launchCommandSource(
+  bridge: TavrinBridge,
+  boardFolderPath: string,
+  agentId: string,
+): CommandSource {
+  const lane = { boardFolderPath, agentId };
+  return {
+    async read() {
+      const { needsApproval, approved, command, fingerprint } =
+        await bridge.launchCommandApprovalState(lane);
+      return { text: needsApproval ? command : null, fingerprint, approved };
+    },
+    async approve(fingerprint) {
+      const answer = await bridge.approveLaunchCommand({ ...lane, fingerprint });
+      return answer.approved ? null : answer.reason;
+    },
+    async revoke() {
+      await bridge.revokeLaunchCommand(lane);
+    },
+  };
+}
+
+/** The command with which the console runs an agent itself. */
+export function runCommandSource(
+  bridge: TavrinBridge,
+  boardFolderPath: string,
+  agentId: string,
+): CommandSource {
+  const lane = { boardFolderPath, agentId };
+  return {
+    async read() {
+      const { approved, command, fingerprint } = await bridge.describeRunCommand(lane);
+      return { text: command && JSON.stringify(command, null, 2), fingerprint, approved };
+    },
+    async approve(fingerprint) {
+      await bridge.approveRunCommand({ ...lane, fingerprint });
+      return null;
+    },
+  };
+}
+
+export interface CommandApprovalState {
+  /** Null until it was read. */
+  command: ShownCommand | null;
+  /** Why the last look or change failed. */
+  problem: string | null;
+  changing: "approving" | "revoking" | null;
+  /** The command may run as it stands. */
+  ready: boolean;
+  approve(): void;
+  revoke(): void;
+}
+
+/** `version` is whatever changes with the command, so that it is read anew. */
+export function useCommandApproval(
+  source: CommandSource | null,
+  version?: string,
+): CommandApprovalState {
+  const [command, setCommand] = useState<ShownCommand | null>(null);
+  const [problem, setProblem] = useState<string | null>(null);
+  const [changing, setChanging] = useState<CommandApprovalState["changing"]>(null);
+  /** Counts looks: the answer of an earlier one is dropped. */
+  const look = useRef(0);
+
+  const read = useCallback(async (from: CommandSource, reason: string | null) => {
+    look.current += 1;
+    const mine = look.current;
+    const answer = await from.read().catch(sentenceText);
+    if (mine !== look.current) return;
+    const failed = typeof answer === "string";
+    setCommand(failed ? null : answer);
+    setProblem(reason ?? (failed ? answer : null));
+  }, []);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another version is another command
+  useEffect(() => {
+    setCommand(null);
+    setProblem(null);
+    setChanging(null);
+    if (source) void read(source, null);
+    return () => {
+      look.current += 1;
+    };
+  }, [source, version, read]);
+
+  async function change(kind: "approving" | "revoking", act: () => Promise<string | null>) {
+    if (!source || changing) return;
+    const before = look.current;
+    setChanging(kind);
+    const reason = await act().catch(sentenceText);
+    if (before !== look.current) return;
+    await read(source, reason);
+    setChanging(null);
+  }
+
+  const { fingerprint = null } = command ?? {};
+  return {
+    command,
+    problem,
+    changing,
+    ready: command !== null && (command.text === null || command.approved),
+    approve() {
+      if (fingerprint) {
+        void change("approving", async () => (await source?.approve(fingerprint)) ?? null);
+      }
+    },
+    revoke() {
+      void change("revoking", async () => {
+        await source?.revoke?.();
+        return null;
+      });
+    },
+  };
+}
