@@ -1,7 +1,9 @@
-import { fireEvent, render, screen, waitFor } from "@testing-library/react";
-import { expect, it } from "vitest";
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { afterEach, expect, it } from "vitest";
 import { CommandApproval } from "./CommandApproval.js";
 import { type CommandSource, type ShownCommand, useCommandApproval } from "./commandApproval.js";
+
+afterEach(cleanup);
 
 const TEXTS = {
   approved: "Approved.",
