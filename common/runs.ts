@@ -12,6 +12,9 @@ export const RUN_STATUSES = [
 /** `unknown-after-quit`: the run was live when the application quit; no outcome is claimed. */
 export type RunStatus = (typeof RUN_STATUSES)[number];
 
+/** How much of a run's output its record keeps. */
+export const RUN_TAIL_MAX_CHARS = 1600;
+
 /** What the page sends to start a run. Nothing else of its request reaches the start. */
 export interface RunStartInput {
   /** Absolute. */
@@ -55,7 +58,7 @@ export interface RunRecord {
   startedAt: string;
   endedAt: string | null;
   returnLane: RunReturnLane | null;
-  /** The end of the output. */
+  /** The end of the output, cut anywhere: show it through `cleanRunTail`. */
   tail: string;
   /** Why a queued run waits. */
   waitMessage: string | null;

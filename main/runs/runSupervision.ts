@@ -1,4 +1,4 @@
-import type { RunRecord } from "../../common/runs.js";
+import { RUN_TAIL_MAX_CHARS, type RunRecord } from "../../common/runs.js";
 import { hasExited, type StartedProgram } from "../platform/processes.js";
 import { type BrakeReservation, dropReservation, takeReportedUsage } from "./brakeReservations.js";
 import { handOverAtExit } from "./outputHandover.js";
@@ -15,7 +15,6 @@ import { ingestRunReturn } from "./runReturn.js";
 import { removeRunTempDir } from "./runTempLifecycle.js";
 import { SignalBlockScanner } from "./signalBlocks.js";
 
-const TAIL_MAX_CHARS = 1600;
 /** How long output may still come after the exit, when something holds the pipes open. */
 const RUN_DRAIN_GRACE_MS = 2000;
 
@@ -116,7 +115,7 @@ function takeOutput(run: SpawnedRun): () => void {
 }
 
 function addToTail(record: RunRecord, text: string): void {
-  record.tail = (record.tail + text.slice(-TAIL_MAX_CHARS)).slice(-TAIL_MAX_CHARS);
+  record.tail = (record.tail + text.slice(-RUN_TAIL_MAX_CHARS)).slice(-RUN_TAIL_MAX_CHARS);
 }
 
 async function finishRun(run: SpawnedRun, lastNote: string): Promise<void> {

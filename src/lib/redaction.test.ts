@@ -1,0 +1,73 @@
+import { expect, test } from "vitest";
+import {
+  redactContextSecrets,
+  redactSecrets,
+  sanitizeLogTail,
+  stripTerminalEscapes,
+} from "./redaction.js";
+
+// Put together here, so that no scanner takes this file for a leak.
+const ANTHROPIC = `sk-${"ant-api03"}-${"a1B2".repeat(6)}`;
+const OPENAI = `sk-${"proj"}-${"a1B2".repeat(9)}`;
+const JWT = ["eyJhbGciOiJI", "eyJzdWIiOiIx", "c2lnbmF0dXJl"].join(".");
+const PEM = (kind: string) => `-----${kind} RSA PRIVATE KEY-----`;
+
+test.each([
+  [`key ${ANTHROPIC}, done`, "key [REDACTED anthropic_api_key], done"],
+  [`${OPENAI} AKIA${"A1".repeat(8)}`, "[REDACTED openai_api_key] [REDACTED aws_access_key]"],
+  [`auth-${JWT}!`, "auth-[REDACTED bearer_jwt]!"],
+  [`a\n${PEM("BEGIN")}\nMII\n${PEM("END")}\nb`, "a\n[REDACTED private_key]\nb"],
+  [`a\n${PEM("BEGIN")}\nMII\nb`, "a\n[REDACTED private_key]"],
+  ['"db_password": "hunter2!"', '"db_password": "[REDACTED]"'],
+  ['{\\"api-key\\":\\"abcdefgh\\"}', '{\\"api-key\\":\\"[REDACTED]\\"}'],
+  ["see https://x/?next=1&token=abcdefgh12", "see https://x/?next=1&token=[REDACTED]"],
+  ["SECRET = abcdefgh-ij.klm,", "SECRET = [REDACTED],"],
+])("%j leaves this computer as %j", (text, redacted) => {
+  const count = redacted.split("[REDACTED").length - 1;
+  expect(redactContextSecrets(text)).toEqual({ text: redacted, count });
+  expect(redactContextSecrets(redacted)).toEqual({ text: redacted, count: 0 });
+});
+
+test.each([
+  'db_password = "hunter2"',
+  "const token = readToken(file);",
+  "token: process.env.TOKEN",
+  "the password is long",
+])("%j holds no credential", (text) => {
+  expect(redactContextSecrets(text)).toEqual({ text, count: 0 });
+});
+
+test.each([
+  ["Authorization: Bearer abc.def-ghi", "Authorization: Bearer [REDACTED]"],
+  ['MY_TOKEN="" next', "MY_TOKEN=[REDACTED] next"],
+  ["export DB_PWD=a;b-c.d next", "export DB_PWD=[REDACTED] next"],
+  [`LLM_KEY=${OPENAI}`, "LLM_KEY=[REDACTED openai_api_key]"],
+  ["MY_TOKEN=abcdefgh,ij.kl", "MY_TOKEN=[REDACTED]"],
+  [
+    "postgres://ana:pw@db/shop redis://:pw@db",
+    "postgres://ana:[REDACTED]@db/shop redis://:[REDACTED]@db",
+  ],
+  ["Invalid token\nTypeError: x", "Invalid token\nTypeError: x"],
+  ["cv/claude/task-0042-mend-the-checkout", "cv/claude/task-0042-mend-the-checkout"],
+])("%j is shown as %j", (text, shown) => {
+  expect(redactSecrets(text)).toBe(shown);
+});
+
+test("links, colours and titles go, and everything between them stays", () => {
+  const link = (text: string, end: string) => `\x1b]8;;http://x${end}${text}\x1b]8;;${end}`;
+  const output = [
+    `\x1b]0;title\x07${link("one", "\x07")}`,
+    "\x1b[31mError: broken\x1b[0m\x1b(B",
+    `${link("two", "\x1b\\")}\t\x00!`,
+    "\x1b]0;never closed",
+    "end\x07",
+  ].join("\n");
+  expect(stripTerminalEscapes(output)).toBe("one\nError: broken\ntwo\t!\n]0;never closed\nend");
+});
+
+test("a log's tail has its last lines that say something", () => {
+  const lines = Array.from({ length: 20 }, (_, index) => (index % 4 ? `line ${index} \r` : " \r"));
+  expect(sanitizeLogTail(lines.join("\n")).split("\n")).toHaveLength(12);
+  expect(sanitizeLogTail(lines.join("\n"), 2)).toBe("line 18\nline 19");
+  expect(sanitizeLogTail(null)).toBe("");
+});

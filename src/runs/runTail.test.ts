@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { RUN_TAIL_MAX_CHARS } from "../../common/runs.js";
+import { cleanRunTail } from "./runTail.js";
+
+/** What the record keeps of this output. */
+const tailOf = (output: string) => output.slice(-RUN_TAIL_MAX_CHARS);
+const filler = `${"word ".repeat(RUN_TAIL_MAX_CHARS / 5)}`;
+
+test("an output that is whole is shown whole", () => {
+  expect(cleanRunTail("\x1b[1mone\x1b[0m\n\nMY_TOKEN=abc\n")).toBe("one\n\nMY_TOKEN=[REDACTED]\n");
+  expect(cleanRunTail("one\n\ntwo\nthree", 2)).toBe("two\nthree");
+  expect(cleanRunTail(undefined)).toBe("");
+});
+
+test("what lost its beginning isn't shown", () => {
+  const secret = "s3cr3t".repeat(10);
+  const afterCut = (rest: string) => tailOf(`MY_TOKEN=${secret}${rest}`);
+  const lines = `\nsecond\n${filler}`.slice(0, RUN_TAIL_MAX_CHARS - 20);
+  expect(cleanRunTail(afterCut(lines))).toMatch(/^second\n/);
+  const oneLine = ` second ${filler}`.slice(0, RUN_TAIL_MAX_CHARS - 20);
+  expect(cleanRunTail(afterCut(oneLine)).trim()).toMatch(/^second word/);
+  expect(cleanRunTail(afterCut(`${oneLine}\n`)).trim()).toMatch(/^second word/);
+});
+
+test("a private key that began before the tail goes to its end", () => {
+  const line = `${"MIIE".repeat(16)}\n`;
+  const end = "-----END PRIVATE KEY-----";
+  expect(cleanRunTail(tailOf(`${line.repeat(40)}${end}\nnext`))).toBe("\nnext");
+  const begin = "-----BEGIN PRIVATE KEY-----";
+  expect(cleanRunTail(`one\n${begin}\n${line}${end}\nnext`)).toBe(
+    "one\n[REDACTED private_key]\nnext",
+  );
+});
