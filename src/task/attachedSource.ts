@@ -1,0 +1,144 @@
+/**
+ * What the operator attaches to a piece of work, and the text that the hosted service gets of it:
+ * without files that hold secrets, and with credentials taken out.
+ */
+
+import { redactContextSecrets } from "../lib/redaction.js";
+import { countNoun } from "../lib/shortTexts.js";
+import type { ProjectSource } from "./projectRecord.js";
+import { isFileUnder } from "./sourceSampler.js";
+
+export interface SourceIntake {
+  link?: { kind: "repo" | "url"; target: string };
+  folder?: string;
+  pasted?: string;
+  files: readonly AttachedFile[];
+}
+
+export interface AttachedFile {
+  /** With its folders, if it came from one. */
+  name: string;
+  text?: string;
+  truncated?: boolean;
+}
+
+/** What is kept of one file, in characters. */
+export const ATTACHED_FILE_MAX_BYTES = 64 * 1024;
+const CONTEXT_MAX_CHARS = 160 * 1024;
+
+export function emptyIntake(): SourceIntake {
+  return { files: [] };
+}
+
+export function hasIntake({ link, folder, pasted, files }: SourceIntake): boolean {
+  return files.length > 0 || [link?.target, folder, pasted].some((text) => text?.trim());
+}
+
+/** Undefined when nothing is attached. */
+export function buildAttachedContext(intake: SourceIntake): string | undefined {
+  let redactions = 0;
+  const redacted = (text: string) => {
+    const { text: rest, count } = redactContextSecrets(text);
+    redactions += count;
+    return rest;
+  };
+  const { link } = intake;
+  const target = link?.target.trim();
+  const folder = intake.folder?.trim();
+  const pasted = intake.pasted?.trim();
+  const files = intake.files.filter(({ name }) => !isSecretFileName(name));
+  const excluded = intake.files.length - files.length;
+  const sampled = folder ? files.filter(({ name }) => isFileUnder(name, folder)).length : 0;
+
+  const attached = [
+    target && `${link?.kind === "repo" ? "Repository" : "Reference URL"}: ${redacted(target)}`,
+    folder && `Working folder: ${folder}`,
+    pasted && `Pasted context:\n${redacted(pasted)}`,
+  ];
+  const texts = files.map(
+    ({ name, text, truncated }) =>
+      text && `--- ${name}${truncated ? " (truncated)" : ""} ---\n${redacted(text)}`,
+  );
+  const notes = [
+    sampled > 0 &&
+      `Sampled folder context: ${countNoun(sampled, "text/code file")} read in-browser. This is a prioritized browser sample, not a complete filesystem scan. Hidden folders, caches, binaries, generated output, and stale audit/report folders were skipped or deprioritized.`,
+    excluded > 0 &&
+      `${excluded} file(s) matching secret patterns (.env, private keys, credentials) were EXCLUDED from this sample and never left the machine.`,
+    redactions > 0 &&
+      `${redactions} credential-like value(s) in the attached content were REDACTED before it left the machine.`,
+  ];
+  const context = [...attached, ...notes, ...texts].filter(Boolean).join("\n\n");
+  if (context.length <= CONTEXT_MAX_CHARS) return context || undefined;
+  return `${context.slice(0, CONTEXT_MAX_CHARS)}\n\n[attached context truncated to keep the request within limits]`;
+}
+
+/** What the project works on. The first thing that is attached decides. */
+export function sourceFromIntake(intake: SourceIntake): ProjectSource | undefined {
+  const { link, files } = intake;
+  const folder = intake.folder?.trim();
+  if (folder) return { kind: "folder", target: folder };
+  const target = link?.target.trim();
+  if (link && target) return { kind: link.kind, target };
+  if (files.length > 0) {
+    const names = files.slice(0, 3).map(({ name }) => name);
+    const more = files.length > 3 ? ` +${files.length - 3} more` : "";
+    return {
+      kind: files.some(({ name }) => CODE_ENDINGS.has(fileEndingOf(name))) ? "app-export" : "docs",
+      target: `${countNoun(files.length, "file")}: ${names.join(", ")}${more}`,
+    };
+  }
+  return intake.pasted?.trim() ? { kind: "docs", target: "Pasted context" } : undefined;
+}
+
+const CODE_ENDINGS: ReadonlySet<string> = new Set(
+  (
+    "ts tsx js jsx mjs cjs py rb go rs java kt c cc cpp h hpp cs php swift scala sh bash zsh ps1 " +
+    "sql vue svelte astro dart lua r pl html htm css scss sass less json yml yaml toml"
+  ).split(" "),
+);
+
+const TEXT_ENDINGS: ReadonlySet<string> = new Set([
+  ...CODE_ENDINGS,
+  ...(
+    "jsonc json5 ini cfg conf xml svg csv tsv md mdx markdown txt text rst log gradle " +
+    "properties gitignore dockerfile editorconfig"
+  ).split(" "),
+]);
+
+const TEXT_TYPES = /^text\/|^application\/json$|javascript|[/+]xml\b|\+json/;
+
+/** Browsers take `.ts` for a video, so their word for a file counts only beside its ending. */
+export function isTextAttachment(name: string, type = ""): boolean {
+  return TEXT_ENDINGS.has(fileEndingOf(name)) || TEXT_TYPES.test(type);
+}
+
+/** A hidden file without another ending has its own name as one: `gitignore`. */
+function fileEndingOf(path: string): string {
+  return /\.([^.]*)$/.exec(fileNameOf(path))?.[1] ?? "";
+}
+
+/** In lower case. */
+function fileNameOf(path: string): string {
+  return path.split(/[\\/]/).at(-1)?.toLowerCase() ?? "";
+}
+
+const SECRET_FILE_NAMES = [
+  /^\.env(?:\..+)?$/,
+  /^\.(?:npmrc|netrc|pgpass)$/,
+  /^id_(?:rsa|dsa|ecdsa|ed25519)$/,
+  /\.(?:pem|key|pfx|p12|keystore|jks|asc)$/,
+  /credential|secret/,
+];
+
+/** Files that are never sent. */
+export function isSecretFileName(path: string): boolean {
+  const name = fileNameOf(path);
+  return SECRET_FILE_NAMES.some((pattern) => pattern.test(name));
+}
+
+const REPOSITORY_ADDRESS =
+  /^git@|\.git$|github\.com|dev\.azure\.com|sourcehut|(?:gitlab|bitbucket|codeberg)\./i;
+
+export function looksLikeRepoUrl(text: string): boolean {
+  return REPOSITORY_ADDRESS.test(text.trim());
+}
