@@ -16,6 +16,14 @@ type Platform = NodeJS.Platform;
 export const PACKAGES_CAVEAT =
   "packages were installed or changed during the task, so the programs in node_modules were not compared with the start";
 
+export function installedProgramNote(
+  { at }: CheckInputChange,
+  runCopy: string,
+  platform: Platform = process.platform,
+): string {
+  return `packages were installed during the task, so ${inputLabel(runCopy, at, platform)} was not compared with the start`;
+}
+
 export function notNotedCaveat(detail: string): string {
   return `the programs the checks run were not compared with the start: ${detail}`;
 }

@@ -36,7 +36,7 @@ it("gives cmd.exe a line in which nothing can mean more than it says", () => {
 it("lays a check's variables over the own ones, on Windows in any letter case", () => {
   const own = { Path: "own", HOME: "h" };
   const lookup = "NoDefaultCurrentDirectoryInExePath";
-  expect(checkEnv(null, "linux", own)).toBe(own);
+  expect(checkEnv(null, "linux", { ...own, GIT_DIR: "/other" })).toEqual(own);
   expect(checkEnv({ PATH: "new" }, "linux", own)).toEqual({ ...own, PATH: "new" });
   expect(checkEnv({ PATH: "new", [lookup.toUpperCase()]: "0" }, "win32", own)).toEqual({
     HOME: "h",

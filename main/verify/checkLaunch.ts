@@ -51,13 +51,16 @@ export function checkLaunch(
 /** Asks Windows' own look-ups to leave the current folder out, where the agent could write. */
 const NO_CWD_LOOKUP = "NoDefaultCurrentDirectoryInExePath";
 
-/** The whole environment of a check. */
+/** The whole environment of a check. Git's variables could make it look at another repository. */
 export function checkEnv(
   env: Record<string, string> | null,
   platform: Platform = process.platform,
-  own: NodeJS.ProcessEnv = process.env,
+  environment: NodeJS.ProcessEnv = process.env,
 ): NodeJS.ProcessEnv {
-  if (platform !== "win32") return env === null ? own : { ...own, ...env };
+  const own = Object.fromEntries(
+    Object.entries(environment).filter(([name]) => !/^GIT_/i.test(name)),
+  );
+  if (platform !== "win32") return { ...own, ...env };
   // Names differ by more than letter case there, so a `PATH` must take the place of `Path`.
   const upper = (name: string) => name.toUpperCase();
   const isLookup = ([name]: [string, unknown]) => upper(name) === upper(NO_CWD_LOOKUP);

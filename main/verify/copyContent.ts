@@ -79,6 +79,21 @@ async function changedSubmodules({ git, top, checkout }: CopyView): Promise<stri
   return changed;
 }
 
+/** Those of the names that a commit's own ignore lists leave out, or that lie among dependencies. */
+export async function namesIgnoredBy(copy: CopyAtCommit, names: string[]): Promise<string[]> {
+  return await withCopyView(copy, async ({ git, emptyFolder }) => {
+    const variables = { GIT_WORK_TREE: emptyFolder };
+    // Without what the agent staged.
+    await git(["read-tree", "HEAD"]);
+    const lists = await git(["ls-files", "-z", "--", ".gitignore", "**/.gitignore"]);
+    await git(["checkout-index", "-z", "--stdin"], { variables, input: lists });
+    const ask = ["check-ignore", "--no-index", "-z", "--stdin"];
+    // It fails when it has none to name.
+    const ignored = await git(ask, { variables, input: names.join("\0") }).catch(() => "");
+    return ignored.split("\0").filter((name) => name !== "");
+  });
+}
+
 /**
  * The first repository found inside a folder, also in what git ignores; null when there is none. Its
  * work may exist nowhere else, and no list of the outer repository shows it.

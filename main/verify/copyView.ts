@@ -29,6 +29,8 @@ export interface CopyView {
   git(gitArguments: readonly string[], options?: BridgeGitOptions): Promise<string>;
   /** The top folder of the copy's files. */
   top: string;
+  /** A folder without files, for questions about the commit alone. */
+  emptyFolder: string;
   checkout: CheckoutSettings | null;
 }
 
@@ -62,7 +64,8 @@ async function openView(
     await writeFile(path.join(own, name), text);
   };
   await mkdir(path.join(own, "refs"));
-  await mkdir(path.join(own, "nothing"));
+  const emptyFolder = path.join(own, "empty");
+  await mkdir(emptyFolder);
   await write("HEAD", `${commit}\n`);
   await write("config", settingsText(as, own, commit));
   await write(
@@ -90,11 +93,10 @@ async function openView(
   if (as.sparse !== null) {
     await write("info/sparse-checkout", as.sparse);
     // Marks what was left out. In an empty folder there is nothing that it could remove.
-    const nowhere = { GIT_WORK_TREE: path.join(own, "nothing") };
-    await git(["read-tree", "-m", "-u", "HEAD"], { variables: nowhere });
+    await git(["read-tree", "-m", "-u", "HEAD"], { variables: { GIT_WORK_TREE: emptyFolder } });
   }
   await addStagedNames(git, own, top).catch(() => {});
-  return { git, top, checkout };
+  return { git, top, emptyFolder, checkout };
 }
 
 /** Git isn't asked: a setting can make it name another folder. */

@@ -1,5 +1,6 @@
 import path from "node:path";
-import { readRegularFile } from "../platform/regularFiles.js";
+import { openRegularFile } from "../platform/regularFiles.js";
+import { AgentBridgeError } from "./bridgeGit.js";
 
 /** The two files by which returned work is judged. They lie in the copy, where an agent can write. */
 export type ExamFile = "verify.json" | "policy.json";
@@ -8,6 +9,23 @@ export function examFilePath(folder: string, name: ExamFile): string {
   return path.join(folder, ".corvane", name);
 }
 
-export function readExamFile(folder: string, name: ExamFile): Promise<Buffer> {
-  return readRegularFile(examFilePath(folder, name));
+const EXAM_FILE_MAX_BYTES = 1024 * 1024;
+
+/** Fails when there is no such file, and without reading on when it is larger than any honest one. */
+export async function readExamFile(folder: string, name: ExamFile): Promise<Buffer> {
+  const handle = await openRegularFile(examFilePath(folder, name));
+  try {
+    const parts: Buffer[] = [];
+    for await (const part of handle.createReadStream({
+      end: EXAM_FILE_MAX_BYTES,
+      autoClose: false,
+    })) {
+      parts.push(part);
+    }
+    const bytes = Buffer.concat(parts);
+    if (bytes.length <= EXAM_FILE_MAX_BYTES) return bytes;
+    throw new AgentBridgeError(`${examFilePath(folder, name)} is larger than 1 MB`);
+  } finally {
+    await handle.close();
+  }
 }

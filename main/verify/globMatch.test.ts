@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { branchGlob, pathGlob } from "./globMatch.js";
-import { pathMatcher } from "./scopePolicy.js";
+import { pathPattern } from "./scopePolicy.js";
 
 /** The plain reading of the rules. Too slow for patterns that somebody else wrote. */
 function asRegularExpression(pattern: string): RegExp {
@@ -47,7 +47,7 @@ describe("a list of path patterns", () => {
     ["src/", [], ["src", "src/a"]],
     ["a?c", ["abc", "x/a\nc"], ["ac", "a/c"]],
   ])("reads %j", (pattern, matching, others) => {
-    const matches = pathMatcher([pattern]);
+    const { matches } = pathPattern(pattern);
     expect(matching.filter((name) => !matches(name))).toEqual([]);
     expect(others.filter(matches)).toEqual([]);
   });

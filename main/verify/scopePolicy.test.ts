@@ -95,6 +95,8 @@ describe("a policy file that can't be used", () => {
     [{ maxChangedFiles: 2.5 }, "policy.maxChangedFiles must be a non-negative integer"],
     [{ allowedPaths: ["  "] }, "policy.allowedPaths must be an array of non-empty strings"],
     [{ deniedPaths: [3] }, "policy.deniedPaths must be an array of non-empty strings"],
+    [{ deniedPaths: ["*a".repeat(3000)] }, "policy.deniedPaths has a pattern of more than 4096"],
+    [{ note: "x".repeat(1024 * 1024) }, "policy.json is larger than 1 MB"],
   ])("%j is refused", async (policy, message) => {
     const copy = await copyWithPolicy(policy);
     await expect(enforceWorkspacePolicy(copy.top)).rejects.toThrow(message);
@@ -114,15 +116,29 @@ describe("a policy file that can't be used", () => {
   });
 });
 
-it("says nothing twice about a name that is denied and outside the allowed paths", () => {
+it("says nothing twice about a name that is denied and outside the allowed paths", async () => {
   const policy = {
     allowedPaths: ["src/**"],
     deniedPaths: ["src/secret/**"],
     allowedBranches: ["cv/*"],
     maxChangedFiles: null,
   };
-  expect(violationsOf(policy, "HEAD", ["src/secret/k"], 1).map(({ kind }) => kind)).toEqual([
-    "branch",
-    "denied_path",
-  ]);
+  const violations = await violationsOf(policy, "HEAD", ["src/secret/k"], 1);
+  expect(violations.map(({ kind }) => kind)).toEqual(["branch", "denied_path"]);
+});
+
+it("lets other work run while it judges by very many patterns, and gives up in the end", async () => {
+  const deniedPaths = Array.from({ length: 1000 }, (_, n) => `**/*a*b*${n}*c`);
+  const policy = { allowedPaths: [], deniedPaths, allowedBranches: [], maxChangedFiles: null };
+  const files = Array.from({ length: 30_000 }, (_, n) => `src/part-${n}/abababab.c`);
+  let turns = 0;
+  const timer = setInterval(() => {
+    turns += 1;
+  }, 1);
+  const judged = violationsOf(policy, "lane", files, files.length, 1000);
+  await expect(judged).rejects.toThrow(
+    "judging 30000 changed files by 1000 patterns took longer than 1 s",
+  );
+  clearInterval(timer);
+  expect(turns).toBeGreaterThan(5);
 });

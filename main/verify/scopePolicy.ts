@@ -8,6 +8,7 @@ import {
 } from "../../common/json.js";
 import type { PolicyOutcome, PolicyViolation } from "../../common/scopePolicy.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
+import { cutIntoSlices, type Slices } from "../platform/slices.js";
 import { requireWorkspace } from "./agentBridge.js";
 import { AgentBridgeError } from "./bridgeGit.js";
 import { examFilePath, readExamFile } from "./examFiles.js";
@@ -36,7 +37,7 @@ export async function enforceWorkspacePolicy(
   const { branch } = copy;
   const policy = await loadPolicy(workspace);
   const { files, count } = policy ? await observeChanges(copy) : { files: [], count: 0 };
-  const violations = policy ? violationsOf(policy, branch, files, count) : [];
+  const violations = policy ? await violationsOf(policy, branch, files, count) : [];
   return {
     schemaVersion: POLICY_SCHEMA_VERSION,
     workspace,
@@ -62,28 +63,38 @@ export function policyNotChecked(workspace: string, reason: string): PolicyOutco
   };
 }
 
-export function violationsOf(
+/** The patterns are an agent's to write, and can be made to fit many thousands of names slowly. */
+const JUDGING_LIMIT_MS = 30_000;
+
+export async function violationsOf(
   policy: ScopePolicy,
   branch: string,
   files: readonly string[],
   count: number,
-): PolicyViolation[] {
-  const violations: PolicyViolation[] = [];
+  limitMs = JUDGING_LIMIT_MS,
+): Promise<PolicyViolation[]> {
   const { allowedBranches, allowedPaths, deniedPaths, maxChangedFiles } = policy;
-  if (allowedBranches.length > 0 && !matchesBranch(branch, allowedBranches)) {
+  const overdue = () =>
+    new AgentBridgeError(
+      `judging ${files.length} changed files by ${deniedPaths.length + allowedPaths.length} patterns took longer than ${limitMs / 1000} s`,
+    );
+  const slices = cutIntoSlices(limitMs, overdue);
+  const violations: PolicyViolation[] = [];
+  const branches = allowedBranches.map(branchPattern);
+  if (branches.length > 0 && !(await matchesAny(branch.trim(), branches, slices))) {
     const patterns = allowedBranches.join(", ");
     violations.push({
       kind: "branch",
       detail: `branch '${branch}' is not in allowedBranches (${patterns})`,
     });
   }
-  const isDenied = pathMatcher(deniedPaths);
-  const isAllowed = allowedPaths.length === 0 ? () => true : pathMatcher(allowedPaths);
+  const denied = deniedPaths.map(pathPattern);
+  const allowed = allowedPaths.map(pathPattern);
   for (const name of files) {
-    if (isDenied(name)) {
+    if (await matchesAny(name, denied, slices)) {
       const detail = `'${name}' matches a deniedPaths pattern`;
       violations.push({ kind: "denied_path", detail, path: name });
-    } else if (!isAllowed(name)) {
+    } else if (allowed.length > 0 && !(await matchesAny(name, allowed, slices))) {
       const detail = `'${name}' is outside allowedPaths`;
       violations.push({ kind: "outside_allowed", detail, path: name });
     }
@@ -97,20 +108,34 @@ export function violationsOf(
   return violations;
 }
 
-/** Whether a name matches one of the patterns, as one function for any number of names. */
-export function pathMatcher(patterns: readonly string[]): Matcher {
-  const matchers = patterns.map((written) => {
-    const pattern = normalizeName(written.trim());
-    const matches = pathGlob(pattern);
-    // Like a rule of an ignore file: `*.pem` holds at any depth.
-    if (pattern.includes("/") || pattern.includes("**")) return matches;
-    return (name: string) => matches(name.slice(name.lastIndexOf("/") + 1));
-  });
-  return (name) => matchers.some((matches) => matches(name));
+export interface Pattern {
+  length: number;
+  matches: Matcher;
 }
 
-function matchesBranch(branch: string, patterns: readonly string[]): boolean {
-  return patterns.some((pattern) => branchGlob(pattern.trim())(branch.trim()));
+export function pathPattern(written: string): Pattern {
+  const pattern = normalizeName(written.trim());
+  const { length } = pattern;
+  const matches = pathGlob(pattern);
+  // Like a rule of an ignore file: `*.pem` holds at any depth.
+  if (pattern.includes("/") || pattern.includes("**")) return { length, matches };
+  return { length, matches: (name) => matches(name.slice(name.lastIndexOf("/") + 1)) };
+}
+
+function branchPattern(written: string): Pattern {
+  return { length: written.length, matches: branchGlob(written.trim()) };
+}
+
+async function matchesAny(
+  name: string,
+  patterns: readonly Pattern[],
+  slices: Slices,
+): Promise<boolean> {
+  for (const { length, matches } of patterns) {
+    if (matches(name)) return true;
+    if (slices.isDue(length * name.length)) await slices.rest();
+  }
+  return false;
 }
 
 // The policy file
@@ -143,6 +168,9 @@ function isCount(value: JsonValue): value is number {
   return Number.isInteger(value) && Number(value) >= 0;
 }
 
+/** The longest path that systems take. */
+const PATTERN_MAX_LENGTH = 4096;
+
 function stringList(
   value: JsonObject,
   key: "allowedPaths" | "deniedPaths" | "allowedBranches",
@@ -152,6 +180,11 @@ function stringList(
   if (!Array.isArray(list)) throw new AgentBridgeError(refusal);
   return list.map((element) => {
     if (typeof element !== "string" || element.trim() === "") throw new AgentBridgeError(refusal);
+    if (element.length > PATTERN_MAX_LENGTH) {
+      throw new AgentBridgeError(
+        `policy.${key} has a pattern of more than ${PATTERN_MAX_LENGTH} characters, which no name can need`,
+      );
+    }
     return element.trim();
   });
 }

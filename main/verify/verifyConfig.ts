@@ -20,7 +20,8 @@ const MIN_TIMEOUT_MS = 1000;
 /** The checks that the folder's own verify file lists. Every refusal is a sentence for the operator. */
 export async function loadVerifyConfig(workspace: string): Promise<VerifyCheck[]> {
   const file = examFilePath(workspace, "verify.json");
-  const bytes = await readExamFile(workspace, "verify.json").catch(() => {
+  const bytes = await readExamFile(workspace, "verify.json").catch((error) => {
+    if (error instanceof AgentBridgeError) throw error;
     throw new AgentBridgeError(
       `no verification config at ${file}. The operator defines verification by committing .corvane/verify.json to the repo (checks as argv arrays).`,
     );

@@ -58,6 +58,7 @@ describe("compared with the start of the task", () => {
   const pinned = async (): Promise<CheckInputsBasis> => ({
     kind: "pinned",
     pinned: (await captureConfigPin(copy.top, "b", { boundMs: 20_000 })).checkInputs,
+    laneStart: copy.git("rev-parse", "HEAD"),
   });
   const verify = async (checkInputs: CheckInputsBasis, workspace = copy.top) => {
     const outcome = await verifyWorkspace(workspace, { checkInputs });
@@ -112,6 +113,24 @@ describe("compared with the start of the task", () => {
     expect(outcome.allPassed).toBe(true);
     expect(outcome.checkInputs?.caveats).toEqual([
       expect.stringMatching(/^packages were installed/),
+    ]);
+  });
+
+  it("runs a program that an install brought, where git ignored it before the task", async () => {
+    const tool = (command: string) => ({ name: command, command: [command] });
+    const checks = [tool("vendor/bin/phpunit"), tool(".venv/bin/pytest"), tool("tools/planted")];
+    await makeCopy(checks, { "php/.gitignore": "x\n", ".gitignore": "/vendor/\n" });
+    const basis = await pinned();
+    copy.commit({ ".gitignore": "/vendor/\ntools/\n" });
+    for (const { name } of checks) {
+      copy.write({ [name]: "#!/bin/sh\n" });
+      chmodSync(path.join(copy.top, name), 0o755);
+    }
+    const { outcome } = await verify(basis);
+    expect(outcome.checks.map(({ kind }) => kind)).toEqual(["pass", "pass", "infra"]);
+    expect(outcome.checkInputs?.caveats).toEqual([
+      "packages were installed during the task, so vendor/bin/phpunit in the run’s copy was not compared with the start",
+      "packages were installed during the task, so .venv/bin/pytest in the run’s copy was not compared with the start",
     ]);
   });
 

@@ -5,9 +5,10 @@ import type { CheckResult, VerifyOutcome } from "../../common/verification.js";
 import { comparableName } from "../platform/paths.js";
 import { requireWorkspace } from "./agentBridge.js";
 import { askGit } from "./bridgeGit.js";
-import { checkInputKeys, foldersAbove, unique } from "./checkInputKeys.js";
+import { checkInputKeys, foldersAbove, programInputKeys, unique } from "./checkInputKeys.js";
 import { readCheckInputs } from "./checkInputs.js";
 import {
+  type CheckInputChange,
   classifyCheckInputChanges,
   compareCheckInputs,
   filteredPaths,
@@ -17,6 +18,7 @@ import {
 } from "./checkInputsCompare.js";
 import {
   checkInputsProblem,
+  installedProgramNote,
   namedInputNote,
   notNotedCaveat,
   PACKAGES_CAVEAT,
@@ -24,12 +26,18 @@ import {
   unusablePinProblem,
 } from "./checkInputTexts.js";
 import { OUTPUT_TAIL_CHARS, runCheck, throwIfChecksStopped } from "./checkRunner.js";
+import { namesIgnoredBy } from "./copyContent.js";
 import { npmSettingsKeys } from "./npmSettingsFiles.js";
 import { loadVerifyConfig, type VerifyCheck } from "./verifyConfig.js";
 
 /** What the inputs of the checks are compared with. */
 export type CheckInputsBasis =
-  | { kind: "pinned"; pinned: CheckInputRecord }
+  | {
+      kind: "pinned";
+      pinned: CheckInputRecord;
+      /** The commit at which the lane began; null when that isn't known. */
+      laneStart: string | null;
+    }
   /** The start noted them in a form that this program doesn't read. */
   | { kind: "unusable" }
   | { kind: "not_noted"; detail: string };
@@ -127,18 +135,41 @@ async function runCheckAgainstInputs(
   const states = await readCheckInputs(runCopy, keys, { deadline: begun + INPUT_READING_MS });
   const changes = compareCheckInputs(basis.pinned, states);
   if (changes.length === 0) return await runCheck(runCopy, check);
-  const tracked = await trackedInRunCopy(runCopy, keysToAskGitAbout(changes));
-  const verdict = classifyCheckInputChanges(changes, tracked);
+  const installed = await installedPrograms(runCopy, check, changes, basis.laneStart);
+  const compared = changes.filter((change) => !installed.includes(change));
+  const tracked = await trackedInRunCopy(runCopy, keysToAskGitAbout(compared));
+  const verdict = classifyCheckInputChanges(compared, tracked);
   if (verdict.refuse.length > 0) {
     const problem = checkInputsProblem(check.name, verdict.refuse, runCopy);
     return refuse(problem, verdict.refuse.some(isEdit) ? "changed" : "unknown");
   }
   const inputNotes = [
     ...(verdict.packages ? [PACKAGES_CAVEAT] : []),
+    ...installed.map((change) => installedProgramNote(change, runCopy)),
     ...verdict.named.map((change) => namedInputNote(change, runCopy)),
     ...verdict.unnoted.map((change) => unnotedNote(change, runCopy)),
   ];
   return { ...(await runCheck(runCopy, check)), inputNotes };
+}
+
+/**
+ * The check's own program when an install brought it: a fresh copy lacks whatever git ignores. Only
+ * the ignore lists from before the agent's work count.
+ */
+async function installedPrograms(
+  runCopy: string,
+  { command }: VerifyCheck,
+  changes: readonly CheckInputChange[],
+  laneStart: string | null,
+): Promise<CheckInputChange[]> {
+  const programs = programInputKeys(command[0], process.platform, runCopy);
+  const appeared = changes.filter(({ at, code }) => code === "appeared" && programs.includes(at));
+  if (appeared.length === 0 || laneStart === null) return [];
+  const names = appeared.map(({ at }) => at);
+  const ignored = await namesIgnoredBy({ folder: runCopy, commit: laneStart }, names).catch(
+    (): string[] => [],
+  );
+  return appeared.filter(({ at }) => ignored.includes(at));
 }
 
 const TRACKED_GIT = { timeLimitMs: 10_000, atMost: 1024 * 1024 };

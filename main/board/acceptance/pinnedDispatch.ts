@@ -135,7 +135,7 @@ export function checkInputsBasis(lookup: PinnedDispatchLookup): CheckInputsBasis
   }
   const pinned = readPinnedCheckInputs(lookup.checkInputs);
   if (pinned === "unusable") return { kind: "unusable" };
-  if (pinned) return { kind: "pinned", pinned };
+  if (pinned) return { kind: "pinned", pinned, laneStart: lookup.origin.commit };
   return {
     kind: "not_noted",
     detail:
