@@ -35,6 +35,8 @@ export interface MadeRepository {
   /** Dependency folders that are in the commit all the same. */
   savedDependencies?: string[];
   moreSavedDependencies?: true;
+  /** Folders that are repositories themselves: the commit names their commit and holds no file. */
+  innerRepositories?: string[];
 }
 
 /** Nothing was committed. */
@@ -50,13 +52,15 @@ export interface RefusedRepository {
     | "home-or-root"
     | "git-busy"
     | "no-identity"
-    | "secret-files";
+    | "secret-files"
+    | "inner-repository";
   repository?: string;
   detail?: string;
   protectedAs?: ProtectedAs;
   /** A lock file of git that is there. It is never removed. */
   lockFile?: string;
   identity?: GitIdentityAsk;
+  /** With `inner-repository` the folders that are repositories without a commit. */
   files?: string[];
   moreFiles?: true;
   staged?: true;

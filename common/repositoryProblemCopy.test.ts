@@ -58,6 +58,11 @@ describe("a make that stopped says", () => {
       "include .env and others, which",
     ],
     [
+      "which folder is in the way",
+      refused({ reason: "inner-repository", files: ["tool"], initialized: true }),
+      "Git can't save tool from /p in a first commit",
+    ],
+    [
       "which lock is left",
       failed({ ...stopped, lockFile: "/r/l" }),
       "still there: /r/l. Ostrand didn't change your files. Nothing was dispatched. Wait a minute, then try again. If it keeps happening",
@@ -88,5 +93,6 @@ it("tells what a first commit left out, and only then", () => {
   expect(detail({ leftOut: true, savedDependencies: ["a", "b"] })).toMatch(
     /\.env, were left out\. Dependency folders weren't all left out: .* files in a and b\.$/,
   );
+  expect(detail({ innerRepositories: ["a"] })).toContain("The files in a are not in the commit");
   expect(madeRepositoryNotice({ state: "already", path: "/p" })).toBeNull();
 });

@@ -215,19 +215,44 @@ function refusedProblem(result: RefusedRepository): RepositoryProblem | null {
       };
     case "secret-files":
       return secretFilesProblem(result, repo);
+    case "inner-repository":
+      return innerRepositoryProblem(result, repo);
     default:
       return repositoryProblem({ state: reason, path, detail: result.detail });
   }
 }
 
+/** What a refusal left as it was, for the detail and for the summary. */
+function whatStayed(
+  { initialized }: RefusedRepository,
+  repo: string,
+): [detail: string, summary: string] {
+  return initialized
+    ? [
+        `Git is set up in ${repo} now, but no first commit was saved. Your files weren't changed.`,
+        `Git is set up in ${repo} now, but no first commit was saved; your files weren't changed, and nothing was dispatched.`,
+      ]
+    : [
+        "No first commit was saved, and your files weren't changed.",
+        "No first commit was saved, your files weren't changed, and nothing was dispatched.",
+      ];
+}
+
+function innerRepositoryProblem(result: RefusedRepository, repo: string): RepositoryProblem {
+  const [changed, changedShort] = whatStayed(result, repo);
+  const why = `Git can't save ${nameList(result.files ?? [])} from ${repo} in a first commit: a folder with a repository of its own needs a commit of its own first.`;
+  const next = `Save a commit there, or move it out of ${repo}, then try again. If it needs no history of its own, delete the .git folder in it instead. Or choose another folder.`;
+  return {
+    title: "Another repository without commits is in here",
+    detail: paragraphs(`${why} ${changed}`, next),
+    summary: `${why} ${changedShort} ${next}`,
+    retryable: true,
+  };
+}
+
 function secretFilesProblem(result: RefusedRepository, repo: string): RepositoryProblem {
-  const { initialized, files = [], moreFiles, staged } = result;
-  const changed = initialized
-    ? `Git is set up in ${repo} now, but no first commit was saved. Your files weren't changed.`
-    : "No first commit was saved, and your files weren't changed.";
-  const changedShort = initialized
-    ? `Git is set up in ${repo} now, but no first commit was saved; your files weren't changed, and nothing was dispatched.`
-    : "No first commit was saved, your files weren't changed, and nothing was dispatched.";
+  const { files = [], moreFiles, staged } = result;
+  const [changed, changedShort] = whatStayed(result, repo);
   if (files.length === 0) {
     const unchecked = `Ostrand couldn't finish checking which files in ${repo} the first commit would save, so it didn't save one`;
     return {
@@ -353,7 +378,8 @@ export function madeRepositoryNotice(result: MakeRepositoryResult): RepositoryNo
   const identity = identitySaved
     ? " The first commit carries the name and email you confirmed, and what git didn't already have is saved in this repository's own git settings."
     : "";
-  const said = `Ostrand didn't change or move your files.${leftOutSentence(result)}${identity}`;
+  const inner = innerRepositorySentence(result);
+  const said = `Ostrand didn't change or move your files.${leftOutSentence(result)}${inner}${identity}`;
   return initialized
     ? {
         title: "This folder is now a repository",
@@ -363,6 +389,11 @@ export function madeRepositoryNotice(result: MakeRepositoryResult): RepositoryNo
         title: "This repository now has a first commit",
         detail: `${repository} now has a first commit of its files. ${said}`,
       };
+}
+
+function innerRepositorySentence({ innerRepositories = [] }: MadeRepository): string {
+  if (innerRepositories.length === 0) return "";
+  return ` The files in ${nameList(innerRepositories)} are not in the commit and will be missing in every agent's isolated copy: git doesn't save the files of a folder that is a repository of its own.`;
 }
 
 /** What the first commit really left out. It follows a sentence, so it begins with a blank. */

@@ -1,3 +1,4 @@
+import path from "node:path";
 import { SECRET_PATHSPECS } from "./firstCommitRules.js";
 import { type GitRunner, type GitStepAnswer, type GitStepFailure, gitStep } from "./git.js";
 import { listNames, NAMED_FILES } from "./listedNames.js";
@@ -61,6 +62,8 @@ export async function secretsTheCommitWouldSave(
 export type AddAnswer =
   | { ok: true }
   | { ok: false; step: "secret-check" | "add"; failure: GitStepFailure }
+  /** Git can't save a repository that has no commit. */
+  | { ok: false; step: "inner-repository"; folders: string[] }
   | AddStoppedBySecrets;
 
 export interface AddStoppedBySecrets {
@@ -95,6 +98,8 @@ export async function addAllButSecrets(
     const unstaged = await unstage(write, listed.kept);
     if (!unstaged.ok) return { ok: false, step: "add", failure: unstaged };
   }
+  const folders = await innerRepositoriesWithoutCommit(runner, top, listed.others);
+  if (folders.length > 0) return { ok: false, step: "inner-repository", folders };
   const added = await stageByName(write, listed.others);
   return added.ok ? { ok: true } : { ok: false, step: "add", failure: added };
 }
@@ -140,15 +145,35 @@ async function onGitsList(
   return answer.ok ? found : null;
 }
 
+/** The first of them. Git lists a repository inside another one as "sub/". */
+async function innerRepositoriesWithoutCommit(
+  runner: GitRunner,
+  top: string,
+  names: readonly Buffer[],
+): Promise<string[]> {
+  const found: string[] = [];
+  for (const name of names) {
+    if (!isInnerRepository(name) || found.length === NAMED_FILES) continue;
+    const folder = name.subarray(0, -1).toString();
+    const head = ["rev-parse", "--verify", "--quiet", "HEAD"];
+    const answer = await gitStep(runner, head, path.join(top, folder));
+    if (!answer.ok && !answer.missing && !answer.timedOut) found.push(folder);
+  }
+  return found;
+}
+
+function isInnerRepository(name: Buffer): boolean {
+  return name.length > 1 && name.at(-1) === 0x2f;
+}
+
 /** Stages exactly these names, given as the bytes that git listed. */
 async function stageByName(write: WriteStep, names: readonly Buffer[]): Promise<GitStepAnswer> {
   if (names.length === 0) return { ok: true, stdout: "" };
   const end = Buffer.from([0]);
-  const input = names.flatMap((name) => {
-    // Git lists a repository inside this one as "sub/" and takes it by its name.
-    const isNested = name.length > 1 && name.at(-1) === 0x2f;
-    return [isNested ? name.subarray(0, -1) : name, end];
-  });
+  const input = names.flatMap((name) => [
+    isInnerRepository(name) ? name.subarray(0, -1) : name,
+    end,
+  ]);
   const update = ["update-index", "--add", "--remove", "-z", "--stdin"];
   return await write([...QUIET_LINE_ENDINGS, ...update], Buffer.concat(input));
 }

@@ -4,7 +4,8 @@
  * companion program refuses to read the same files.
  */
 
-const LEFT_OUT_DEPENDENCIES = ["node_modules/", ".venv/", "venv/", "__pycache__/"] as const;
+/** Without a slash, so that a link to such a folder is left out too: it leads into the original. */
+const LEFT_OUT_DEPENDENCIES = ["node_modules", ".venv", "venv", "__pycache__"] as const;
 
 /** The same, for a list of names that git leaves out. */
 export const EXCLUDED_DEPENDENCIES = `${LEFT_OUT_DEPENDENCIES.join("\n")}\n`;
@@ -124,9 +125,7 @@ function foldAsGuard(name: string): string {
     .replaceAll(/[\u0130\u0131]/g, "i");
 }
 
-const DEPENDENCY_FOLDER_NAMES: readonly string[] = LEFT_OUT_DEPENDENCIES.map((name) =>
-  name.slice(0, -1),
-);
+const DEPENDENCY_FOLDER_NAMES: readonly string[] = LEFT_OUT_DEPENDENCIES;
 
 /** The dependency folder that a file lies in, as written; null when it lies in none. */
 export function dependencyFolderOf(path: string): string | null {

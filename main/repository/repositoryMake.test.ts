@@ -1,5 +1,13 @@
 import { createHash } from "node:crypto";
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { makeRepository, makeRepositoryAsking } from "./repositoryMake.js";
@@ -66,6 +74,24 @@ it("never lets git read a secret that the project's own rules bring back", async
   expect(await make()).toMatchObject({ state: "made", initialized: false, leftOut: true });
   const exclude = readFileSync(path.join(shop.top, ".git", "info", "exclude"), "utf8");
   expect(exclude.split("# Added by Ostrand")).toHaveLength(2);
+});
+
+it("leaves out a link to a dependency folder, through which copies would write into it", async () => {
+  mkdirSync(path.join(folder.path, "packages"));
+  symlinkSync(path.join(folder.path, "packages"), path.join(shop.top, "node_modules"));
+  shop.write({ a: "" });
+  expect(await make()).toMatchObject({ state: "made" });
+  expect(committed()).toEqual(["a"]);
+});
+
+it("names the repositories inside the folder, whose files no commit of it can hold", async () => {
+  shop.write({ a: "", "tool/b": "" });
+  const tool = repositoryAt(path.join(shop.top, "tool"));
+  tool.git("init");
+  const refusal = { reason: "inner-repository", files: ["tool"], initialized: true };
+  expect(await make()).toMatchObject({ state: "refused", ...refusal });
+  tool.commit({});
+  expect(await make()).toMatchObject({ state: "made", innerRepositories: ["tool"] });
 });
 
 describe("in a repository without a commit", () => {

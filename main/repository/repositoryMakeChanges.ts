@@ -1,4 +1,8 @@
-import type { FailedRepository, MakeRepositoryResult } from "../../common/repository.js";
+import type {
+  FailedRepository,
+  MakeRepositoryResult,
+  RefusedRepository,
+} from "../../common/repository.js";
 import { TIMED_OUT } from "../platform/deadlines.js";
 import { appendExcludeBlock, readExclude } from "./excludeFile.js";
 import {
@@ -15,7 +19,7 @@ import {
   gitStep,
   makeRepositoryGitRunner,
 } from "./git.js";
-import { listNames, listSavedNames, NAMED_FILES } from "./listedNames.js";
+import { createNameReader, listNames, listSavedNames, NAMED_FILES } from "./listedNames.js";
 import {
   askGitPaths,
   GIT_PATHS_MISSING,
@@ -38,11 +42,22 @@ const NO_AUTO_CLEANUP = ["-c", "gc.auto=0", "-c", "maintenance.auto=false"];
 
 type Failure = Omit<FailedRepository, "state" | "path" | "repository" | "initialized">;
 
+type Refusal = Omit<RefusedRepository, "state" | "path" | "repository" | "initialized">;
+
 export async function makeChanges(plan: MakePlan): Promise<MakeRepositoryResult> {
   const { folder, top, isNew, leftOut } = plan;
   let initialized = false;
   const fail = (failure: Failure) =>
     new MakeStopped({ state: "failed", path: folder, repository: top, initialized, ...failure });
+
+  const refuse = (refusal: Refusal) =>
+    new MakeStopped({
+      state: "refused",
+      path: folder,
+      repository: top,
+      ...refusal,
+      ...(initialized && { initialized: true }),
+    });
 
   if (isNew) {
     const init = await gitStep(makeRepositoryGitRunner, ["init"], top);
@@ -58,21 +73,13 @@ export async function makeChanges(plan: MakePlan): Promise<MakeRepositoryResult>
     const check = await secretsTheCommitWouldSave(makeRepositoryGitRunner, top);
     if (!check.ok) throw fail(failureAt("secret-check", check));
     const secrets = secretRefusal(check);
-    if (secrets) {
-      throw new MakeStopped({
-        state: "refused",
-        path: folder,
-        repository: top,
-        ...secrets,
-        ...(initialized && { initialized: true }),
-      });
-    }
+    if (secrets) throw refuse(secrets);
   }
   for (const [setting, value] of plan.identityToSave) {
     const saved = await saveSetting(top, files, setting, value);
     if (!saved.ok) throw fail(failureAt("identity", saved));
   }
-  await addFiles(top, write, fail);
+  await addFiles(top, write, fail, refuse);
   await checkWhatIsStaged(top, fail);
   const commit = ["commit", "--allow-empty", "-q", "-m", FIRST_COMMIT_MESSAGE];
   const committed = await write([...QUIET_LINE_ENDINGS, ...NO_AUTO_CLEANUP, ...commit]);
@@ -136,9 +143,13 @@ async function addFiles(
   top: string,
   write: WriteStep,
   fail: (failure: Failure) => MakeStopped,
+  refuse: (refusal: Refusal) => MakeStopped,
 ): Promise<void> {
   const added = await addAllButSecrets(write, makeRepositoryGitRunner, top);
   if (added.ok) return;
+  if (added.step === "inner-repository") {
+    throw refuse({ reason: "inner-repository", files: added.folders });
+  }
   if (added.step !== "secrets") throw fail(failureAt(added.step, added.failure));
   const { files, more, notAdded, staged } = added;
   throw fail(
@@ -205,15 +216,29 @@ async function readBack(
       ...(saved.kept.length > NAMED_FILES && { moreFiles: true }),
     };
   }
+  const inner = await innerRepositories(top);
   return {
     state: "made",
     ...made,
+    ...(inner.length > 0 && { innerRepositories: inner }),
     ...(made.leftOut &&
       saved.dependencies.length > 0 && {
         savedDependencies: saved.dependencies,
         ...(saved.moreDependencies && { moreSavedDependencies: true }),
       }),
   };
+}
+
+/** The first folders of which the commit holds no file, only the commit that they were at. */
+async function innerRepositories(top: string): Promise<string[]> {
+  const found: string[] = [];
+  const reader = createNameReader((entry) => {
+    const name = /^160000 [^\t]*\t(.+)$/s.exec(entry)?.[1];
+    if (name !== undefined && found.length < NAMED_FILES) found.push(name);
+  });
+  const list = ["ls-tree", "-r", "-z", "--full-tree", "HEAD"];
+  await gitStep(makeRepositoryGitRunner, list, top, { onStdout: (chunk) => reader.take(chunk) });
+  return found;
 }
 
 function failureAt(step: Failure["step"], failure: GitStepFailure): Failure {
