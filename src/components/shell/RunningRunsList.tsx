@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import { stopRunAction } from "../../agents/runActions.js";
+import { stopRunAction } from "../../runs/runActions.js";
 import { Button } from "../ui/Button.js";
 import { UserMessageView } from "../ui/UserMessageView.js";
 import { errorScreenCopy as copy } from "./errorScreenCopy.js";

@@ -1,0 +1,29 @@
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import { eventChainProblem, eventChainTexts } from "../lanes/eventChainProblem.js";
+import { integrityLabels } from "./stateLabels.js";
+
+export interface IntegrityTile {
+  valueText: string;
+  caption?: string;
+  tone?: "ok" | "bad";
+}
+
+const NOT_READ: IntegrityTile = { valueText: "—", caption: eventChainTexts.unreadableCaption };
+
+/** Never says more than the read model has shown. */
+export function recordIntegrityTile(
+  ops: OpsSnapshot | null,
+  opsError: string | null,
+): IntegrityTile {
+  if (!ops) return opsError ? NOT_READ : { valueText: "—", caption: "verifying…" };
+  if (ops.laneControlIntegrity !== "verified") {
+    const problem = eventChainProblem(ops);
+    if (problem === "unreadable") return NOT_READ;
+    const valueText =
+      problem === "changed" ? eventChainTexts.changedTile : integrityLabels.unverifiable;
+    return { valueText, tone: "bad" };
+  }
+  return (ops.chainHeadPosition ?? 0) > 0
+    ? { valueText: integrityLabels.verified, tone: "ok" }
+    : { valueText: "—", caption: "no linked entries yet" };
+}

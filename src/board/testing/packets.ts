@@ -1,0 +1,18 @@
+import { parsePacket } from "../packetParser.js";
+import type { PacketRecord } from "../packetRecord.js";
+
+/** The packet of a task, with one block for each of these signals' fields. */
+export function testPacket(
+  id: string,
+  state: string,
+  ...signals: Record<string, string>[]
+): PacketRecord {
+  const blocks = signals.map((fields) => {
+    const lines = Object.entries(fields).map(([key, value]) => `${key}=${value}`);
+    return `\n## TAVRIN_SIGNAL\n\n\`\`\`text\n${lines.join("\n")}\n\`\`\`\n`;
+  });
+  const text = `# ${id} - Sort the list\n\nState: ${state}\nOwner: claude\n${blocks.join("")}`;
+  const packet = parsePacket(text, `${id}.md`, `/board/queue/${id}.md`);
+  if (!packet) throw new Error(`The packet of ${id} wasn't read.`);
+  return packet;
+}

@@ -1,0 +1,49 @@
+import type { RunRecord } from "../../common/runs.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import { plainErrorText } from "../lib/errorTexts.js";
+import type { Notifier } from "../lib/notify.js";
+
+export async function stopRunAction(
+  run: Pick<RunRecord, "runId" | "taskId">,
+  stop: ((runId: string) => Promise<boolean>) | undefined,
+  notify: Notifier,
+): Promise<void> {
+  if (!stop) {
+    notify.error(`Stop isn't available here — open Agent runs to stop ${run.taskId}.`);
+    return;
+  }
+  try {
+    notify.info(
+      (await stop(run.runId))
+        ? `${run.taskId} run stopped`
+        : `${run.taskId}: nothing to stop — the run had already ended.`,
+    );
+  } catch (error) {
+    notify.error(`${run.taskId}: Stop did not complete — ${plainErrorText(error)}`);
+  }
+}
+
+/** The main process applies every gate again and records a fresh run. */
+export async function retryRunAction(
+  run: Pick<RunRecord, "runId" | "taskId" | "agent">,
+  retry: ((runId: string) => Promise<unknown>) | undefined,
+  notify: Notifier,
+): Promise<void> {
+  if (!retry) {
+    notify.error(`Retry isn't available here — open Agent runs to run ${run.taskId} again.`);
+    return;
+  }
+  try {
+    await retry(run.runId);
+    notify.info(`${run.taskId} → ${run.agent}: retry started`);
+  } catch (error) {
+    notify.error(`${run.taskId}: retry did not start — ${plainErrorText(error)}`);
+  }
+}
+
+/** Reveals the file in the system's file manager. */
+export function showRunLog(logPath: string, notify: Notifier): void {
+  const bridge = getTavrinBridge();
+  if (bridge) bridge.showItemInFolder(logPath).catch(() => {});
+  else notify.info(`The log is at ${logPath}`);
+}
