@@ -7,3 +7,5 @@ export const ORCHESTRATION_PLANS_ENABLED: boolean = false;
 export const ARBITRATOR_FLOWS_ENABLED: boolean = false;
 /** Signing in through a second identity provider. */
 export const SUPABASE_SIGNIN_ENABLED: boolean = false;
+/** The page in an ordinary browser shows an empty board in place of an error. */
+export const BROWSER_PREVIEW_ENABLED: boolean = false;

@@ -4,22 +4,33 @@
  */
 export function keepUnchanged<T>(held: T, next: T): T;
 export function keepUnchanged(held: unknown, next: unknown): unknown {
-  if (Object.is(held, next) || !isPlain(held) || !isPlain(next)) return next;
-  if (Array.isArray(held) !== Array.isArray(next)) return next;
-  const keys = Object.keys(next);
-  let isEqual = keys.length === Object.keys(held).length;
-  const kept = keys.map((key) => {
-    const part = keepUnchanged(held[key], next[key]);
-    isEqual &&= Object.hasOwn(held, key) && Object.is(part, held[key]);
-    return [key, part] as const;
-  });
-  if (isEqual) return held;
-  return Array.isArray(next) ? kept.map(([, part]) => part) : Object.fromEntries(kept);
+  if (Object.is(held, next)) return held;
+  if (Array.isArray(held) && Array.isArray(next)) return keepItems(held, next);
+  if (!isRecord(held) || !isRecord(next)) return next;
+  const entries = Object.entries(next).map(
+    ([key, part]) => [key, keepUnchanged(held[key], part)] as const,
+  );
+  const isEqual =
+    entries.length === Object.keys(held).length &&
+    entries.every(([key, part]) => Object.hasOwn(held, key) && Object.is(part, held[key]));
+  return isEqual ? held : Object.fromEntries(entries);
 }
 
-/** An object or list such as parsed JSON has. */
-function isPlain(value: unknown): value is Record<string, unknown> {
-  if (typeof value !== "object" || value === null) return false;
-  const prototype: unknown = Object.getPrototypeOf(value);
-  return prototype === Object.prototype || prototype === Array.prototype;
+/** Entries with an id are found again wherever they stand: lists grow at their beginning. */
+function keepItems(held: readonly unknown[], next: readonly unknown[]): readonly unknown[] {
+  const byId = new Map(held.map((item) => [idOf(item), item]));
+  const items = next.map((item, at) => {
+    const id = idOf(item);
+    return keepUnchanged(id === undefined ? held[at] : byId.get(id), item);
+  });
+  const isEqual = items.length === held.length && items.every((item, at) => item === held[at]);
+  return isEqual ? held : items;
+}
+
+function idOf(item: unknown): unknown {
+  return isRecord(item) ? (item.id ?? item.chainHash) : undefined;
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

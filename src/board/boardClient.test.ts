@@ -1,0 +1,200 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { LOCK_BUSY_PREFIX } from "../../common/boardTexts.js";
+import type { BoardChangedPayload, TavrinBridge } from "../../common/bridge.js";
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { QueueScanRequest, QueueScanResult } from "../../common/packet/queueScan.js";
+import { savedBoardFolderPath } from "../lib/bridge.js";
+import { type BoardClient, createBoardClient } from "./boardClient.js";
+
+/** Boards by folder: each file's text by its name. A folder without an entry can't be read. */
+let boards: Record<string, Record<string, string>>;
+let client: BoardClient;
+let watchers: ((change: BoardChangedPayload) => void)[];
+const record = (facts: object = {}) =>
+  ({ signalIngest: { signalsAppended: 0 }, ...facts }) as OpsSnapshot;
+
+const scanBoardFolder = vi.fn(
+  async (folderPath: string, { known }: QueueScanRequest = {}): Promise<QueueScanResult> => {
+    const files = boards[folderPath];
+    if (!files) throw new Error("scanFolder: cannot read queue directory: ENOENT");
+    const packets = Object.entries(files).map(([filename, content]) => ({
+      ...{ path: filename, filename, sha256: content, mtimeMs: 1, size: 1 },
+      ...(known?.[filename] !== content && { content }),
+    }));
+    return { folderPath, queuePath: folderPath, packets, errors: [] };
+  },
+);
+const readOpsSnapshot = vi.fn(async (_folder: string) => record());
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  localStorage.clear();
+  boards = { "/a": { "TASK-1-a.md": "# TASK-1 - A" }, "/b": { "TASK-2-b.md": "# TASK-2 - B" } };
+  watchers = [];
+  const bridge: Partial<TavrinBridge> = {
+    scanBoardFolder,
+    readOpsSnapshot,
+    watchBoardFolder(_folder, callback) {
+      watchers.push(callback);
+      return () => void watchers.splice(watchers.indexOf(callback), 1);
+    },
+    createTask: async () => ({ filePath: "", filename: "", hash: "new" }),
+  };
+  client = createBoardClient(() => bridge as TavrinBridge);
+});
+
+afterEach(() => {
+  client.getState().disconnect();
+  vi.useRealTimers();
+  vi.clearAllMocks();
+});
+
+const board = () => client.getState();
+const titles = () => board().packets.map(({ title }) => title);
+const task = { title: "", objective: "", owner: "", reviewer: "", governor: "" };
+
+/** Answers the next call only when told to. */
+function holdNext<Args extends unknown[], Answer>(
+  operation: ReturnType<typeof vi.fn<(...args: Args) => Promise<Answer>>>,
+): () => void {
+  let release = () => {};
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  const answer = operation.getMockImplementation();
+  operation.mockImplementationOnce(async (...args) => {
+    if (!answer) throw new Error("no answer");
+    const given = await answer(...args);
+    await released;
+    return given;
+  });
+  return () => release();
+}
+
+it("opens the last board again, and keeps what didn't change", async () => {
+  await board().scan("/a", { connect: true });
+  client = createBoardClient(
+    () =>
+      ({
+        scanBoardFolder,
+        readOpsSnapshot,
+        watchBoardFolder: () => () => {},
+      }) as unknown as TavrinBridge,
+  );
+  client.start();
+  await vi.advanceTimersByTimeAsync(0);
+  const { packets, opsSnapshot, packetsById } = board();
+  expect(titles()).toEqual(["A"]);
+  await board().refresh();
+  expect(board()).toMatchObject({ isLoading: false, isRefreshing: false, error: null });
+  expect([board().packets, board().opsSnapshot, board().packetsById]).toEqual([
+    packets,
+    opsSnapshot,
+    packetsById,
+  ]);
+  expect(board().packets).toBe(packets);
+  expect(board().opsSnapshot).toBe(opsSnapshot);
+});
+
+it("reads once after a burst of changes, and only its own board's", async () => {
+  await board().scan("/a");
+  scanBoardFolder.mockClear();
+  const change = (folderPath: string) =>
+    watchers[0]?.({ folderPath, at: "now" } as BoardChangedPayload);
+  change("/b");
+  for (let n = 0; n < 5; n += 1) {
+    change("/a");
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  await vi.advanceTimersByTimeAsync(399);
+  expect(scanBoardFolder).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(scanBoardFolder).toHaveBeenCalledTimes(1);
+  expect(board()).toMatchObject({ externalChangeCount: 5, lastChangedAt: "now" });
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(scanBoardFolder).toHaveBeenCalledTimes(2);
+});
+
+it("never goes back to a board that was left", async () => {
+  await board().scan("/a");
+  const answerA = holdNext(scanBoardFolder);
+  const refreshed = board().refresh();
+  await board().scan("/b", { connect: true });
+  answerA();
+  await refreshed;
+  expect(board().folderPath).toBe("/b");
+  expect(titles()).toEqual(["B"]);
+
+  const answerB = holdNext(scanBoardFolder);
+  const again = board().refresh();
+  board().disconnect();
+  answerB();
+  await again;
+  expect(board()).toMatchObject({ folderPath: null, packets: [] });
+  expect(savedBoardFolderPath()).toBeNull();
+  expect(watchers).toEqual([]);
+});
+
+it("keeps the board when another can't be opened, or it can't be read itself", async () => {
+  await board().scan("/a");
+  expect(await board().scan("/gone", { connect: true })).toBe(false);
+  expect(board()).toMatchObject({ folderPath: "/a", isLoading: false });
+  expect(board().error).toContain("ENOENT");
+  const { "/a": files = {} } = boards;
+  delete boards["/a"];
+  await board().refresh();
+  expect(board().error).toContain("ENOENT");
+  expect(titles()).toEqual(["A"]);
+  // The old watch is deaf now.
+  const before = watchers[0];
+  boards["/a"] = files;
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(board().error).toBeNull();
+  expect(watchers).toHaveLength(1);
+  expect(watchers[0]).not.toBe(before);
+});
+
+it("shows a new task while the record waits for another task's copy", async () => {
+  await board().scan("/a");
+  const answer = holdNext(readOpsSnapshot);
+  Object.assign(boards["/a"] ?? {}, { "TASK-3-c.md": "# TASK-3 - C" });
+  const written = board().createTask(task);
+  await vi.advanceTimersByTimeAsync(2_000);
+  await written;
+  expect(titles()).toEqual(["A", "C"]);
+  await board().createTask(task);
+  expect(readOpsSnapshot).toHaveBeenCalledTimes(2);
+  answer();
+  await vi.advanceTimersByTimeAsync(0);
+  // Somebody asked meanwhile.
+  expect(readOpsSnapshot).toHaveBeenCalledTimes(3);
+});
+
+it("shows returns only with the State that they left", async () => {
+  await board().scan("/a");
+  const seen: string[] = [];
+  client.subscribe(({ packets }) => seen.push(...packets.map(({ rawMarkdown }) => rawMarkdown)));
+  boards["/a"] = { "TASK-1-a.md": "returned, old State" };
+  readOpsSnapshot.mockImplementationOnce(async () => {
+    boards["/a"] = { "TASK-1-a.md": "returned" };
+    return record({ signalIngest: { signalsAppended: 1 } });
+  });
+  await board().refresh();
+  expect(new Set(seen)).toEqual(new Set(["# TASK-1 - A", "returned"]));
+});
+
+it("keeps the record only while another program writes", async () => {
+  await board().scan("/a");
+  const { opsSnapshot } = board();
+  readOpsSnapshot.mockRejectedValueOnce(new Error(`${LOCK_BUSY_PREFIX}/a`));
+  await board().refresh();
+  expect(board().opsSnapshot).toBe(opsSnapshot);
+  expect(board().opsError).toContain(LOCK_BUSY_PREFIX);
+  readOpsSnapshot.mockRejectedValueOnce(new Error("no"));
+  await board().refresh();
+  expect(board()).toMatchObject({ opsSnapshot: null, opsError: "no", error: null });
+});
+
+it("writes nowhere without a board", async () => {
+  await expect(board().createTask(task)).rejects.toThrow("No board folder connected");
+});

@@ -1,0 +1,231 @@
+import { createStore, type StoreApi } from "zustand/vanilla";
+import type { TavrinBridge } from "../../common/bridge.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
+import { BROWSER_PREVIEW_ENABLED } from "../../common/featureSwitches.js";
+import type { CreateTaskRequest, CreateTaskResult } from "../../common/packet/newTask.js";
+import type {
+  EvidenceRefRequest,
+  EvidenceRefResult,
+  PacketEventRequest,
+  PacketEventResult,
+} from "../../common/packetEvents.js";
+import { BOARD_FOLDER_STORAGE_KEY, getTavrinBridge, savedBoardFolderPath } from "../lib/bridge.js";
+import { oneAtATime } from "../lib/oneAtATime.js";
+import { writeStored } from "../lib/storedValues.js";
+import { type BoardReader, type BoardReading, createBoardReader } from "./boardReader.js";
+import { type BoardState, INITIAL_BOARD_STATE } from "./boardState.js";
+import type { PacketRecord } from "./packetRecord.js";
+
+/** The one board of the page, and what can be done with it. */
+export interface Board extends BoardState {
+  packetsById: ReadonlyMap<string, PacketRecord>;
+
+  /** Opens a folder, or reads the open one again. Only a folder that was chosen may become a board. */
+  scan(folderPath: string, options?: { connect?: boolean }): Promise<boolean>;
+  /** Lets the operator choose a folder. Null when none was connected. */
+  connectFolder(): Promise<string | null>;
+  refresh(): Promise<void>;
+  disconnect(): void;
+
+  /** The writes throw what the main process refused, and end when the page shows their effect. */
+  createTask(input: Omit<CreateTaskRequest, "folderPath">): Promise<CreateTaskResult>;
+  appendPacketEvent(input: Omit<PacketEventRequest, "boardFolderPath">): Promise<PacketEventResult>;
+  appendEvidenceRef(input: Omit<EvidenceRefRequest, "boardFolderPath">): Promise<EvidenceRefResult>;
+}
+
+export interface BoardClient extends StoreApi<Board> {
+  /** Opens the board that was open last. Only the first call counts. */
+  start(): void;
+}
+
+const REFRESH_AFTER_CHANGE_MS = 500;
+const POLL_MS = 30_000;
+
+const NO_BOARD = { ...INITIAL_BOARD_STATE, packetsById: new Map<string, PacketRecord>() };
+const IDLE = { isLoading: false, isRefreshing: false };
+
+interface OpenBoard {
+  folderPath: string;
+  reader: BoardReader;
+  refresh(): Promise<boolean>;
+  /** Ends the watch and the poll. */
+  unfollow?: () => void;
+}
+
+export function createBoardClient(
+  getBridge: () => TavrinBridge | undefined = getTavrinBridge,
+): BoardClient {
+  /** The board on the screen. */
+  let shown: OpenBoard | undefined;
+  /** The one chosen last: another one while it is being opened. Late answers of all others are dropped. */
+  let chosen: OpenBoard | undefined;
+  let isStarted = false;
+
+  const store = createStore<Board>()(() => ({
+    ...NO_BOARD,
+    scan,
+    connectFolder,
+    refresh: async () => void (await shown?.refresh()),
+    disconnect,
+    createTask: (input) =>
+      write((bridge, folderPath) => bridge.createTask({ ...input, folderPath })),
+    appendPacketEvent: (input) =>
+      write((bridge, boardFolderPath) => bridge.appendPacketEvent({ ...input, boardFolderPath })),
+    appendEvidenceRef: (input) =>
+      write((bridge, boardFolderPath) => bridge.appendEvidenceRef({ ...input, boardFolderPath })),
+  }));
+
+  const isCurrent = (board: OpenBoard) => board === shown && board === chosen;
+
+  function show(reading: BoardReading): void {
+    const { packets, packetsById } = store.getState();
+    store.setState({
+      ...reading,
+      packetsById:
+        reading.packets === packets
+          ? packetsById
+          : new Map(reading.packets.map((packet) => [packet.id, packet])),
+    });
+  }
+
+  async function scan(folderPath: string, { connect = false } = {}): Promise<boolean> {
+    const bridge = getBridge();
+    if (!bridge) return scanWithoutBridge(folderPath);
+    if (shown?.folderPath === folderPath && !connect) {
+      chosen = shown;
+      return await shown.refresh();
+    }
+    return await open(bridge, folderPath, connect);
+  }
+
+  async function open(
+    bridge: TavrinBridge,
+    folderPath: string,
+    connect: boolean,
+  ): Promise<boolean> {
+    const board = openBoard(bridge, folderPath);
+    chosen = board;
+    const isLoading = folderPath !== store.getState().folderPath;
+    store.setState({ isLoading, isRefreshing: !isLoading, error: null });
+    const error = await board.reader.read({ connect }).then(() => null, errorMessageOf);
+    if (chosen !== board) return false;
+    if (error !== null) {
+      chosen = shown;
+      // Its answers were dropped meanwhile.
+      if (shown) show(shown.reader.newest());
+      store.setState({ ...IDLE, error });
+      return false;
+    }
+    shown?.unfollow?.();
+    shown = board;
+    store.setState({ ...INITIAL_BOARD_STATE, folderPath });
+    show(board.reader.newest());
+    writeStored(BOARD_FOLDER_STORAGE_KEY, folderPath);
+    follow(bridge, board);
+    return true;
+  }
+
+  function openBoard(bridge: TavrinBridge, folderPath: string): OpenBoard {
+    const reader = createBoardReader(bridge, folderPath, (reading) => {
+      if (isCurrent(board)) show(reading);
+    });
+    const board: OpenBoard = {
+      folderPath,
+      reader,
+      refresh: oneAtATime(() => refreshBoard(bridge, board)),
+    };
+    return board;
+  }
+
+  async function refreshBoard(bridge: TavrinBridge, board: OpenBoard): Promise<boolean> {
+    if (!isCurrent(board)) return false;
+    const hadFailed = store.getState().error !== null;
+    store.setState({ isRefreshing: true });
+    const error = await board.reader.read().then(() => null, errorMessageOf);
+    if (!isCurrent(board)) return false;
+    store.setState({ ...IDLE, error });
+    // The watch of a folder that was away for a while hears nothing more.
+    if (hadFailed && error === null) follow(bridge, board);
+    return error === null;
+  }
+
+  /** Reads the board again soon after other programs changed it, and every half minute. */
+  function follow(bridge: TavrinBridge, board: OpenBoard): void {
+    board.unfollow?.();
+    const refresh = () => void board.refresh();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const unwatch = bridge.watchBoardFolder(board.folderPath, ({ folderPath, at }) => {
+      // The changes of every watched folder arrive here.
+      if (folderPath !== board.folderPath) return;
+      const { externalChangeCount } = store.getState();
+      store.setState({ lastChangedAt: at, externalChangeCount: externalChangeCount + 1 });
+      clearTimeout(timer);
+      timer = setTimeout(refresh, REFRESH_AFTER_CHANGE_MS);
+    });
+    const poll = setInterval(refresh, POLL_MS);
+    board.unfollow = () => {
+      unwatch();
+      clearTimeout(timer);
+      clearInterval(poll);
+    };
+  }
+
+  async function connectFolder(): Promise<string | null> {
+    const bridge = getBridge();
+    if (!bridge && !BROWSER_PREVIEW_ENABLED) {
+      const error =
+        "Native bridge unavailable — the folder picker works only inside the desktop shell.";
+      store.setState({ error });
+      return null;
+    }
+    const folderPath = bridge ? await bridge.pickBoardFolder() : PREVIEW_FOLDER;
+    if (folderPath === null) return null;
+    return (await scan(folderPath, { connect: true })) ? folderPath : null;
+  }
+
+  function disconnect(): void {
+    shown?.unfollow?.();
+    shown = undefined;
+    chosen = undefined;
+    writeStored(BOARD_FOLDER_STORAGE_KEY, null);
+    store.setState(NO_BOARD);
+  }
+
+  async function write<Answer>(
+    send: (bridge: TavrinBridge, folderPath: string) => Promise<Answer>,
+  ): Promise<Answer> {
+    const board = shown;
+    if (!board) throw new Error("No board folder connected");
+    const bridge = getBridge();
+    if (!bridge) throw new Error("Native bridge unavailable");
+    const answer = await send(bridge, board.folderPath);
+    await board.refresh();
+    return answer;
+  }
+
+  function scanWithoutBridge(folderPath: string): boolean {
+    if (BROWSER_PREVIEW_ENABLED) {
+      store.setState({ ...NO_BOARD, folderPath, lastScannedAt: new Date() });
+      writeStored(BOARD_FOLDER_STORAGE_KEY, folderPath);
+      return true;
+    }
+    store.setState({
+      ...IDLE,
+      error:
+        "Native bridge unavailable — the bridge object is missing, which usually means that this page runs outside the desktop shell.",
+    });
+    return false;
+  }
+
+  return {
+    ...store,
+    start() {
+      if (isStarted) return;
+      isStarted = true;
+      const folderPath = savedBoardFolderPath();
+      if (folderPath !== null) void scan(folderPath);
+    },
+  };
+}
+
+const PREVIEW_FOLDER = "Browser preview project";

@@ -1,0 +1,39 @@
+import { plainErrorText, writeWarningOf } from "./errorTexts.js";
+
+/** What became of an act of the operator. */
+export type ActOutcome<Answer> =
+  | {
+      kind: "done";
+      answer: Answer;
+      /** "Saved, but …": for the receipt, since the act must not be repeated. */
+      warning?: string;
+    }
+  /** Nothing was changed. */
+  | { kind: "refused"; message: string }
+  /** It failed on its way, and may have changed something. */
+  | { kind: "uncertain"; message: string };
+
+interface ActOptions {
+  /** Brings the act's effects to the page. It has failures of its own, which aren't the act's. */
+  refresh?: () => Promise<unknown>;
+  /** Tells refusals from failures. Default: every error is a refusal. */
+  isRefusal?: (error: unknown) => boolean;
+}
+
+/** Sends an act, waits for the refresh after it, and words its failure. It never throws. */
+export async function sendAct<Answer>(
+  act: () => Promise<Answer>,
+  { refresh, isRefusal = () => true }: ActOptions = {},
+): Promise<ActOutcome<Answer>> {
+  try {
+    const answer = await act();
+    await refresh?.().catch(() => undefined);
+    const warning = writeWarningOf(answer);
+    return { kind: "done", answer, ...(warning !== undefined && { warning }) };
+  } catch (error) {
+    const message = plainErrorText(error);
+    if (isRefusal(error)) return { kind: "refused", message };
+    await refresh?.().catch(() => undefined);
+    return { kind: "uncertain", message };
+  }
+}
