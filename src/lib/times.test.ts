@@ -1,0 +1,58 @@
+import { afterEach, expect, test } from "vitest";
+import {
+  calendarDayDiff,
+  clockStampUtc,
+  dateSuffix,
+  daySpanLabel,
+  localDayKey,
+  timeAgo,
+  utcStamp,
+} from "./times.js";
+
+const NOW = Date.parse("2024-05-03T12:00:00Z");
+
+test.each([
+  [-60_000, "just now"],
+  [0, "0s ago"],
+  [59_600, "60s ago"],
+  [90_000, "2m ago"],
+  [36 * 3_600_000, "2d ago"],
+  [Number.NaN, "—"],
+])("%d ms back reads %j", (ms, text) => {
+  const time = Number.isNaN(ms) ? "yesterday" : new Date(NOW - ms).toISOString();
+  expect(timeAgo(time, NOW)).toBe(text);
+});
+
+test("stamps are in UTC, and what is no time stays", () => {
+  const time = "2024-05-01T01:30:00.250+02:00";
+  expect([utcStamp(time), clockStampUtc(time), dateSuffix(time)]).toEqual([
+    "2024-04-30 · 23:30:00 UTC",
+    "23:30Z",
+    " (2024-04-30)",
+  ]);
+  expect(
+    ["soon"].flatMap((text) => [utcStamp(text), clockStampUtc(text), dateSuffix(text)]),
+  ).toEqual(["soon", "soon", ""]);
+  expect(localDayKey("2024-13-45 or so")).toBe("2024-13-45");
+});
+
+const zone = process.env.TZ;
+afterEach(() => {
+  process.env.TZ = zone;
+});
+
+test.each([
+  // A minute before and after midnight; a day of 25 hours lies between the others.
+  ["America/New_York", "2024-11-03T03:59:00Z", "2024-11-03", "2024-11-04T05:00:00Z", 2],
+  // A day of 23 hours.
+  ["Europe/Berlin", "2024-03-30T22:59:00Z", "2024-03-30", "2024-03-31T22:00:00Z", 2],
+])("in %s days are the operator's own", (timeZone, before, day, after, days) => {
+  process.env.TZ = timeZone;
+  expect(localDayKey(before)).toBe(day === "2024-11-03" ? "2024-11-02" : day);
+  expect(calendarDayDiff(before, after)).toBe(days);
+  expect(calendarDayDiff(after, before)).toBe(-days);
+  expect(daySpanLabel(after, before, new Date(after))).toBe("3 days");
+  expect(daySpanLabel(after, after, new Date(after))).toBe("today");
+  expect(daySpanLabel(before, before, new Date(after))).toBe("1 day");
+  expect(daySpanLabel(undefined, after)).toBe("—");
+});

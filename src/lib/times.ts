@@ -1,0 +1,81 @@
+/** Times as short texts. One that can't be read gives a fixed text, and never a failure. */
+
+const SECOND_MS = 1000;
+const MINUTE_MS = 60 * SECOND_MS;
+const HOUR_MS = 60 * MINUTE_MS;
+const DAY_MS = 24 * HOUR_MS;
+
+/** "90 s ago" has the unit "m": it is chosen before the rounding. */
+export function compactAge(ms: number): string {
+  if (ms < 0) return "just now";
+  if (ms < MINUTE_MS) return `${Math.round(ms / SECOND_MS)}s`;
+  if (ms < HOUR_MS) return `${Math.round(ms / MINUTE_MS)}m`;
+  if (ms < DAY_MS) return `${Math.round(ms / HOUR_MS)}h`;
+  return `${Math.round(ms / DAY_MS)}d`;
+}
+
+export function timeAgo(isoTime: string, nowMs: number): string {
+  const ms = nowMs - Date.parse(isoTime);
+  if (Number.isNaN(ms)) return "—";
+  return ms < 0 ? "just now" : `${compactAge(ms)} ago`;
+}
+
+/** "2024-05-01 · 09:30:00 UTC" */
+export function utcStamp(isoTime: string): string {
+  const iso = utcIso(isoTime);
+  return iso === undefined ? isoTime : `${iso.slice(0, 10)} · ${iso.slice(11, 19)} UTC`;
+}
+
+/** "09:30Z" */
+export function clockStampUtc(isoTime: string): string {
+  const iso = utcIso(isoTime);
+  return iso === undefined ? isoTime : `${iso.slice(11, 16)}Z`;
+}
+
+/** " (2024-05-01)", for the end of a sentence; nothing without a time. */
+export function dateSuffix(isoTime: string): string {
+  const iso = utcIso(isoTime);
+  return iso === undefined ? "" : ` (${iso.slice(0, 10)})`;
+}
+
+function utcIso(isoTime: string): string | undefined {
+  const date = new Date(isoTime);
+  return isValid(date) ? date.toISOString() : undefined;
+}
+
+// Days of the operator's own calendar
+
+/** "2024-05-01" */
+export function localDayKey(time: string | Date): string {
+  const date = new Date(time);
+  if (!isValid(date)) return typeof time === "string" ? time.slice(0, 10) : "";
+  const [year, month, day] = [date.getFullYear(), date.getMonth() + 1, date.getDate()].map(String);
+  return `${year?.padStart(4, "0")}-${month?.padStart(2, "0")}-${day?.padStart(2, "0")}`;
+}
+
+/** How many days `b` is after `a`. Null when one of them can't be read. */
+export function calendarDayDiff(a: string | Date, b: string | Date): number | null {
+  const [from, to] = [new Date(a), new Date(b)];
+  return isValid(from) && isValid(to) ? Math.round((midnight(to) - midnight(from)) / DAY_MS) : null;
+}
+
+/** As if the day were one of UTC, where no day has 23 or 25 hours. */
+function midnight(date: Date): number {
+  return Date.UTC(date.getFullYear(), date.getMonth(), date.getDate());
+}
+
+/** Both ends count: "today", "1 day", "3 days". */
+export function daySpanLabel(
+  from: string | Date | null | undefined,
+  to: string | Date | null | undefined,
+  now = new Date(),
+): string {
+  const difference = from && to ? calendarDayDiff(from, to) : null;
+  if (difference === null || !to) return "—";
+  if (difference !== 0) return `${Math.abs(difference) + 1} days`;
+  return localDayKey(to) === localDayKey(now) ? "today" : "1 day";
+}
+
+function isValid(date: Date): boolean {
+  return !Number.isNaN(date.getTime());
+}
