@@ -1,4 +1,5 @@
 import { userMessage } from "../../lib/userMessage.js";
+import { runListTexts } from "../../runs/runListTexts.js";
 
 export const errorScreenCopy = {
   eyebrow: "Something went wrong",
@@ -15,16 +16,13 @@ export const errorScreenCopy = {
   runsNone: "No agent run is going.",
   runsUnreadable: (reason: string) =>
     userMessage({
-      headline: "Couldn't list your agent runs",
-      changed: "One may be going that isn't shown here. Nothing was changed",
+      headline: runListTexts.headline,
+      changed: runListTexts.changed,
       next: "Reload, then open Agent runs to stop it",
       details: reason,
     }),
-  runsNotAList: (kind: string) => `The run list came back as ${kind}, not a list.`,
-  runsRecordsUnreadable: (unreadable: number, total: number) =>
-    total === 1
-      ? "The one run record in the list could not be read."
-      : `${unreadable} of ${total} run records in the list could not be read.`,
+  runsNotAList: runListTexts.notAList,
+  runsRecordsUnreadable: runListTexts.recordsUnreadable,
   unnamedTask: "Unnamed task",
   unnamedAgent: "the agent",
   running: "Running",

@@ -94,7 +94,7 @@ function withAnswer(
   isNewer: (runId: string) => boolean,
 ): RunningRuns {
   if (!Array.isArray(answer)) {
-    return { runs: held, state: { unreadable: copy.runsNotAList(kindOf(answer)) } };
+    return { runs: held, state: { unreadable: copy.runsNotAList(answer) } };
   }
   const entries = answer.map(runEntryOf).filter((run) => run !== undefined);
   const unreadable = answer.length - entries.length;
@@ -130,10 +130,4 @@ function runEntryOf(value: unknown): RunEntry | undefined {
     agent: typeof agent === "string" && agent ? agent : copy.unnamedAgent,
     status,
   };
-}
-
-function kindOf(value: unknown): string {
-  if (value === null) return "null";
-  if (value === undefined) return "nothing";
-  return typeof value === "object" ? "an object" : `a ${typeof value}`;
 }

@@ -1,0 +1,135 @@
+import { expect, test } from "vitest";
+import type { RunRecord } from "../../common/runs.js";
+import { runIconBadge, runIconUnreadable } from "./runConsole.js";
+import {
+  filterRuns,
+  hasLiveRun,
+  isRunRecordShape,
+  mergeRunRecord,
+  mergeRunRecords,
+  runListFresh,
+  runsForBoard,
+} from "./runList.js";
+import {
+  neverStarted,
+  runDurationText,
+  runEndTone,
+  runNeedsAttention,
+  runStatusLabel,
+  STOP_ACCEPTED_NOTE,
+  stopNoteText,
+} from "./runStatus.js";
+import { runRecord as run } from "./testing/runRecord.js";
+
+const idsOf = (runs: readonly RunRecord[]) => runs.map(({ runId }) => runId).join(" ");
+
+test.each([
+  ["queued", null, "Queued", "attention", false],
+  ["exited", 0, "Process exited", "ended", false],
+  ["exited", null, "Exit needs attention", "attention", true],
+  ["killed", null, "Stopped", "stopped", true],
+  ["unknown-after-quit", null, "Unknown after quit", "attention", true],
+] as const)("a run that is %s with %s reads %j", (status, exitCode, label, tone, attention) => {
+  const record = run("a", { status, exitCode });
+  expect([runStatusLabel(record), runEndTone(record), runNeedsAttention(record)]).toEqual([
+    label,
+    tone,
+    attention,
+  ]);
+  expect(runNeedsAttention({ ...record, waitMessage: "No memory." })).toBe(true);
+});
+
+test.each([
+  [89, "89s"],
+  [90, "1m 30s"],
+  [3725, "62m 5s"],
+  [-5, "0s"],
+  [Number.NaN, "—"],
+])("%d seconds read %j", (seconds, text) => {
+  const record = run("a");
+  expect(runDurationText(record, Date.parse(record.startedAt) + seconds * 1000)).toBe(text);
+});
+
+test("a stop's note follows what came of it", () => {
+  const killed = run("a", { status: "killed", exitCode: null });
+  expect(stopNoteText(killed, STOP_ACCEPTED_NOTE)).toMatch(/cancelled before any process started/);
+  expect(stopNoteText({ ...killed, pid: 7 }, STOP_ACCEPTED_NOTE)).toMatch(/the process stopped/);
+  expect(stopNoteText(run("a", { status: "running" }), STOP_ACCEPTED_NOTE)).toBe(
+    STOP_ACCEPTED_NOTE,
+  );
+  expect([neverStarted(killed), neverStarted({ ...killed, tail: "x" })]).toEqual([true, false]);
+});
+
+test("a pushed run survives the list that was asked for before it came", () => {
+  const held = [
+    run("early", { status: "running" }),
+    run("late", { status: "killed" }),
+    run("gone"),
+  ];
+  const listed = [run("early"), run("late", { status: "running" })];
+  const lastPushes = new Map([
+    ["early", 2],
+    ["late", 3],
+  ]);
+  expect(mergeRunRecords(listed, held, 3, lastPushes).map(({ status }) => status)).toEqual([
+    "exited",
+    "killed",
+  ]);
+});
+
+test("of two copies of a run the one that was observed later stays", () => {
+  const held = [run("a"), run("b")];
+  expect(mergeRunRecord(held, run("a", { observedAtMs: 3000, exitCode: 1 }))).toEqual(held);
+  const newer = run("a", { observedAtMs: 7000 });
+  expect(mergeRunRecord(held, newer)).toEqual([held[1], newer]);
+});
+
+test("a board's runs are its own, newest first", () => {
+  const runs = [
+    run("b"),
+    run("a", { status: "running" }),
+    run("new", { startedAt: "2026-03-02T10:00:00+00:00" }),
+    run("other", { boardFolderPath: "/home/Op/board" }),
+  ];
+  expect(idsOf(runsForBoard(runs, "c:/board"))).toBe("new a b");
+  expect(idsOf(runsForBoard(runs, "/home/op/board/"))).toBe("");
+  expect(hasLiveRun(runs, "c:/board", "TASK-0042")).toBe(true);
+  expect(hasLiveRun(runs, "/home/Op/board", "TASK-0042")).toBe(false);
+  expect(idsOf(filterRuns(runs, "", "active", []))).toBe("a");
+  expect(idsOf(filterRuns(runs, " MEND", "all", [{ id: "TASK-0042", title: "Mend" }]))).toBe(
+    "b a new other",
+  );
+  expect(idsOf(filterRuns(runs, "kimi", "all", []))).toBe("");
+});
+
+test("a list is fresh for ten seconds", () => {
+  const isFresh = (now: number, error: string | null = null) => runListFresh(5000, error, now);
+  expect([isFresh(15_000), isFresh(15_001), isFresh(4999), isFresh(6000, "EIO")]).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ]);
+  expect([run("a"), { runId: "", status: "", startedAt: "" }, null].map(isRunRecordShape)).toEqual([
+    true,
+    false,
+    false,
+  ]);
+});
+
+test("the icon tells of live runs, and of a list that can't be read", () => {
+  const icon = runIconBadge({
+    line: "2 runs",
+    liveCount: 2,
+    tone: "live",
+    failureReason: null,
+    runningPrimary: run("a"),
+  });
+  expect(icon).toMatchObject({ badge: "2", stop: { runId: "a" }, attention: false });
+  expect(runIconUnreadable(icon)).toMatchObject({
+    badge: "2",
+    label: "2 runs — Couldn't list your agent runs. Open Agent runs to check.",
+    attention: true,
+  });
+  expect(runIconUnreadable(null)).toMatchObject({ badge: "!", stop: null });
+});
