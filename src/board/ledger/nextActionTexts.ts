@@ -1,0 +1,27 @@
+import type { DispatchMode } from "../../../common/dispatch.js";
+import { singleLine } from "../../../common/signalText.js";
+import { isValidAgentId } from "../../agents/agentNames.js";
+import type { SignalRecord } from "../packetRecord.js";
+
+/** What the next step of a task is read from. */
+
+export function lastSignalAction(signals: readonly SignalRecord[]): string | undefined {
+  return signals.at(-1)?.action?.trim().toLowerCase();
+}
+
+export function lastSignalVerdict(signals: readonly SignalRecord[]): string | undefined {
+  return singleLine(signals.at(-1)?.verdict ?? "") || undefined;
+}
+
+/**
+ * The command that the operator can copy to send a task to a reviewer. Any agent can write a
+ * packet's reviewer, so nothing but an agent's id gets into it.
+ */
+export function dispatchCliHint(
+  taskId: string,
+  agent?: string | null,
+  mode: DispatchMode = "review",
+): string {
+  const reviewer = isValidAgentId(agent) ? agent : "codex";
+  return `node tools/corvane-dispatch.mjs --board "<board>" --task ${taskId} --agent ${reviewer} --mode ${mode} --wake`;
+}

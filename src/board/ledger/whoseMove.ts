@@ -1,0 +1,93 @@
+/** Whose move a task is, and how packet, record and computer agree on it. */
+import type {
+  AgentReport,
+  LaneObservation,
+  LedgerRow,
+  LedgerState,
+  ObservedRun,
+  RunHealth,
+  TruthGap,
+  WhoseMove,
+} from "./ledgerRow.js";
+
+/** In the order in which they are shown. */
+export const whoseMoveGroups: readonly { key: WhoseMove; label: string }[] = [
+  { key: "your", label: "Your move" },
+  { key: "model", label: "Model's move" },
+  { key: "gate", label: "Gate's move" },
+  { key: "parked", label: "Parked" },
+];
+
+const MOVES: Readonly<Record<LedgerState, WhoseMove>> = {
+  integrity: "your",
+  needs: "your",
+  held: "your",
+  blocked: "your",
+  dispatch: "your",
+  running: "model",
+  unobserved: "model",
+  review: "gate",
+  parked: "parked",
+};
+
+export function whoseMoveOf(state: LedgerState): WhoseMove {
+  return MOVES[state];
+}
+
+export function truthGapOf({
+  attention,
+  conflict,
+  agentReportDecides,
+}: Pick<LaneObservation, "attention" | "conflict" | "agentReportDecides">): TruthGap {
+  if (attention === "died-silently") return "died_silently";
+  if (attention === "never-ignited" || attention === "agent-quiet") return "unobserved";
+  if (conflict || attention === "state-conflict") return "drifted";
+  return agentReportDecides ? "unobserved" : "aligned";
+}
+
+export function runHealthOf(
+  { attention, alive }: Pick<LaneObservation, "attention" | "alive">,
+  run: ObservedRun,
+): RunHealth {
+  if (attention === "died-silently") return "died_silently";
+  if (attention === "never-ignited" || attention === "agent-quiet") return "never_ignited";
+  if (!run) return "unobserved";
+  if (alive) return "alive";
+  return run.status === "queued" ? "queued" : "exited";
+}
+
+export type Liveness = "running" | "exited" | "died_silently" | "never_ignited";
+
+/** What a task's timeline says of its run. */
+export function livenessKindOf(health: RunHealth): Liveness | undefined {
+  if (health === "queued" || health === "unobserved") return undefined;
+  return health === "alive" ? "running" : health;
+}
+
+/** An incomplete list can't say that a task has no run. */
+export function runForTask<Run>(
+  taskId: string,
+  runs: ReadonlyMap<string, Run> | undefined,
+  isComplete: boolean,
+): Run | null | undefined {
+  return runs?.get(taskId) ?? (runs && isComplete ? null : undefined);
+}
+
+type ReportFacts = Pick<LedgerRow, "whoseMove" | "agentReport" | "lane">;
+
+/** An agent's own word is shown only where nothing stronger contradicts it. */
+export function visibleAgentReport({
+  whoseMove,
+  agentReport,
+  lane,
+}: ReportFacts): AgentReport | null {
+  const isShown =
+    agentReport?.status === "working"
+      ? whoseMove === "model"
+      : lane.attentionReason === "agent-quiet";
+  return isShown ? agentReport : null;
+}
+
+export function agentReportsWorking(row: ReportFacts): boolean {
+  return visibleAgentReport(row)?.status === "working";
+}

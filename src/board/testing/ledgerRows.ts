@@ -1,0 +1,44 @@
+import type { LedgerRow } from "../ledger/ledgerRow.js";
+
+/** A task that was just returned and waits for its review. */
+export function ledgerRowOf(taskId: string, changes: Partial<LedgerRow> = {}): LedgerRow {
+  return {
+    taskId,
+    title: `Title of ${taskId}`,
+    state: "RETURNED",
+    packetPath: `/board/queue/${taskId}.md`,
+    owner: "codex",
+    whoseMove: "gate",
+    awaitingDispatch: false,
+    chainTruth: { state: "RETURNED", at: "2026-03-02T10:00:00.000Z" },
+    machineTruth: {
+      observed: false,
+      alive: false,
+      status: null,
+      failureReason: null,
+      failureTone: null,
+    },
+    truthGap: "aligned",
+    runHealth: "exited",
+    burn: { tokens: null },
+    nextAction: { verb: "", text: "", actor: "nobody", tone: "idle", reason: "" },
+    lane: {
+      taskId,
+      title: null,
+      recordAt: null,
+      packetState: "RETURNED",
+      attention: { bucket: "needs", label: "Gate open", pillClass: "gate" },
+      attentionReason: "awaiting-review",
+      conflict: null,
+      proof: { kind: "plain", compact: "", sentence: "" },
+      livery: { key: "codex", name: "Codex" },
+      run: null,
+      runAlive: false,
+      held: false,
+      blockedReason: null,
+    },
+    acceptedWithOverride: false,
+    agentReport: null,
+    ...changes,
+  };
+}

@@ -1,0 +1,73 @@
+import { expect, test } from "vitest";
+import type { LedgerRow } from "../board/ledger/ledgerRow.js";
+import { ledgerRowOf } from "../board/testing/ledgerRows.js";
+import { buildJobCards, groupJobCards, jobCardFromLedgerRow, limitCards } from "./jobCards.js";
+
+const accepted = { chainClaimVerified: true, overrideAcceptedTaskIds: new Set(["TASK-OVER"]) };
+const working = { status: "working", at: "2026-03-02T10:00:00.000Z", ageSec: 5 } as const;
+const merged: Partial<LedgerRow> = { state: "MERGED", whoseMove: "parked" };
+
+test.each<[string, Partial<LedgerRow>, string]>([
+  ["TASK-1", { ...merged, runHealth: "alive" }, "working"],
+  ["TASK-1", { state: "DEFERRED", whoseMove: "your" }, "parked"],
+  ["TASK-1", {}, "needs-you"],
+  ["TASK-1", { whoseMove: "model", agentReport: working }, "working"],
+  ["TASK-1", { whoseMove: "your", agentReport: working }, "needs-you"],
+  ["TASK-1", merged, "proven"],
+  ["TASK-OVER", merged, "accepted-override"],
+  ["TASK-1", { state: "READY", whoseMove: "your", awaitingDispatch: true }, "queued"],
+])("%s with %o is %s", (taskId, changes, state) => {
+  expect(jobCardFromLedgerRow(ledgerRowOf(taskId, changes), accepted).state).toBe(state);
+});
+
+test("what the record can't show isn't accepted, and an agent's word is marked", () => {
+  const unproven = { ...accepted, chainClaimVerified: false };
+  expect(jobCardFromLedgerRow(ledgerRowOf("TASK-1", merged), unproven).state).toBe("needs-you");
+  const reported = ledgerRowOf("TASK-1", { whoseMove: "model", agentReport: working });
+  expect(jobCardFromLedgerRow(reported, accepted).agentReportsWorking).toBe(true);
+  const alive = ledgerRowOf("TASK-1", { runHealth: "alive" });
+  expect(jobCardFromLedgerRow(alive, accepted)).not.toHaveProperty("agentReportsWorking");
+});
+
+test("a project stands for its most telling task, and other tasks for themselves", () => {
+  const crew = (...taskIds: string[]) =>
+    taskIds.map((taskId, hour) => ({
+      id: taskId,
+      status: "sent" as const,
+      taskId,
+      lastEventAt: `2026-03-02T0${hour}:00:00.000Z`,
+    }));
+  const rows = [
+    ledgerRowOf("TASK-1"),
+    ledgerRowOf("TASK-2", { runHealth: "alive" }),
+    ledgerRowOf("TASK-3"),
+  ];
+  const projects = [
+    { id: "p-1", title: "Shop", crewStatus: crew("task-1", "task-2") },
+    { id: "p-2", title: "", crewStatus: crew("TASK-1") },
+    { id: "p-3", title: "New", agents: ["kimi"], crewStatus: crew("TASK-8", "TASK-9") },
+  ];
+  expect(buildJobCards(projects, rows, accepted)).toMatchObject([
+    { jobId: "p-1", title: "Shop", taskId: "TASK-2", state: "working" },
+    { jobId: "p-2", title: "Title of TASK-1", taskId: "TASK-1", state: "needs-you" },
+    { jobId: "p-3", state: "needs-you", agents: ["kimi"], lastEventAt: "2026-03-02T01:00:00.000Z" },
+    { jobId: "TASK-3", taskId: "TASK-3" },
+  ]);
+});
+
+test("groups come in their order, with the newest card first", () => {
+  const card = (id: string, at: string | null, changes: Partial<LedgerRow> = {}) =>
+    jobCardFromLedgerRow(ledgerRowOf(id, { chainTruth: { state: "", at }, ...changes }), accepted);
+  const cards = [
+    card("TASK-1", null, merged),
+    card("TASK-2", null),
+    card("TASK-3", "2026-03-02"),
+    card("TASK-4", "2026-03-03"),
+  ];
+  expect(groupJobCards(cards).map((group) => group.cards.map(({ jobId }) => jobId))).toEqual([
+    ["TASK-4", "TASK-3", "TASK-2"],
+    ["TASK-1"],
+  ]);
+  expect(limitCards([1, 2, 3], false, 2)).toEqual({ shown: [1, 2], hidden: 1 });
+  expect(limitCards([1, 2, 3], true, 2).hidden).toBe(0);
+});

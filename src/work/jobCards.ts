@@ -1,0 +1,197 @@
+/** The cards of My work: one for each project, and one for each task that no project has. */
+import { acceptedStates } from "../../common/packet/states.js";
+import type { LedgerRow } from "../board/ledger/ledgerRow.js";
+import { agentReportsWorking } from "../board/ledger/whoseMove.js";
+import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
+import type { Tone } from "../components/ui/tone.js";
+import type { ProjectRecord } from "../task/projectRecord.js";
+
+/** In the order in which their groups are shown. */
+const STATES = ["needs-you", "working", "queued", "proven", "accepted-override", "parked"] as const;
+export type JobCardState = (typeof STATES)[number];
+
+export const jobCardStates: Readonly<Record<JobCardState, { label: string; tone: Tone }>> = {
+  "needs-you": { label: "Needs you", tone: "attention" },
+  working: { label: "Working", tone: "working" },
+  queued: { label: "Backlog", tone: "muted" },
+  proven: { label: acceptedLabel, tone: "verified" },
+  "accepted-override": { label: acceptedOverrideLabel, tone: "muted" },
+  parked: { label: "Parked", tone: "muted" },
+};
+
+/** Shown when the pointer rests on the state. */
+export function jobStateDefinition(state: JobCardState): string | undefined {
+  if (state === "proven") {
+    return "Checks you ran passed and you accepted it; the record can show that. It does not mean the work is correct.";
+  }
+  return state === "accepted-override"
+    ? "You accepted this without passing checks; your reason is on the record. It is kept apart from work whose checks passed."
+    : undefined;
+}
+
+export interface JobCard {
+  /** The project's id, or the task's own. */
+  jobId: string;
+  title: string;
+  state: JobCardState;
+  agents: readonly string[];
+  lastEventAt: string | null;
+  /** Null when nobody has measured it. */
+  costTokens: number | null;
+  projectId?: string;
+  /** The task that the card stands for. */
+  taskId?: string;
+  packetPath?: string;
+  /** It counts as working by its agent's word alone. */
+  agentReportsWorking?: true;
+}
+
+export interface JobFacts {
+  anyLaneLive?: boolean;
+  parked?: boolean;
+  needsOperator?: boolean;
+  agentReportsWorking?: boolean;
+  verifiedAndAccepted?: boolean;
+  acceptedWithOverride?: boolean;
+  queued?: boolean;
+}
+
+export function jobCardState(facts: JobFacts): JobCardState {
+  if (facts.anyLaneLive) return "working";
+  if (facts.parked) return "parked";
+  if (facts.needsOperator) return "needs-you";
+  if (facts.agentReportsWorking) return "working";
+  if (facts.verifiedAndAccepted) return "proven";
+  if (facts.acceptedWithOverride) return "accepted-override";
+  return facts.queued ? "queued" : "needs-you";
+}
+
+export interface AcceptedWork {
+  /** The record can show what was accepted. */
+  chainClaimVerified: boolean;
+  overrideAcceptedTaskIds: ReadonlySet<string>;
+}
+
+export function jobCardFromLedgerRow(row: LedgerRow, accepted: AcceptedWork): JobCard {
+  const { taskId, state, awaitingDispatch } = row;
+  const isAccepted = accepted.chainClaimVerified && acceptedStates.has(state);
+  const isOverride = accepted.overrideAcceptedTaskIds.has(taskId);
+  const anyLaneLive = row.runHealth === "alive";
+  const reportsWorking = agentReportsWorking(row);
+  const cardState = jobCardState({
+    anyLaneLive,
+    parked: state === "DEFERRED" || state === "CLOSED",
+    needsOperator: isOperatorsMove(row) && !awaitingDispatch,
+    agentReportsWorking: reportsWorking,
+    verifiedAndAccepted: isAccepted && !isOverride,
+    acceptedWithOverride: isAccepted && isOverride,
+    queued: awaitingDispatch,
+  });
+  return {
+    jobId: taskId,
+    title: row.title ?? taskId,
+    state: cardState,
+    agents: row.owner ? [row.owner] : [],
+    lastEventAt: row.chainTruth.at,
+    costTokens: row.burn.tokens,
+    taskId,
+    packetPath: row.packetPath,
+    ...(cardState === "working" && !anyLaneLive && { agentReportsWorking: true }),
+  };
+}
+
+function isOperatorsMove({ whoseMove }: LedgerRow): boolean {
+  return whoseMove === "your" || whoseMove === "gate";
+}
+
+type Project = Pick<ProjectRecord, "id" | "title" | "agents" | "crewStatus">;
+
+export function buildJobCards(
+  projects: readonly Project[],
+  rows: readonly LedgerRow[],
+  accepted: AcceptedWork,
+): JobCard[] {
+  const claimed = new Set(projects.flatMap(crewTaskIds));
+  const rowsByTask = new Map<string, LedgerRow[]>();
+  for (const row of rows) {
+    const taskId = row.taskId.toUpperCase();
+    if (claimed.has(taskId)) rowsByTask.set(taskId, [...(rowsByTask.get(taskId) ?? []), row]);
+  }
+  return [
+    ...projects.map((project) => {
+      const crewRows = crewTaskIds(project).flatMap((taskId) => rowsByTask.get(taskId) ?? []);
+      const lead = leadRow(crewRows);
+      return lead ? cardOfLead(project, lead, accepted) : cardWithoutTask(project);
+    }),
+    ...rows
+      .filter(({ taskId }) => !claimed.has(taskId.toUpperCase()))
+      .map((row) => jobCardFromLedgerRow(row, accepted)),
+  ];
+}
+
+function crewTaskIds({ crewStatus = [] }: Project): string[] {
+  const ids = crewStatus.map(({ taskId }) => taskId?.toUpperCase() ?? "");
+  return [...new Set(ids)].filter((id) => id !== "");
+}
+
+/** The row that says most about the project. */
+function leadRow(rows: readonly LedgerRow[]): LedgerRow | undefined {
+  return (
+    rows.find(({ runHealth }) => runHealth === "alive") ??
+    rows.find((row) => isOperatorsMove(row) && !row.awaitingDispatch) ??
+    rows.find(agentReportsWorking) ??
+    rows.find(isOperatorsMove) ??
+    rows.find(({ state }) => acceptedStates.has(state)) ??
+    rows.toSorted((a, b) => newestFirst(a.chainTruth.at, b.chainTruth.at))[0]
+  );
+}
+
+function cardOfLead({ id, title }: Project, lead: LedgerRow, accepted: AcceptedWork): JobCard {
+  const card = jobCardFromLedgerRow(lead, accepted);
+  return { ...card, jobId: id, projectId: id, title: title || card.title };
+}
+
+function cardWithoutTask({ id, title, agents = [], crewStatus = [] }: Project): JobCard {
+  const times = crewStatus.map(({ lastEventAt }) => lastEventAt ?? null);
+  return {
+    jobId: id,
+    projectId: id,
+    title,
+    state: jobCardState({ needsOperator: true }),
+    agents,
+    lastEventAt: times.sort(newestFirst)[0] ?? null,
+    costTokens: null,
+  };
+}
+
+/** Times are compared as text; a missing one comes last. */
+function newestFirst(a: string | null, b: string | null): number {
+  const [left, right] = [a ?? "", b ?? ""];
+  return left === right ? 0 : left < right ? 1 : -1;
+}
+
+export interface JobCardGroup {
+  state: JobCardState;
+  label: string;
+  cards: readonly JobCard[];
+}
+
+export function groupJobCards(cards: readonly JobCard[]): JobCardGroup[] {
+  return STATES.map((state) => ({
+    state,
+    label: jobCardStates[state].label,
+    cards: cards
+      .filter((card) => card.state === state)
+      .sort((a, b) => newestFirst(a.lastEventAt, b.lastEventAt)),
+  })).filter((group) => group.cards.length > 0);
+}
+
+/** What a group shows before it is expanded. */
+export function limitCards<Card>(
+  cards: readonly Card[],
+  isExpanded: boolean,
+  limit = 5,
+): { shown: readonly Card[]; hidden: number } {
+  const shown = isExpanded ? cards : cards.slice(0, limit);
+  return { shown, hidden: cards.length - shown.length };
+}
