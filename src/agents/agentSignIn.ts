@@ -1,0 +1,154 @@
+import type { AgentAuthState } from "../../common/agents.js";
+import type { Tone } from "../components/ui/tone.js";
+import { agentDisplayName } from "./agentNames.js";
+
+/**
+ * What the page makes of a look for stored sign-ins. Such a look only finds that there is a
+ * credential, never that it works, so nothing here claims more.
+ */
+
+type Probes = readonly AgentAuthState[] | null;
+
+export const authFoundLabel = "sign-in or API key found";
+export const authFoundCaveat =
+  "“Sign-in or API key found” means Ostrand found a stored sign-in, or an API key or token in your environment. It checks only that the credential is there, not that it still works.";
+
+/** By an agent's id or kind; "claude-review" finds what was seen for "claude". */
+export function findAgentAccount(probes: Probes, agent: string): AgentAuthState | undefined {
+  const key = normalizeId(agent);
+  if (!probes || key === "") return undefined;
+  return (
+    probes.find(({ id }) => normalizeId(id) === key) ??
+    probes.find(({ id }) => isKindred(normalizeId(id), key))
+  );
+}
+
+/** One of the two ids stands in the other. */
+export function isKindred(id: string, other: string): boolean {
+  return id !== "" && other !== "" && (id.includes(other) || other.includes(id));
+}
+
+export function normalizeId(id: string): string {
+  return id.trim().toLowerCase();
+}
+
+export interface AccountBadge {
+  state: AgentAuthState["state"];
+  label: string;
+  tone: Tone;
+  title: string;
+}
+
+export function agentAccountBadge(account: AgentAuthState | null | undefined): AccountBadge | null {
+  if (!account) return null;
+  const { state, evidence: title } = account;
+  if (state === "ready") {
+    const caveat = "This local check does not validate the credential with the provider.";
+    return { state, label: "Account found", tone: "neutral", title: `${title} ${caveat}` };
+  }
+  return state === "needs_login"
+    ? { state, label: "Needs login", tone: "pending", title }
+    : { state: "unknown", label: "Unknown", tone: "neutral", title };
+}
+
+export interface LoginInstructions {
+  /** To be typed in a terminal. */
+  commands: readonly string[];
+  instruction: string;
+  envKeyHint: string | null;
+}
+
+/** By what an id or kind contains. */
+const LOGIN_INSTRUCTIONS: readonly (readonly [part: string, LoginInstructions])[] = [
+  [
+    "claude",
+    {
+      commands: ["claude", "/login"],
+      instruction: "Open a terminal, run claude, then type /login and finish the sign-in it opens.",
+      envKeyHint: ownKeyHint("ANTHROPIC_API_KEY"),
+    },
+  ],
+  [
+    "codex",
+    {
+      commands: ["codex login"],
+      instruction: "Open a terminal, run codex login, and finish the sign-in it opens.",
+      envKeyHint: ownKeyHint("OPENAI_API_KEY"),
+    },
+  ],
+  [
+    "kimi",
+    {
+      commands: ["kimi"],
+      instruction: "Open a terminal, run kimi, and follow its sign-in prompt.",
+      envKeyHint: null,
+    },
+  ],
+  [
+    "cursor",
+    {
+      commands: [],
+      instruction: "Open the Cursor app and sign in there — Cursor has no terminal login.",
+      envKeyHint: null,
+    },
+  ],
+];
+
+function ownKeyHint(variable: string): string {
+  return `Using your own API key instead? Set ${variable} in your environment and restart Ostrand.`;
+}
+
+export function agentLoginInstructions(agent: string): LoginInstructions {
+  const key = normalizeId(agent);
+  return (
+    LOGIN_INSTRUCTIONS.find(([part]) => key.includes(part))?.[1] ?? {
+      commands: [],
+      instruction: "Open this agent in a terminal and complete its sign-in.",
+      envKeyHint: null,
+    }
+  );
+}
+
+export type RunSignInGate = { allow: true; warning?: string } | { allow: false; refusal: string };
+
+/** Before a supervised run. An agent whose sign-in can't be looked at may start. */
+export function checkRunSignIn(agentId: string, probes: Probes): RunSignInGate {
+  const account = findAgentAccount(probes, agentId);
+  if (!account || account.state === "ready") return { allow: true };
+  const name = agentDisplayName(account.id);
+  if (account.state === "needs_login") {
+    const { instruction } = agentLoginInstructions(account.id);
+    return {
+      allow: false,
+      refusal: `${name} isn’t signed in on this machine, so the run wasn’t started and nothing was spent. ${instruction} Then click Run again.`,
+    };
+  }
+  return {
+    allow: true,
+    warning: `Ostrand couldn’t confirm ${name} is signed in on this machine. If the run fails, the last lines of its log will show here.`,
+  };
+}
+
+export type LaneSignInGate = { agentId: string } & (
+  | { allow: true; warning?: string }
+  | { allow: false; refusalMessage: string }
+);
+
+/** Before a dispatch that a run is to follow. */
+export function laneSignInGate(agentId: string, probes: Probes): LaneSignInGate {
+  const state = findAgentAccount(probes, agentId)?.state ?? "ready";
+  const name = agentDisplayName(agentId);
+  if (state === "needs_login") {
+    return { agentId, allow: false, refusalMessage: needsLoginRefusal(name) };
+  }
+  if (state === "ready") return { agentId, allow: true };
+  return {
+    agentId,
+    allow: true,
+    warning: `Ostrand couldn't confirm ${name} is signed in — if this lane returns nothing, check Settings → Connected apps.`,
+  };
+}
+
+export function needsLoginRefusal(name: string): string {
+  return `${name} needs a login first — open Settings → Connected apps → Fix login.`;
+}

@@ -1,0 +1,40 @@
+import type { KnownAgent } from "../../common/agents.js";
+import { isKindred, normalizeId } from "../agents/agentSignIn.js";
+
+/** An agent program as the first run offers it. */
+export interface ConnectionBadge {
+  id: KnownAgent;
+  label: string;
+  connected: boolean;
+  /** Null: nobody looked. */
+  detected: boolean | null;
+  badge: "ready" | "found" | "not-installed" | "connect";
+}
+
+const PROGRAMS: readonly Pick<ConnectionBadge, "id" | "label">[] = [
+  { id: "claude", label: "Claude Code" },
+  { id: "codex", label: "Codex" },
+  { id: "cursor", label: "Cursor" },
+  { id: "kimi", label: "Kimi" },
+];
+
+export function agentConnectionBadges({
+  connectedAgentIds,
+  detectedAgentIds,
+}: {
+  connectedAgentIds?: readonly string[] | null;
+  /** Absent: nobody looked. Null: somebody did, and found none. */
+  detectedAgentIds?: readonly string[] | null;
+}): ConnectionBadge[] {
+  return PROGRAMS.map(({ id, label }) => {
+    const connected = names(connectedAgentIds, id);
+    const detected = detectedAgentIds === undefined ? null : names(detectedAgentIds, id);
+    const badge =
+      detected === false ? "not-installed" : connected ? "ready" : detected ? "found" : "connect";
+    return { id, label, connected, detected, badge };
+  });
+}
+
+function names(ids: readonly string[] | null | undefined, agent: KnownAgent): boolean {
+  return (ids ?? []).some((id) => isKindred(normalizeId(id), agent));
+}
