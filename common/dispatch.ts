@@ -1,3 +1,5 @@
+import type { WendrelBundle } from "./evidenceLinks.js";
+
 export type DispatchMode = "execute" | "review" | "continue";
 
 /** What the page sends to hand a task to an agent. */
@@ -20,7 +22,7 @@ export interface DispatchRequest {
   /** Where the agent will be started when no repository is named. */
   workFolder?: string;
   /** Checked at the border; a bad one is left out of the brief. */
-  wendrelBundle?: unknown;
+  wendrelBundle?: WendrelBundle;
   /** Checked at the border; a bad one is left out of the brief. */
   continuityCanon?: unknown;
   /** A change-request round. */

@@ -4,6 +4,24 @@
 export const BUNDLE_SCOPES = ["today", "week", "month", "archive", "custom"] as const;
 export type BundleScope = (typeof BUNDLE_SCOPES)[number];
 
+export interface WendrelBundleRecord {
+  id: string;
+  recordType: string;
+  sourceRef: string | null;
+  contentText: string;
+  thisRecordHash: string;
+}
+
+/** Hashed records of a hosted service that the agent is given word for word. */
+export interface WendrelBundle {
+  bundleHash: string;
+  scope: string;
+  assembledAt: string;
+  records: WendrelBundleRecord[];
+  truncated: boolean;
+  note: string | null;
+}
+
 export interface WendrelDispatchLink {
   injectionId: string;
   bundleHash: string;

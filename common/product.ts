@@ -13,6 +13,10 @@ export const VERIFICATION_ORIGINS: readonly string[] = [
   "https://www.ostrand.invalid",
   "https://app.ostrand.invalid",
 ];
+/** The service that signs what agents were told and answered. */
+export const EVIDENCE_SERVICE_ADDRESS = "https://evidence.ostrand.invalid";
+/** Empty: the service knows the tenant from the operator's token. */
+export const EVIDENCE_TENANT_ID: string = "";
 /** The folder that holds `releases.json`. */
 export const UPDATE_FEED_URL = "https://updates.ostrand.invalid/";
 /** Of the key that signs releases, the public half: Ed25519, SPKI in base64. */

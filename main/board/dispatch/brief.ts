@@ -1,6 +1,7 @@
 import type { DispatchMode, DispatchRevision } from "../../../common/dispatch.js";
+import type { WendrelBundle } from "../../../common/evidenceLinks.js";
 import type { StateRead } from "../../../common/packet/states.js";
-import type { DispatchCanon, WendrelBundle } from "./briefInputs.js";
+import type { DispatchCanon } from "./briefInputs.js";
 
 /** What the agent is given for one dispatch. */
 export interface BriefInput {

@@ -1,4 +1,5 @@
 import { CONTINUITY_CANON_MAX_CHARS } from "../../../common/continuityCanon.js";
+import type { WendrelBundle, WendrelBundleRecord } from "../../../common/evidenceLinks.js";
 import { isJsonObject } from "../../../common/json.js";
 import { singleLine } from "../../../common/signalText.js";
 
@@ -6,24 +7,6 @@ import { singleLine } from "../../../common/signalText.js";
  * Two optional parts of the brief come from the page and are checked here. A bad one is left out and
  * logged: it never blocks a dispatch.
  */
-
-export interface WendrelBundleRecord {
-  id: string;
-  recordType: string;
-  sourceRef: string | null;
-  contentText: string;
-  thisRecordHash: string;
-}
-
-/** Hashed records of a hosted service that the agent is given word for word. */
-export interface WendrelBundle {
-  bundleHash: string;
-  scope: string;
-  assembledAt: string;
-  records: WendrelBundleRecord[];
-  truncated: boolean;
-  note: string | null;
-}
 
 /** The operator's recorded decisions for the project. */
 export interface DispatchCanon {

@@ -1,0 +1,89 @@
+import {
+  type AutonomyAdvisory,
+  type DispatchVerdict,
+  SCREENING_ACTIONS,
+} from "../../common/evidenceLinks.js";
+import { isJsonObject, type JsonObject, membersOf, textOrAbsent } from "../../common/json.js";
+import {
+  askService,
+  EVIDENCE_SERVICE,
+  isServiceConfigured,
+  nullOnFailure,
+  type ServiceOptions,
+} from "./evidenceService.js";
+
+/** Scores a text before an agent gets it. The verdict advises; it never stops anything. */
+
+const CONTENT_MAX = 20_000;
+
+/** Anonymous calls would share one reputation with everybody else's, so there are none. */
+export function isEnforceAvailable(jwt: string | undefined, service = EVIDENCE_SERVICE): boolean {
+  return isServiceConfigured(service) && Boolean(jwt);
+}
+
+export async function screenDispatchContent(
+  { content, sessionId, jwt }: ServiceOptions & { content: string; sessionId?: string },
+  service = EVIDENCE_SERVICE,
+): Promise<DispatchVerdict | null> {
+  const text = content.trim();
+  if (!isEnforceAvailable(jwt, service) || text === "") return null;
+  return await nullOnFailure("[enforce]", "screenDispatchContent", async () => {
+    const body = {
+      content: text.slice(0, CONTENT_MAX),
+      ...(sessionId && { session_id: sessionId }),
+    };
+    const answer = await askService(service, { part: "Enforce", path: "/v1/enforce", body, jwt });
+    return parseEnforceVerdict(answer, text.length > CONTENT_MAX);
+  });
+}
+
+export function parseEnforceVerdict(
+  answer: JsonObject,
+  truncated: boolean,
+): DispatchVerdict | null {
+  const action = SCREENING_ACTIONS.find((known) => known === answer.action);
+  if (!action) {
+    const given = textOrAbsent(answer.action) ?? "";
+    console.warn(`[enforce] unrecognized action '${given}' — dropping verdict`);
+    return null;
+  }
+  const modules = Object.entries(membersOf(answer.module_results)).flatMap(([key, result]) =>
+    isJsonObject(result)
+      ? {
+          module: textOrAbsent(result.module) || key,
+          status: textOrAbsent(result.status) ?? "unknown",
+          riskScore: numberOr0(result.risk_score),
+        }
+      : [],
+  );
+  return {
+    action,
+    blocked: Boolean(answer.blocked),
+    reason: textOrAbsent(answer.reason) ?? null,
+    trustScore: numberOr0(answer.trust_score),
+    trustReasoning: textOrAbsent(answer.trust_reasoning) || null,
+    modules,
+    requestId: textOrAbsent(answer.request_id) ?? "",
+    checkedAt: textOrAbsent(answer.timestamp) || new Date().toISOString(),
+    truncated,
+    autonomyAdvisory: parseAutonomyAdvisory(answer),
+  };
+}
+
+function parseAutonomyAdvisory(answer: JsonObject): AutonomyAdvisory | null {
+  const { advisory, mode, weakest_dimension } = membersOf(
+    membersOf(answer.core_enforcement).autonomy_governance,
+  );
+  if (advisory !== true || typeof mode !== "string" || mode === "") return null;
+  const { name, value } = membersOf(weakest_dimension);
+  return {
+    advisory,
+    mode,
+    weakestDimensionName: textOrAbsent(name) || null,
+    weakestDimensionValue: typeof value === "number" ? value : null,
+  };
+}
+
+function numberOr0(value: unknown): number {
+  return typeof value === "number" ? value : 0;
+}

@@ -1,0 +1,114 @@
+import { boundedFetch, type FetchBounds } from "../../common/boundedFetch.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
+import { isJsonObject, type JsonObject, parseJson, textOrAbsent } from "../../common/json.js";
+import { EVIDENCE_SERVICE_ADDRESS, EVIDENCE_TENANT_ID, isSet } from "../../common/product.js";
+
+/** The hosted service that signs what agents were told and answered, and screens texts. */
+export interface EvidenceService {
+  /** With or without a slash at its end. */
+  address: string;
+  /** Empty: the service knows it from the token. */
+  tenantId: string;
+  fetch?: FetchBounds["fetch"];
+}
+
+export const EVIDENCE_SERVICE: EvidenceService = {
+  address: EVIDENCE_SERVICE_ADDRESS,
+  tenantId: EVIDENCE_TENANT_ID,
+};
+
+export interface ServiceOptions {
+  /** The operator's token. None is built into the page, where anybody could read it. */
+  jwt?: string | undefined;
+}
+
+export const jwtHeaderName = "X-JWT-Token";
+const TIMEOUT_MS = 8000;
+const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
+
+export function isServiceConfigured(service: EvidenceService): boolean {
+  return service.address !== "" && isSet(service.address);
+}
+
+export function serviceUrl(service: EvidenceService, path: string): string {
+  return `${service.address.replace(/\/$/, "")}${path}`;
+}
+
+/** The service refused a request, or it was refused here before anything was sent (status 0). */
+export class EvidenceServiceError extends Error {
+  constructor(
+    part: "Wendrel" | "Enforce",
+    readonly status: number,
+    readonly detail: string,
+    message = `${part} ${status}: ${detail}`,
+  ) {
+    super(message);
+  }
+}
+
+interface ServiceRequest extends ServiceOptions {
+  part: "Wendrel" | "Enforce";
+  path: string;
+  /** Sent by POST; without one, GET. */
+  body?: object;
+}
+
+export async function askService(
+  service: EvidenceService,
+  { part, path, body, jwt }: ServiceRequest,
+): Promise<JsonObject> {
+  const answer = await boundedFetch(
+    serviceUrl(service, path),
+    {
+      method: body ? "POST" : "GET",
+      headers: {
+        Accept: "application/json",
+        ...(body && { "Content-Type": "application/json" }),
+        ...(jwt && { [jwtHeaderName]: jwt }),
+      },
+      body: body && JSON.stringify(body),
+    },
+    {
+      timeoutMs: TIMEOUT_MS,
+      maxBytes: MAX_ANSWER_BYTES,
+      secrets: jwt ? [jwt] : [],
+      ...(service.fetch && { fetch: service.fetch }),
+    },
+  );
+  if (!answer.answered) {
+    if (answer.reason !== "timed_out") throw new Error(answer.message);
+    throw new Error(
+      `${part === "Enforce" ? "enforce" : "Wendrel request"} timed out after ${TIMEOUT_MS} ms`,
+    );
+  }
+  if (answer.tooLong) throw new Error("the answer is longer than 4 MiB");
+  const content = parseJson(answer.text);
+  if (!answer.ok) {
+    const detail = isJsonObject(content) ? textOrAbsent(content.detail) : undefined;
+    throw new EvidenceServiceError(
+      part,
+      answer.status,
+      detail ?? (answer.statusText || "request failed"),
+    );
+  }
+  if (!isJsonObject(content)) throw new Error("the answer can't be read");
+  return content;
+}
+
+/** Answers null where the service fails: nothing that depends on it may stop the operator's work. */
+export async function nullOnFailure<Answer>(
+  prefix: string,
+  name: string,
+  ask: () => Promise<Answer>,
+): Promise<Answer | null> {
+  try {
+    return await ask();
+  } catch (error) {
+    const failure =
+      error instanceof EvidenceServiceError
+        ? `${name} failed (HTTP ${error.status}): ${error.detail}`
+        : `${name} failed: ${errorMessageOf(error)}`;
+    console.warn(`${prefix} ${failure}`);
+    return null;
+  }
+}
