@@ -31,3 +31,8 @@ export type MenuCommand =
   | `navigate:/${string}`;
 
 export type MenuCommandSource = "menu" | "jump_list";
+
+/** Names a page's markers and its pictures: `#/ledger` gives `ledger`. */
+export function surfaceKey(route: string): string {
+  return route.replace(/^#\//, "").replace(/[^A-Za-z0-9-]/g, "") || "estate";
+}

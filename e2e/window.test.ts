@@ -129,7 +129,7 @@ test("a screen that can't be drawn gives way to the error page; Reload brings ba
   await page.getByText("Ostrand hit an error and can't show this screen.").waitFor();
   await page.getByText("Broken on purpose").waitFor();
   await page.getByRole("button", { name: "Reload" }).click();
-  await page.getByText("No board can be opened yet.").waitFor();
+  await page.getByText("Where should the record be kept?").waitFor();
   expect(new URL(page.url()).hash).toBe("#/");
 });
 

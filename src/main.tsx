@@ -7,8 +7,8 @@ import "./styles/base.css";
 import "./styles/classes.css";
 import { createRoot } from "react-dom/client";
 import { HashRouter } from "react-router-dom";
+import { App } from "./App.js";
 import { ErrorBoundary } from "./components/shell/ErrorBoundary.js";
-import { FirstPage } from "./components/shell/FirstPage.js";
 import { ToastHost } from "./components/shell/ToastHost.js";
 import { installRuntimeDiagnostics } from "./lib/runtimeDiagnostics.js";
 import { initTheme } from "./lib/theme.js";
@@ -23,7 +23,7 @@ if (!root) throw new Error("The page document has no root element.");
 createRoot(root).render(
   <ErrorBoundary>
     <HashRouter>
-      <FirstPage />
+      <App />
       <ToastHost />
     </HashRouter>
   </ErrorBoundary>,

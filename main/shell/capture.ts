@@ -5,6 +5,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { surfaceKey } from "../../common/navigation.js";
 import type { RunRecord } from "../../common/runs.js";
 import type { ThemeName } from "../../common/theme.js";
 import type { AppWindow, Desktop } from "../platform/desktop.js";
@@ -65,11 +66,6 @@ export async function runSurfaceCapture(
     if (live && boardFolderPath === config.board) await runs.stopRun(runId);
   }
   desktop.life.quit();
-}
-
-/** Names the page's markers and the files: `#/ledger` gives `ledger`. */
-export function surfaceKey(route: string): string {
-  return route.replace(/^#\//, "").replace(/[^A-Za-z0-9-]/g, "") || "estate";
 }
 
 async function openSurface(

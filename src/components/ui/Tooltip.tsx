@@ -1,9 +1,9 @@
 import { Tooltip as Toolkit } from "radix-ui";
-import type { ReactElement, ReactNode } from "react";
+import { type ReactElement, type ReactNode, useState } from "react";
 import "./tooltip.css";
 
 interface Props {
-  /** Never the only copy of a fact. Without one the child stands alone. */
+  /** Never the only copy of a fact. Nothing is shown without one. */
   text: ReactNode;
   side?: "top" | "bottom" | "left" | "right";
   /** One element that can have the focus. */
@@ -12,10 +12,10 @@ interface Props {
 
 /** A word about a control, on hover and on focus. */
 export function Tooltip({ text, side = "top", children }: Props) {
-  if (!text) return children;
+  const [open, setOpen] = useState(false);
   return (
     <Toolkit.Provider delayDuration={300}>
-      <Toolkit.Root>
+      <Toolkit.Root open={open && Boolean(text)} onOpenChange={setOpen}>
         <Toolkit.Trigger asChild>{children}</Toolkit.Trigger>
         <Toolkit.Portal>
           <Toolkit.Content className="tooltip" side={side} sideOffset={6}>

@@ -1,0 +1,74 @@
+import { useEffect, useMemo } from "react";
+import { useLocation } from "react-router-dom";
+import type { TavrinBridge } from "../common/bridge.js";
+import { analyticsEvents } from "./analytics/analyticsEvents.js";
+import { startAnalyticsFlusher } from "./analytics/flusher.js";
+import { ensureInstalledAt } from "./analytics/installation.js";
+import { recordUsageEvent } from "./analytics/usageStore.js";
+import { useAppLaunchedEvent } from "./analytics/useAppLaunchedEvent.js";
+import { useBoard } from "./board/useBoard.js";
+import { AppLayout } from "./components/shell/AppLayout.js";
+import { useMenuCommands } from "./components/shell/useMenuCommands.js";
+import { getTavrinBridge } from "./lib/bridge.js";
+import { appendDiagnosticEvent } from "./lib/diagnostics.js";
+import { useGoTo } from "./lib/goTo.js";
+import { recentTaskList } from "./newTask/recentTasks.js";
+import { AppRoutes } from "./routes.js";
+import { useProjects } from "./task/projectsStore.js";
+import { useReturnAttention } from "./work/useReturnAttention.js";
+
+/** The page's root: the frame, its screens, and what runs beside them. */
+export function App() {
+  const bridge = getTavrinBridge();
+  if (!bridge) return <p>This page belongs to the desktop application. Start Ostrand there.</p>;
+  return <DesktopApp bridge={bridge} />;
+}
+
+function DesktopApp({ bridge }: { bridge: TavrinBridge }) {
+  const { pathname } = useLocation();
+  const hasFolder = useBoard(({ folderPath }) => folderPath !== null);
+  const isLoading = useBoard((board) => board.isLoading);
+  const packets = useBoard((board) => board.packets);
+  const projects = useProjects(({ byId }) => byId);
+  const recentTasks = useMemo(
+    () => recentTaskList(packets, Object.values(projects)),
+    [packets, projects],
+  );
+
+  useReturnAttention(packets, hasFolder && !isLoading);
+  useMenuCommands(bridge);
+  useNotificationClicks(bridge);
+  useRouteLog(hasFolder, isLoading);
+  useAppLaunchedEvent();
+  useEffect(() => {
+    ensureInstalledAt();
+    return startAnalyticsFlusher();
+  }, []);
+
+  return (
+    <AppLayout withNav={hasFolder && pathname !== "/welcome"} recentTasks={recentTasks}>
+      <AppRoutes />
+    </AppLayout>
+  );
+}
+
+/** A click on a notice of the system leads to its task, a second click as well. */
+function useNotificationClicks(bridge: TavrinBridge): void {
+  const goTo = useGoTo();
+  useEffect(
+    () =>
+      bridge.onNotificationOpen(({ taskId }) => {
+        recordUsageEvent(analyticsEvents.driftNotificationClicked());
+        goTo("/ledger", { state: { focusTaskId: taskId, focusNonce: Date.now() } });
+      }),
+    [bridge, goTo],
+  );
+}
+
+/** What the diagnostics log shows of the way to a failure. */
+function useRouteLog(hasFolder: boolean, boardLoading: boolean): void {
+  const { pathname, search, hash } = useLocation();
+  useEffect(() => {
+    appendDiagnosticEvent("route.change", { pathname, search, hash, hasFolder, boardLoading });
+  }, [pathname, search, hash, hasFolder, boardLoading]);
+}

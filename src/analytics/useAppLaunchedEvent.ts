@@ -1,0 +1,43 @@
+import { useEffect, useRef } from "react";
+import { version } from "../../package.json";
+import { boardGateState } from "../board/boardGate.js";
+import { useBoard } from "../board/useBoard.js";
+import { useBoardGate } from "../board/useBoardGate.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import { readThemeChoice } from "../lib/theme.js";
+import { analyticsEvents } from "./analyticsEvents.js";
+import { ensureInstalledAt } from "./installation.js";
+import { recordUsageEvent } from "./usageStore.js";
+
+const DAY_MS = 86_400_000;
+
+/** Counts a start of the application, once it is settled whether a board is open. */
+export function useAppLaunchedEvent(): void {
+  const isSettled = boardGateState(useBoardGate()) !== "restoring";
+  const boardConnected = useBoard(({ folderPath }) => folderPath !== null);
+  const agentsConnected = useBoard(({ opsSnapshot }) => opsSnapshot?.agents.length ?? 0);
+  const isCounted = useRef(false);
+
+  useEffect(() => {
+    if (isCounted.current || !isSettled) return;
+    isCounted.current = true;
+    const now = Date.now();
+    const launch = {
+      version,
+      theme: readThemeChoice(),
+      daysSinceInstall: Math.max(0, now - ensureInstalledAt(now)) / DAY_MS,
+      boardConnected,
+      agentsConnected,
+    };
+    void launchFacts().then((facts) =>
+      recordUsageEvent(analyticsEvents.appLaunched({ ...launch, ...facts }), now),
+    );
+  }, [isSettled, boardConnected, agentsConnected]);
+}
+
+async function launchFacts() {
+  const facts = await getTavrinBridge()
+    ?.launchFacts()
+    .catch(() => undefined);
+  return { osMajor: facts?.osMajor, windowRestored: facts?.windowRestored };
+}

@@ -1,0 +1,37 @@
+import { type ReactNode, useEffect, useRef } from "react";
+import { useLocation } from "react-router-dom";
+import { classNames } from "../../lib/classNames.js";
+import { useFocusRegionCycling } from "../../lib/focusRegions.js";
+import type { RecentTask } from "../../newTask/recentTasks.js";
+import { CommandPalette } from "./CommandPalette.js";
+import { NavigationRail } from "./NavigationRail.js";
+import { useRailLayout } from "./railLayout.js";
+import "./appLayout.css";
+
+interface Props {
+  withNav: boolean;
+  recentTasks: readonly RecentTask[];
+  children: ReactNode;
+}
+
+/** The frame around every screen. */
+export function AppLayout({ withNav, recentTasks, children }: Props) {
+  useFocusRegionCycling();
+  const collapsed = useRailLayout() === "icons";
+  const { pathname } = useLocation();
+  const content = useRef<HTMLElement>(null);
+  // Another page begins at its top.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the path is what changes the page
+  useEffect(() => {
+    content.current?.scrollTo(0, 0);
+  }, [pathname]);
+  return (
+    <div className={classNames("frame", withNav && "with-rail")}>
+      {withNav && <NavigationRail recentTasks={recentTasks} collapsed={collapsed} />}
+      <main ref={content} data-focus-region="content" tabIndex={-1}>
+        {children}
+      </main>
+      <CommandPalette />
+    </div>
+  );
+}

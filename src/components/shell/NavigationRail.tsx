@@ -1,0 +1,155 @@
+import { Plus } from "lucide-react";
+import { useLocation } from "react-router-dom";
+import { PRODUCT_NAME } from "../../../common/product.js";
+import { useGoTo } from "../../lib/goTo.js";
+import { openNewTaskSheet } from "../../newTask/newTaskSheetStore.js";
+import type { RecentTask } from "../../newTask/recentTasks.js";
+import { sourceKindLabels } from "../../task/projectSource.js";
+import { useProjects } from "../../task/projectsStore.js";
+import { Button } from "../ui/Button.js";
+import { Chip } from "../ui/Chip.js";
+import { Icon } from "../ui/Icon.js";
+import { Mark } from "../ui/Mark.js";
+import { ProductMark } from "../ui/ProductMark.js";
+import { moveBetweenRows } from "../ui/Rows.js";
+import { Tooltip } from "../ui/Tooltip.js";
+import { type NavItem, SECONDARY_NAV } from "./navItems.js";
+import { useOpenPlace } from "./useOpenPlace.js";
+import "./navigationRail.css";
+
+const WORKSPACE_NAME = "Quellan";
+
+interface Props {
+  recentTasks: readonly RecentTask[];
+  /** Icons only. */
+  collapsed: boolean;
+}
+
+/** The places of the console, and the tasks on which something happened last. */
+export function NavigationRail({ recentTasks, collapsed }: Props) {
+  const { pathname } = useLocation();
+  const openPlace = useOpenPlace();
+  return (
+    <aside
+      className="rail"
+      data-testid="simpler-left-nav"
+      data-focus-region="rail"
+      data-rail-mode={collapsed ? "icons" : "full"}
+      tabIndex={-1}
+      onKeyDown={moveBetweenRows}
+    >
+      <div className="brand" title={`${PRODUCT_NAME} · ${WORKSPACE_NAME}`}>
+        <ProductMark />
+        {!collapsed && (
+          <>
+            <strong>{PRODUCT_NAME}</strong>
+            <small>{WORKSPACE_NAME}</small>
+          </>
+        )}
+      </div>
+      <Tooltip text={collapsed && "New task"} side="right">
+        <Button aria-label="New task" icon={Plus} onClick={() => openNewTaskSheet("sheet")}>
+          {collapsed ? null : "New task"}
+        </Button>
+      </Tooltip>
+      {!collapsed && (
+        <>
+          <TaskSource pathname={pathname} />
+          <RecentTasks tasks={recentTasks} pathname={pathname} />
+        </>
+      )}
+      <nav aria-label="Console">
+        {!collapsed && <h2>Console</h2>}
+        {SECONDARY_NAV.map((item) => (
+          <RailDestinationButton
+            key={item.path}
+            item={item}
+            active={pathname.startsWith(item.path)}
+            collapsed={collapsed}
+            onClick={() => openPlace(item.path, "rail")}
+          />
+        ))}
+      </nav>
+    </aside>
+  );
+}
+
+/** What the open project works on. */
+function TaskSource({ pathname }: { pathname: string }) {
+  const projectId = projectIdIn(pathname);
+  const project = useProjects(({ byId }) => (projectId ? byId[projectId] : undefined));
+  if (!project) return null;
+  const { source } = project;
+  return (
+    <section className="source">
+      <h2>Source</h2>
+      {source ? (
+        <p>
+          <Chip tone="muted">{sourceKindLabels[source.kind]}</Chip>
+          <span className="cut" title={source.target}>
+            {source.target}
+          </span>
+        </p>
+      ) : (
+        <p className="muted">No source attached</p>
+      )}
+    </section>
+  );
+}
+
+function RecentTasks({ tasks, pathname }: { tasks: readonly RecentTask[]; pathname: string }) {
+  const goTo = useGoTo();
+  const projectId = projectIdIn(pathname);
+  return (
+    <section className="recent">
+      <h2>Recent tasks</h2>
+      {tasks.length === 0 && <p className="muted">No tasks yet.</p>}
+      {tasks.map((task) => (
+        <button
+          key={task.taskId}
+          type="button"
+          className="row"
+          title={task.title}
+          aria-current={(projectId && task.projectId === projectId) || undefined}
+          onClick={() => goTo("/ledger", { state: { focusTaskId: task.taskId } })}
+        >
+          <Mark state="plain" />
+          <span className="cut">{task.title}</span>
+          <small>{task.taskId}</small>
+        </button>
+      ))}
+    </section>
+  );
+}
+
+interface DestinationProps {
+  item: NavItem;
+  active: boolean;
+  collapsed: boolean;
+  onClick: () => void;
+}
+
+function RailDestinationButton({ item, active, collapsed, onClick }: DestinationProps) {
+  const { label, subtitle, icon } = item;
+  const title = subtitle ? `${label} · ${subtitle}` : label;
+  return (
+    <Tooltip text={collapsed && title} side="right">
+      <button
+        type="button"
+        className="row"
+        aria-label={label}
+        title={collapsed ? undefined : title}
+        aria-current={active ? "page" : undefined}
+        onClick={onClick}
+      >
+        <Icon of={icon} />
+        {!collapsed && <span className="cut">{label}</span>}
+        {!collapsed && subtitle && <small>{subtitle}</small>}
+      </button>
+    </Tooltip>
+  );
+}
+
+function projectIdIn(pathname: string): string | undefined {
+  return /^\/project\/([^/]+)/.exec(pathname)?.[1];
+}

@@ -1,0 +1,27 @@
+import { type ReactNode, useEffect } from "react";
+import { Navigate } from "react-router-dom";
+import { boardGateState } from "../../board/boardGate.js";
+import { useBoard } from "../../board/useBoard.js";
+import { useBoardGate } from "../../board/useBoardGate.js";
+import { RestoringRecordSplash } from "../../firstRun/RestoringRecordSplash.js";
+import { savedBoardFolderPath } from "../../lib/bridge.js";
+import { appendDiagnosticEvent } from "../../lib/diagnostics.js";
+import { useFirstRead } from "../../lib/pageSurface.js";
+
+/** Shows a page only on an open board. One that is being restored is waited for. */
+export function RouteGuard({ children }: { children: ReactNode }) {
+  const gate = useBoardGate();
+  const { hasFolder, isLoading, boardError: error } = gate;
+  const folderPath = useBoard((board) => board.folderPath);
+  const state = boardGateState(gate);
+
+  useEffect(() => {
+    const pathname = location.hash;
+    appendDiagnosticEvent("route.guard", { pathname, isLoading, hasFolder, folderPath, error });
+  }, [isLoading, hasFolder, folderPath, error]);
+  useFirstRead(state === "restoring");
+
+  if (state === "ready") return children;
+  if (state === "no-folder") return <Navigate to="/" replace />;
+  return <RestoringRecordSplash folderPath={savedBoardFolderPath()} />;
+}

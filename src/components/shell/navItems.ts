@@ -1,0 +1,34 @@
+import { Copy, Hexagon, LayoutGrid, Rows3, Scale, Settings, Users } from "lucide-react";
+import { RAIL_DESTINATIONS, type RailDestination } from "../../../common/navigation.js";
+import type { LucideIcon } from "../ui/Icon.js";
+
+export interface NavItem extends RailDestination {
+  id: string;
+  icon: LucideIcon;
+  /** Beside the label in the rail. */
+  subtitle?: string;
+}
+
+const LOOKS: Readonly<Record<string, Partial<NavItem>>> = {
+  "/ledger": { icon: Rows3 },
+  "/agents": { icon: LayoutGrid },
+  "/teams": { icon: Users },
+  "/chain": { id: "audit-chain", icon: Hexagon, subtitle: "hash-chained" },
+  "/authority": { icon: Scale },
+  "/drift": { icon: Copy },
+  "/settings": { icon: Settings },
+};
+
+/** The rail's places as the page draws them, in the order that the menu numbers. */
+export const SECONDARY_NAV: readonly NavItem[] = RAIL_DESTINATIONS.map((destination) => ({
+  id: destination.path.slice(1),
+  icon: Rows3,
+  ...LOOKS[destination.path],
+  ...destination,
+}));
+
+/** The shortcut of a place, by its number. */
+export function shortcutOf(path: string): string | null {
+  const place = SECONDARY_NAV.findIndex((item) => item.path === path) + 1;
+  return place > 0 ? `Ctrl+${place}` : null;
+}

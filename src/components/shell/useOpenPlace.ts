@@ -1,0 +1,21 @@
+import { useCallback } from "react";
+import {
+  analyticsEvents,
+  type NavigatedBy,
+  navDestination,
+} from "../../analytics/analyticsEvents.js";
+import { recordUsageEvent } from "../../analytics/usageStore.js";
+import { useGoTo } from "../../lib/goTo.js";
+
+/** Goes to a place of the console and counts the visit by its name. */
+export function useOpenPlace(): (path: string, via: NavigatedBy) => void {
+  const goTo = useGoTo();
+  return useCallback(
+    (path, via) => {
+      const destination = navDestination(path);
+      if (destination) recordUsageEvent(analyticsEvents.navOpened(destination, via));
+      goTo(path);
+    },
+    [goTo],
+  );
+}

@@ -1,0 +1,72 @@
+import { useState } from "react";
+import { useShallow } from "zustand/shallow";
+import { WINDOW_TITLE } from "../../common/product.js";
+import { useBoard } from "../board/useBoard.js";
+import { Banner } from "../components/ui/Banner.js";
+import { Button } from "../components/ui/Button.js";
+import { ProductMark } from "../components/ui/ProductMark.js";
+import { plainErrorText } from "../lib/errorTexts.js";
+import { useGoTo } from "../lib/goTo.js";
+import "./firstRun.css";
+
+/** Where the operator chooses the folder of the board and its record. */
+export function RecordFolderSetupPage() {
+  const goTo = useGoTo();
+  const [opening, setOpening] = useState(false);
+  const { folderPath, isLoading, error, connectFolder } = useBoard(
+    useShallow(({ folderPath, isLoading, error, connectFolder }) => ({
+      folderPath,
+      isLoading,
+      error,
+      connectFolder,
+    })),
+  );
+
+  async function choose(): Promise<void> {
+    setOpening(true);
+    try {
+      if (await connectFolder()) goTo("/ledger", { replace: true });
+    } finally {
+      setOpening(false);
+    }
+  }
+
+  const busyLabel = isLoading ? "Reading the record…" : opening ? "Opening picker…" : null;
+  return (
+    <div className="first-run">
+      <header>
+        <ProductMark />
+        {WINDOW_TITLE}
+      </header>
+      <section aria-label="Choose the record folder">
+        <h1>Where should the record be kept?</h1>
+        <p>
+          Ostrand keeps your tasks, your agents’ returns and the evidence chain in one folder on
+          this machine. Choose that folder here. Nothing is uploaded — this screen only reads and
+          writes locally.
+        </p>
+      </section>
+      <section>
+        <p className="muted">
+          {folderPath
+            ? "Current record folder"
+            : "Suggested: a local-only folder in Documents (not OneDrive, Dropbox, Google Drive, iCloud, or Box)"}
+        </p>
+        <p className="measured">{folderPath ?? "e.g. C:\\Users\\<you>\\Documents\\Ostrand"}</p>
+        <div className="line">
+          <Button kind="primary" busy={busyLabel !== null} onClick={() => void choose()}>
+            {busyLabel ?? (folderPath ? "Change folder" : "Choose folder")}
+          </Button>
+          {folderPath && (
+            <Button onClick={() => goTo("/ledger", { replace: true })}>Continue to My work</Button>
+          )}
+        </div>
+        {error && (
+          <Banner tone="alarm" role="alert">
+            <p>{plainErrorText(error)}</p>
+          </Banner>
+        )}
+      </section>
+    </div>
+  );
+}

@@ -1,0 +1,70 @@
+import { useEffect } from "react";
+import { focusableElements } from "./focusable.js";
+
+/** The parts of the window that F6 goes round, in its order. */
+const FOCUS_REGIONS = ["rail", "content", "drawer"] as const;
+export type FocusRegion = (typeof FOCUS_REGIONS)[number];
+
+/** F6 and Shift+F6 go from region to region. In an open dialog the focus stays. */
+export function useFocusRegionCycling(): void {
+  useEffect(() => {
+    document.addEventListener("keydown", cycleFocusRegions);
+    return () => document.removeEventListener("keydown", cycleFocusRegions);
+  }, []);
+}
+
+function cycleFocusRegions(event: KeyboardEvent): void {
+  // Whether its default was prevented says nothing: the window does that to the browser's own keys.
+  if (event.key !== "F6" || event.altKey || event.ctrlKey || event.metaKey) return;
+  const focused = document.activeElement;
+  const modal = topmostModal();
+  if (modal) {
+    event.preventDefault();
+    if (!enclosingModal(focused)) (focusableElements(modal)[0] ?? modal).focus();
+    return;
+  }
+  const next = nextFocusRegion(focusRegionOf(focused), presentFocusRegions(), event.shiftKey);
+  if (!next) return;
+  event.preventDefault();
+  focusRegion(next);
+}
+
+export function focusRegionOf(element: Element | null): FocusRegion | null {
+  const name = element?.closest("[data-focus-region]")?.getAttribute("data-focus-region");
+  return FOCUS_REGIONS.find((region) => region === name) ?? null;
+}
+
+export function presentFocusRegions(): FocusRegion[] {
+  return FOCUS_REGIONS.filter((region) => elementOf(region));
+}
+
+export function nextFocusRegion(
+  current: FocusRegion | null,
+  present: readonly FocusRegion[],
+  backwards: boolean,
+): FocusRegion | null {
+  const step = backwards ? -1 : 1;
+  const at = current ? present.indexOf(current) : -1;
+  if (at < 0) return present.at(backwards ? -1 : 0) ?? null;
+  return present[(at + step + present.length) % present.length] ?? null;
+}
+
+export function focusRegion(region: FocusRegion): void {
+  const element = elementOf(region);
+  if (element) (focusableElements(element)[0] ?? element).focus();
+}
+
+function elementOf(region: FocusRegion): HTMLElement | null {
+  return document.querySelector<HTMLElement>(`[data-focus-region="${region}"]`);
+}
+
+const MODAL = '[aria-modal="true"]:not([data-focus-region])';
+
+function enclosingModal(element: Element | null): Element | null {
+  return element?.closest(MODAL) ?? null;
+}
+
+/** The one opened last: layers stand in the document in the order in which they were opened. */
+function topmostModal(): HTMLElement | null {
+  return [...document.querySelectorAll<HTMLElement>(MODAL)].at(-1) ?? null;
+}

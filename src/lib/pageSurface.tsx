@@ -1,0 +1,43 @@
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useLayoutEffect,
+  useMemo,
+  useState,
+} from "react";
+import { useLocation } from "react-router-dom";
+import { surfaceKey } from "../../common/navigation.js";
+import "./pageSurface.css";
+
+type SetReading = (reading: boolean) => void;
+const FirstRead = createContext<SetReading>(() => {});
+
+/**
+ * Stands around every routed page and marks it for whoever takes its picture: `agents-loading` until
+ * the page has something true to show, then `agents-surface`.
+ */
+export function PageSurface({ children }: { children: ReactNode }) {
+  const { pathname, search, hash } = useLocation();
+  const [readers, setReaders] = useState(0);
+  const report = useMemo<SetReading>(
+    () => (reading) => setReaders((before) => before + (reading ? 1 : -1)),
+    [],
+  );
+  const key = surfaceKey(`#${pathname}${search}${hash}`);
+  return (
+    <div className="page-surface" data-testid={`${key}-${readers > 0 ? "loading" : "surface"}`}>
+      <FirstRead value={report}>{children}</FirstRead>
+    </div>
+  );
+}
+
+/** For a page, or a part of one, that waits for its first read. */
+export function useFirstRead(reading: boolean): void {
+  const report = useContext(FirstRead);
+  useLayoutEffect(() => {
+    if (!reading) return;
+    report(true);
+    return () => report(false);
+  }, [reading, report]);
+}

@@ -1,0 +1,69 @@
+import type { PacketRecord } from "../board/packetRecord.js";
+import type { ProjectRecord } from "../task/projectRecord.js";
+
+export interface RecentTask {
+  taskId: string;
+  title: string;
+  projectId?: string;
+  /** When something last happened to it, in ISO 8601. */
+  at?: string;
+}
+
+const SHOWN = 8;
+
+/** The board's tasks, the newest first. A project whose crew works on one gives it its title. */
+export function recentTaskList(
+  packets: readonly PacketRecord[],
+  projects: readonly ProjectRecord[],
+  limit = SHOWN,
+): RecentTask[] {
+  const tasks = new Map<string, RecentTask>();
+  for (const packet of packets) {
+    tasks.set(packet.id.toUpperCase(), {
+      taskId: packet.id,
+      title: packet.title.trim() || packet.id,
+      at: packetRecentAt(packet),
+    });
+  }
+  for (const project of projects) {
+    if (project.isDogfood) continue;
+    const projectAt = latest(project.crewStatus?.map(({ lastEventAt }) => isoTime(lastEventAt)));
+    for (const { taskId } of project.crewStatus ?? []) {
+      if (!taskId) continue;
+      const task = tasks.get(taskId.toUpperCase());
+      tasks.set(taskId.toUpperCase(), {
+        taskId: task?.taskId ?? taskId,
+        title: project.title.trim() || task?.title || taskId,
+        projectId: project.id,
+        at: latest([task?.at, projectAt]),
+      });
+    }
+  }
+  return [...tasks.values()].sort(newestFirst).slice(0, limit);
+}
+
+export function packetRecentAt(packet: PacketRecord): string | undefined {
+  return (
+    isoTime(packet.lastSignal?.at) ??
+    isoTime(packet.created) ??
+    isoTime(packet.mtimeMs && packet.mtimeMs > 0 ? packet.mtimeMs : null)
+  );
+}
+
+function newestFirst(a: RecentTask, b: RecentTask): number {
+  const [timeA, timeB] = [a.at ?? "", b.at ?? ""];
+  if (timeA !== timeB) return timeA < timeB ? 1 : -1;
+  return a.taskId < b.taskId ? 1 : -1;
+}
+
+function latest(times: readonly (string | undefined)[] = []): string | undefined {
+  return times
+    .filter((time) => time !== undefined)
+    .sort()
+    .at(-1);
+}
+
+function isoTime(time: string | number | null | undefined): string | undefined {
+  const date = new Date(time ?? Number.NaN);
+  return Number.isNaN(date.getTime()) ? undefined : date.toISOString();
+}

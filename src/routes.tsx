@@ -1,0 +1,62 @@
+import { type ReactNode, useEffect } from "react";
+import { Navigate, Route, Routes } from "react-router-dom";
+import { TEAMS_PAGE_ENABLED } from "../common/navigation.js";
+import { homeRoute } from "./board/boardGate.js";
+import { useBoardGate } from "./board/useBoardGate.js";
+import { MissingPage } from "./components/shell/MissingPage.js";
+import { RouteGuard } from "./components/shell/RouteGuard.js";
+import { RecordFolderSetupPage } from "./firstRun/RecordFolderSetupPage.js";
+import { PageSurface } from "./lib/pageSurface.js";
+import { openNewTaskSheet } from "./newTask/newTaskSheetStore.js";
+
+interface PageRoute {
+  path: string;
+  page: ReactNode;
+  /** Shown without an open board, too. */
+  withoutBoard?: boolean;
+}
+
+const PAGES: readonly PageRoute[] = [
+  { path: "/welcome", page: <RecordFolderSetupPage />, withoutBoard: true },
+  { path: "/setup", page: <RecordFolderSetupPage />, withoutBoard: true },
+  { path: "/settings", page: <MissingPage /> },
+  { path: "/project/:projectId", page: <MissingPage /> },
+  { path: "/board", page: <MissingPage /> },
+  { path: "/ledger", page: <MissingPage /> },
+  { path: "/agents", page: <MissingPage /> },
+  { path: "/chain", page: <MissingPage /> },
+  { path: "/authority", page: <MissingPage /> },
+  { path: "/drift", page: <MissingPage /> },
+  ...(TEAMS_PAGE_ENABLED ? [{ path: "/teams", page: <MissingPage /> }] : []),
+];
+
+/** Which screen each address shows. */
+export function AppRoutes() {
+  return (
+    <Routes>
+      <Route path="/" element={<GoHome />} />
+      {PAGES.map(({ path, page, withoutBoard }) => (
+        <Route
+          key={path}
+          path={path}
+          element={
+            <PageSurface>{withoutBoard ? page : <RouteGuard>{page}</RouteGuard>}</PageSurface>
+          }
+        />
+      ))}
+      <Route path="/build" element={<BeginNewTask />} />
+      <Route path="/home" element={<Navigate to="/ledger" replace />} />
+      <Route path="*" element={<Navigate to="/" replace />} />
+    </Routes>
+  );
+}
+
+function GoHome() {
+  return <Navigate to={homeRoute(useBoardGate())} replace />;
+}
+
+/** An older address of the place where tasks are written. */
+function BeginNewTask() {
+  useEffect(() => openNewTaskSheet("sheet"), []);
+  return <Navigate to="/ledger" replace />;
+}
