@@ -130,7 +130,7 @@ test("a screen that can't be drawn gives way to the error page; Reload brings ba
   await page.getByText("Broken on purpose").waitFor();
   await page.getByRole("button", { name: "Reload" }).click();
   await page.getByText("Where should the record be kept?").waitFor();
-  expect(new URL(page.url()).hash).toBe("#/");
+  expect(new URL(page.url()).hash).toBe("#/welcome");
 });
 
 async function moveWindow(page: Page, bounds: WindowBounds): Promise<void> {

@@ -1,0 +1,55 @@
+import { cleanup, fireEvent, render } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import { useFocusRegionCycling } from "./focusRegions.js";
+
+afterEach(cleanup);
+
+function Window({ drawer = false, dialog = false }) {
+  useFocusRegionCycling();
+  return (
+    <>
+      <aside data-focus-region="rail">
+        <button type="button">rail</button>
+      </aside>
+      <main data-focus-region="content" tabIndex={-1} aria-label="content" />
+      {drawer && (
+        <div data-focus-region="drawer">
+          <button type="button">drawer</button>
+        </div>
+      )}
+      {dialog && (
+        <div role="dialog" aria-modal="true">
+          <button type="button">first</button>
+          <button type="button">second</button>
+        </div>
+      )}
+    </>
+  );
+}
+
+function pressF6(shiftKey = false): string | null | undefined {
+  const key = new KeyboardEvent("keydown", {
+    key: "F6",
+    shiftKey,
+    bubbles: true,
+    cancelable: true,
+  });
+  // As the window hands it on.
+  key.preventDefault();
+  fireEvent(document.activeElement ?? document.body, key);
+  return document.activeElement?.ariaLabel ?? document.activeElement?.textContent;
+}
+
+test("F6 goes round the regions that are there, Shift+F6 the other way", () => {
+  const { rerender } = render(<Window />);
+  expect([pressF6(), pressF6(), pressF6()]).toEqual(["rail", "content", "rail"]);
+  rerender(<Window drawer />);
+  expect([pressF6(true), pressF6(true), pressF6(true)]).toEqual(["drawer", "content", "rail"]);
+});
+
+test("F6 leads into an open dialog and never out of it", () => {
+  const { getByText } = render(<Window drawer dialog />);
+  expect(pressF6()).toBe("first");
+  getByText("second").focus();
+  expect(pressF6()).toBe("second");
+});
