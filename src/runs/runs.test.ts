@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import type { RunRecord } from "../../common/runs.js";
-import { runIconBadge, runIconUnreadable } from "./runConsole.js";
 import {
   filterRuns,
   hasLiveRun,
@@ -19,6 +18,7 @@ import {
   STOP_ACCEPTED_NOTE,
   stopNoteText,
 } from "./runStatus.js";
+import { runIconBadge, runIconUnreadable } from "./runSummary.js";
 import { runRecord as run } from "./testing/runRecord.js";
 
 const idsOf = (runs: readonly RunRecord[]) => runs.map(({ runId }) => runId).join(" ");

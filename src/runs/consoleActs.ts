@@ -1,0 +1,14 @@
+import type { RunRecord } from "../../common/runs.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import { notify } from "../lib/notify.js";
+import { retryRunAction, stopRunAction } from "./runActions.js";
+
+/** What the console's buttons do. The run's new state arrives as a push. */
+
+export function stopRun(run: Pick<RunRecord, "runId" | "taskId">): void {
+  void stopRunAction(run, getTavrinBridge()?.stopAgentRun, notify);
+}
+
+export function retryRun(run: Pick<RunRecord, "runId" | "taskId" | "agent">): void {
+  void retryRunAction(run, getTavrinBridge()?.retryAgentRun, notify);
+}

@@ -1,0 +1,23 @@
+import type { RunRecord } from "../../common/runs.js";
+import { stripTerminalEscapes } from "../lib/redaction.js";
+
+/** What agents print when something is missing that the operator can mend. The first one counts. */
+const HINTS: readonly (readonly [sign: RegExp, hint: string])[] = [
+  [
+    /invalid api key|please run \/login|authentication failed|unauthorized|token.{0,20}expired/i,
+    "The agent reported an authentication failure. Open its own app or CLI, sign in again, then prepare a new run. Saved account details do not prove a working login.",
+  ],
+  [
+    /not recognized as|command not found|ENOENT|executable.{0,20}not found/i,
+    "The configured executable could not be found. Check the agent installation and PATH, then restart the desktop app.",
+  ],
+];
+
+export function runFailureHint({
+  status,
+  tail,
+}: Pick<RunRecord, "status" | "tail">): string | null {
+  if (status !== "failed" && status !== "exited") return null;
+  const output = stripTerminalEscapes(tail);
+  return HINTS.find(([sign]) => sign.test(output))?.[1] ?? null;
+}

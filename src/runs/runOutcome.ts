@@ -1,0 +1,68 @@
+import type { RunRecord } from "../../common/runs.js";
+import { redactSecrets } from "../lib/redaction.js";
+import { neverStarted } from "./runStatus.js";
+import { cleanRunTail } from "./runTail.js";
+
+const TAIL_LINES = 12;
+
+/** How a run ended, in one sentence, with the end of its output where that helps. */
+export interface RunOutcome {
+  kind: "running" | "returned" | "no-return" | "failed" | "stopped" | "unobserved";
+  /** Absent while the run goes on. */
+  headline?: string;
+  tail?: string;
+  logPath?: string;
+}
+
+export function runOutcome(run: RunRecord): RunOutcome {
+  const { status, agent, logPath, returnLane } = run;
+  const reason = runFailureReason(run);
+  const because = reason === null ? null : ` — ${reason}`;
+  const started = !neverStarted(run);
+  const tail = started ? cleanRunTail(run.tail, TAIL_LINES) : "";
+  const exit = run.exitCode === null ? "" : ` (exit ${run.exitCode})`;
+  switch (status) {
+    case "exited":
+      return returnLane
+        ? {
+            kind: "returned",
+            headline: `Returned — ${agent}'s return is on the record. Review it on this card.`,
+            logPath,
+          }
+        : {
+            kind: "no-return",
+            headline:
+              "The run finished, but no return has been recorded. The last lines of its log are below.",
+            tail,
+            logPath,
+          };
+    case "failed": {
+      const headline = started
+        ? `The run failed${exit}${because ?? ". The last lines of its log are below."}`
+        : `${agent} was never started${because ?? ", and no reason was recorded. Nothing ran and nothing was changed."}`;
+      return { kind: "failed", headline, tail, logPath };
+    }
+    case "killed": {
+      const headline = started
+        ? `The run was stopped before it finished${because ?? "."}`
+        : `${agent} never started${because ?? ". Nothing was spawned and nothing was changed."}`;
+      return { kind: "stopped", headline, tail, logPath };
+    }
+    case "unknown-after-quit":
+      return {
+        kind: "unobserved",
+        headline: "Ostrand closed while this run was live, so its outcome wasn't observed.",
+        tail,
+        logPath,
+      };
+    default:
+      return { kind: "running" };
+  }
+}
+
+/** Agents and programs write it, so it may hold a secret. */
+export function runFailureReason({
+  failureReason,
+}: Pick<RunRecord, "failureReason">): string | null {
+  return redactSecrets(failureReason ?? "").trim() || null;
+}
