@@ -2,7 +2,8 @@
 
 /** Why no connection helper could be run. */
 export interface ConnectorProblem {
-  kind: "missing" | "blocked" | "unstartable";
+  /** `absent`: this build never had one. */
+  kind: "missing" | "blocked" | "unstartable" | "absent";
   /** File names without their folders. */
   files: string[];
 }

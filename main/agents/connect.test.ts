@@ -105,7 +105,7 @@ it("uses the search path in a development build alone", async () => {
   expect(await provisionAgents(development, { board: "/b" })).toMatchObject({
     source: "unavailable",
     error: "connection helper not found: corvane-connect is not on PATH",
-    connectorProblem: { kind: "missing", files: ["corvane-connect"] },
+    connectorProblem: { kind: "absent", files: ["corvane-connect"] },
   });
   await makeProgram(
     path.join(resources, "corvane-connect"),

@@ -1,4 +1,5 @@
 import {
+  type ConnectorProblem,
   isConfirmedConnection,
   type ProvisionReport,
   provisionFailure,
@@ -129,17 +130,20 @@ export function buildProvisionInvocation(
   return {
     report:
       missing.length > 0
-        ? helperNotFound(missing.join(", "), missing)
-        : helperNotFound(`${DEV_PROVISIONER} is not on PATH`, [DEV_PROVISIONER]),
+        ? helperNotFound(missing.join(", "), { kind: "missing", files: missing.map(fileName) })
+        : helperNotFound(`${DEV_PROVISIONER} is not on PATH`, {
+            kind: "absent",
+            files: [DEV_PROVISIONER],
+          }),
   };
 }
 
 /** What an installed build lacks when it can't even say where its resources are. */
 export const BUNDLED_PROGRAM_NAMES: readonly string[] = [PROVISIONER_EXE, SERVER_EXE];
 
-function helperNotFound(what: string, files: readonly string[]): ProvisionReport {
+function helperNotFound(what: string, connectorProblem: ConnectorProblem): ProvisionReport {
   return provisionFailure("unavailable", `connection helper not found: ${what}`, {
-    connectorProblem: { kind: "missing", files: files.map(fileName) },
+    connectorProblem,
   });
 }
 
@@ -161,7 +165,9 @@ export function reportOfRun(
 ): ProvisionReport {
   if (end.kind === "exited" && end.code === 0) return parseProvisionReport(stdout.text, source);
   if (end.kind === "not-started") {
-    if (end.code === "ENOENT") return helperNotFound(command, [command]);
+    if (end.code === "ENOENT") {
+      return helperNotFound(command, { kind: "missing", files: [fileName(command)] });
+    }
     const kind = BLOCKED_START_CODES.includes(end.code)
       ? "blocked"
       : UNSTARTABLE_START_CODES.includes(end.code) && "unstartable";

@@ -1,0 +1,27 @@
+import type { TavrinBridge } from "../../common/bridge.js";
+import type { ProvisionReport } from "../../common/connectStatus.js";
+import {
+  mergeReplaceReport,
+  replaceableAgents,
+  replaceFailureText,
+  unfinishedReplaceText,
+} from "./provisionView.js";
+
+export type ReplaceOutcome = { ok: true; report: ProvisionReport } | { ok: false; message: string };
+
+/** Points the tools at this record that the report found on another one. */
+export async function replaceExistingConnections(
+  bridge: Pick<TavrinBridge, "provisionAgents">,
+  shown: ProvisionReport,
+): Promise<ReplaceOutcome> {
+  const targets = replaceableAgents(shown);
+  if (targets.length === 0) return { ok: true, report: shown };
+  try {
+    const report = await bridge.provisionAgents({ targets, force: true });
+    return report.perAgent.length === 0
+      ? { ok: false, message: replaceFailureText(report) }
+      : { ok: true, report: mergeReplaceReport(shown, report) };
+  } catch (error) {
+    return { ok: false, message: unfinishedReplaceText(error) };
+  }
+}

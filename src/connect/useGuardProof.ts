@@ -1,0 +1,86 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import type { TavrinBridge } from "../../common/bridge.js";
+import type { ProvisionReport } from "../../common/connectStatus.js";
+import type { GuardDryRunResult, GuardInstallState } from "../../common/guardStatus.js";
+import { plainErrorText } from "../lib/errorTexts.js";
+import { dryRunInstallState } from "./guardViews.js";
+
+type GuardBridge = Pick<TavrinBridge, "guardStatus" | "guardDryRun">;
+
+export interface GuardProof {
+  /** Null until the first answer. */
+  install: GuardInstallState | null;
+  lookError: string | null;
+  looking: boolean;
+  asking: boolean;
+  dryRun: GuardDryRunResult | null;
+  look(): void;
+  tryExample(): void;
+}
+
+/** Looks at the guard now, after each connect and when asked to. */
+export function useGuardProof(bridge: GuardBridge, report: ProvisionReport): GuardProof {
+  const [install, setInstall] = useState<GuardInstallState | null>(null);
+  const [lookError, setLookError] = useState<string | null>(null);
+  const [looking, setLooking] = useState(false);
+  const [asking, setAsking] = useState(false);
+  const [dryRun, setDryRun] = useState<GuardDryRunResult | null>(null);
+  /** Counts looks: the answer to an earlier one is dropped. */
+  const count = useRef(0);
+
+  const look = useCallback(async () => {
+    count.current += 1;
+    const mine = count.current;
+    setLooking(true);
+    setDryRun(null);
+    let answer: GuardInstallState | null = null;
+    let failure: string | null = null;
+    try {
+      answer = await bridge.guardStatus();
+    } catch (error) {
+      failure = plainErrorText(error);
+    }
+    if (mine !== count.current) return;
+    setInstall(answer);
+    setLookError(failure);
+    setLooking(false);
+  }, [bridge]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a connect may have rewritten the guard
+  useEffect(() => {
+    void look();
+    return () => {
+      count.current += 1;
+    };
+  }, [look, report]);
+
+  async function tryExample() {
+    if (asking) return;
+    const mine = count.current;
+    setAsking(true);
+    setDryRun(null);
+    const result = await bridge.guardDryRun().catch(
+      (error): GuardDryRunResult => ({
+        ok: false,
+        example: "",
+        reason: "failed",
+        detail: plainErrorText(error),
+      }),
+    );
+    setAsking(false);
+    if (mine !== count.current) return;
+    const found = dryRunInstallState(result);
+    if (found) setInstall(found);
+    else setDryRun(result);
+  }
+
+  return {
+    install,
+    lookError,
+    looking,
+    asking,
+    dryRun,
+    look: () => void look(),
+    tryExample: () => void tryExample(),
+  };
+}
