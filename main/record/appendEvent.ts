@@ -16,7 +16,12 @@ import {
 } from "./durableWrites.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import { EventLogCrashLeftoversError, EventLogMissingError } from "./errors.js";
-import { computeChainHash, type EventChainWalk, walkEventChain } from "./eventChain.js";
+import {
+  computeChainHash,
+  type EventChainWalk,
+  type WalkOptions,
+  walkEventChain,
+} from "./eventChain.js";
 import {
   type AnchoredEventChainWalk,
   eventChainEraMarkerPath,
@@ -48,6 +53,8 @@ export interface AppendedEvent {
 export interface AppendOptions {
   /** The caller holds `withEventLogLock` for this very log. */
   assumeLocked?: boolean;
+  /** The caller walks the log itself, before its first append and after its last. */
+  addedOnly?: boolean;
   effects?: BoardEffects;
 }
 
@@ -55,14 +62,14 @@ export interface AppendOptions {
 export async function appendEventLine<Event extends NewBoardEvent>(
   eventPath: string,
   event: Event,
-  { assumeLocked = false, effects = realEffects }: AppendOptions = {},
+  { assumeLocked = false, addedOnly = false, effects = realEffects }: AppendOptions = {},
 ): Promise<AppendedEvent> {
   const record = recordOf(event);
-  if (assumeLocked) return appendLocked(eventPath, record, effects);
+  if (assumeLocked) return appendLocked(eventPath, record, { addedOnly, effects });
   let releaseWarning: string | undefined;
   const appended = await withEventLogLock(
     eventPath,
-    () => appendLocked(eventPath, record, effects),
+    () => appendLocked(eventPath, record, { effects }),
     { effects, onReleaseBlocked: (warning) => (releaseWarning = warning) },
   );
   return withLandedWarning(appended, releaseWarning);
@@ -104,9 +111,10 @@ function isDated(record: JsonObject): record is PlainRecord {
 async function appendLocked(
   eventPath: string,
   plain: PlainRecord,
-  effects: BoardEffects,
+  options: { addedOnly?: boolean; effects: BoardEffects },
 ): Promise<AppendedEvent> {
-  const before = await walkAnchoredEventChain(eventPath, { effects });
+  const { effects } = options;
+  const before = await walkAnchoredEventChain(eventPath, options);
   await refuseUnverifiable(eventPath, before, effects);
 
   const chainPrev = before.chained.at(-1)?.chainHash ?? null;
@@ -118,7 +126,7 @@ async function appendLocked(
 
   // The record has landed: from here on a failing disk is a warning, never a failure.
   const landed = { chainPrev, chainHash, chainPosition };
-  const rereadWarning = await confirmLanded(eventPath, landed, plain.id, effects);
+  const rereadWarning = await confirmLanded(eventPath, landed, plain.id, options);
   try {
     await writeEventChainHeadAnchor(
       eventPath,
@@ -172,11 +180,11 @@ async function confirmLanded(
   eventPath: string,
   { chainHash }: AppendedEvent,
   id: unknown,
-  effects: BoardEffects,
+  options: WalkOptions,
 ): Promise<string | undefined> {
   let walk: EventChainWalk;
   try {
-    walk = await walkEventChain(eventPath, { effects });
+    walk = await walkEventChain(eventPath, options);
   } catch (error) {
     const code = errorCodeOf(error);
     if (code === "") throw error;

@@ -110,6 +110,25 @@ describe("the walk of a log file", () => {
     expect(await walkEventChain(log)).toMatchObject({ valid: true, length: 0 });
   });
 
+  it("reads only what was added when it is told to, and whole what it can't continue", async () => {
+    const lines = chainOf(4);
+    const addedOnly = { addedOnly: true };
+    await writeFile(log, textOf(lines.slice(0, 2)));
+    expect(await walkEventChain(log, addedOnly)).toMatchObject({ valid: true, length: 2 });
+    await writeFile(log, textOf(lines.slice(0, 3)).replace("r-1", "r-X"));
+    const grown = await walkEventChain(log, addedOnly);
+    expect(grown).toMatchObject({ valid: true, length: 3 });
+    expect(grown.chained.at(-1)?.id).toBe("r-3");
+    expect(await walkEventChain(log)).toMatchObject({ valid: false, brokenAt: 0 });
+
+    await writeFile(log, textOf(lines));
+    expect(await walkEventChain(log)).toMatchObject({ valid: true, length: 4 });
+    await writeFile(log, textOf(lines.slice(0, 1)));
+    expect(await walkEventChain(log, addedOnly)).toMatchObject({ valid: true, length: 1 });
+    await appendFile(log, lines[2] ?? "");
+    expect(await walkEventChain(log, addedOnly)).toMatchObject({ valid: false, brokenAt: 1 });
+  });
+
   it("gives every caller the same answer, which none can change", async () => {
     await writeFile(log, FOREIGN_LOG);
     const [one, two] = await Promise.all([walkEventChain(log), walkEventChain(log)]);

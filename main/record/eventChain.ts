@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { createHash, type Hash } from "node:crypto";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { BoardEventRecord } from "../../common/boardRecord.js";
 import { chainCanonicalRecord } from "../../common/chainCanonicalJson.js";
@@ -33,6 +33,11 @@ export interface EventChainWalk {
 export interface WalkOptions {
   /** Check every record again, even when the bytes are the ones last walked. */
   fresh?: boolean;
+  /**
+   * Read only what follows the bytes last walked. For writers of many records: they have walked the
+   * log since they hold the append lock, and walk it whole again before they let go.
+   */
+  addedOnly?: boolean;
   effects?: BoardEffects;
 }
 
@@ -55,8 +60,10 @@ export function isHashedRight(record: JsonObject, chainPrev: string | null): boo
 /** Reads and walks the log. Damage is a verdict; only a log that can't be read is an error. */
 export async function walkEventChain(
   eventPath: string,
-  { fresh = false, effects = realEffects }: WalkOptions = {},
+  { fresh = false, addedOnly = false, effects = realEffects }: WalkOptions = {},
 ): Promise<EventChainWalk> {
+  const added = addedOnly && !fresh && (await walkAdded(eventPath, effects));
+  if (added) return added;
   let bytes: Buffer;
   try {
     bytes = await effects.files.readFile(eventPath);
@@ -71,6 +78,9 @@ export async function walkEventChain(
 interface RememberedWalk {
   size: number;
   digest: string;
+  /** Has taken in these very bytes, and could go on. */
+  hash: Hash;
+  endsLine: boolean;
   walk: EventChainWalk;
 }
 
@@ -90,22 +100,63 @@ export async function walkLogBytes(
   fresh = false,
 ): Promise<EventChainWalk> {
   const known = fresh ? undefined : remembered.get(eventPath);
-  const { digest, beginning } = await digestsOf(bytes, known?.size);
+  const { hash, digest, beginning } = await digestsOf(bytes, known?.size);
   if (known?.digest === digest) return known.walk;
 
   const key = `${fresh ? "fresh" : "any"} ${digest} ${eventPath}`;
   const shared = running.get(key);
   if (shared) return shared;
-  const grown = known && known.digest === beginning && endsLine(bytes, known.size);
-  const walking = walkInSlices(bytes, grown ? known : undefined);
+  const grown = known?.endsLine && known.digest === beginning;
+  const walking = grown
+    ? walkInSlices(bytes.subarray(known.size), known.walk)
+    : walkInSlices(bytes);
   running.set(key, walking);
   try {
     const walk = await walking;
-    if (walk.valid) remembered.set(eventPath, { size: bytes.length, digest, walk });
-    else remembered.delete(eventPath);
+    remember(eventPath, { size: bytes.length, digest, hash, endsLine: endsLine(bytes), walk });
     return walk;
   } finally {
     running.delete(key);
+  }
+}
+
+function remember(eventPath: string, walked: RememberedWalk): void {
+  if (walked.walk.valid) remembered.set(eventPath, walked);
+  else remembered.delete(eventPath);
+}
+
+/** undefined: the log has to be read whole. */
+async function walkAdded(
+  eventPath: string,
+  effects: BoardEffects,
+): Promise<EventChainWalk | undefined> {
+  const known = remembered.get(eventPath);
+  if (!known?.endsLine) return undefined;
+  const added = await readFrom(eventPath, known.size, effects);
+  if (!added) return undefined;
+  if (added.length === 0) return known.walk;
+  const walk = await walkInSlices(added, known.walk);
+  const hash = known.hash.copy().update(added);
+  const digest = hash.copy().digest("hex");
+  const size = known.size + added.length;
+  remember(eventPath, { size, digest, hash, endsLine: endsLine(added), walk });
+  return walk;
+}
+
+/** undefined: the file is shorter than that. */
+async function readFrom(
+  file: string,
+  start: number,
+  effects: BoardEffects,
+): Promise<Buffer | undefined> {
+  const handle = await effects.files.open(file, "r");
+  try {
+    const { size } = await handle.stat();
+    if (size < start) return undefined;
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(size - start), 0, null, start);
+    return bytesRead === size - start ? buffer : undefined;
+  } finally {
+    await handle.close();
   }
 }
 
@@ -117,7 +168,7 @@ const WALK_SLICE_MS = 10;
 async function digestsOf(
   bytes: Buffer,
   beginningSize = -1,
-): Promise<{ digest: string; beginning: string | undefined }> {
+): Promise<{ hash: Hash; digest: string; beginning: string | undefined }> {
   const hash = createHash("sha256");
   let beginning: string | undefined;
   let at = 0;
@@ -129,15 +180,16 @@ async function digestsOf(
     if (at === beginningSize) beginning = hash.copy().digest("hex");
     if (at < bytes.length) await nextTurn();
   }
-  return { digest: hash.digest("hex"), beginning };
+  return { hash, digest: hash.copy().digest("hex"), beginning };
 }
 
-async function walkInSlices(bytes: Buffer, from?: RememberedWalk): Promise<EventChainWalk> {
-  const progress = startOf(from?.walk);
-  let at = from?.size ?? 0;
+/** `before`: the walk of the lines that stand in front of these bytes. */
+async function walkInSlices(bytes: Buffer, before?: EventChainWalk): Promise<EventChainWalk> {
+  const progress = startOf(before);
+  let at = 0;
   for (;;) {
     at = takeLines(progress, bytes, at, performance.now() + WALK_SLICE_MS);
-    if (at >= bytes.length) return finished(progress, endsLine(bytes, bytes.length));
+    if (at >= bytes.length) return finished(progress, endsLine(bytes));
     await nextTurn();
   }
 }
@@ -147,7 +199,7 @@ export function walkEventChainText(text: string): EventChainWalk {
   const bytes = Buffer.from(text);
   const progress = startOf();
   takeLines(progress, bytes, 0, Number.POSITIVE_INFINITY);
-  return finished(progress, endsLine(bytes, bytes.length));
+  return finished(progress, endsLine(bytes));
 }
 
 interface WalkProgress {
@@ -155,7 +207,9 @@ interface WalkProgress {
   brokenAt: number | null;
   /** The line that broke the walk isn't JSON at all. */
   brokenText: boolean;
-  chained: BoardEventRecord[];
+  /** Of the walk that this one continues. */
+  earlier: readonly BoardEventRecord[];
+  added: BoardEventRecord[];
   requiresMirroredAnchors: boolean;
 }
 
@@ -164,18 +218,19 @@ function startOf(walk?: EventChainWalk): WalkProgress {
     length: walk?.length ?? 0,
     brokenAt: null,
     brokenText: false,
-    chained: walk ? [...walk.chained] : [],
+    earlier: walk?.chained ?? [],
+    added: [],
     requiresMirroredAnchors: walk?.requiresMirroredAnchors ?? false,
   };
 }
 
 function finished(progress: WalkProgress, endsWithLineFeed: boolean): EventChainWalk {
-  const { length, brokenAt, brokenText, chained, requiresMirroredAnchors } = progress;
+  const { length, brokenAt, brokenText, earlier, added, requiresMirroredAnchors } = progress;
   return Object.freeze({
     valid: brokenAt === null,
     length,
     brokenAt,
-    chained: Object.freeze(chained),
+    chained: Object.freeze(earlier.length > 0 ? earlier.concat(added) : added),
     requiresMirroredAnchors,
     lastWriteUnfinished: brokenText && brokenAt === length - 1 && !endsWithLineFeed,
   });
@@ -186,8 +241,8 @@ const EMPTY_WALK = finished(startOf(), true);
 const LINE_FEED = 0x0a;
 const CARRIAGE_RETURN = 0x0d;
 
-function endsLine(bytes: Buffer, end: number): boolean {
-  return end === 0 || bytes[end - 1] === LINE_FEED;
+function endsLine(bytes: Buffer): boolean {
+  return bytes.length === 0 || bytes.at(-1) === LINE_FEED;
 }
 
 /** Takes lines from `at` on until the deadline, and says where it stopped. */
@@ -211,9 +266,9 @@ function takeLine(progress: WalkProgress, line: Buffer): void {
     if (showsMirroredAnchors(record)) progress.requiresMirroredAnchors = true;
     // A line from before the chain: no link, and nothing in it is ever trusted.
     if (typeof record.chainHash !== "string" || record.chainHash === "") return;
-    if (continuesChain(record, progress.chained)) {
+    if (continuesChain(record, progress)) {
       freezeDeeply(record);
-      progress.chained.push(record);
+      progress.added.push(record);
       return;
     }
   }
@@ -248,13 +303,12 @@ function showsMirroredAnchors(record: JsonObject): boolean {
 
 function continuesChain(
   record: JsonObject,
-  chained: readonly BoardEventRecord[],
+  { earlier, added }: WalkProgress,
 ): record is BoardEventRecord {
-  const chainPrev = chained.at(-1)?.chainHash ?? null;
+  const chainPrev = (added.at(-1) ?? earlier.at(-1))?.chainHash ?? null;
+  const position = earlier.length + added.length + 1;
   if (record.chainPrev !== chainPrev) return false;
-  if (Object.hasOwn(record, "chainPosition") && record.chainPosition !== chained.length + 1) {
-    return false;
-  }
+  if (Object.hasOwn(record, "chainPosition") && record.chainPosition !== position) return false;
   return isHashedRight(record, chainPrev);
 }
 

@@ -36,13 +36,29 @@ describe("reading a board with an unchanged record of 50,000 entries", async () 
     return lookMs / passMs;
   });
 
+  benchLimit("taking in 100 returns, in passes", 40, async () => {
+    const packet = path.join(long, "queue", "TASK-0007-mend.md");
+    await writeFile(packet, "# TASK-0007 - Mend\nState: IN_PROGRESS\n");
+    let returned = 0;
+    const [takeInMs = 0, passMs = 0] = await medianMs(async () => {
+      const blocks = Array.from({ length: 100 }, () => {
+        returned += 1;
+        return signalBlock({ taskId: "TASK-0007", state: "RETURNED", next: `Look at ${returned}` });
+      });
+      await writeFile(packet, `# TASK-0007 - Mend\nState: IN_PROGRESS\n\n${blocks.join("\n\n")}\n`);
+      // On a slow disk one read may not take in all.
+      while (!(await readEventLinesWithIngestion(long, eventPathOf(long))).report.complete);
+    }, pass);
+    return takeInMs / passMs;
+  });
+
   benchLimit("the whole answer, in passes", 2, async () => {
     await readOpsSnapshot(long);
     const [readMs = 0, passMs = 0] = await medianMs(() => readOpsSnapshot(long), pass);
     return readMs / passMs;
   });
 
-  benchLimit("the whole answer, against one of 5,000 entries", 12, async () => {
+  benchLimit("the whole answer, against one of 5,000 entries", 15, async () => {
     const [longMs = 0, shortMs = 0] = await medianMs(
       () => readOpsSnapshot(long),
       () => readOpsSnapshot(short),

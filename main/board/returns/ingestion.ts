@@ -145,7 +145,10 @@ async function ingestAgentSignals(
         continue;
       }
       const record = scannedSignalRecord(signal, authority);
-      const landed = await appendEventLine(eventPath, record, { assumeLocked: true });
+      const landed = await appendEventLine(eventPath, record, {
+        assumeLocked: true,
+        addedOnly: true,
+      });
       taken.add(signal.id);
       warnings.push(landed.warning);
       headBehind = landed.headBehind !== undefined;
