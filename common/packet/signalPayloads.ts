@@ -16,29 +16,33 @@ export interface ParsedSignal {
   payload: SignalPayload;
 }
 
-/** The blocks below headings, then the fenced ones, then those at bare marker lines. */
+/** The blocks below headings, then the fenced ones, then those at bare marker lines; each text once. */
 export function parseSignalPayloads(raw: string): ParsedSignal[] {
-  const blocks: ParsedSignal[] = [];
-  if (!MARKER_WORD_RE.test(raw)) return blocks;
-  const seenBodies = new Set<string>();
-  for (const search of [headingBodies, fencedBodies, markerLineBodies]) {
-    for (const body of search(raw)) pushSignalBlock(blocks, seenBodies, body);
+  const blocks = new Map<string, ParsedSignal>();
+  for (const { body, payload } of everySignalBlock(raw)) {
+    if (!blocks.has(body)) blocks.set(body, { body, payload });
   }
-  return blocks;
+  return [...blocks.values()];
 }
 
-/** Adds the block unless it is empty, holds no key, or was already found in the same text. */
-export function pushSignalBlock(
-  blocks: ParsedSignal[],
-  seenBodies: Set<string>,
-  body: string,
-): void {
-  const trimmed = body.trim();
-  if (trimmed === "" || seenBodies.has(trimmed)) return;
-  const payload = parseSignalBody(trimmed);
-  if (!payload) return;
-  seenBodies.add(trimmed);
-  blocks.push({ body: trimmed, payload });
+export interface SignalOccurrence extends ParsedSignal {
+  /** Which of the searches found it. Most blocks are found by several, and by each of them once. */
+  search: number;
+}
+
+/** The same, with every repetition. */
+export function* everySignalBlock(raw: string): Generator<SignalOccurrence> {
+  if (!MARKER_WORD_RE.test(raw)) return;
+  const payloads = new Map<string, SignalPayload | null>();
+  for (const [search, bodiesOf] of [headingBodies, fencedBodies, markerLineBodies].entries()) {
+    for (const found of bodiesOf(raw)) {
+      const body = found.trim();
+      const known = payloads.get(body);
+      const payload = known === undefined ? parseSignalBody(body) : known;
+      payloads.set(body, payload);
+      if (payload) yield { search, body, payload };
+    }
+  }
 }
 
 /** null: the body holds no key. Of two lines with the same key the later one counts. */

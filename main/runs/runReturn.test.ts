@@ -3,7 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { canonicalRunReturn } from "./canonicalReturn.js";
-import { ingestRunReturn } from "./runReturn.js";
+import { PrintedReturn } from "./printedReturn.js";
+import { ingestRunReturn, printedReturnReader } from "./runReturn.js";
 import { SignalBlockScanner, signalBlocks } from "./signalBlocks.js";
 
 const GOOD = ["TAVRIN_SIGNAL:", "task=TASK-0007", "state=RETURNED", "verdict=Done"];
@@ -23,11 +24,12 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const fenced = (...lines: string[]) => `\n\`\`\`text\n${lines.join("\n")}\n\`\`\`\n`;
-const ingest = (stagedPacketPath: string | null = null, atStart = PACKET, agent = "codex") =>
-  ingestRunReturn({ taskId: "TASK-0007", agent }, packet, atStart, {
-    printedBlock: signalBlocks(output).at(-1),
-    stagedPacketPath,
-  });
+const ingest = (stagedPacketPath: string | null = null, atStart = PACKET, agent = "codex") => {
+  const run = { taskId: "TASK-0007", agent };
+  const printed = new PrintedReturn(printedReturnReader(run, atStart));
+  printed.push(output);
+  return ingestRunReturn(run, packet, atStart, { printedReturn: printed.end(), stagedPacketPath });
+};
 
 /** Each of these, printed by an agent, must leave the packet as it is. */
 const REFUSED: [string, string[]][] = [
@@ -95,18 +97,37 @@ test("a note of the operator is no return and doesn't hide the printed one", asy
   expect(readFileSync(packet, "utf8")).toContain("Please hurry.\n");
 });
 
-test("a return that the packet had before the run is never taken again", async () => {
+test("a return that the packet had before the run isn't taken for a new one when it is printed", async () => {
   const before = PACKET + fenced(...GOOD);
   const staged = join(folder, "staged.md");
   writeFileSync(packet, before);
-  writeFileSync(staged, before + fenced(...GOOD.slice(0, 3), "verdict=New"));
-  output += fenced(...GOOD);
+  writeFileSync(staged, before);
+  output += before;
   expect(await ingest(staged, before)).toBeNull();
   expect(readFileSync(packet, "utf8")).toBe(before);
-  // Without one in the output, the agent's copy of the packet counts.
-  output = "nothing";
+  // What the agent added to its own copy of the packet is new, even in the same words.
+  appendFileSync(staged, fenced(...GOOD));
   expect(await ingest(staged, before)).toBe("log-fallback");
-  expect(readFileSync(packet, "utf8")).toContain("verdict=New");
+  expect(signalBlocks(readFileSync(packet, "utf8"))).toHaveLength(2);
+  expect(await ingest(null, before)).toBe("agent-direct");
+});
+
+test("the last block that is a return counts, and none that is shown as an example", () => {
+  const run = { taskId: "TASK-0007", agent: "codex" };
+  const lastOf = (text: string) => {
+    const printed = new PrintedReturn(printedReturnReader(run, ""));
+    for (const character of text) printed.push(character);
+    return /verdict=(.*)/.exec(printed.end() ?? "")?.[1];
+  };
+  const block = (verdict: string) => fenced(...GOOD.slice(0, 3), `verdict=${verdict}`);
+  const returned = block("returned");
+  const long = "`".repeat(4);
+  expect(lastOf(returned + fenced("TAVRIN_SIGNAL:", "task=<task>"))).toBe("returned");
+  expect(lastOf(`${returned}${long}md${block("example")}${long}`)).toBe("returned");
+  expect(lastOf(`${returned}${long}\`${block("example")}${long}${block("another")}`)).toBe(
+    "another",
+  );
+  expect(lastOf(`x ${long}${returned}`)).toBe("returned");
 });
 
 test("two returns and a foreign note at the same moment are all kept", async () => {

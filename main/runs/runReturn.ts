@@ -10,10 +10,28 @@ import { signalBlocks } from "./signalBlocks.js";
 const STAGED_PACKET_MAX_BYTES = 1024 * 1024;
 
 export interface AgentOutput {
-  /** The last signal block that the agent printed. */
-  printedBlock: string | undefined;
+  /** The last new return that the agent printed. */
+  printedReturn: string | undefined;
   /** The agent's own copy of the packet, when it worked on one. */
   stagedPacketPath: string | null;
+}
+
+type ReturningRun = Pick<RunRecord, "taskId" | "agent">;
+
+/**
+ * Reads printed blocks as returns of a run. One that the packet carried when the run began is none:
+ * agents print what they read.
+ */
+export function printedReturnReader(
+  { taskId, agent }: ReturningRun,
+  packetAtStart: string,
+): (block: string) => string | null {
+  const read = (block: string) => canonicalRunReturn(block, taskId, agent);
+  const earlier = new Set(signalBlocks(packetAtStart).map((block) => read(block) ?? block));
+  return (block) => {
+    const returned = read(block);
+    return returned === null || earlier.has(returned) ? null : returned;
+  };
 }
 
 /**
@@ -21,22 +39,16 @@ export interface AgentOutput {
  * or rebuilt from what it printed or wrote into its own copy of the packet.
  */
 export async function ingestRunReturn(
-  run: Pick<RunRecord, "taskId" | "agent">,
+  run: ReturningRun,
   packetPath: string,
   packetAtStart: string,
-  { printedBlock, stagedPacketPath }: AgentOutput,
+  { printedReturn, stagedPacketPath }: AgentOutput,
 ): Promise<RunReturnLane | null> {
-  const rebuild = (body: string) => canonicalRunReturn(body, run.taskId, run.agent);
-  const carriedBy = (text: string) =>
-    new Set(signalBlocks(text).flatMap((body) => [body, rebuild(body) ?? body]));
-  const earlier = carriedBy(packetAtStart);
-
-  const returned =
-    (printedBlock !== undefined && rebuild(printedBlock)) ||
-    (await stagedBlocks(stagedPacketPath))
-      .map(rebuild)
-      .findLast((block) => block !== null && !earlier.has(block)) ||
-    null;
+  const lastReturnOf = (blocks: string[]) =>
+    addedTo(signalBlocks(packetAtStart), blocks)
+      .flatMap((block) => canonicalRunReturn(block, run.taskId, run.agent) ?? [])
+      .at(-1);
+  const returned = printedReturn ?? lastReturnOf(await stagedBlocks(stagedPacketPath));
 
   // Another agent, or the operator, may be writing the same packet: all that follows is one change
   // of the text as it then stands, and so is a return with the State that it brings.
@@ -48,19 +60,27 @@ export async function ingestRunReturn(
   await changePacketFile(packetPath, (text) => {
     lane = null;
     // Not simply the last one: that may be another agent's return.
-    const own = signalBlocks(text).findLast((body) => !earlier.has(body) && rebuild(body) !== null);
+    const own = lastReturnOf(signalBlocks(text));
     if (own !== undefined) {
       lane = "agent-direct";
       return withStateOf(text, own);
     }
-    if (returned === null || earlier.has(returned) || carriedBy(text).has(returned)) {
-      return undefined;
-    }
+    if (returned === undefined) return undefined;
     lane = "log-fallback";
     const block = `\n\n## TAVRIN_SIGNAL\n\n\`\`\`text\n${returned}\n\`\`\`\n`;
     return withStateOf(text + block, returned);
   });
   return lane;
+}
+
+/** An agent may return twice in the same words, so equal blocks are counted. */
+function addedTo(earlier: string[], blocks: string[]): string[] {
+  const left = [...earlier];
+  return blocks.filter((block) => {
+    const at = left.indexOf(block);
+    if (at !== -1) left.splice(at, 1);
+    return at === -1;
+  });
 }
 
 async function stagedBlocks(stagedPacketPath: string | null): Promise<string[]> {

@@ -2,6 +2,7 @@ import { RUN_TAIL_MAX_CHARS, type RunRecord } from "../../common/runs.js";
 import { hasExited, type StartedProgram } from "../platform/processes.js";
 import { type BrakeReservation, dropReservation, takeReportedUsage } from "./brakeReservations.js";
 import { handOverAtExit } from "./outputHandover.js";
+import { PrintedReturn } from "./printedReturn.js";
 import type { RunSlotTicket } from "./resourceGovernor.js";
 import { type RunLog, supervisorNote } from "./runLog.js";
 import {
@@ -11,9 +12,8 @@ import {
   recordFinishedRun,
   stopRequested,
 } from "./runRecords.js";
-import { ingestRunReturn } from "./runReturn.js";
+import { ingestRunReturn, printedReturnReader } from "./runReturn.js";
 import { removeRunTempDir } from "./runTempLifecycle.js";
-import { SignalBlockScanner } from "./signalBlocks.js";
 
 /** How long output may still come after the exit, when something holds the pipes open. */
 const RUN_DRAIN_GRACE_MS = 2000;
@@ -34,8 +34,6 @@ export interface SpawnedRun {
   packetPath: string;
   packetAtStart: string;
   stagedPacketPath: string | null;
-  /** The last signal block in its output: nothing of it depends on the log. */
-  printedBlock?: string;
 }
 
 /**
@@ -48,7 +46,9 @@ export function superviseRun(run: SpawnedRun): void {
   let finishing = false;
   let grace: NodeJS.Timeout | undefined;
 
-  const stopListening = takeOutput(run);
+  // Nothing of the return depends on the log.
+  const printed = new PrintedReturn(printedReturnReader(record, run.packetAtStart));
+  const stopListening = takeOutput(run, printed);
   handOverAtExit(child);
 
   const finish = async (outputWasHeld: boolean) => {
@@ -57,7 +57,7 @@ export function superviseRun(run: SpawnedRun): void {
     clearTimeout(grace);
     stopListening();
     if (outputWasHeld) addToTail(record, HELD_OUTPUT_NOTE);
-    await finishRun(run, outputWasHeld ? HELD_OUTPUT_NOTE : "");
+    await finishRun(run, printed.end(), outputWasHeld ? HELD_OUTPUT_NOTE : "");
   };
 
   const awaitOutputEnd = () => {
@@ -91,10 +91,9 @@ export function superviseRun(run: SpawnedRun): void {
 }
 
 /** Reads both pipes until told to stop; then they are still emptied, for whoever writes to them. */
-function takeOutput(run: SpawnedRun): () => void {
+function takeOutput(run: SpawnedRun, printed: PrintedReturn): () => void {
   const { record, child, log, brake } = run;
   const outputs = [child.stdout, child.stderr];
-  const blocks = new SignalBlockScanner();
   const onChunk = (text: string) => {
     if (!log.write(text)) {
       for (const output of outputs) output.pause();
@@ -105,7 +104,7 @@ function takeOutput(run: SpawnedRun): () => void {
     record.childBytes = (record.childBytes ?? 0) + Buffer.byteLength(text);
     addToTail(record, text);
     takeReportedUsage(record, brake, text);
-    run.printedBlock = blocks.push(text).at(-1) ?? run.printedBlock;
+    printed.push(text);
     emitRun(record);
   };
   for (const output of outputs) output.setEncoding("utf8").on("data", onChunk);
@@ -118,9 +117,12 @@ function addToTail(record: RunRecord, text: string): void {
   record.tail = (record.tail + text.slice(-RUN_TAIL_MAX_CHARS)).slice(-RUN_TAIL_MAX_CHARS);
 }
 
-async function finishRun(run: SpawnedRun, lastNote: string): Promise<void> {
-  const { record, log, brake, slot, packetPath, packetAtStart } = run;
-  const { printedBlock, stagedPacketPath } = run;
+async function finishRun(
+  run: SpawnedRun,
+  printedReturn: string | undefined,
+  lastNote: string,
+): Promise<void> {
+  const { record, log, brake, slot, packetPath, packetAtStart, stagedPacketPath } = run;
   await log.close(lastNote + supervisorNote(`[exit ${record.exitCode}]`));
   closingLogs.delete(record.runId);
   dropReservation(brake);
@@ -128,7 +130,7 @@ async function finishRun(run: SpawnedRun, lastNote: string): Promise<void> {
   // Before the packet's turn: a queued start need not wait for it.
   slot.release();
   record.returnLane = await ingestRunReturn(record, packetPath, packetAtStart, {
-    printedBlock,
+    printedReturn,
     stagedPacketPath,
   }).catch(() => null);
   await run.childRecorded;

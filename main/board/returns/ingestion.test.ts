@@ -51,6 +51,21 @@ describe("a return in the task's packet", () => {
     expect(await signalsOnRecord()).toHaveLength(1);
   });
 
+  it("is recorded again when the agent returns again in the same words", async () => {
+    appendFileSync(packet, returned().replaceAll("\n", "\r\n"));
+    await read();
+    await changePacketFile(packet, (text) => text.replace("State: RETURNED", "State: IN_PROGRESS"));
+    appendFileSync(packet, returned());
+    expect((await read()).report.signalsAppended).toBe(1);
+    expect(await stateOf()).toBe("RETURNED");
+    expect((await read()).report.signalsAppended).toBe(0);
+  });
+
+  it("speaks for its own task alone", async () => {
+    appendFileSync(packet, returned().replace("TASK-0007", "TASK-0008"));
+    expect((await read()).report.signalsAppended).toBe(0);
+  });
+
   it("waits for the operator when it names a dispatch, even the right one", async () => {
     const dispatch = dispatchOf("TASK-0007", "codex", { packetPath: packet });
     await appendBoardEventLine(board, dispatch);
@@ -87,6 +102,15 @@ it("moves the dispatched packet for a return in the dispatch's own instruction f
   expect(await stateOf()).toBe("RETURNED_UNREVIEWED");
   expect(recentLines).toEqual(walk.chained);
   expect(walk).toMatchObject({ anchorValid: true, length: 2 });
+});
+
+it("hears the same words again in a hand-off file that a new dispatch wrote", async () => {
+  const handoff = path.join(board, "handoffs", "FOR-CODEX-NOW.md");
+  for (const dispatch of ["d-1", "d-2", "d-2"]) {
+    await writeFile(handoff, `Dispatch ID: ${dispatch}\n${returned("state=RETURNED")}`);
+    await read();
+  }
+  expect(await signalsOnRecord()).toHaveLength(2);
 });
 
 it("takes in many returns in portions, between which others get the lock", async () => {

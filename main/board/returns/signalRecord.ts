@@ -25,11 +25,15 @@ export interface FoundSignal {
   payload: SignalPayload;
   /** Absent for a pasted return. */
   origin?: SignalOrigin;
+  /** The how-manieth block of the file that says the same; absent for the first. */
+  repetition?: number;
+  /** The dispatch that a file says it was written for. */
+  fileDispatchId?: string;
 }
 
 /** The return that a block reports, not yet tied to an assignment; null when it reports none. */
 export function signalRecordFromPayload(found: FoundSignal): AgentSignalRecord | null {
-  const { boardFolderPath, sourcePath, sourceMtime, payload, origin } = found;
+  const { boardFolderPath, sourcePath, sourceMtime, payload, origin, repetition } = found;
   const namedTask = payload.get("task") ?? payload.get("taskid") ?? payload.get("id");
   const [action, verdict, report, next] = ["action", "verdict", "report", "next"].map((key) =>
     payload.get(key),
@@ -46,6 +50,7 @@ export function signalRecordFromPayload(found: FoundSignal): AgentSignalRecord |
   const ownTime = payload.get("at");
   const at = ownTime !== undefined && isIsoDateTime(ownTime) ? ownTime : undefined;
   // The file's time stays out of the id: every later change of the file would record the return anew.
+  // An agent may return twice in the same words, though, and each dispatch writes the hand-off anew.
   const identity = [
     sourcePath,
     taskId,
@@ -57,6 +62,8 @@ export function signalRecordFromPayload(found: FoundSignal): AgentSignalRecord |
     report,
     next,
     at,
+    ...(repetition === undefined ? [] : [String(repetition)]),
+    ...(sourceKind === "handoff" && found.fileDispatchId ? [found.fileDispatchId] : []),
   ];
   return {
     id: `signal-${sha256(identity.map((part) => part ?? "").join("\n")).slice(0, 24)}`,
@@ -122,7 +129,7 @@ export function inferSignalProvenance(
     return {
       agent: safeAgentSlug(folder),
       agentAttribution: "dispatch_path",
-      dispatchId: dispatchIdOfFile(folder, fileName) ?? declaredDispatchId,
+      dispatchId: declaredDispatchId ?? dispatchIdOfFile(folder, fileName),
       declaredAgent,
     };
   }

@@ -1,0 +1,72 @@
+import { SignalBlockScanner } from "./signalBlocks.js";
+
+/** A line that opens or closes a fence in which ordinary fences can be shown. */
+const LONG_FENCE = /(?<![^\n]) {0,3}(`{4,})([^`\n]*)\n/g;
+/** No such line is longer. */
+const FENCE_LINE_MAX = 200;
+
+interface Scope {
+  blocks: SignalBlockScanner;
+  last?: string;
+}
+
+/**
+ * Looks through an agent's output, which arrives piece by piece, for the last block that is a
+ * return. What stands in a longer fence is an example: agents quote their instructions.
+ */
+export class PrintedReturn {
+  readonly #read: (block: string) => string | null;
+  readonly #output: Scope = { blocks: new SignalBlockScanner() };
+  #example: (Scope & { fence: string }) | undefined;
+  /** The unfinished last line, while it may still open or close a fence. */
+  #line = "";
+  #midLine = false;
+
+  /** `read` answers with the return that a block is, or with null. */
+  constructor(read: (block: string) => string | null) {
+    this.#read = read;
+  }
+
+  push(piece: string): void {
+    const text = this.#line + piece;
+    const lastLine = text.lastIndexOf("\n") + 1;
+    const tooLong = text.length - lastLine > FENCE_LINE_MAX || (this.#midLine && lastLine === 0);
+    const whole = tooLong ? text : text.slice(0, lastLine);
+    this.#line = text.slice(whole.length);
+    this.#take(whole);
+  }
+
+  end(): string | undefined {
+    this.#take(`${this.#line}\n`);
+    // A fence that never closed was no example's.
+    return this.#example?.last ?? this.#output.last;
+  }
+
+  #take(text: string): void {
+    if (text === "") return;
+    let from = 0;
+    for (const { index, 0: line, 1: fence = "", 2: info = "" } of longFences(text)) {
+      if (index === 0 && this.#midLine) continue;
+      const end = index + line.length;
+      if (!this.#example) {
+        this.#look(text.slice(from, end));
+        this.#example = { fence, blocks: new SignalBlockScanner() };
+        from = end;
+      } else if (fence.length >= this.#example.fence.length && info.trim() === "") {
+        this.#example = undefined;
+        from = end;
+      }
+    }
+    this.#look(text.slice(from));
+    this.#midLine = !text.endsWith("\n");
+  }
+
+  #look(text: string): void {
+    const scope = this.#example ?? this.#output;
+    for (const block of scope.blocks.push(text)) scope.last = this.#read(block) ?? scope.last;
+  }
+}
+
+function longFences(text: string): Iterable<RegExpExecArray> {
+  return text.includes("````") ? text.matchAll(LONG_FENCE) : [];
+}
