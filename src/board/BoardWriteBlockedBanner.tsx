@@ -1,0 +1,185 @@
+import { useEffect, useState } from "react";
+import type { EventLockDiagnosis } from "../../common/boardRecord.js";
+import type { TavrinBridge } from "../../common/bridge.js";
+import { Banner } from "../components/ui/Banner.js";
+import { Button } from "../components/ui/Button.js";
+import { getTavrinBridge, savedBoardFolderPath } from "../lib/bridge.js";
+import { sendAct } from "../lib/sendAct.js";
+import { timeAgo } from "../lib/times.js";
+import { BANNER_RECHECK_MS, isDeadHolderLock, lockNoteText } from "./writeBlocked.js";
+
+interface Props {
+  folderPath: string | null;
+  /** The board is looked at anew when this changes: an error of its reads. */
+  trigger: unknown;
+  /** The board can be written again. */
+  onCleared: () => void;
+}
+
+interface PartProps extends Omit<Props, "folderPath"> {
+  bridge: TavrinBridge;
+  folderPath: string;
+}
+
+/** Why the board refuses to be written, with the remedy that is allowed. */
+export function BoardWriteBlockedBanner({ folderPath, trigger, onCleared }: Props) {
+  const target = folderPath || savedBoardFolderPath();
+  const bridge = getTavrinBridge();
+  if (!target || !bridge) return null;
+  // With another board both begin anew, and late answers for this one reach nobody.
+  const props = { bridge, folderPath: target, trigger, onCleared };
+  return (
+    <>
+      <LockBanner key={`lock of ${target}`} {...props} />
+      <CrashBanner key={`crash of ${target}`} {...props} />
+    </>
+  );
+}
+
+/** Asks at once, and then again and again. What was known stays when an answer fails. */
+function useDiagnosis<Diagnosis>(
+  diagnose: () => Promise<Diagnosis>,
+  trigger: unknown,
+): [Diagnosis | null, (known: Diagnosis | null) => void] {
+  const [diagnosis, setDiagnosis] = useState<Diagnosis | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is diagnosed never changes.
+  useEffect(() => {
+    let isOver = false;
+    const look = () =>
+      void diagnose().then(
+        (answer) => isOver || setDiagnosis(answer),
+        () => undefined,
+      );
+    look();
+    const timer = setInterval(look, BANNER_RECHECK_MS);
+    return () => {
+      isOver = true;
+      clearInterval(timer);
+    };
+  }, [trigger]);
+  return [diagnosis, setDiagnosis];
+}
+
+function LockBanner({ bridge, folderPath, trigger, onCleared }: PartProps) {
+  const [lock, setLock] = useDiagnosis(() => bridge.boardLockDiagnosis(folderPath), trigger);
+  const [refusal, setRefusal] = useState<{ reason: string; needsConfirmation: boolean }>();
+  const [isConfirming, setConfirming] = useState(false);
+  const [isClearing, setClearing] = useState(false);
+  if (!lock || !isDeadHolderLock(lock)) return null;
+
+  async function clear(options?: { confirmUnreadable: true }) {
+    setClearing(true);
+    const outcome = await sendAct(() => bridge.boardClearStaleLock(folderPath, options));
+    setClearing(false);
+    setConfirming(false);
+    if (outcome.kind !== "done") {
+      setRefusal({ reason: outcome.message, needsConfirmation: false });
+    } else if (outcome.answer.ok) {
+      setLock(null);
+      setRefusal(undefined);
+      onCleared();
+    } else {
+      const { reason, needsConfirmation = false } = outcome.answer;
+      setRefusal({ reason: reason || "the Clear didn't run.", needsConfirmation });
+    }
+  }
+
+  const needsConfirmation = lock.needsConfirmation || refusal?.needsConfirmation === true;
+  const asks = refusal?.needsConfirmation || (lock.needsConfirmation && isConfirming);
+  return (
+    <Banner
+      tone="alarm"
+      role="alert"
+      title="Board writes are blocked"
+      action={
+        asks || (
+          <Button
+            small
+            busy={isClearing}
+            onClick={() => (needsConfirmation ? setConfirming(true) : void clear())}
+          >
+            {isClearing ? "Clearing…" : "Clear stale lock"}
+          </Button>
+        )
+      }
+    >
+      <p>{lockText(lock)}</p>
+      {refusal && !refusal.needsConfirmation && <p>{refusal.reason}</p>}
+      {asks && (
+        <>
+          <p>
+            {refusal?.needsConfirmation
+              ? refusal.reason
+              : "Clear it only if nothing is writing to this board right now."}
+          </p>
+          <p className="line">
+            <Button
+              small
+              disabled={isClearing}
+              onClick={() => {
+                setConfirming(false);
+                setRefusal(undefined);
+              }}
+            >
+              Cancel
+            </Button>
+            <Button small busy={isClearing} onClick={() => void clear({ confirmUnreadable: true })}>
+              {isClearing ? "Clearing…" : "Yes, clear it"}
+            </Button>
+          </p>
+        </>
+      )}
+    </Banner>
+  );
+}
+
+function lockText({ unreadable, pid, acquiredAt, note }: EventLockDiagnosis): string {
+  if (unreadable) {
+    return `The event-log lock file can't be read, so Ostrand can't tell who held it. ${note}`;
+  }
+  const since = acquiredAt ? `, since ${timeAgo(acquiredAt, Date.now())}` : "";
+  return `The event-log lock is held by a process that is no longer running (pid ${pid ?? "?"}${since}). ${lockNoteText(note)}`;
+}
+
+function CrashBanner({ bridge, folderPath, trigger, onCleared }: PartProps) {
+  const [crash, setCrash] = useDiagnosis(() => bridge.boardCrashDiagnosis(folderPath), trigger);
+  const [error, setError] = useState<string>();
+  const [isRepairing, setRepairing] = useState(false);
+  if (crash?.state !== "repairable" && crash?.state !== "not_repairable") return null;
+
+  async function repair() {
+    setRepairing(true);
+    setError(undefined);
+    const outcome = await sendAct(() => bridge.boardRepairCrashLeftovers(folderPath));
+    setRepairing(false);
+    if (outcome.kind !== "done") setError(outcome.message);
+    else if (outcome.answer.ok) {
+      setCrash(null);
+      onCleared();
+    } else {
+      const unsaid = "The repair didn't finish. Check the board again before retrying.";
+      setError(outcome.answer.reason || unsaid);
+    }
+  }
+
+  const { findings, summary } = crash;
+  const isUnfinishedRepair =
+    findings.length > 0 && findings.every(({ kind }) => kind === "unrecorded_quarantine");
+  return (
+    <Banner
+      tone="alarm"
+      role="alert"
+      title={isUnfinishedRepair ? "An earlier repair didn't finish" : "Board writes are blocked"}
+      action={
+        crash.state === "repairable" && (
+          <Button small busy={isRepairing} onClick={() => void repair()}>
+            {isRepairing ? "Repairing…" : "Repair"}
+          </Button>
+        )
+      }
+    >
+      <p>{summary}</p>
+      {error && <p>{error}</p>}
+    </Banner>
+  );
+}

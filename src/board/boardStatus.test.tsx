@@ -1,0 +1,150 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import type { CrashDiagnosis, EventLockDiagnosis } from "../../common/boardRecord.js";
+import { REMOTE_ERROR_PREFIX, type TavrinBridge } from "../../common/bridge.js";
+import { walkRecordChain } from "../record/recordChainWalk.js";
+import { BoardWriteBlockedBanner } from "./BoardWriteBlockedBanner.js";
+import { boardReadProblems, boardStatusLine, errorWhyText } from "./boardStatus.js";
+
+describe("the status line", () => {
+  const board = {
+    folderPath: "/b",
+    packetCount: 2,
+    unparseableCount: 0,
+    scanErrorCount: 0,
+    error: null,
+    opsError: null,
+    lastScannedAt: new Date(0),
+  };
+  it.each([
+    [{ packetCount: 0 }, 3_000, "/b · 0 tasks · queue is empty · scanned 3s ago"],
+    [
+      { unparseableCount: 1, scanErrorCount: 1 },
+      95_000,
+      "/b · 2 tasks · 1 unparseable · 1 read error · scanned 2m ago",
+    ],
+    [{ packetCount: 1 }, 91 * 60_000, "/b · 1 task"],
+    [
+      { packetCount: 0, error: "no", scanFailureShownInBody: true },
+      0,
+      "/b · 0 tasks · scanned 0s ago",
+    ],
+  ])("with %j after %i ms", (facts, nowMs, line) => {
+    expect(boardStatusLine({ ...board, ...facts }, nowMs)).toEqual({ line, problems: [] });
+  });
+});
+
+it("names each failed read once, and why it failed", () => {
+  const eventChain = { status: "unreadable", reason: "busy" } as const;
+  const headlines = (reads: { error: string | null; opsError: string | null }) =>
+    boardReadProblems({ ...reads, eventChain }).map(({ headline }) => headline);
+  expect(headlines({ error: "a", opsError: "b" })).toEqual([
+    "Couldn't read your tasks.",
+    "Couldn't read the board's event log.",
+  ]);
+  expect(headlines({ error: null, opsError: null })).toEqual([
+    "Couldn't check the board's record.",
+  ]);
+});
+
+it.each([
+  ["Error: queue unreadable", "Queue unreadable"],
+  ["error: queue unreadable", "error: queue unreadable"],
+  [
+    `${REMOTE_ERROR_PREFIX} 'board:scanFolder': Error: scanFolder: cannot read`,
+    "scanFolder: cannot read",
+  ],
+])("%j happened because: %s", (text, why) => {
+  expect(errorWhyText(text)).toBe(why);
+});
+
+it.each([
+  [[{ hash: "b", prevHash: "a" }, { hash: "a" }], 2, null],
+  [
+    [
+      { hash: "b", prevHash: "a" },
+      { hash: "a", prevHash: "x" },
+    ],
+    0,
+    0,
+  ],
+  [[{ hash: "a", prevHash: "b" }, { hash: "b", prevHash: "a" }, { hash: "a" }], 2, 2],
+  [[], 0, null],
+])("a chain of %j holds for %i entries", (entries, verifiedCount, brokenAt) => {
+  const tamperedCount = entries.length - verifiedCount;
+  expect(walkRecordChain(entries)).toEqual({ verifiedCount, tamperedCount, brokenAt });
+});
+
+describe("the banner of a board that can't be written", () => {
+  let lock: EventLockDiagnosis;
+  let crash: Partial<CrashDiagnosis>;
+  const boardClearStaleLock = vi.fn<TavrinBridge["boardClearStaleLock"]>();
+  const boardRepairCrashLeftovers = vi.fn<TavrinBridge["boardRepairCrashLeftovers"]>();
+  const onCleared = vi.fn();
+
+  beforeEach(() => {
+    lock = {
+      locked: true,
+      pid: 7,
+      acquiredAt: null,
+      holderAlive: false,
+      unreadable: false,
+      needsConfirmation: false,
+      note: "holder process is not running here (it ended)",
+    };
+    crash = { state: "clean" };
+    const bridge: Partial<TavrinBridge> = {
+      boardLockDiagnosis: async () => lock,
+      boardCrashDiagnosis: async () => crash as CrashDiagnosis,
+      boardClearStaleLock,
+      boardRepairCrashLeftovers,
+    };
+    window.tavrin = bridge as TavrinBridge;
+  });
+  afterEach(() => {
+    cleanup();
+    vi.clearAllMocks();
+    delete window.tavrin;
+  });
+
+  const show = () =>
+    render(<BoardWriteBlockedBanner folderPath="/b" trigger={null} onCleared={onCleared} />);
+  const press = async (name: string) =>
+    fireEvent.click(await screen.findByRole("button", { name }));
+
+  it("names the dead holder, and offers a Clear that says why it was refused", async () => {
+    show();
+    await screen.findByText(/\(pid 7\)\. Checked on this computer only\. It ended\.$/);
+    boardClearStaleLock.mockResolvedValueOnce({ ok: false, reason: "somebody writes" });
+    await press("Clear stale lock");
+    await screen.findByText("somebody writes");
+    expect(onCleared).not.toHaveBeenCalled();
+    boardClearStaleLock.mockResolvedValueOnce({ ok: true });
+    await press("Clear stale lock");
+    await vi.waitFor(() => expect(onCleared).toHaveBeenCalledTimes(1));
+    expect(screen.queryByRole("alert")).toBeNull();
+  });
+
+  it("asks before it clears a lock that can't be read", async () => {
+    lock = { ...lock, unreadable: true, needsConfirmation: true };
+    show();
+    await press("Clear stale lock");
+    await press("Cancel");
+    await press("Clear stale lock");
+    expect(boardClearStaleLock).not.toHaveBeenCalled();
+    boardClearStaleLock.mockResolvedValueOnce({ ok: true });
+    await press("Yes, clear it");
+    expect(boardClearStaleLock).toHaveBeenCalledWith("/b", { confirmUnreadable: true });
+  });
+
+  it("says nothing of a living holder, and repairs what a crash left", async () => {
+    lock = { ...lock, holderAlive: null };
+    crash = { state: "repairable", findings: [], summary: "The last line was cut off." };
+    show();
+    await screen.findByText("The last line was cut off.");
+    expect(screen.getAllByRole("alert")).toHaveLength(1);
+    boardRepairCrashLeftovers.mockRejectedValueOnce(new Error("disk full"));
+    await press("Repair");
+    await screen.findByText("disk full");
+  });
+});

@@ -1,0 +1,95 @@
+import type { EventChainStatus } from "../../common/opsSnapshot.js";
+import { eventChainTexts } from "../lanes/eventChainProblem.js";
+import { cleanIpcError } from "../lib/errorTexts.js";
+import { countNoun } from "../lib/shortTexts.js";
+import { type UserMessage, userMessage } from "../lib/userMessage.js";
+
+/** One line about the board on the screen, and a message for each read that failed. */
+
+export interface BoardStatusInput extends BoardReads {
+  folderPath: string | null;
+  packetCount: number;
+  unparseableCount: number;
+  scanErrorCount: number;
+  lastScannedAt: Date | null;
+  /** The screen shows the failed scan itself. */
+  scanFailureShownInBody?: boolean;
+}
+
+interface BoardReads {
+  error: string | null;
+  opsError: string | null;
+  eventChain?: EventChainStatus | undefined;
+}
+
+export function boardStatusLine(
+  board: BoardStatusInput,
+  nowMs = Date.now(),
+): { line: string | null; problems: UserMessage[] } {
+  const { folderPath, packetCount, unparseableCount, scanErrorCount, error } = board;
+  if (folderPath === null) return { line: null, problems: [] };
+  const parts = [
+    folderPath,
+    countNoun(packetCount, "task"),
+    unparseableCount > 0 && `${unparseableCount} unparseable`,
+    scanErrorCount > 0 && countNoun(scanErrorCount, "read error"),
+    packetCount === 0 && error === null && "queue is empty",
+    board.lastScannedAt && scanAge(nowMs - board.lastScannedAt.getTime()),
+  ];
+  return {
+    line: parts.filter(Boolean).join(" · "),
+    problems: boardReadProblems(board.scanFailureShownInBody ? { ...board, error: null } : board),
+  };
+}
+
+/** Nothing for an old scan: then a message says why. */
+function scanAge(ms: number): string | false {
+  const seconds = Math.max(0, Math.round(ms / 1000));
+  if (seconds < 90) return `scanned ${seconds}s ago`;
+  const minutes = Math.round(seconds / 60);
+  return minutes < 90 && `scanned ${minutes}m ago`;
+}
+
+const RECORD_UNCHANGED = "Nothing already on the record was changed";
+
+export function boardReadProblems({ error, opsError, eventChain }: BoardReads): UserMessage[] {
+  const problems: UserMessage[] = [];
+  if (error !== null) {
+    problems.push(
+      readProblem(error, {
+        headline: "Couldn't read your tasks",
+        changed: "Your tasks were not changed. What you see below may be out of date",
+      }),
+    );
+  }
+  if (opsError !== null) {
+    problems.push(
+      readProblem(opsError, {
+        headline: "Couldn't read the board's event log",
+        changed: `${RECORD_UNCHANGED}. What the log records about your tasks may be missing below until it reads`,
+      }),
+    );
+  } else if (eventChain?.status === "unreadable") {
+    problems.push(recordUnreadableMessage(eventChain.reason));
+  }
+  return problems;
+}
+
+export function recordUnreadableMessage(reason: string): UserMessage {
+  const { headline, changed } = eventChainTexts.unreadable;
+  return readProblem(reason, { headline, changed: `${RECORD_UNCHANGED}. ${changed}` });
+}
+
+function readProblem(
+  failure: string,
+  texts: Pick<UserMessage, "headline" | "changed">,
+): UserMessage {
+  const why = errorWhyText(failure);
+  return userMessage({ ...texts, why, action: "Try again", details: failure });
+}
+
+/** The reason alone, with a capital where it begins with a plain word. */
+export function errorWhyText(text: string): string {
+  const reason = cleanIpcError(text).replace(/^Error:\s+/, "");
+  return /^[a-z]+[\s'’,]/.test(reason) ? reason.charAt(0).toUpperCase() + reason.slice(1) : reason;
+}
