@@ -1,0 +1,241 @@
+/**
+ * Who works on a task now, and whom an operator's command reaches. While the record can't be
+ * verified all of it is empty: nobody can say then who holds a lane.
+ */
+import {
+  type Delivery,
+  type FormerAssignee,
+  type HeldLane,
+  type LaneAssignment,
+  laneControlId,
+  type SteerCommand,
+  safeAgentSlug,
+} from "../../common/lanes.js";
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import { byCollation } from "../../common/signalText.js";
+import type { TaskAssignmentSummary } from "../board/ledger/ledgerRow.js";
+import {
+  hasLaneAssignmentProjection,
+  normalizePathKey,
+  verifiedLaneIdentity,
+} from "./laneRecords.js";
+import { type LaneTarget, normalizeTaskId } from "./laneTarget.js";
+
+type Ops = OpsSnapshot | null;
+
+const isOfTask = (taskId: string) => (record: { taskId: string }) =>
+  normalizeTaskId(record.taskId) === taskId;
+
+// The lane of a command
+
+export type LaneCommandTarget =
+  | { kind: "resolved"; target: LaneTarget; assignment: LaneAssignment }
+  | { kind: "ambiguous"; reason: string; laneIds: readonly string[] }
+  | { kind: "unavailable" | "unverifiable"; reason: string };
+
+export interface LaneCommandQuestion {
+  ops: Ops;
+  taskId: string;
+  agentId?: string;
+  laneId?: string;
+  packetPath?: string;
+}
+
+/** The one assignment that a steer or a reassignment acts on. */
+export function resolveLaneCommandTarget(question: LaneCommandQuestion): LaneCommandTarget {
+  const { ops } = question;
+  if (!hasLaneAssignmentProjection(ops)) {
+    const reason = "Assignment lineage is unavailable from a verified event-chain projection.";
+    return { kind: "unverifiable", reason };
+  }
+  const taskId = normalizeTaskId(question.taskId);
+  if (!taskId) return { kind: "unavailable", reason: "Task identity is unavailable." };
+
+  const byLane = new Map<string, LaneAssignment>();
+  for (const assignment of assignmentsFor(ops, taskId, question)) {
+    if (!byLane.has(assignment.laneId)) byLane.set(assignment.laneId, assignment);
+  }
+  const [assignment, another] = byLane.values();
+  if (another) {
+    return {
+      kind: "ambiguous",
+      reason: "More than one current assignment matches this task; choose the exact lane.",
+      laneIds: [...byLane.keys()].sort(),
+    };
+  }
+  if (!assignment) {
+    return {
+      kind: "unavailable",
+      reason:
+        "No current chain-projected assignment matches this lane. Dispatch the exact lane before applying Davuz controls.",
+    };
+  }
+  const target = verifiedLaneIdentity(assignment);
+  return target
+    ? { kind: "resolved", target, assignment }
+    : {
+        kind: "unverifiable",
+        reason: "The projected assignment does not bind a valid exact lane identity.",
+      };
+}
+
+function assignmentsFor(
+  ops: OpsSnapshot,
+  taskId: string,
+  question: LaneCommandQuestion,
+): readonly LaneAssignment[] {
+  const candidates = assignmentsOfTask(ops, taskId, question.packetPath);
+  const agent = question.agentId?.trim() && safeAgentSlug(question.agentId);
+  const lane = question.laneId?.trim() || (agent && laneControlId(taskId, agent));
+  if (!lane) return candidates;
+  const named = candidates.filter(
+    (assignment) => assignment.laneId === lane || safeAgentSlug(assignment.agent) === agent,
+  );
+  if (named.length > 0) return named;
+
+  // The task was moved away from that lane: follow it.
+  const former = ops.formerAssignees.filter(isOfTask(taskId));
+  const ofAgent = former.filter(({ formerAgent }) => safeAgentSlug(formerAgent) === agent);
+  const lanes = withLanesReached(
+    [lane, ...ofAgent.map(({ formerLaneId }) => formerLaneId)],
+    former,
+    {
+      from: "formerLaneId",
+      to: "assignedLaneId",
+    },
+  );
+  return candidates.filter(({ laneId }) => lanes.has(laneId));
+}
+
+function assignmentsOfTask(ops: OpsSnapshot, taskId: string, packetPath = ""): LaneAssignment[] {
+  const packet = normalizePathKey(packetPath);
+  return ops.laneAssignments
+    .filter(isOfTask(taskId))
+    .filter((assignment) => packet === "" || normalizePathKey(assignment.packetPath) === packet);
+}
+
+type LaneEnd = "formerLaneId" | "assignedLaneId";
+
+/** These lanes, and all that reassignments lead to from them. */
+function withLanesReached(
+  start: readonly string[],
+  moves: readonly FormerAssignee[],
+  { from, to }: { from: LaneEnd; to: LaneEnd },
+): ReadonlySet<string> {
+  const lanes = new Set(start);
+  // A set hands out what is added while it is gone through.
+  for (const lane of lanes) {
+    for (const move of moves) if (move[from] === lane) lanes.add(move[to]);
+  }
+  return lanes;
+}
+
+/** The lanes in which the task is worked on now. */
+export function laneTargetsForTask(ops: Ops, taskId: string, packetPath?: string): LaneTarget[] {
+  if (!hasLaneAssignmentProjection(ops)) return [];
+  const targets = assignmentsOfTask(ops, normalizeTaskId(taskId), packetPath)
+    .map(verifiedLaneIdentity)
+    .filter((target) => target !== null);
+  const byLane = new Map(targets.map((target) => [target.laneId, target]));
+  return [...byLane.values()].sort((a, b) => byCollation(a.laneId, b.laneId));
+}
+
+// What stands beside an assignment
+
+export interface ReassignTarget {
+  /** An agent's slug. */
+  id: string;
+  label: string;
+}
+
+/** The agents to whom the task can be moved: their own lanes on it are neither taken nor held. */
+export function reassignTargets(
+  ops: Ops,
+  { taskId, agent }: Pick<LaneAssignment, "taskId" | "agent">,
+): ReassignTarget[] {
+  if (!ops) return [];
+  const task = normalizeTaskId(taskId);
+  const taken = new Set([
+    laneControlId(task, agent),
+    ...ops.laneAssignments.filter(isOfTask(task)).map(({ laneId }) => laneId),
+    ...ops.heldLanes.map(({ laneId }) => laneId),
+  ]);
+  const targets: ReassignTarget[] = [];
+  for (const { id, name, role } of ops.agents) {
+    const laneId = laneControlId(task, id);
+    if (!id.trim() || taken.has(laneId)) continue;
+    taken.add(laneId);
+    const slug = safeAgentSlug(id);
+    const label = [name.trim() || slug, role.trim()].filter(Boolean).join(" · ");
+    targets.push({ id: slug, label });
+  }
+  return targets.sort((a, b) => byCollation(a.label, b.label));
+}
+
+/** The holds that bind an assignment: also those on lanes from which the task came. */
+export function composingHolds(
+  ops: Ops,
+  { taskId, laneId }: Pick<LaneAssignment, "taskId" | "laneId">,
+): readonly HeldLane[] {
+  if (ops?.laneControlIntegrity !== "verified") return [];
+  const former = ops.formerAssignees.filter(isOfTask(normalizeTaskId(taskId)));
+  const lanes = withLanesReached([laneId], former, { from: "assignedLaneId", to: "formerLaneId" });
+  return ops.heldLanes.filter((held) => lanes.has(held.laneId));
+}
+
+/** The notes that the lane's next dispatch must carry. */
+export function pendingSteeringForLane(
+  ops: Ops,
+  { taskId, laneId }: Pick<LaneAssignment, "taskId" | "laneId">,
+): readonly (SteerCommand & Delivery)[] {
+  if (!hasLaneAssignmentProjection(ops)) return [];
+  return ops.pendingSteering
+    .filter(isOfTask(normalizeTaskId(taskId)))
+    .filter(({ deliveryLaneId }) => deliveryLaneId === laneId);
+}
+
+// By task, for all tasks at once
+
+/**
+ * Tasks with a return of an agent that no longer holds them: the operator decides. Returns that are
+ * withheld for another reason don't count.
+ */
+export function reassignedTaskIds(ops: Ops): ReadonlySet<string> {
+  if (!hasLaneAssignmentProjection(ops)) return new Set();
+  return new Set(
+    ops.formerAssigneeReturns
+      .filter(({ assignmentStatus }) => assignmentStatus === "former_assignee")
+      .map(({ taskId }) => normalizeTaskId(taskId)),
+  );
+}
+
+/** By packet id. Undefined while nothing is known of any assignment. */
+export function taskAssignmentSummaries(
+  ops: Ops,
+  packets: readonly { id: string }[],
+): ReadonlyMap<string, TaskAssignmentSummary> | undefined {
+  if (!hasLaneAssignmentProjection(ops)) return undefined;
+  const { laneAssignments, formerAssignees, taskDispatchCounts } = ops;
+  if (laneAssignments.length === 0 && formerAssignees.length === 0) return undefined;
+
+  const reassigned = new Set(formerAssignees.map(({ taskId }) => normalizeTaskId(taskId)));
+  const dispatches = new Map<string, { id: string; agent: string }[]>();
+  for (const { taskId, assignmentId, reassignRecordId, agent } of laneAssignments) {
+    const task = normalizeTaskId(taskId);
+    if (reassignRecordId) reassigned.add(task);
+    // A reassignment opens an assignment, and nobody has started on it yet.
+    if (assignmentId === reassignRecordId) continue;
+    dispatches.set(task, [...(dispatches.get(task) ?? []), { id: assignmentId, agent }]);
+  }
+  return new Map(
+    packets.map(({ id }) => {
+      const task = normalizeTaskId(id);
+      const summary: TaskAssignmentSummary = {
+        reassigned: reassigned.has(task),
+        currentDispatches: dispatches.get(task) ?? [],
+        dispatchCount: taskDispatchCounts[task] ?? 0,
+      };
+      return [id, summary];
+    }),
+  );
+}

@@ -1,0 +1,143 @@
+// @vitest-environment node
+import { expect, test } from "vitest";
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import { makeActBoard, TASK } from "../../main/board/acts/testing/actBoard.js";
+import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
+import {
+  composingHolds,
+  laneTargetsForTask,
+  pendingSteeringForLane,
+  reassignedTaskIds,
+  reassignTargets,
+  resolveLaneCommandTarget,
+  taskAssignmentSummaries,
+} from "./laneAssignments.js";
+import {
+  checkAssignmentEpoch,
+  laneCommandOutcome,
+  type UncertainLaneCommand,
+} from "./uncertainCommand.js";
+
+const steer = {
+  laneCommandAssignmentId: "d-1",
+  laneCommandRequestId: "request-1",
+  steeringNote: " Keep it small. ",
+};
+const reassign = {
+  operatorReason: "On leave.",
+  reassignToAgent: "claude",
+  laneCommandAssignmentId: "d-1",
+  laneCommandRequestId: "request-2",
+};
+
+/** A board on which codex worked until the task was held, steered and moved to claude. */
+async function boardWithMove() {
+  const board = await makeActBoard();
+  const read = () => readOpsSnapshot(board.boardFolderPath);
+  await board.dispatch("codex", { id: "d-1" });
+  await board.act("operator_hold", { operatorReason: "Wait." });
+  const before = await read();
+  await board.act("operator_steer", steer);
+  const steered = await read();
+  await board.act("operator_reassign", reassign);
+  return { ...board, before, steered, after: await read() };
+}
+
+test("a command finds the lane to which the task was moved", async () => {
+  const { after: ops, filePath } = await boardWithMove();
+  const found = resolveLaneCommandTarget({ ops, taskId: "task-0042", agentId: "Codex" });
+  if (found.kind !== "resolved") throw new Error(found.kind);
+  const { assignment } = found;
+  expect(found.target).toEqual({
+    taskId: TASK,
+    agentId: "claude",
+    laneId: `claude::${TASK}`,
+    packetPath: filePath,
+  });
+  expect(laneTargetsForTask(ops, TASK)).toEqual([found.target]);
+  expect(composingHolds(ops, assignment)).toMatchObject([{ reason: "Wait." }]);
+  expect(pendingSteeringForLane(ops, assignment)).toMatchObject([{ note: steer.steeringNote }]);
+  expect(reassignTargets(ops, assignment).map(({ id }) => id)).not.toContain("codex");
+  expect(reassignTargets(ops, assignment)).toContainEqual(
+    expect.objectContaining({ id: "kimi", label: expect.stringMatching(/^Kimi/) }),
+  );
+  // Claude holds the task, and hasn't been started on it.
+  expect(taskAssignmentSummaries(ops, [{ id: TASK }, { id: "TASK-1" }])).toEqual(
+    new Map([
+      [TASK, { reassigned: true, currentDispatches: [], dispatchCount: 1 }],
+      ["TASK-1", { reassigned: false, currentDispatches: [], dispatchCount: 0 }],
+    ]),
+  );
+});
+
+test("without a verified record nobody is said to hold a lane", async () => {
+  const board = await makeActBoard();
+  await board.dispatch("codex", { id: "d-1" });
+  await board.dispatch("kimi", { id: "d-2" });
+  const ops = await readOpsSnapshot(board.boardFolderPath);
+  expect(resolveLaneCommandTarget({ ops, taskId: TASK })).toMatchObject({
+    kind: "ambiguous",
+    laneIds: [`codex::${TASK}`, `kimi::${TASK}`],
+  });
+  const broken: OpsSnapshot = { ...ops, laneControlIntegrity: "unverifiable" };
+  expect(resolveLaneCommandTarget({ ops: broken, taskId: TASK }).kind).toBe("unverifiable");
+  expect(laneTargetsForTask(broken, TASK)).toEqual([]);
+  expect(taskAssignmentSummaries(broken, [])).toBeUndefined();
+});
+
+test("only returns of a former assignee make a task the operator's", async () => {
+  const { after } = await boardWithMove();
+  const returned = (taskId: string, assignmentStatus: string) => ({ taskId, assignmentStatus });
+  const ops = {
+    ...after,
+    formerAssigneeReturns: [
+      returned("TASK-1", "former_assignee"),
+      returned("TASK-2", "assignment_unbound"),
+    ],
+  } as OpsSnapshot;
+  expect([...reassignedTaskIds(ops)]).toEqual(["TASK-1"]);
+});
+
+test("a command whose answer was lost is followed to its record", async () => {
+  const { before, steered, after, filePath } = await boardWithMove();
+  const { chainHeadHash = "", chainHeadPosition = 0 } = before;
+  const lost: UncertainLaneCommand = {
+    message: "The bridge closed.",
+    intent: "steer",
+    requestId: "request-1",
+    taskId: TASK,
+    packetPath: filePath,
+    assignmentId: "d-1",
+    operatorText: steer.steeringNote,
+    chainHeadHash,
+    chainHeadPosition,
+    refreshed: false,
+  };
+  const refreshed = { ...lost, refreshed: true };
+  const outcome = (uncertain: UncertainLaneCommand, ops: OpsSnapshot) => {
+    const judged = laneCommandOutcome(uncertain, ops);
+    return judged.kind === "blocked" ? judged.reason : judged.kind;
+  };
+  expect(outcome(lost, steered)).toBe("landed");
+  expect(outcome(lost, after)).toBe("landed");
+  expect(outcome(lost, before)).toBe("waiting");
+  expect(outcome(refreshed, before)).toBe("retryable");
+  expect(outcome({ ...refreshed, requestId: "request-9" }, steered)).toMatch(/^The verified chain/);
+  expect(outcome({ ...lost, operatorText: "Else." }, steered)).toMatch(/already bound to a diff/);
+  expect(outcome({ ...lost, chainHeadPosition: 3 }, steered)).toMatch(/already bound to a diff/);
+  expect(outcome({ ...lost, chainHeadHash: "" }, steered)).toMatch(/chain anchor is unavailable/);
+  const moved: UncertainLaneCommand = {
+    ...lost,
+    intent: "reassign",
+    requestId: "request-2",
+    operatorText: reassign.operatorReason,
+    reassignToAgent: "claude",
+  };
+  expect(outcome(moved, after)).toBe("landed");
+});
+
+test("a command is for the assignment that was seen", () => {
+  const command = { openedAssignmentId: "d-1", requestId: "request-1" };
+  expect(checkAssignmentEpoch({ ...command, currentAssignmentId: "d-1" }).kind).toBe("ready");
+  expect(checkAssignmentEpoch({ ...command, currentAssignmentId: "d-2" }).kind).toBe("stale");
+});

@@ -1,0 +1,124 @@
+/**
+ * A steer or a reassignment whose answer was lost. It may be on the record, so it is only sent again
+ * when the record shows that it isn't.
+ */
+import type { LaneCommand } from "../../common/lanes.js";
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import { hasVerifiedChainHead } from "./chainHead.js";
+import { normalizePathKey } from "./laneRecords.js";
+import { normalizeTaskId } from "./laneTarget.js";
+
+export interface UncertainLaneCommand {
+  /** What was thrown instead of an answer. */
+  message: string;
+  intent: "steer" | "reassign";
+  requestId: string;
+  taskId: string;
+  packetPath: string;
+  /** The assignment that the command was opened on. */
+  assignmentId: string;
+  /** The note or the reason, as typed. */
+  operatorText: string;
+  reassignToAgent?: string;
+  /** The record's head when the command was sent. */
+  chainHeadHash?: string;
+  chainHeadPosition?: number;
+  /** A read model came after the failure. */
+  refreshed: boolean;
+}
+
+export type LaneCommandOutcome =
+  | { kind: "landed"; recordId: string; chainHash: string }
+  /** Not on the record: it can be sent again. */
+  | { kind: "retryable" }
+  /** The next read model will tell. */
+  | { kind: "waiting" }
+  | { kind: "blocked"; reason: string };
+
+export function laneCommandOutcome(
+  uncertain: UncertainLaneCommand,
+  ops: OpsSnapshot | null,
+): LaneCommandOutcome {
+  const { chainHeadHash = "", chainHeadPosition: before = 0 } = uncertain;
+  if (!ops || !hasVerifiedChainHead(ops) || !chainHeadHash.trim() || before < 1) {
+    return blocked("a validated before/after chain anchor is unavailable");
+  }
+  const after = ops.chainHeadPosition ?? 0;
+  const [command, another] = ops.recentLaneCommands.filter(
+    ({ requestId }) => requestId === uncertain.requestId,
+  );
+  if (another) return blocked("its request identity is not unique on the validated projection");
+  if (command) {
+    const isNew = command.chainPosition > before && command.chainPosition <= after;
+    return isNew && matchesLaneCommand(uncertain, command)
+      ? { kind: "landed", recordId: command.id, chainHash: command.chainHash }
+      : blocked(
+          "its request identity is already bound to a different or pre-existing chain record",
+        );
+  }
+  if (!uncertain.refreshed) return { kind: "waiting" };
+  if (ops.chainHeadHash === chainHeadHash && after === before) return { kind: "retryable" };
+  return {
+    kind: "blocked",
+    reason:
+      "The verified chain advanced without a newer exact command record. Inspect Chain before retrying.",
+  };
+}
+
+function blocked(why: string): LaneCommandOutcome {
+  return { kind: "blocked", reason: `The command outcome is UNVERIFIABLE because ${why}.` };
+}
+
+export function matchesLaneCommand(uncertain: UncertainLaneCommand, command: LaneCommand): boolean {
+  const { assignmentId, operatorText } = uncertain;
+  if (
+    command.requestId !== uncertain.requestId ||
+    command.taskId !== normalizeTaskId(uncertain.taskId) ||
+    normalizePathKey(command.packetPath) !== normalizePathKey(uncertain.packetPath)
+  ) {
+    return false;
+  }
+  if (command.action === "operator_steer") {
+    return (
+      uncertain.intent === "steer" &&
+      command.assignmentId === assignmentId &&
+      command.note === operatorText
+    );
+  }
+  return (
+    uncertain.intent === "reassign" &&
+    command.previousAssignmentId === assignmentId &&
+    command.toAgent === uncertain.reassignToAgent &&
+    command.reason === operatorText
+  );
+}
+
+export type AssignmentEpoch =
+  { kind: "ready"; assignmentId: string; requestId: string } | { kind: "stale"; reason: string };
+
+/** A command is for the assignment that the operator saw when he opened it, and for no later one. */
+export function checkAssignmentEpoch(command: {
+  openedAssignmentId: string | undefined;
+  requestId: string | undefined;
+  currentAssignmentId: string | undefined;
+}): AssignmentEpoch {
+  const { openedAssignmentId: assignmentId, requestId, currentAssignmentId } = command;
+  if (assignmentId && requestId && currentAssignmentId === assignmentId) {
+    return { kind: "ready", assignmentId, requestId };
+  }
+  return {
+    kind: "stale",
+    reason:
+      "The assignment epoch changed after this command opened. Refresh the exact lane target and submit a new deliberate command.",
+  };
+}
+
+const COMMAND_STATES = ["refreshing", "submitting", "uncertain", "recorded", "disabled"] as const;
+export type LaneCommandState = (typeof COMMAND_STATES)[number] | "ready";
+
+/** The state that a control shows when several hold. */
+export function laneCommandState(
+  flags: Readonly<Record<(typeof COMMAND_STATES)[number], boolean>>,
+): LaneCommandState {
+  return COMMAND_STATES.find((state) => flags[state]) ?? "ready";
+}
