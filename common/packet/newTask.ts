@@ -52,16 +52,32 @@ export function dontDoForWrite(value: unknown): string[] {
   if (lines.length > DONT_DO_MAX_LINES) {
     throw new Error(`createTask: at most ${DONT_DO_MAX_LINES} "don't do" lines`);
   }
+  const kept = dontDoLines(lines);
+  if (kept.some((line) => [...line].length > DONT_DO_LINE_MAX)) {
+    throw new Error(
+      `createTask: each "don't do" line must be under ${DONT_DO_LINE_MAX} characters`,
+    );
+  }
+  return kept;
+}
+
+export function dontDoLines(lines: readonly string[]): string[] {
+  return distinctLines(lines.map(cleanDontDoLine));
+}
+
+/** The items of a list that was typed or pasted, without their marks. */
+export function parseListLines(text: string): string[] {
+  return distinctLines(
+    text.split(/\r?\n/).map((line) => line.trim().replace(LIST_MARK_RE, "").trim()),
+  );
+}
+
+/** Each line once, whatever its capitals, and no empty one. */
+function distinctLines(lines: readonly string[]): string[] {
   const kept = new Map<string, string>();
-  for (const line of lines.map(cleanDontDoLine)) {
-    if (line === "") continue;
-    if ([...line].length > DONT_DO_LINE_MAX) {
-      throw new Error(
-        `createTask: each "don't do" line must be under ${DONT_DO_LINE_MAX} characters`,
-      );
-    }
+  for (const line of lines) {
     const key = line.toLowerCase();
-    if (!kept.has(key)) kept.set(key, line);
+    if (line !== "" && !kept.has(key)) kept.set(key, line);
   }
   return [...kept.values()];
 }

@@ -1,0 +1,94 @@
+import {
+  type AgentAuthState,
+  type AgentProfile,
+  KNOWN_AGENTS,
+  type KnownAgent,
+} from "../../common/agents.js";
+import { authFoundLabel, findAgentAccount } from "./agentSignIn.js";
+
+/** An agent as it is offered for a new task. */
+export interface AgentReadiness {
+  id: string;
+  name: string;
+  auth: AgentAuthState["state"] | "not_checked";
+  /** Under its name. */
+  hint: string;
+  hasManagedRun: boolean;
+  /** Null: nobody looked, or it can't be looked for. */
+  installed: boolean | null;
+  /** The console can run it on this machine. */
+  runnable: boolean;
+}
+
+const AUTH_LABELS: Readonly<Record<AgentReadiness["auth"], string>> = {
+  ready: authFoundLabel,
+  unknown: "login not confirmed",
+  not_checked: "not checked",
+  needs_login: "needs login",
+};
+
+const AUTH_ORDER: Readonly<Record<AgentReadiness["auth"], number>> = {
+  ready: 0,
+  unknown: 1,
+  not_checked: 1,
+  needs_login: 2,
+};
+const HANDOFF_ONLY = 3;
+const NOT_INSTALLED = 4;
+
+/** The board's agents, the readiest first. */
+export function agentReadinessRows(
+  agents: readonly AgentProfile[],
+  probes: readonly AgentAuthState[] | null,
+  installedKinds: readonly KnownAgent[] | null,
+): AgentReadiness[] {
+  return agents
+    .filter(({ kind }) => kind !== "human")
+    .map((agent) => readinessOf(agent, probes, installedKinds))
+    .sort((a, b) => placeOf(a) - placeOf(b));
+}
+
+/** The agent that a new task gets unless another is chosen; never one that needs a login. */
+export function defaultAgentChoice(rows: readonly AgentReadiness[]): AgentReadiness | undefined {
+  const runnable = rows.filter((row) => row.runnable);
+  return (
+    runnable.find(({ auth }) => auth === "ready") ??
+    runnable.find(({ auth }) => auth !== "needs_login")
+  );
+}
+
+function readinessOf(
+  { id, name, kind, hasManagedRun }: AgentProfile,
+  probes: readonly AgentAuthState[] | null,
+  installedKinds: readonly KnownAgent[] | null,
+): AgentReadiness {
+  const account = findAgentAccount(probes, id) ?? findAgentAccount(probes, kind);
+  const auth = account?.state ?? "not_checked";
+  const knownKind = KNOWN_AGENTS.find((known) => known === kind);
+  const installed = installedKinds && knownKind ? installedKinds.includes(knownKind) : null;
+  return {
+    id,
+    name: name.trim() || id,
+    auth,
+    hint: hintFor(installed, hasManagedRun, auth),
+    hasManagedRun,
+    installed,
+    runnable: hasManagedRun && installed !== false,
+  };
+}
+
+function hintFor(
+  installed: boolean | null,
+  hasManagedRun: boolean,
+  auth: AgentReadiness["auth"],
+): string {
+  if (installed === false) return "not installed on this machine";
+  return hasManagedRun
+    ? `${AUTH_LABELS[auth]} · supervised run`
+    : "handoff only · Ostrand can't run it";
+}
+
+function placeOf({ installed, hasManagedRun, auth }: AgentReadiness): number {
+  if (installed === false) return NOT_INSTALLED;
+  return hasManagedRun ? AUTH_ORDER[auth] : HANDOFF_ONLY;
+}
