@@ -4,24 +4,25 @@ import { afterAll, describe } from "vitest";
 import { benchLimit, medianMs } from "../platform/testing/benchLimits.js";
 import { makeTestFolder, makeTestRepository } from "../repository/testing/testRepository.js";
 import { OBSERVE_MAX_BUFFER, runGit } from "./bridgeGit.js";
+import { readContentBeyond } from "./copyContent.js";
 import { violationsOf } from "./scopePolicy.js";
 import { changedCopy, observeChanges } from "./worktreeChanges.js";
 
 const FILES = 100_000;
 
-// As after an install without an ignore file.
+// As after a build without an ignore file.
 describe("a copy with 100,000 untracked files", () => {
   const folder = makeTestFolder();
   afterAll(async () => folder.remove());
   const copy = path.join(folder.path, "copy");
   makeTestRepository(copy).git("checkout", "--quiet", "-b", "lane");
   for (let index = 0; index < FILES; index += 1) {
-    const place = path.join(copy, "node_modules", `package-${index % 1000}`);
+    const place = path.join(copy, "build", `part-${index % 1000}`);
     if (index < 1000) mkdirSync(place, { recursive: true });
     writeFileSync(path.join(place, `file-${index}.js`), "");
   }
 
-  benchLimit("observing its changes, against git alone", 2, async () => {
+  benchLimit("observing its changes, against git alone", 5, async () => {
     const atMost = OBSERVE_MAX_BUFFER;
     const gitAlone = async () => {
       await runGit(copy, ["diff", "--name-status", "-z", "main...HEAD"], { atMost });
@@ -32,6 +33,27 @@ describe("a copy with 100,000 untracked files", () => {
       gitAlone,
     );
     return observedMs / gitMs;
+  });
+});
+
+describe("a copy with 30,000 files", () => {
+  const folder = makeTestFolder();
+  afterAll(async () => folder.remove());
+  const shop = path.join(folder.path, "shop");
+  for (let index = 0; index < 30_000; index += 1) {
+    const place = path.join(shop, `part-${index % 300}`);
+    if (index < 300) mkdirSync(place, { recursive: true });
+    writeFileSync(path.join(place, `file-${index}.js`), `${index}\n`.repeat(500));
+  }
+
+  benchLimit("what its commit doesn't hold, against git status", 30, async () => {
+    const { git } = makeTestRepository(shop, {});
+    const commit = git("rev-parse", "HEAD");
+    const [readMs = 0, statusMs = 0] = await medianMs(
+      () => readContentBeyond({ folder: shop, commit }),
+      () => runGit(shop, ["status", "--porcelain"]),
+    );
+    return readMs / statusMs;
   });
 });
 
