@@ -10,7 +10,6 @@ import {
 import { cp, rename } from "node:fs/promises";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
-import type { CheckoutSettings } from "../../common/examPin.js";
 import { pause } from "../platform/heldFiles.js";
 import { makeRepository } from "../repository/repositoryMake.js";
 import {
@@ -23,11 +22,14 @@ import {
 import { prepareWorkspace } from "./agentBridge.js";
 import { noteOfCheckout, readCheckout } from "./checkoutSettings.js";
 import { readContentBeyond } from "./copyContent.js";
+import type { LaneOrigin } from "./copyView.js";
 
 let folder: TestFolder;
 let shop: TestRepository;
 beforeEach(() => {
-  folder = makeTestFolder();
+  folder = makeTestFolder(
+    '[user]\nname = Ana\nemail = a@b.c\n[filter "strip"]\nclean = grep -v output\n',
+  );
   shop = makeTestRepository(path.join(folder.path, "shop"), {
     "README.md": "hello\n",
     ".gitignore": "dist/\n",
@@ -37,17 +39,18 @@ beforeEach(() => {
 afterEach(() => folder.remove());
 
 interface Copy extends TestRepository {
-  checkout: CheckoutSettings;
+  origin: LaneOrigin;
 }
 
 async function makeCopy(): Promise<Copy> {
   const { workspace } = await prepareWorkspace(shop.top, "codex", "TASK-1");
   const checkout = noteOfCheckout(await readCheckout(workspace));
-  return { ...repositoryAt(workspace), checkout };
+  const copy = repositoryAt(workspace);
+  return { ...copy, origin: { commit: copy.git("rev-parse", "HEAD"), checkout } };
 }
 
-async function beyond({ top, git, checkout }: Copy, commit = git("rev-parse", "HEAD")) {
-  const found = await readContentBeyond({ folder: top, commit, checkout });
+async function beyond({ top, git, origin }: Copy, commit = git("rev-parse", "HEAD")) {
+  const found = await readContentBeyond({ folder: top, commit, origin });
   return found.map(({ name }) => name).sort();
 }
 
@@ -186,6 +189,31 @@ describe("what an agent hides from git is found", () => {
       },
     ],
     [
+      "an edit behind an attribute by which git stores less than the file",
+      ["hidden.js"],
+      (copy) => {
+        copy.commit({ ".gitattributes": "*.js ident\n", "hidden.js": "// $Id: anything $\n" });
+        expect(copy.git("status", "--porcelain")).toBe("");
+      },
+    ],
+    [
+      "an edit behind the operator's own filter, applied to further files",
+      ["more.js"],
+      (copy) => {
+        copy.commit({ ".gitattributes": "*.js filter=strip\n", "more.js": "1\noutput\n" });
+        expect(copy.git("status", "--porcelain")).toBe("");
+      },
+    ],
+    [
+      "files of a repository that the commit only names",
+      ["data"],
+      (copy) => {
+        makeTestRepository(path.join(copy.top, "data"));
+        copy.commit({});
+        expect(copy.git("status", "--porcelain")).toBe("");
+      },
+    ],
+    [
       "files in the folder of a submodule that was never fetched",
       ["lib"],
       (copy) => {
@@ -222,6 +250,13 @@ describe("what an agent hides from git is found", () => {
     library.git("update-index", "--assume-unchanged", "README.md");
     library.write({ "README.md": "more\n" });
     expect(await beyond(copy)).toEqual(["lib"]);
+    library.git("update-index", "--no-assume-unchanged", "README.md");
+    library.commit({});
+    copy.commit({});
+    // Whoever merges this can't get the submodule's new commit.
+    expect(await beyond(copy)).toEqual(["lib"]);
+    library.git("push", "--quiet", "origin", "HEAD:refs/heads/new");
+    expect(await beyond(copy)).toEqual([]);
   });
 });
 
@@ -269,7 +304,6 @@ describe("an honest copy holds nothing besides its commit", () => {
       "with a filter that only the repository's own attributes name",
       (copy) => copy.commit({ "b.ipynb": "2\noutput\n" }),
       () => {
-        shop.git("config", "filter.strip.clean", "grep -v output");
         mkdirSync(path.join(shop.top, ".git/info"), { recursive: true });
         appendFileSync(path.join(shop.top, ".git/info/attributes"), "*.ipynb filter=strip\n");
       },

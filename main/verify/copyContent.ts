@@ -2,6 +2,7 @@ import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import { dependencyFolderOf } from "../repository/firstCommitRules.js";
 import { OBSERVE_MAX_BUFFER, runGit } from "./bridgeGit.js";
+import { newlyConverted } from "./commitRules.js";
 import { type CopyAtCommit, type CopyView, withCopyView } from "./copyView.js";
 import { type StatusEntry, statusEntries } from "./gitLists.js";
 
@@ -10,8 +11,18 @@ import { type StatusEntry, statusEntries } from "./gitLists.js";
  * would lack them. Everyone who asks whether a copy is changed asks here.
  */
 export async function readContentBeyond(copy: CopyAtCommit): Promise<StatusEntry[]> {
-  return await withCopyView(copy, contentBeyondHead);
+  return await withCopyView(copy, async (view) => (await compareWithHead(view)).beyond);
 }
+
+/** A copy beside the commit of its view. */
+export interface CopyContent {
+  beyond: StatusEntry[];
+  /** What the commit's own ignore lists leave out, dependencies aside. */
+  ignored: string[];
+}
+
+/** A submodule that holds something else than its commit. */
+export const CHANGED_SUBMODULE = " m";
 
 const STATUS = [
   "status",
@@ -19,28 +30,36 @@ const STATUS = [
   "-z",
   "--untracked-files=all",
   "--ignored=matching",
-  "--ignore-submodules=none",
+  // Git would look into submodules with settings that an agent can write.
+  "--ignore-submodules=dirty",
 ];
 
-/** The same, for those who ask the view more than this. */
-export async function contentBeyondHead(view: CopyView): Promise<StatusEntry[]> {
+/** For those who ask the view more than this. */
+export async function compareWithHead(view: CopyView): Promise<CopyContent> {
   const entries = statusEntries(await view.git(STATUS));
+  const isIgnored = ({ code }: StatusEntry) => code === "!!";
   const hiding = entries
-    .filter(({ code, name }) => code === "!!" && /(?:^|\/)\.gitignore$/.test(name))
+    .filter((entry) => isIgnored(entry) && /(?:^|\/)\.gitignore$/.test(entry.name))
     .map(({ name }) => name.slice(0, -".gitignore".length));
-  const shown = entries.flatMap((entry) => {
-    if (entry.code !== "??" && entry.code !== "!!") return [entry];
-    if (dependencyFolderOf(entry.name) !== null) return [];
-    if (entry.code === "??") return [entry];
+  const content: CopyContent = { beyond: [], ignored: [] };
+  for (const entry of entries) {
+    const { code, name } = entry;
+    const isNew = code === "??" || isIgnored(entry);
+    if (isNew && (dependencyFolderOf(name) !== null || TOOL_CACHE.test(name))) continue;
     // The commit's own ignore lists count. One that is ignored itself isn't the commit's.
-    const isHidden = hiding.some((folder) => entry.name.startsWith(folder));
-    return isHidden && !TOOL_CACHE.test(entry.name) ? [{ ...entry, code: "??" }] : [];
-  });
-  const named = new Set(shown.map(({ name }) => name));
-  for (const name of await changedSubmodules(view)) {
-    if (!named.has(name)) shown.push({ code: " M", name, source: null });
+    if (!isIgnored(entry)) content.beyond.push(entry);
+    else if (hiding.some((folder) => name.startsWith(folder))) {
+      content.beyond.push({ ...entry, code: "??" });
+    } else content.ignored.push(name);
   }
-  return shown;
+  const listed = new Set(content.beyond.map(({ name }) => name));
+  const add = (code: string, names: string[]) => {
+    const unlisted = names.filter((name) => !listed.has(name));
+    content.beyond.push(...unlisted.map((name) => ({ code, name, source: null })));
+  };
+  add(CHANGED_SUBMODULE, await changedSubmodules(view));
+  add(" M", await newlyConverted(view));
+  return content;
 }
 
 /**
@@ -55,43 +74,43 @@ export async function hasTrackedChanges(repository: string): Promise<boolean> {
 /** Folders that tools make for themselves, with an ignore list that leaves out the whole folder. */
 const TOOL_CACHE = /(?:^|\/)(?:\.(?:pytest|mypy|ruff)_cache|\.hypothesis|\.tox|htmlcov)\//;
 
-/**
- * Git looks at a submodule with the submodule's own settings, and not at all into the folder of one
- * that was never fetched.
- */
-async function changedSubmodules({ git, top, checkout }: CopyView): Promise<string[]> {
-  // What a sparse checkout leaves out is told by the names of the repository itself.
-  const inner = checkout && { ...checkout, sparse: null };
-  const list = await git(["ls-files", "--stage", "-z"]);
+/** Submodules whose folder holds what nobody gets who has the commit alone. */
+async function changedSubmodules(view: CopyView): Promise<string[]> {
+  const list = await view.git(["ls-files", "--stage", "-z"]);
   const changed: string[] = [];
   for (const [, commit = "", name = ""] of list.matchAll(/(?:^|\0)160000 (\w+) \d\t([^\0]+)/g)) {
-    const folder = path.join(top, name);
-    const inside = await readdir(folder).catch((): string[] => []);
+    const inside = await readdir(path.join(view.top, name)).catch((): string[] => []);
+    // One that was never fetched has an empty folder, into which git doesn't look.
     if (inside.length === 0) continue;
-    const differs = inside.includes(".git")
-      ? await readContentBeyond({ folder, commit, checkout: inner }).then(
-          (found) => found.length > 0,
-          () => true,
-        )
-      : true;
-    if (differs) changed.push(name);
+    const isHeld = inside.includes(".git") && (await isSubmoduleHeld(view, name, commit));
+    if (!isHeld) changed.push(name);
   }
   return changed;
 }
 
-/** Those of the names that a commit's own ignore lists leave out, or that lie among dependencies. */
-export async function namesIgnoredBy(copy: CopyAtCommit, names: string[]): Promise<string[]> {
-  return await withCopyView(copy, async ({ git, emptyFolder }) => {
-    const variables = { GIT_WORK_TREE: emptyFolder };
-    // Without what the agent staged.
-    await git(["read-tree", "HEAD"]);
-    const lists = await git(["ls-files", "-z", "--", ".gitignore", "**/.gitignore"]);
-    await git(["checkout-index", "-z", "--stdin"], { variables, input: lists });
-    const ask = ["check-ignore", "--no-index", "-z", "--stdin"];
-    // It fails when it has none to name.
-    const ignored = await git(ask, { variables, input: names.join("\0") }).catch(() => "");
-    return ignored.split("\0").filter((name) => name !== "");
-  });
+async function isSubmoduleHeld(
+  { git, top, origin }: CopyView,
+  name: string,
+  commit: string,
+): Promise<boolean> {
+  const folder = path.join(top, name);
+  // What a sparse checkout leaves out is told by the names of the repository itself.
+  const checkout = origin?.checkout ? { ...origin.checkout, sparse: null } : null;
+  try {
+    const paths = ["config", "-z", "--blob", "HEAD:.gitmodules", "--get-regexp", "\\.path$"];
+    if (!(await git(paths)).split("\0").some((entry) => entry.endsWith(`\n${name}`))) return false;
+    const before = origin?.commit && (await git(["ls-tree", origin.commit, "--", name]));
+    if (before !== undefined && before !== null && !before.includes(commit)) {
+      // The agent moved it, maybe to a commit of its own that exists nowhere else.
+      const pushed = ["for-each-ref", "--count=1", "--contains", commit, "refs/remotes"];
+      if ((await runGit(folder, pushed)) === "") return false;
+    }
+    return (
+      (await readContentBeyond({ folder, commit, origin: { commit: null, checkout } })).length === 0
+    );
+  } catch {
+    return false;
+  }
 }
 
 /**

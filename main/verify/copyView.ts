@@ -15,8 +15,15 @@ export interface CopyAtCommit {
   folder: string;
   /** A full commit id. */
   commit: string;
-  /** How the copy was checked out; without it, git's settings of now count. */
-  checkout?: CheckoutSettings | null;
+  /** Null or absent: git's settings and the commit's lists count as they are now. */
+  origin?: LaneOrigin | null;
+}
+
+/** How a lane's copy began, by the record of its starts. */
+export interface LaneOrigin {
+  /** Null when the first start noted none. */
+  commit: string | null;
+  checkout: CheckoutSettings | null;
 }
 
 /** The commit that the folder is at. */
@@ -29,9 +36,9 @@ export interface CopyView {
   git(gitArguments: readonly string[], options?: BridgeGitOptions): Promise<string>;
   /** The top folder of the copy's files. */
   top: string;
-  /** A folder without files, for questions about the commit alone. */
-  emptyFolder: string;
-  checkout: CheckoutSettings | null;
+  /** Git's folder, which is ours alone. */
+  own: string;
+  origin: LaneOrigin | null;
 }
 
 /**
@@ -53,19 +60,17 @@ export async function withCopyView<T>(
 
 async function openView(
   own: string,
-  { folder, commit, checkout = null }: CopyAtCommit,
+  { folder, commit, origin = null }: CopyAtCommit,
 ): Promise<CopyView> {
   const top = topOf(await realpath(folder));
   const repository = await gitFoldersOf(await repositoryOfCopy(top));
   const now = await readCheckout(top);
-  const as = checkout ? checkoutAsNoted(now, checkout) : now;
+  const as = origin?.checkout ? checkoutAsNoted(now, origin.checkout) : now;
   const write = async (name: string, text: string) => {
     await mkdir(path.dirname(path.join(own, name)), { recursive: true });
     await writeFile(path.join(own, name), text);
   };
   await mkdir(path.join(own, "refs"));
-  const emptyFolder = path.join(own, "empty");
-  await mkdir(emptyFolder);
   await write("HEAD", `${commit}\n`);
   await write("config", settingsText(as, own, commit));
   await write(
@@ -73,7 +78,8 @@ async function openView(
     `${JSON.stringify(path.join(repository.common, "objects"))}\n`,
   );
   await write("info/exclude", EXCLUDED_DEPENDENCIES);
-  await write("info/attributes", as.attributes[1]);
+  // Whether a file is shown as text isn't the agent's to say.
+  await write("info/attributes", `${as.attributes[1]}\n* !diff\n`);
   await write("attributes", as.attributes[0]);
   await write("none", "");
 
@@ -93,10 +99,12 @@ async function openView(
   if (as.sparse !== null) {
     await write("info/sparse-checkout", as.sparse);
     // Marks what was left out. In an empty folder there is nothing that it could remove.
-    await git(["read-tree", "-m", "-u", "HEAD"], { variables: { GIT_WORK_TREE: emptyFolder } });
+    const variables = { GIT_WORK_TREE: path.join(own, "empty") };
+    await mkdir(variables.GIT_WORK_TREE);
+    await git(["read-tree", "-m", "-u", "HEAD"], { variables });
   }
   await addStagedNames(git, own, top).catch(() => {});
-  return { git, top, emptyFolder, checkout };
+  return { git, top, own, origin };
 }
 
 /** Git isn't asked: a setting can make it name another folder. */
@@ -118,6 +126,8 @@ function settingsText({ core, filters, sparse }: Checkout, own: string, commit: 
       ...core,
       repositoryformatversion: isSha256 ? "1" : "0",
       bare: "false",
+      // Made for speed and anybody's to write: it can name another tree for a commit.
+      commitGraph: "false",
       excludesFile: path.join(own, "none"),
       attributesFile: path.join(own, "attributes"),
       ...(sparse !== null && { sparseCheckout: "true" }),

@@ -4,16 +4,16 @@ import path from "node:path";
 import { isJsonObject } from "../../common/json.js";
 import type { LaneDiff, LaneDiffFile } from "../../common/laneDiff.js";
 import { AgentBridgeError, GIT_MAX_BUFFER, runGit } from "./bridgeGit.js";
-import { contentBeyondHead } from "./copyContent.js";
-import { withCopyView } from "./copyView.js";
+import { CHANGED_SUBMODULE, compareWithHead } from "./copyContent.js";
+import { type LaneOrigin, withCopyView } from "./copyView.js";
 import { nameStatusEntries, type StatusEntry } from "./gitLists.js";
-import { changedCopy, type LaneOrigin, normalizeName } from "./worktreeChanges.js";
+import { changedCopy, normalizeName } from "./worktreeChanges.js";
 
 /** A larger patch is shown cut: nobody reads it here. In characters. */
 export const LANE_DIFF_PATCH_CAP = 500 * 1024;
 
 const TEXT = { atMost: GIT_MAX_BUFFER };
-const SUBMODULES = "--ignore-submodules=untracked";
+const SUBMODULES = "--ignore-submodules=dirty";
 
 /** What an agent changed in its isolated copy, uncommitted and untracked work included. */
 export async function computeLaneDiff(
@@ -33,7 +33,7 @@ export async function computeLaneDiff(
   }
   const copy = await changedCopy(workspace, origin);
   const { branch, base, baseTree } = copy;
-  const [stat, names, patch, uncommitted] = await withCopyView(copy, async (view) => {
+  const [stat, names, patch, { beyond }] = await withCopyView(copy, async (view) => {
     const { git } = view;
     // Reads every file once, so that the four questions needn't. It fails when files differ.
     await git(["update-index", "-q", "--refresh"]).catch(() => {});
@@ -41,7 +41,7 @@ export async function computeLaneDiff(
       git(["diff", "--stat", SUBMODULES, baseTree], TEXT),
       git(["diff", "--name-status", "-z", SUBMODULES, baseTree]),
       git(["diff", SUBMODULES, baseTree], TEXT),
-      contentBeyondHead(view),
+      compareWithHead(view),
     ]);
   });
   return {
@@ -50,11 +50,11 @@ export async function computeLaneDiff(
     branch,
     base,
     stat: stat.trimEnd(),
-    files: changedFiles(names, uncommitted),
+    files: changedFiles(names, beyond),
     patch: patch.slice(0, LANE_DIFF_PATCH_CAP),
     truncated: patch.length > LANE_DIFF_PATCH_CAP,
     patchSha256: createHash("sha256").update(patch).digest("hex"),
-    uncommitted: uncommitted.length > 0,
+    uncommitted: beyond.length > 0,
   };
 }
 
@@ -71,6 +71,7 @@ function changedFiles(nameStatus: string, uncommitted: readonly StatusEntry[]): 
   }
   for (const { code, name } of uncommitted) {
     if (code === "??") add({ path: normalizeName(name), status: code });
+    if (code === CHANGED_SUBMODULE) add({ path: normalizeName(name), status: "M" });
   }
   const { compare } = new Intl.Collator();
   return [...files.values()].sort((one, other) => compare(one.path, other.path));

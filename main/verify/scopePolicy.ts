@@ -11,9 +11,10 @@ import { errorCodeOf } from "../platform/heldFiles.js";
 import { cutIntoSlices, type Slices } from "../platform/slices.js";
 import { requireWorkspace } from "./agentBridge.js";
 import { AgentBridgeError } from "./bridgeGit.js";
+import type { LaneOrigin } from "./copyView.js";
 import { examFilePath, readExamFile } from "./examFiles.js";
 import { branchGlob, type Matcher, pathGlob } from "./globMatch.js";
-import { changedCopy, type LaneOrigin, normalizeName, observeChanges } from "./worktreeChanges.js";
+import { changedCopy, normalizeName, observeChanges } from "./worktreeChanges.js";
 
 /** The operator's rules for what an agent may change, from `.corvane/policy.json`. */
 export interface ScopePolicy {

@@ -26,7 +26,7 @@ import {
   unusablePinProblem,
 } from "./checkInputTexts.js";
 import { OUTPUT_TAIL_CHARS, runCheck, throwIfChecksStopped } from "./checkRunner.js";
-import { namesIgnoredBy } from "./copyContent.js";
+import { namesIgnoredAt } from "./commitRules.js";
 import { npmSettingsKeys } from "./npmSettingsFiles.js";
 import { loadVerifyConfig, type VerifyCheck } from "./verifyConfig.js";
 
@@ -166,7 +166,7 @@ async function installedPrograms(
   const appeared = changes.filter(({ at, code }) => code === "appeared" && programs.includes(at));
   if (appeared.length === 0 || laneStart === null) return [];
   const names = appeared.map(({ at }) => at);
-  const ignored = await namesIgnoredBy({ folder: runCopy, commit: laneStart }, names).catch(
+  const ignored = await namesIgnoredAt({ folder: runCopy, commit: laneStart }, names).catch(
     (): string[] => [],
   );
   return appeared.filter(({ at }) => ignored.includes(at));

@@ -1,9 +1,9 @@
 import { realpath } from "node:fs/promises";
-import type { CheckoutSettings } from "../../common/examPin.js";
+import { devNull } from "node:os";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { runGit, tryGit } from "./bridgeGit.js";
-import { contentBeyondHead } from "./copyContent.js";
-import { type CopyAtCommit, headCommit, withCopyView } from "./copyView.js";
+import { compareWithHead } from "./copyContent.js";
+import { type CopyAtCommit, headCommit, type LaneOrigin, withCopyView } from "./copyView.js";
 import { type NameStatusEntry, nameStatusEntries, type StatusEntry } from "./gitLists.js";
 
 /**
@@ -24,13 +24,6 @@ const EMPTY_TREE_SHA256 = "6ef19b41225c5369f1c104d45d8d85efa9b057b53b14b4b9b939d
 
 const DEFAULT_BRANCH_CANDIDATES = ["main", "master", "origin/HEAD", "origin/main", "origin/master"];
 
-/** How a lane's copy began, by the record of its starts. */
-export interface LaneOrigin {
-  /** Null when the first start noted none. */
-  commit: string | null;
-  checkout: CheckoutSettings | null;
-}
-
 /** What is compared to tell the changes of a copy. */
 export interface ChangedCopy extends CopyAtCommit {
   /** `HEAD` when the folder is on no branch. */
@@ -49,7 +42,7 @@ export async function changedCopy(folder: string, origin: LaneOrigin | null): Pr
     ? await mergeBase(await repositoryOfCopy(await realpath(folder)), commit, origin.commit)
     : await branchingPoint(folder, branch);
   const emptyTree = commit.length === EMPTY_TREE_SHA256.length ? EMPTY_TREE_SHA256 : EMPTY_TREE;
-  return { folder, commit, checkout: origin?.checkout, branch, base, baseTree: base ?? emptyTree };
+  return { folder, commit, origin, branch, base, baseTree: base ?? emptyTree };
 }
 
 /** The commit where the copy's branch seems to have left another. */
@@ -67,14 +60,20 @@ async function branchingPoint(folder: string, branch: string): Promise<string | 
   return null;
 }
 
+/** An agent can write what git keeps to find its way through the history sooner, so it isn't read. */
 async function mergeBase(folder: string, one: string, other: string): Promise<string | null> {
-  return (await tryGit(folder, ["merge-base", one, other]))?.trim() || null;
+  const question = ["-c", "core.commitGraph=false", "merge-base", one, other];
+  const answer = await tryGit(folder, question, { variables: { GIT_GRAFT_FILE: devNull } });
+  return answer?.trim() || null;
 }
 
 export async function observeChanges(copy: ChangedCopy): Promise<ObservedChanges> {
   return await withCopyView(copy, async (view) => {
     const list = ["diff", "--name-status", "-z", "--ignore-submodules=none", copy.baseTree, "HEAD"];
-    return readChanges(nameStatusEntries(await view.git(list)), await contentBeyondHead(view));
+    return readChanges(
+      nameStatusEntries(await view.git(list)),
+      (await compareWithHead(view)).beyond,
+    );
   });
 }
 

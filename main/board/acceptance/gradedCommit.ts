@@ -1,6 +1,7 @@
 import type { ExamPinGrade } from "../../../common/packetVerification.js";
 import { singleLine } from "../../../common/signalText.js";
-import { contentBeyondHead, filesTouchedSince } from "../../verify/copyContent.js";
+import { newlyIgnored } from "../../verify/commitRules.js";
+import { compareWithHead, filesTouchedSince } from "../../verify/copyContent.js";
 import { headCommit, withCopyView } from "../../verify/copyView.js";
 import { originOf, type PinnedDispatchLookup, resolveExamPin } from "./pinnedDispatch.js";
 
@@ -14,6 +15,8 @@ interface FoundCommit {
   head: string;
   /** The names of what the copy holds otherwise than the commit, or besides it. */
   beyond: string[];
+  /** What only the agent's own ignore rules leave out. */
+  leftOut: string[];
   /** Files of the commit that were touched since the checks began. */
   touched: string[];
 }
@@ -35,12 +38,16 @@ async function readFoundCommit(
   since: number,
 ): Promise<FoundCommit> {
   const head = await headCommit(folder);
-  const copy = { folder, commit: head, checkout: originOf(lookup)?.checkout };
-  return await withCopyView(copy, async (view) => ({
-    head,
-    beyond: (await contentBeyondHead(view)).map(({ name }) => name),
-    touched: since === Number.POSITIVE_INFINITY ? [] : await filesTouchedSince(view, since),
-  }));
+  const copy = { folder, commit: head, origin: originOf(lookup) };
+  return await withCopyView(copy, async (view) => {
+    const { beyond, ignored } = await compareWithHead(view);
+    return {
+      head,
+      beyond: beyond.map(({ name }) => name),
+      leftOut: await newlyIgnored(view, ignored),
+      touched: since === Number.POSITIVE_INFINITY ? [] : await filesTouchedSince(view, since),
+    };
+  });
 }
 
 /** What checks have graded. */
@@ -58,25 +65,39 @@ export interface Graded {
  */
 export function gradedThroughout(found: GradedWork, left: GradedWork): Graded {
   const exam = found.exam.status === "intact" ? left.exam : found.exam;
-  if (!found.commit || !left.commit) return { exam, commit: undefined, caveats: [] };
+  if (!found.commit || !left.commit) {
+    const unknown = "Ostrand could not tell whether the copy holds what its commit does";
+    return { exam, commit: undefined, caveats: [unknown] };
+  }
   const { head, touched } = left.commit;
   const stayed = found.commit.head === head;
-  const beyond = [...new Set([...found.commit.beyond, ...left.commit.beyond])];
+  const beyond = unique([...found.commit.beyond, ...left.commit.beyond]);
+  const leftOut = unique([...found.commit.leftOut, ...left.commit.leftOut]);
   const moved = `the copy got commit ${head.slice(0, 8)} while the checks ran — run them again`;
+  const caveats: [names: string[], words: (names: string) => string][] = [
+    [
+      beyond,
+      (names) =>
+        `a merge would not be what the checks saw, because the copy differs from its commit in ${names} (git add --force takes what an ignore list leaves out)`,
+    ],
+    [
+      leftOut,
+      (names) =>
+        `a merge would lack ${names}, which git ignores only since this task changed an ignore list`,
+    ],
+    [touched, (names) => `${names} was written while the checks ran — run them again`],
+  ];
   return {
     exam: stayed ? exam : { ...exam, details: [...exam.details, moved] },
     commit: { head, clean: stayed && beyond.length === 0 && touched.length === 0 },
-    caveats: [
-      ...(beyond.length > 0
-        ? [
-            `a merge would not be what the checks saw, because the copy differs from its commit in ${namesInWords(beyond)} (git add --force takes what an ignore list leaves out)`,
-          ]
-        : []),
-      ...(touched.length > 0
-        ? [`${namesInWords(touched)} was written while the checks ran — run them again`]
-        : []),
-    ],
+    caveats: caveats.flatMap(([names, words]) =>
+      names.length > 0 ? [words(namesInWords(names))] : [],
+    ),
   };
+}
+
+function unique(names: readonly string[]): string[] {
+  return [...new Set(names)];
 }
 
 const NAMED_FILES = 5;

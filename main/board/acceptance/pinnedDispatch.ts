@@ -6,9 +6,9 @@ import type { ExamPinGrade } from "../../../common/packetVerification.js";
 import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
 import { readPinnedCheckInputs } from "../../verify/checkInputsCompare.js";
 import { pinnedCheckout } from "../../verify/checkoutSettings.js";
+import type { LaneOrigin } from "../../verify/copyView.js";
 import { readConfigHashes } from "../../verify/examPin.js";
 import type { CheckInputsBasis } from "../../verify/verifyWorkspace.js";
-import type { LaneOrigin } from "../../verify/worktreeChanges.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 
 /** The dispatch whose pin names a copy, or the grade that says why there is none. */
