@@ -11,8 +11,24 @@ export function examFilePath(folder: string, name: ExamFile): string {
 
 const EXAM_FILE_MAX_BYTES = 1024 * 1024;
 
-/** Fails when there is no such file, and without reading on when it is larger than any honest one. */
-export async function readExamFile(folder: string, name: ExamFile): Promise<Buffer> {
+/** The exam files of a folder. Fails when there is no such file. */
+export type Exam = (name: ExamFile) => Promise<Buffer>;
+
+/**
+ * Reads each exam file once, so that whoever has the same exam judges by the same bytes: an agent could
+ * change a file for the moment between two readings.
+ */
+export function examOf(folder: string): Exam {
+  const known = new Map<ExamFile, Promise<Buffer>>();
+  return (name) => {
+    const read = known.get(name) ?? readExamFile(folder, name);
+    known.set(name, read);
+    return read;
+  };
+}
+
+/** Stops reading a file that is larger than any honest one. */
+async function readExamFile(folder: string, name: ExamFile): Promise<Buffer> {
   const handle = await openRegularFile(examFilePath(folder, name));
   try {
     const parts: Buffer[] = [];

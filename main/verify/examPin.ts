@@ -21,7 +21,7 @@ import {
   captureCheckInputs,
   readCheckInputs,
 } from "./checkInputs.js";
-import { type ExamFile, readExamFile } from "./examFiles.js";
+import { type Exam, type ExamFile, examOf } from "./examFiles.js";
 import { npmSettingsKeys, npmSettingsKeysNow } from "./npmSettingsFiles.js";
 import { loadVerifyConfig } from "./verifyConfig.js";
 
@@ -41,17 +41,20 @@ export interface CheckInputsAhead {
 }
 
 /** The digests of the two exam files as they are now. Fails when one is there and can't be read. */
-export async function readConfigHashes(folder: string): Promise<ExamConfigHashes> {
+export async function readConfigHashes(
+  folder: string,
+  exam = examOf(folder),
+): Promise<ExamConfigHashes> {
   return {
-    verifyConfig: await hashOf(folder, "verify.json"),
-    policyConfig: await hashOf(folder, "policy.json"),
+    verifyConfig: await hashOf(exam, "verify.json"),
+    policyConfig: await hashOf(exam, "policy.json"),
   };
 }
 
-async function hashOf(folder: string, name: ExamFile): Promise<ExamConfigHash> {
+async function hashOf(exam: Exam, name: ExamFile): Promise<ExamConfigHash> {
   try {
     const sha256 = createHash("sha256")
-      .update(await readExamFile(folder, name))
+      .update(await exam(name))
       .digest("hex");
     return { present: true, sha256 };
   } catch (error) {

@@ -12,7 +12,7 @@ import { cutIntoSlices, type Slices } from "../platform/slices.js";
 import { requireWorkspace } from "./agentBridge.js";
 import { AgentBridgeError } from "./bridgeGit.js";
 import type { LaneOrigin } from "./copyView.js";
-import { examFilePath, readExamFile } from "./examFiles.js";
+import { type Exam, examFilePath, examOf } from "./examFiles.js";
 import { branchGlob, type Matcher, pathGlob } from "./globMatch.js";
 import { changedCopy, normalizeName, observeChanges } from "./worktreeChanges.js";
 
@@ -32,11 +32,12 @@ const POLICY_SCHEMA_VERSION = "corvane-policy.v1";
 export async function enforceWorkspacePolicy(
   workspace: string,
   origin: LaneOrigin | null = null,
+  exam = examOf(workspace),
 ): Promise<PolicyOutcome> {
   await requireWorkspace(workspace);
   const copy = await changedCopy(workspace, origin);
   const { branch } = copy;
-  const policy = await loadPolicy(workspace);
+  const policy = await loadPolicy(workspace, exam);
   const { files, count } = policy ? await observeChanges(copy) : { files: [], count: 0 };
   const violations = policy ? await violationsOf(policy, branch, files, count) : [];
   return {
@@ -142,11 +143,11 @@ async function matchesAny(
 // The policy file
 
 /** The copy's policy; null when it has none. */
-async function loadPolicy(workspace: string): Promise<ScopePolicy | null> {
+async function loadPolicy(workspace: string, exam: Exam): Promise<ScopePolicy | null> {
   const file = examFilePath(workspace, "policy.json");
   let value: JsonValue;
   try {
-    value = parseJsonOrThrow((await readExamFile(workspace, "policy.json")).toString());
+    value = parseJsonOrThrow((await exam("policy.json")).toString());
   } catch (error) {
     if (errorCodeOf(error) === "ENOENT") return null;
     const reason = errorMessageOf(error);

@@ -1,7 +1,7 @@
 import { errorMessageOf } from "../../common/errorMessage.js";
 import { isJsonObject, type JsonValue, parseJsonOrThrow } from "../../common/json.js";
 import { AgentBridgeError } from "./bridgeGit.js";
-import { examFilePath, readExamFile } from "./examFiles.js";
+import { examFilePath, examOf } from "./examFiles.js";
 
 /** One check of a repository's `.corvane/verify.json`. */
 export interface VerifyCheck {
@@ -18,9 +18,12 @@ const MAX_TIMEOUT_MS = 600_000;
 const MIN_TIMEOUT_MS = 1000;
 
 /** The checks that the folder's own verify file lists. Every refusal is a sentence for the operator. */
-export async function loadVerifyConfig(workspace: string): Promise<VerifyCheck[]> {
+export async function loadVerifyConfig(
+  workspace: string,
+  exam = examOf(workspace),
+): Promise<VerifyCheck[]> {
   const file = examFilePath(workspace, "verify.json");
-  const bytes = await readExamFile(workspace, "verify.json").catch((error) => {
+  const bytes = await exam("verify.json").catch((error) => {
     if (error instanceof AgentBridgeError) throw error;
     throw new AgentBridgeError(
       `no verification config at ${file}. The operator defines verification by committing .corvane/verify.json to the repo (checks as argv arrays).`,

@@ -9,6 +9,7 @@ import {
   type TestRepository,
 } from "../repository/testing/testRepository.js";
 import { prepareWorkspace } from "./agentBridge.js";
+import { examOf } from "./examFiles.js";
 import { captureConfigPin } from "./examPin.js";
 import { type CheckInputsBasis, verifyWorkspace } from "./verifyWorkspace.js";
 
@@ -51,6 +52,14 @@ it("tells a pass, a failure, a time limit and a missing program apart", async ()
   );
   expect(outcome.allPassed).toBe(false);
   expect(outcome).not.toHaveProperty("checkInputs");
+});
+
+it("runs the checks that were read, whatever the file says by now", async () => {
+  await makeCopy([{ name: "unit", command: ["false"] }]);
+  const exam = examOf(copy.top);
+  await exam("verify.json");
+  copy.write({ ".corvane/verify.json": '{"checks":[{"command":["true"]}]}' });
+  expect((await verifyWorkspace(copy.top, { exam })).summary).toBe("unit:fail");
 });
 
 describe("compared with the start of the task", () => {

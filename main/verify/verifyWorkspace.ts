@@ -27,6 +27,7 @@ import {
 } from "./checkInputTexts.js";
 import { OUTPUT_TAIL_CHARS, runCheck, throwIfChecksStopped } from "./checkRunner.js";
 import { namesIgnoredAt } from "./commitRules.js";
+import type { Exam } from "./examFiles.js";
 import { npmSettingsKeys } from "./npmSettingsFiles.js";
 import { loadVerifyConfig, type VerifyCheck } from "./verifyConfig.js";
 
@@ -44,6 +45,8 @@ export type CheckInputsBasis =
 
 export interface VerifyOptions {
   checkInputs?: CheckInputsBasis;
+  /** Default: the exam as it is now. */
+  exam?: Exam;
 }
 
 /**
@@ -52,10 +55,10 @@ export interface VerifyOptions {
  */
 export async function verifyWorkspace(
   workspacePath: string,
-  { checkInputs: basis }: VerifyOptions = {},
+  { checkInputs: basis, exam }: VerifyOptions = {},
 ): Promise<VerifyOutcome> {
   await requireWorkspace(workspacePath);
-  const configured = await loadVerifyConfig(workspacePath);
+  const configured = await loadVerifyConfig(workspacePath, exam);
   const comparing = basis && basis.kind !== "not_noted" ? basis : null;
   // npm puts the folders above the real path on PATH, not those above a link.
   const runCopy = comparing

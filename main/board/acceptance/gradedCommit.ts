@@ -3,6 +3,7 @@ import { singleLine } from "../../../common/signalText.js";
 import { newlyIgnored } from "../../verify/commitRules.js";
 import { compareWithHead, filesTouchedSince } from "../../verify/copyContent.js";
 import { headCommit, withCopyView } from "../../verify/copyView.js";
+import type { Exam } from "../../verify/examFiles.js";
 import { originOf, type PinnedDispatchLookup, resolveExamPin } from "./pinnedDispatch.js";
 
 /** A copy at one moment: its exam, and its commit when git could tell. */
@@ -25,9 +26,10 @@ interface FoundCommit {
 export async function readGradedWork(
   workspace: string,
   lookup: PinnedDispatchLookup,
+  graded: Exam,
   since = Number.POSITIVE_INFINITY,
 ): Promise<GradedWork> {
-  const exam = await resolveExamPin(lookup);
+  const exam = await resolveExamPin(lookup, graded);
   const commit = await readFoundCommit(workspace, lookup, since).catch(() => undefined);
   return { exam, commit };
 }

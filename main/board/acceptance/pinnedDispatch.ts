@@ -7,6 +7,7 @@ import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
 import { readPinnedCheckInputs } from "../../verify/checkInputsCompare.js";
 import { pinnedCheckout } from "../../verify/checkoutSettings.js";
 import type { LaneOrigin } from "../../verify/copyView.js";
+import type { Exam } from "../../verify/examFiles.js";
 import { readConfigHashes } from "../../verify/examPin.js";
 import type { CheckInputsBasis } from "../../verify/verifyWorkspace.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
@@ -151,10 +152,13 @@ const NOT_NOTED: Record<NoPinStatus, string> = {
 };
 
 /** Compares the copy's exam with the pinned one. What was absent then and is there now is drift. */
-export async function resolveExamPin(lookup: PinnedDispatchLookup): Promise<ExamPinGrade> {
+export async function resolveExamPin(
+  lookup: PinnedDispatchLookup,
+  graded: Exam,
+): Promise<ExamPinGrade> {
   if (lookup.kind === "none") return lookup.result;
   const { dispatchId, exam, realWorkspace } = lookup;
-  const now = await readConfigHashes(realWorkspace).catch(() => undefined);
+  const now = await readConfigHashes(realWorkspace, graded).catch(() => undefined);
   if (!now) {
     return {
       status: "pin_unverifiable",

@@ -12,10 +12,11 @@ import { withEventLogLock } from "../../record/appendLock.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { ChecksStoppedError } from "../../verify/checkRunner.js";
+import { type Exam, examOf } from "../../verify/examFiles.js";
 import { enforceWorkspacePolicy, policyNotChecked } from "../../verify/scopePolicy.js";
 import {
-  type CheckInputsBasis,
   checkInputsStatus,
+  type VerifyOptions,
   verifyWorkspace,
 } from "../../verify/verifyWorkspace.js";
 import { newRecordId } from "../lanes/fields.js";
@@ -65,14 +66,16 @@ export async function verifyReturnedPacket(input: unknown): Promise<PacketVerifi
   const lookup = await findPinnedDispatch(eventPath, taskId, workspacePath);
   const basis = checkInputsBasis(lookup);
   const begun = Date.now();
-  const found = await readGradedWork(workspacePath, lookup);
-  const outcome = await checksOutcome(workspacePath, basis);
-  const policy = await policyOutcome(workspacePath, lookup);
+  const exam = examOf(workspacePath);
+  const found = await readGradedWork(workspacePath, lookup, exam);
+  const outcome = await checksOutcome(workspacePath, { checkInputs: basis, exam });
+  const policy = await policyOutcome(workspacePath, lookup, exam);
   const writable = await walkWithSecondLook(eventPath).then(
     ({ valid, anchorValid }) => valid && anchorValid,
     () => false,
   );
-  const graded = gradedThroughout(found, await readGradedWork(workspacePath, lookup, begun));
+  const left = await readGradedWork(workspacePath, lookup, examOf(workspacePath), begun);
+  const graded = gradedThroughout(found, left);
   const compared = outcome.checkInputs ?? checkInputsStatus(basis);
   const checkInputs = { ...compared, caveats: [...compared.caveats, ...graded.caveats] };
   const answer = { ...outcome, checkInputs, policy, configPin: graded.exam, filePath };
@@ -114,9 +117,9 @@ export async function verifyReturnedPacket(input: unknown): Promise<PacketVerifi
 }
 
 /** An exam that is gone or damaged is what the verification must show, so it is an outcome too. */
-async function checksOutcome(workspace: string, basis: CheckInputsBasis): Promise<VerifyOutcome> {
+async function checksOutcome(workspace: string, options: VerifyOptions): Promise<VerifyOutcome> {
   try {
-    return await verifyWorkspace(workspace, { checkInputs: basis });
+    return await verifyWorkspace(workspace, options);
   } catch (error) {
     if (error instanceof ChecksStoppedError) throw error;
     return {
@@ -132,9 +135,10 @@ async function checksOutcome(workspace: string, basis: CheckInputsBasis): Promis
 async function policyOutcome(
   workspace: string,
   lookup: PinnedDispatchLookup,
+  exam: Exam,
 ): Promise<PolicyOutcome> {
   try {
-    return await enforceWorkspacePolicy(workspace, originOf(lookup));
+    return await enforceWorkspacePolicy(workspace, originOf(lookup), exam);
   } catch (error) {
     return policyNotChecked(workspace, errorMessageOf(error).slice(0, 400));
   }
