@@ -55,3 +55,8 @@ export function textOfJson(value: JsonValue): string {
 export function textOrAbsent(value: unknown): string | undefined {
   return typeof value === "string" ? value : undefined;
 }
+
+/** The same without the blanks at both ends; absent when nothing is left. */
+export function filledText(value: unknown): string | undefined {
+  return typeof value === "string" ? value.trim() || undefined : undefined;
+}

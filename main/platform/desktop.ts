@@ -337,8 +337,12 @@ export interface JumpListTask {
 
 /** Small texts, sealed with a key that only the system's key store holds. */
 export interface Secrets {
-  /** Ask before every write: the key store can come and go. */
-  available(): Promise<boolean>;
+  /**
+   * Ask before every write: the key store can come and go. A "no" stands, since a locked store opens
+   * the system's unlock dialog at each look. `anew`: the operator has just asked for something that
+   * needs the store, so look again.
+   */
+  available(options?: { anew: boolean }): Promise<boolean>;
   seal(text: string): Promise<Buffer>;
   /** Rejects bytes that are damaged or were sealed elsewhere. */
   unseal(bytes: Uint8Array): Promise<string>;

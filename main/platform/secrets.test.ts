@@ -25,16 +25,37 @@ test("two first secrets at once share one key, and damaged or foreign bytes are 
   damaged[damaged.length - 1] = (damaged.at(-1) ?? 0) ^ 1;
   await expect(secrets.unseal(damaged)).rejects.toThrow();
   await expect(secrets.unseal(Buffer.from("plain text"))).rejects.toThrow("not sealed here");
-  await expect(createSecrets(memoryStore()).unseal(one)).rejects.toThrow("doesn't hold the key");
+  await expect(createSecrets(memoryStore()).unseal(one)).rejects.toThrow();
 });
 
-test("without a key store secrets are not available", async () => {
-  const secrets = createSecrets({
-    read: async () => Promise.reject(new Error("locked")),
-    write: async () => {},
-  });
+test("a store that takes no key isn't one", async () => {
+  const refusal = async () => Promise.reject(new Error("no keyring"));
+  const secrets = createSecrets({ read: async () => null, write: refusal });
   expect(await secrets.available()).toBe(false);
-  await expect(secrets.seal("text")).rejects.toThrow("locked");
+  await expect(secrets.seal("text")).rejects.toThrow("no keyring");
+});
+
+test("a locked store is looked at once for all who ask, and again only when the operator acts", async () => {
+  const store = memoryStore();
+  let dialogs = 0;
+  let isLocked = true;
+  const secrets = createSecrets({
+    ...store,
+    async read() {
+      if (!isLocked) return store.read();
+      dialogs += 1;
+      throw new Error("dismissed");
+    },
+  });
+  const atOnce = [secrets.available(), secrets.available({ anew: true }), secrets.available()];
+  expect(await Promise.all(atOnce)).toEqual([false, false, false]);
+  await expect(secrets.unseal(Buffer.from("any"))).rejects.toThrow("dismissed");
+  expect(dialogs).toBe(1);
+
+  isLocked = false;
+  expect(await secrets.available()).toBe(false);
+  expect(await secrets.available({ anew: true })).toBe(true);
+  expect(await secrets.available()).toBe(true);
 });
 
 /** Runs a script in a desktop session of its own, whose key store is open. */

@@ -20,30 +20,41 @@ export interface KeyStore {
  * a store that has gone must not leave secrets that nobody can open after the next start.
  */
 export function createSecrets(store: KeyStore): Secrets {
-  let making: Promise<Uint8Array> | undefined;
+  let look: Promise<Uint8Array> | undefined;
+  /** Why the last look failed. It stands until the operator acts. */
+  let refusal: Error | undefined;
 
-  async function makeKey(): Promise<Uint8Array> {
+  async function readOrMakeKey(): Promise<Uint8Array> {
     const known = await store.read();
     if (known) return known;
+    // A store can run without a place to keep anything: only a key that it took is one.
     const key = randomBytes(KEY_BYTES);
     await store.write(key);
     return key;
   }
 
-  /** Two first secrets at once must get the same key. */
-  function ownKey(): Promise<Uint8Array> {
-    making ??= makeKey().finally(() => {
-      making = undefined;
+  /** All who ask share one look, so two first secrets at once get the same key. */
+  async function ownKey(): Promise<Uint8Array> {
+    if (refusal) throw refusal;
+    look ??= readOrMakeKey().finally(() => {
+      look = undefined;
     });
-    return making;
+    try {
+      return await look;
+    } catch (error) {
+      refusal = error instanceof Error ? error : new Error(String(error));
+      throw refusal;
+    }
   }
 
   return {
-    available: () =>
-      store.read().then(
+    available({ anew } = { anew: false }) {
+      if (anew) refusal = undefined;
+      return ownKey().then(
         () => true,
         () => false,
-      ),
+      );
+    },
     async seal(text) {
       const iv = randomBytes(IV_BYTES);
       const cipher = createCipheriv(CIPHER, await ownKey(), iv);
@@ -51,8 +62,7 @@ export function createSecrets(store: KeyStore): Secrets {
       return Buffer.concat([FORM, iv, cipher.getAuthTag(), sealed]);
     },
     async unseal(bytes) {
-      const key = await store.read();
-      if (!key) throw new Error("The system's key store doesn't hold the key of these bytes.");
+      const key = await ownKey();
       const whole = Buffer.from(bytes);
       const textStart = FORM.length + IV_BYTES + TAG_BYTES;
       if (whole.length < textStart || !whole.subarray(0, FORM.length).equals(FORM)) {
