@@ -1,0 +1,36 @@
+import { join } from "node:path";
+import { parseUrl } from "../../common/parseUrl.js";
+import { DEFAULT_API_BASE } from "../../common/product.js";
+import { sha256 } from "../platform/sha256.js";
+
+/**
+ * The one origin that receives the operator's credentials. Only a developer's run can choose
+ * another; what isn't a plain origin counts as not set.
+ */
+export function getApiBase(isPackaged: boolean, environment = process.env): string {
+  const configured = environment.CORVANE_API_BASE?.trim().replace(/\/+$/, "");
+  return resolveAccountApiBase(isPackaged, configured ?? "");
+}
+
+export function resolveAccountApiBase(isPackaged: boolean, configured: string): string {
+  return (isPackaged ? undefined : normalizeOrigin(configured)) ?? DEFAULT_API_BASE;
+}
+
+const LOOPBACK_HOSTS = ["localhost", "127.0.0.1", "[::1]"];
+
+function normalizeOrigin(text: string): string | undefined {
+  const url = parseUrl(text.trim());
+  if (!url || url.username || url.password || url.search || url.hash) return undefined;
+  if (url.pathname !== "/") return undefined;
+  const isLocal = url.protocol === "http:" && LOOPBACK_HOSTS.includes(url.hostname);
+  return url.protocol === "https:" || isLocal ? url.origin : undefined;
+}
+
+/**
+ * Credentials belong to the service that gave them. Another one would be sent the real session, and
+ * its refusal would end it.
+ */
+export function credentialFolder(dataFolder: string, apiBase: string): string {
+  if (apiBase === DEFAULT_API_BASE) return dataFolder;
+  return join(dataFolder, `account-${sha256(apiBase).slice(0, 12)}`);
+}

@@ -1,0 +1,341 @@
+/**
+ * Signing in through the system's browser: the hosted service hands out a grant that is bound to
+ * this process, the operator confirms it on the service's page, and the grant is then exchanged for
+ * a session. The page learns how far it is, never a token.
+ */
+import { createHash, randomBytes } from "node:crypto";
+import type {
+  BrowserSignInBegun,
+  BrowserSignInFailure,
+  BrowserSignInState,
+} from "../../common/account.js";
+import { scrubSecrets } from "../../common/boundedFetch.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
+import type { JsonObject } from "../../common/json.js";
+import { parseUrl } from "../../common/parseUrl.js";
+import { isSet, VERIFICATION_ORIGINS } from "../../common/product.js";
+import type { Account } from "./account.js";
+import {
+  type AccountFetchResponse,
+  accountResponseMessage,
+  fetchAccountJson,
+  jsonPost,
+} from "./accountFetch.js";
+import {
+  abandonPendingSignIn,
+  awaitingConfirmationState,
+  discardAwaitingConfirmation,
+  holdForConfirmation,
+} from "./confirmationHold.js";
+import { confirmableGrantEmail, disguisedEmailMessage, normalizeGrantEmail } from "./grantEmail.js";
+import { STORE_UNAVAILABLE_MESSAGE } from "./sealedFiles.js";
+import type { AccountIdentity } from "./sessionRecord.js";
+import { isBoundedOpaqueToken, MAX_SESSION_TOKEN_LENGTH } from "./sessionTokens.js";
+import {
+  commitBrowserGrant,
+  dropGrant,
+  failure,
+  type PendingBrowserSignIn,
+  type SignInPlan,
+} from "./signInGrant.js";
+import {
+  checkRelayedAnswer,
+  exchangePkceCode,
+  fetchAuthConfig,
+  GRANT_SUPABASE_PKCE,
+  revokeSupabaseSession,
+} from "./supabaseSignin.js";
+
+const MAX_REQUEST_TOKEN_LENGTH = 8192;
+const MAX_DEVICE_GRANT_LIFETIME_MS = 15 * 60_000;
+const POLL_INTERVAL_S = { least: 2, most: 30 };
+
+const REPLACED = "A newer Ostrand sign-in request replaced this one.";
+const BEGIN_REPLACED = failure("superseded", REPLACED);
+const POLL_REPLACED = failure("not_started", REPLACED);
+
+// Begin
+
+/** `openAddress` opens an address in the system's browser. */
+export async function beginBrowserSignIn(
+  account: Account,
+  openAddress: (address: string) => Promise<void>,
+): Promise<BrowserSignInBegun | BrowserSignInFailure> {
+  const { apiBase, signIn, store } = account;
+  if (!isSet(apiBase)) {
+    return failure(
+      "not_configured",
+      "This build of Ostrand has no account service, so there is nothing to sign in to. Nothing was sent.",
+    );
+  }
+  const start = replaceSignIn(account);
+  const isReplaced = () => signIn.generation !== start.generation;
+
+  // Better now than after the operator has confirmed the sign-in by e-mail.
+  const canStore = await store.secrets.available({ anew: true });
+  if (isReplaced()) return BEGIN_REPLACED;
+  if (!canStore) return failure("credential_storage", STORE_UNAVAILABLE_MESSAGE);
+  const plan = store.acceptSupabase ? await planSignIn(account) : undefined;
+  if (isReplaced()) return BEGIN_REPLACED;
+
+  const verifier = randomBytes(48).toString("base64url");
+  const offer = await requestGrant(account, verifier, plan);
+  if (isReplaced()) return BEGIN_REPLACED;
+  if ("ok" in offer) return offer;
+
+  const { address, ...terms } = offer;
+  const grant: PendingBrowserSignIn = { ...start, ...terms, verifier, ...(plan && { plan }) };
+  signIn.pending = grant;
+  const isOpened = await openAddress(address).then(
+    () => true,
+    () => false,
+  );
+  if (isReplaced()) return BEGIN_REPLACED;
+  if (!isOpened) {
+    dropGrant(account, grant);
+    return failure("browser_open_failed", "Ostrand could not open your system browser.");
+  }
+  return { ok: true, expiresAt: grant.expiresAt, interval: grant.interval };
+}
+
+/** Ends the sign-in that may be under way, and every account call that belongs to the time before. */
+function replaceSignIn(account: Account) {
+  const { credentials, signIn } = account;
+  signIn.generation += 1;
+  credentials.accountEpoch += 1;
+  void discardAwaitingConfirmation(signIn.pending);
+  signIn.pending = undefined;
+  signIn.expiredConfirmationId = undefined;
+  return {
+    generation: signIn.generation,
+    credentialInvalidation: credentials.invalidation,
+    accountEpoch: credentials.accountEpoch,
+  };
+}
+
+async function planSignIn({ apiBase, fetch }: Account): Promise<SignInPlan> {
+  const verdict = await fetchAuthConfig(apiBase, fetch);
+  if (verdict.kind === "enabled") return { project: verdict.project, confirm: true };
+  return { confirm: verdict.kind !== "dark_confirmed" };
+}
+
+type GrantOffer = Pick<PendingBrowserSignIn, "requestToken" | "expiresAt" | "interval"> & {
+  /** Where the operator confirms. */
+  address: string;
+};
+
+async function requestGrant(
+  account: Account,
+  verifier: string,
+  plan: SignInPlan | undefined,
+): Promise<GrantOffer | BrowserSignInFailure> {
+  const challenge = createHash("sha256").update(verifier).digest("base64url");
+  let response: AccountFetchResponse;
+  try {
+    response = await fetchAccountJson(
+      `${account.apiBase}/v1/corvane/desktop-auth/device`,
+      jsonPost({
+        code_challenge: challenge,
+        ...(plan?.project && { grants: [GRANT_SUPABASE_PKCE] }),
+      }),
+      { secrets: [verifier], fetch: account.fetch },
+    );
+  } catch (error) {
+    return failure("network", `Could not reach Ostrand accounts: ${errorMessageOf(error)}`);
+  }
+  if (!response.ok) {
+    const fallback = "Ostrand could not start browser sign-in.";
+    const message = accountResponseMessage(response, fallback, [verifier]);
+    return failure("backend_error", message, response.status);
+  }
+  if (!response.data) {
+    return failure("backend_error", "Ostrand returned an unreadable sign-in response.");
+  }
+  return readGrantOffer(response.data);
+}
+
+function readGrantOffer(data: JsonObject): GrantOffer | BrowserSignInFailure {
+  const { request_token: requestToken, verification_uri_complete: address } = data;
+  const { expires_at: expiresAt } = data;
+  if (
+    !isBoundedOpaqueToken(requestToken, MAX_REQUEST_TOKEN_LENGTH) ||
+    typeof address !== "string" ||
+    typeof expiresAt !== "string" ||
+    !isWithinGrantLifetime(expiresAt)
+  ) {
+    return failure("backend_error", "Ostrand returned an incomplete sign-in response.");
+  }
+  if (!allowedVerificationUrl(address, requestToken)) {
+    return failure(
+      "invalid_verification_url",
+      "Ostrand refused an unexpected browser sign-in address.",
+    );
+  }
+  return { requestToken, address, expiresAt, interval: pollInterval(data.interval) };
+}
+
+function isWithinGrantLifetime(expiresAt: string): boolean {
+  const lifetime = Date.parse(expiresAt) - Date.now();
+  return lifetime > 0 && lifetime <= MAX_DEVICE_GRANT_LIFETIME_MS;
+}
+
+function pollInterval(value: unknown): number {
+  const seconds = Number(value ?? POLL_INTERVAL_S.least);
+  if (!Number.isFinite(seconds)) return POLL_INTERVAL_S.least;
+  return Math.min(Math.max(seconds, POLL_INTERVAL_S.least), POLL_INTERVAL_S.most);
+}
+
+/** The product's own account page with this one request, and nothing else in the address. */
+export function allowedVerificationUrl(address: string, requestToken: string): boolean {
+  const url = parseUrl(address);
+  if (!url) return false;
+  const parameters = [...url.searchParams];
+  const [name, value] = parameters[0] ?? [];
+  return (
+    VERIFICATION_ORIGINS.includes(url.origin) &&
+    !url.username &&
+    !url.password &&
+    url.pathname === "/account" &&
+    !url.hash &&
+    parameters.length === 1 &&
+    name === "request_token" &&
+    value === requestToken
+  );
+}
+
+// Poll
+
+export async function pollBrowserSignIn(account: Account): Promise<BrowserSignInState> {
+  const { signIn } = account;
+  const grant = signIn.pending;
+  if (!grant) return failure("not_started", "Start sign-in again.");
+  if (signIn.poll?.grant === grant) return signIn.poll.answer;
+  const poll = {
+    grant,
+    answer: pollBrowserSignInOnce(account, grant).finally(() => {
+      if (signIn.poll === poll) signIn.poll = undefined;
+    }),
+  };
+  signIn.poll = poll;
+  return poll.answer;
+}
+
+async function pollBrowserSignInOnce(
+  account: Account,
+  grant: PendingBrowserSignIn,
+): Promise<BrowserSignInState> {
+  if (grant.awaiting) return awaitingConfirmationState(account, grant, grant.awaiting);
+  if (Date.parse(grant.expiresAt) <= Date.now()) {
+    dropGrant(account, grant);
+    return failure("expired", "This sign-in request expired. Start again.");
+  }
+  const secrets = [grant.requestToken, grant.verifier];
+  let response: AccountFetchResponse;
+  try {
+    response = await fetchAccountJson(
+      `${account.apiBase}/v1/corvane/desktop-auth/token`,
+      jsonPost({ request_token: grant.requestToken, code_verifier: grant.verifier }),
+      { secrets, fetch: account.fetch },
+    );
+  } catch (error) {
+    // The grant stays: the next look may get through.
+    return failure("network", `Waiting for Ostrand accounts: ${errorMessageOf(error)}`);
+  }
+  if (account.signIn.pending !== grant) return POLL_REPLACED;
+  if (response.status === 202) {
+    const { expiresAt, interval } = grant;
+    return { ok: true, state: "pending", expiresAt, interval };
+  }
+  if (!response.ok) {
+    const fallback = "Browser sign-in could not be completed.";
+    const message = accountResponseMessage(response, fallback, secrets);
+    return refuseGrant(account, grant, message, response.status);
+  }
+  if (!response.data) {
+    return refuseGrant(account, grant, "Ostrand returned an unreadable account response.");
+  }
+  if (grant.plan && "grant" in response.data) {
+    return completeSupabaseGrant(account, grant, response.data);
+  }
+  return completeOwnGrant(account, grant, response.data);
+}
+
+/** The hosted service's own session. */
+async function completeOwnGrant(
+  account: Account,
+  grant: PendingBrowserSignIn,
+  data: JsonObject,
+): Promise<BrowserSignInState> {
+  const { access_token: accessToken, refresh_token: refreshToken } = data;
+  const email = grant.plan ? confirmableGrantEmail(data.email) : normalizeGrantEmail(data.email);
+  if (
+    !isBoundedOpaqueToken(accessToken, MAX_SESSION_TOKEN_LENGTH) ||
+    !isBoundedOpaqueToken(refreshToken, MAX_SESSION_TOKEN_LENGTH) ||
+    !email
+  ) {
+    const disguise = grant.plan && !email && disguisedEmailMessage(data.email);
+    const incomplete = "Ostrand returned an incomplete account response.";
+    return refuseGrant(account, grant, disguise || incomplete);
+  }
+  const tokens = { accessToken, refreshToken };
+  const identity: AccountIdentity = { kind: "orvel", email };
+  if (!grant.plan?.confirm) return commitBrowserGrant(account, grant, tokens, identity);
+  return holdForConfirmation(account, grant, { tokens, identity, revoke: async () => {} });
+}
+
+/** A one-time code of the second identity provider, exchanged there with this request's verifier. */
+async function completeSupabaseGrant(
+  account: Account,
+  grant: PendingBrowserSignIn,
+  data: JsonObject,
+): Promise<BrowserSignInState> {
+  const project = grant.plan?.project;
+  if (data.grant !== GRANT_SUPABASE_PKCE || !project) {
+    return refuseGrant(
+      account,
+      grant,
+      "Ostrand answered with a kind of sign-in this app did not ask for. Nothing was saved; start sign-in again.",
+    );
+  }
+  const relayed = checkRelayedAnswer(data, project);
+  if (!relayed.ok) return refuseGrant(account, grant, relayed.message);
+  const exchange = await exchangePkceCode(project, relayed.code, grant.verifier, account.fetch);
+  const revoke = async () => {
+    if (!exchange.ok) return;
+    await revokeSupabaseSession(project, exchange.session.accessToken, account.fetch);
+  };
+  if (account.signIn.pending !== grant) {
+    void revoke();
+    return POLL_REPLACED;
+  }
+  if (!exchange.ok) {
+    const secrets = [relayed.code, grant.verifier, grant.requestToken, project.anonKey];
+    return refuseGrant(account, grant, scrubSecrets(exchange.message, secrets));
+  }
+  const { rawEmail, ...tokens } = exchange.session;
+  const email = confirmableGrantEmail(rawEmail);
+  if (!email) {
+    void revoke();
+    const unnamed =
+      "Supabase did not identify an email address for this sign-in. Nothing was saved; start sign-in again.";
+    return refuseGrant(account, grant, disguisedEmailMessage(rawEmail) ?? unnamed);
+  }
+  const identity: AccountIdentity = { kind: "supabase", email, project };
+  return holdForConfirmation(account, grant, { tokens, identity, revoke });
+}
+
+function refuseGrant(
+  account: Account,
+  grant: PendingBrowserSignIn,
+  message: string,
+  status?: number,
+): BrowserSignInFailure {
+  dropGrant(account, grant);
+  return failure("backend_error", message, status);
+}
+
+/** Answers at once; what must be revoked at the service is nobody's to wait for. */
+export function cancelBrowserSignIn(account: Account): { ok: true } {
+  void abandonPendingSignIn(account);
+  return { ok: true };
+}

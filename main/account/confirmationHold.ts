@@ -1,0 +1,167 @@
+/**
+ * A sign-in may end with the question "Continue as …?" before anything is stored, so that nobody
+ * finishes it as somebody else. Meanwhile the session exists in memory alone.
+ */
+import { randomBytes, timingSafeEqual } from "node:crypto";
+import type { BrowserSignInState } from "../../common/account.js";
+import { displayText } from "../../common/displayText.js";
+import { pause } from "../platform/heldFiles.js";
+import type { Account } from "./account.js";
+import type { AccountIdentity } from "./sessionRecord.js";
+import {
+  commitBrowserGrant,
+  dropGrant,
+  failure,
+  type PendingBrowserSignIn,
+  type SessionTokens,
+} from "./signInGrant.js";
+
+export const CONFIRMATION_WINDOW_MS = 10 * 60_000;
+const CONFIRMATION_ID_BYTES = 24;
+const MAX_CONFIRMATION_ID_LENGTH = 128;
+const QUIT_REVOKE_BUDGET_MS = 2000;
+
+interface MintedSession {
+  tokens: SessionTokens;
+  identity: AccountIdentity;
+  /** Ends the session where it was made. Its failure changes nothing. */
+  revoke(): Promise<void>;
+}
+
+export interface HeldBrowserSession extends MintedSession {
+  mintedAt: number;
+  /** Set before the first wait, so that nobody revokes a session that is being stored. */
+  answered: boolean;
+  confirmationId: string;
+  expiryTimer: NodeJS.Timeout;
+}
+
+const EXPIRED = failure(
+  "expired",
+  "This sign-in waited too long for your answer. Nothing was saved; start sign-in again.",
+);
+
+export function holdForConfirmation(
+  account: Account,
+  grant: PendingBrowserSignIn,
+  session: MintedSession,
+): BrowserSignInState {
+  const held: HeldBrowserSession = {
+    ...session,
+    mintedAt: Date.now(),
+    answered: false,
+    confirmationId: randomBytes(CONFIRMATION_ID_BYTES).toString("base64url"),
+    // Without it the session would live on when nobody looks again.
+    expiryTimer: setTimeout(() => {
+      if (grant.awaiting === held && !held.answered) void expire(account, grant, held);
+    }, CONFIRMATION_WINDOW_MS).unref(),
+  };
+  grant.awaiting = held;
+  return question(held);
+}
+
+function question({ identity, confirmationId }: HeldBrowserSession): BrowserSignInState {
+  return { ok: true, state: "confirm", email: displayText(identity.email), confirmationId };
+}
+
+export function awaitingConfirmationState(
+  account: Account,
+  grant: PendingBrowserSignIn,
+  held: HeldBrowserSession,
+): BrowserSignInState {
+  if (held.answered || !isOverdue(held)) return question(held);
+  void expire(account, grant, held);
+  return EXPIRED;
+}
+
+function isOverdue({ mintedAt }: HeldBrowserSession): boolean {
+  return Date.now() - mintedAt > CONFIRMATION_WINDOW_MS;
+}
+
+function expire(
+  account: Account,
+  grant: PendingBrowserSignIn,
+  held: HeldBrowserSession,
+): Promise<void> {
+  account.signIn.expiredConfirmationId = held.confirmationId;
+  dropGrant(account, grant);
+  return endHold(grant, held);
+}
+
+/** Drops a session that nobody has answered for. Done when it is revoked. */
+export async function discardAwaitingConfirmation(
+  grant: PendingBrowserSignIn | undefined,
+): Promise<void> {
+  const held = grant?.awaiting;
+  if (grant && held && !held.answered) await endHold(grant, held);
+}
+
+async function endHold(grant: PendingBrowserSignIn, held: HeldBrowserSession): Promise<void> {
+  grant.awaiting = undefined;
+  clearTimeout(held.expiryTimer);
+  await held.revoke().catch(() => {});
+}
+
+/** The operator's answer to the question. The page sends null for what is no answer or no id. */
+export async function confirmBrowserSignIn(
+  account: Account,
+  accept: unknown,
+  confirmationId: unknown,
+): Promise<BrowserSignInState> {
+  if (typeof accept !== "boolean") {
+    return failure("validation", "Answer the sign-in question with Continue or Not me.");
+  }
+  const { pending: grant, expiredConfirmationId } = account.signIn;
+  const held = grant?.awaiting;
+  if (!grant || !held || held.answered) {
+    const isLate =
+      expiredConfirmationId !== undefined &&
+      sameConfirmationId(expiredConfirmationId, confirmationId);
+    if (isLate) return EXPIRED;
+    return failure("not_started", "No sign-in is waiting for an answer. Start sign-in again.");
+  }
+  if (!sameConfirmationId(held.confirmationId, confirmationId)) {
+    return failure(
+      "mismatch",
+      "That answer was for a different sign-in question, so nothing was saved. Answer the question on screen, or start sign-in again.",
+    );
+  }
+  held.answered = true;
+  clearTimeout(held.expiryTimer);
+  if (!accept) {
+    dropGrant(account, grant);
+    await endHold(grant, held);
+    return { ok: true, state: "declined" };
+  }
+  if (isOverdue(held)) {
+    await expire(account, grant, held);
+    return EXPIRED;
+  }
+  const answer = await commitBrowserGrant(account, grant, held.tokens, held.identity);
+  if (answer.ok) grant.awaiting = undefined;
+  else await endHold(grant, held);
+  return answer;
+}
+
+function sameConfirmationId(expected: string, given: unknown): boolean {
+  if (typeof given !== "string" || given.length > MAX_CONFIRMATION_ID_LENGTH) return false;
+  const [one, other] = [Buffer.from(expected), Buffer.from(given)];
+  return one.length === other.length && timingSafeEqual(one, other);
+}
+
+/** Done when a session that waited for an answer is revoked. */
+export async function abandonPendingSignIn({ credentials, signIn }: Account): Promise<void> {
+  signIn.generation += 1;
+  const grant = signIn.pending;
+  if (!grant) return;
+  credentials.accountEpoch += 1;
+  signIn.pending = undefined;
+  await discardAwaitingConfirmation(grant);
+}
+
+/** For the end of the process: a session that waits for an answer would live on at its service. */
+export async function revokeHeldBrowserSignIn(account: Account): Promise<void> {
+  const held = account.signIn.pending?.awaiting;
+  if (!held || held.answered) return;
+  await Promise.race([abandonPendingSignIn(account), pause(QUIT_REVOKE_BUDGET_MS, { ref: false })]);
+}

@@ -1,0 +1,25 @@
+import type { AccountSessionDescription } from "../../common/account.js";
+import { displayText } from "../../common/displayText.js";
+import type { Account } from "./account.js";
+import { isStoreQuarantined, withCredentialMutationLock } from "./credentialLock.js";
+import { readAccountSession } from "./operatorCreds.js";
+
+const ISSUER_KINDS = { orvel: "email_link", supabase: "supabase" } as const;
+
+/** What the page may know. It waits for a change under way, which would read as signed out. */
+export async function describeAuthSession(account: Account): Promise<AccountSessionDescription> {
+  const { store } = account;
+  // Not under the lock: the system's unlock dialog can stay open for long.
+  const storeAvailable = await store.secrets.available();
+  const identity = await withCredentialMutationLock(account, async () => {
+    const session = await readAccountSession(store).catch(() => null);
+    return (await isStoreQuarantined(account)) ? undefined : session?.identity;
+  });
+  return {
+    signedIn: identity !== undefined,
+    email: identity ? displayText(identity.email) : null,
+    source: identity ? "session" : "none",
+    storeAvailable,
+    ...(store.acceptSupabase && { issuerKind: identity ? ISSUER_KINDS[identity.kind] : null }),
+  };
+}

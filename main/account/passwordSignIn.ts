@@ -1,0 +1,96 @@
+import { scrubSecrets } from "../../common/boundedFetch.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
+import { filledText, isJsonObject, type JsonObject } from "../../common/json.js";
+import type { Account } from "./account.js";
+import {
+  type AccountFetchResponse,
+  accountResponseMessage,
+  fetchAccountJson,
+  jsonPost,
+} from "./accountFetch.js";
+import { persistCredentialBundle } from "./persistCredentials.js";
+import { NOT_COMMITTED } from "./signInGrant.js";
+
+export type LoginResult =
+  | { ok: true; email: string }
+  | {
+      ok: false;
+      error:
+        | "validation"
+        | "network"
+        | "invalid_credentials"
+        | "backend_error"
+        | "credential_storage";
+      message: string;
+      status?: number;
+    };
+
+/** The older sign-in by e-mail and password. The page has no way to it. */
+export async function handleLogin(
+  account: Account,
+  email: unknown,
+  password: unknown,
+): Promise<LoginResult> {
+  const typedEmail = filledText(email);
+  if (!typedEmail) return { ok: false, error: "validation", message: "Email is required." };
+  if (typeof password !== "string" || !password) {
+    return { ok: false, error: "validation", message: "Password is required." };
+  }
+  const { credentials } = account;
+  const { invalidation, accountEpoch } = credentials;
+  const secrets = [password];
+  let response: AccountFetchResponse;
+  try {
+    response = await fetchAccountJson(
+      `${account.apiBase}/v1/auth/login`,
+      jsonPost({ email: typedEmail, password }),
+      { secrets, fetch: account.fetch },
+    );
+  } catch (error) {
+    const reason = scrubSecrets(errorMessageOf(error), secrets);
+    return { ok: false, error: "network", message: `Network error during sign-in: ${reason}` };
+  }
+  const { status, json } = response;
+  if (status === 401 || status === 403) {
+    const message = "Email or password is incorrect.";
+    return { ok: false, error: "invalid_credentials", status, message };
+  }
+  const refused = (message: string): LoginResult => ({
+    ok: false,
+    error: "backend_error",
+    status,
+    message,
+  });
+  if (!response.ok) {
+    const detail = accountResponseMessage(response, "", secrets);
+    return refused(
+      detail
+        ? `Sign-in failed (${status}): ${detail}`
+        : `Sign-in failed: backend returned ${status} ${response.statusText}.`,
+    );
+  }
+  if (json === undefined || json === null) {
+    return refused("Sign-in succeeded but the response could not be read.");
+  }
+  const data = response.data ?? {};
+  const accessToken = filledText(data.access_token);
+  if (!accessToken) return refused("Sign-in response did not include an access token.");
+
+  const accountEmail = resolveEmail(data) ?? typedEmail;
+  const outcome = await persistCredentialBundle(account, {
+    accessToken,
+    // The one of the previous account would bring that account back under the new name.
+    refreshToken: filledText(data.refresh_token) ?? "",
+    issuer: "orvel",
+    identity: { kind: "orvel", email: accountEmail },
+    failureMode: "restore",
+    canCommit: () =>
+      credentials.invalidation === invalidation && credentials.accountEpoch === accountEpoch,
+  });
+  if (outcome.ok) return { ok: true, email: accountEmail };
+  return { ok: false, error: "credential_storage", message: NOT_COMMITTED[outcome.recovery] };
+}
+
+function resolveEmail({ user, email }: JsonObject): string | undefined {
+  return (isJsonObject(user) ? filledText(user.email) : undefined) ?? filledText(email);
+}

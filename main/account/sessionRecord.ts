@@ -1,0 +1,55 @@
+/**
+ * The plain file that says which sign-in gave the stored tokens, and for whom. A second identity
+ * provider's sign-in has a mark of its own, so that whoever doesn't know it sees no account at all,
+ * and never sends its tokens to the hosted service.
+ */
+import { filledText, isJsonObject, parseJson } from "../../common/json.js";
+
+const ACCOUNT_SESSION_PROVENANCE = "browser_account_v1";
+const OIDC_SESSION_PROVENANCE = "browser_account_oidc_v1";
+
+/** A project of the second identity provider. `anonKey` is public. */
+export interface SupabaseProject {
+  issuer: string;
+  supabaseUrl: string;
+  anonKey: string;
+}
+
+export type AccountIdentity =
+  { kind: "orvel"; email: string } | { kind: "supabase"; email: string; project: SupabaseProject };
+
+/** Whose tokens they are. */
+export type Issuer = AccountIdentity["kind"];
+
+/** A record that exists and can't be understood is never taken for none. */
+export type SessionIdentity = AccountIdentity | { kind: "absent" } | { kind: "unreadable" };
+
+export function sessionRecordText(identity: AccountIdentity, now = new Date()): string {
+  const isOwn = identity.kind === "orvel";
+  const record = {
+    email: identity.email,
+    updatedAt: now.toISOString(),
+    provenance: isOwn ? ACCOUNT_SESSION_PROVENANCE : OIDC_SESSION_PROVENANCE,
+    ...(!isOwn && {
+      issuer: identity.project.issuer,
+      supabase_url: identity.project.supabaseUrl,
+      anon_key: identity.project.anonKey,
+    }),
+  };
+  return JSON.stringify(record, null, 2);
+}
+
+export function identityFromRecord(text: string): SessionIdentity {
+  const record = parseJson(text);
+  if (!isJsonObject(record)) return { kind: "unreadable" };
+  const email = filledText(record.email);
+  if (!email) return { kind: "unreadable" };
+  if (record.provenance === ACCOUNT_SESSION_PROVENANCE) return { kind: "orvel", email };
+  const issuer = filledText(record.issuer);
+  const supabaseUrl = filledText(record.supabase_url);
+  const anonKey = filledText(record.anon_key);
+  if (record.provenance !== OIDC_SESSION_PROVENANCE || !issuer || !supabaseUrl || !anonKey) {
+    return { kind: "unreadable" };
+  }
+  return { kind: "supabase", email, project: { issuer, supabaseUrl, anonKey } };
+}

@@ -1,0 +1,96 @@
+import type {
+  BrowserSignInError,
+  BrowserSignInFailure,
+  BrowserSignInState,
+} from "../../common/account.js";
+import { displayText } from "../../common/displayText.js";
+import type { Account } from "./account.js";
+import type { HeldBrowserSession } from "./confirmationHold.js";
+import { type CredentialRecovery, persistCredentialBundle } from "./persistCredentials.js";
+import type { AccountIdentity, SupabaseProject } from "./sessionRecord.js";
+
+export interface BrowserSignInProgress {
+  /** Advances with every begin and cancel: whoever still works for an older one is superseded. */
+  generation: number;
+  pending?: PendingBrowserSignIn | undefined;
+  /** All who ask at once share one look at the service. */
+  poll?: { grant: PendingBrowserSignIn; answer: Promise<BrowserSignInState> } | undefined;
+  /** The last question that nobody answered in time, so that a late answer is told why. */
+  expiredConfirmationId?: string | undefined;
+}
+
+export interface PendingBrowserSignIn {
+  /** With the verifier it is worth a session: both are secrets. */
+  requestToken: string;
+  verifier: string;
+  expiresAt: string;
+  interval: number;
+  /** How the account stood when this sign-in began. It commits only if nothing came in between. */
+  generation: number;
+  credentialInvalidation: number;
+  accountEpoch: number;
+  /** Only while a second identity provider is offered. */
+  plan?: SignInPlan;
+  /** A session that waits for the operator's answer. */
+  awaiting?: HeldBrowserSession | undefined;
+}
+
+export interface SignInPlan {
+  project?: SupabaseProject;
+  /** The operator is asked whether this is the account he means. */
+  confirm: boolean;
+}
+
+export interface SessionTokens {
+  accessToken: string;
+  refreshToken: string;
+}
+
+/** Stores the session, unless a cancel, a newer sign-in or a sign-out came in between. */
+export async function commitBrowserGrant(
+  account: Account,
+  grant: PendingBrowserSignIn,
+  tokens: SessionTokens,
+  identity: AccountIdentity,
+): Promise<BrowserSignInState> {
+  const { credentials, signIn } = account;
+  const outcome = await persistCredentialBundle(account, {
+    ...tokens,
+    issuer: identity.kind,
+    identity,
+    failureMode: "restore",
+    canCommit: () =>
+      signIn.pending === grant &&
+      signIn.generation === grant.generation &&
+      credentials.invalidation === grant.credentialInvalidation &&
+      credentials.accountEpoch === grant.accountEpoch,
+  });
+  dropGrant(account, grant);
+  if (!outcome.ok) return failure("credential_storage", NOT_COMMITTED[outcome.recovery]);
+  return { ok: true, state: "complete", email: displayText(identity.email) };
+}
+
+/** Why a sign-in could not be stored, and what became of the account. */
+export const NOT_COMMITTED: Record<CredentialRecovery, string> = {
+  restored:
+    "Ostrand could not securely save this account. Your previous session was preserved; start sign-in again.",
+  cleared:
+    "Ostrand could not securely save this account. The incomplete session was removed; start sign-in again.",
+  uncertain:
+    "Ostrand could not securely save or remove the incomplete session. Account access is blocked on this device until you sign in again or repair local storage.",
+  superseded: "The local account state changed before sign-in completed. Start sign-in again.",
+  unchanged:
+    "Ostrand could not read the secure session before saving. No credentials were changed; start sign-in again.",
+};
+
+export function dropGrant({ signIn }: Account, grant: PendingBrowserSignIn): void {
+  if (signIn.pending === grant) signIn.pending = undefined;
+}
+
+export function failure(
+  error: BrowserSignInError,
+  message: string,
+  status?: number,
+): BrowserSignInFailure {
+  return { ok: false, error, message, ...(status !== undefined && { status }) };
+}

@@ -1,0 +1,242 @@
+/**
+ * A hosted service for tests: device grant, rotating tokens, the second identity provider and one
+ * hosted call. It checks what it is sent as the real one would, and remembers it.
+ *
+ * Started by hand, it stays on one port, since a session belongs to its origin:
+ *
+ *     npx tsx main/account/testing/accountService.ts
+ */
+import { createHash, randomBytes } from "node:crypto";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { resolve } from "node:path";
+import { fileURLToPath } from "node:url";
+import { isJsonObject, type JsonObject, type JsonValue, parseJson } from "../../../common/json.js";
+import { VERIFICATION_ORIGINS } from "../../../common/product.js";
+
+export interface ReceivedRequest {
+  method: string;
+  path: string;
+  headers: NodeJS.Dict<string | string[]>;
+  text: string;
+  body: JsonObject;
+}
+
+export interface ServiceAnswer {
+  status: number;
+  headers?: Record<string, string>;
+  body?: JsonValue;
+}
+
+export interface AccountService {
+  origin: string;
+  /** Everything it was sent, oldest first. */
+  requests: ReceivedRequest[];
+  /** Every token it gave out. */
+  tokens: string[];
+  /**
+   * Comes before the service's own answer, by path: waits to delay that, or answers in its place to
+   * refuse or redirect.
+   */
+  before: Map<string, (request: ReceivedRequest) => Promise<ServiceAnswer | undefined>>;
+  /** Keeps the next request of a path waiting. `arrived` tells that it is there. */
+  hold(path: string): { arrived: Promise<void>; release(): void };
+  /** The account that confirms the next sign-in. */
+  email: JsonValue;
+  /** Relays the sign-ins of a second identity provider, at this address. */
+  project: string | undefined;
+  /** What the operator does on the service's page, with the address that the browser was given. */
+  confirm(address: string): void;
+  /** Makes the access tokens of all sessions too old. */
+  expireAccessTokens(): void;
+  close(): Promise<void>;
+}
+
+interface Grant {
+  challenge: string;
+  confirmed: boolean;
+  /** The one-time code of the second identity provider. */
+  code: string;
+}
+
+const PROJECT_KEY = "publishable-key";
+/** No browser can reach the address that the application opens, while the product has no site. */
+const OWN_CONFIRMATION = "/confirm";
+
+export async function startAccountService(port = 0): Promise<AccountService> {
+  const grants = new Map<string, Grant>();
+  const validAccess = new Set<string>();
+  const validRefresh = new Set<string>();
+
+  const server = createServer((request, response) => void answer(request, response));
+  await new Promise<void>((ready) => server.listen(port, "127.0.0.1", ready));
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+
+  const service: AccountService = {
+    origin,
+    requests: [],
+    tokens: [],
+    before: new Map(),
+    hold(path) {
+      let release = () => {};
+      const released = new Promise<undefined>((resolve) => {
+        release = () => resolve(undefined);
+      });
+      const arrived = new Promise<void>((resolve) => {
+        service.before.set(path, () => {
+          service.before.delete(path);
+          resolve();
+          return released;
+        });
+      });
+      return { arrived, release };
+    },
+    email: "ada@example.com",
+    project: undefined,
+    confirm(address) {
+      const grant = grants.get(new URL(address).searchParams.get("request_token") ?? "");
+      if (!grant) throw new Error(`Nobody asked for ${address}.`);
+      grant.confirmed = true;
+    },
+    expireAccessTokens: () => validAccess.clear(),
+    async close() {
+      server.closeAllConnections();
+      await new Promise((closed) => server.close(closed));
+    },
+  };
+
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const chunks: Buffer[] = [];
+    for await (const chunk of request) chunks.push(chunk);
+    const text = Buffer.concat(chunks).toString();
+    const body = parseJson(text);
+    const url = new URL(request.url ?? "/", origin);
+    const received = {
+      method: request.method ?? "",
+      path: url.pathname,
+      headers: request.headers,
+      text,
+      body: isJsonObject(body) ? body : {},
+    };
+    service.requests.push(received);
+    const replaced = await service.before.get(url.pathname)?.(received);
+    const { status, headers, body: answered } = replaced ?? ownAnswer(received, url);
+    response.writeHead(status, { "content-type": "application/json", ...headers });
+    response.end(answered === undefined ? "" : JSON.stringify(answered));
+  }
+
+  function ownAnswer({ path, body, headers }: ReceivedRequest, url: URL): ServiceAnswer {
+    switch (path) {
+      case "/v1/corvane/desktop-auth/device":
+        return openGrant(String(body.code_challenge));
+      case "/v1/corvane/desktop-auth/token":
+        return redeemGrant(String(body.request_token), String(body.code_verifier));
+      case "/v1/auth/refresh":
+        return rotate(String(body.refresh_token), 401);
+      case "/v1/public/corvane/auth-config":
+        return { status: 200, body: authConfig() };
+      case "/v1/admin/credits":
+        return validAccess.has(String(headers["x-jwt-token"]))
+          ? { status: 200, body: { provisioned: false, is_metered: false } }
+          : { status: 401 };
+      case OWN_CONFIRMATION:
+        for (const grant of grants.values()) grant.confirmed = true;
+        return { status: 200, body: "Confirmed. Ostrand signs you in now." };
+      case "/auth/v1/token":
+        if (headers.apikey !== PROJECT_KEY) return { status: 401 };
+        return url.searchParams.get("grant_type") === "pkce"
+          ? exchange(String(body.auth_code), String(body.code_verifier))
+          : rotate(String(body.refresh_token), 400);
+      case "/auth/v1/logout":
+        validAccess.delete(String(headers.authorization).replace("Bearer ", ""));
+        return { status: 204 };
+      default:
+        return { status: 404 };
+    }
+  }
+
+  function openGrant(challenge: string): ServiceAnswer {
+    const requestToken = randomBytes(24).toString("base64url");
+    grants.set(requestToken, { challenge, confirmed: false, code: randomBytes(9).toString("hex") });
+    return {
+      status: 200,
+      body: {
+        request_token: requestToken,
+        verification_uri_complete: `${VERIFICATION_ORIGINS[0]}/account?request_token=${requestToken}`,
+        expires_at: new Date(Date.now() + 10 * 60_000).toISOString(),
+        interval: 2,
+      },
+    };
+  }
+
+  function redeemGrant(requestToken: string, verifier: string): ServiceAnswer {
+    const grant = grants.get(requestToken);
+    if (!grant || !isAnswered(grant, verifier)) {
+      return { status: 400, body: { detail: "This sign-in request isn't known." } };
+    }
+    if (!grant.confirmed) return { status: 202, body: { status: "pending" } };
+    if (service.project) {
+      const { supabase_url, issuer } = authConfig();
+      return {
+        status: 200,
+        body: { grant: "supabase_pkce", auth_code: grant.code, supabase_url, issuer },
+      };
+    }
+    grants.delete(requestToken);
+    return { status: 200, body: { ...newTokens(), email: service.email } };
+  }
+
+  function exchange(code: string, verifier: string): ServiceAnswer {
+    const [requestToken, grant] = [...grants].find(([, { code: own }]) => own === code) ?? [];
+    if (!requestToken || !grant || !isAnswered(grant, verifier)) {
+      return { status: 400, body: { msg: "invalid code" } };
+    }
+    grants.delete(requestToken);
+    return { status: 200, body: newTokens() };
+  }
+
+  function rotate(refreshToken: string, refusal: number): ServiceAnswer {
+    if (!validRefresh.delete(refreshToken)) {
+      return { status: refusal, body: { detail: "This refresh token is spent." } };
+    }
+    return { status: 200, body: newTokens() };
+  }
+
+  /** Readable like the real ones, and each found again by its random part. */
+  function newTokens(): { access_token: string; refresh_token: string } {
+    const claims = {
+      iss: authConfig().issuer,
+      email: service.email,
+      jti: randomBytes(12).toString("hex"),
+    };
+    const payload = Buffer.from(JSON.stringify(claims)).toString("base64url");
+    const access = `e30.${payload}.${randomBytes(12).toString("hex")}`;
+    const refresh = `refresh-${randomBytes(12).toString("hex")}`;
+    validAccess.add(access);
+    validRefresh.add(refresh);
+    service.tokens.push(access, refresh);
+    return { access_token: access, refresh_token: refresh };
+  }
+
+  function authConfig() {
+    if (!service.project) return { enabled: false };
+    return {
+      enabled: true,
+      issuer: `${service.project}/auth/v1`,
+      supabase_url: service.project,
+      anon_key: PROJECT_KEY,
+    };
+  }
+
+  return service;
+}
+
+function isAnswered({ challenge }: Grant, verifier: string): boolean {
+  return createHash("sha256").update(verifier).digest("base64url") === challenge;
+}
+
+if (process.argv[1] && resolve(process.argv[1]) === fileURLToPath(import.meta.url)) {
+  const { origin } = await startAccountService(8790);
+  console.log(`Start the application with:   CORVANE_API_BASE=${origin} npm start`);
+  console.log(`Confirm a sign-in by opening: ${origin}${OWN_CONFIRMATION}`);
+}

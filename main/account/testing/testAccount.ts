@@ -1,0 +1,57 @@
+import { onTestFinished } from "vitest";
+import { createFakeDesktop } from "../../platform/testing/fakeDesktop.js";
+import { makeFolder } from "../../platform/testing/folders.js";
+import { type Account, createAccount } from "../account.js";
+import { beginBrowserSignIn, pollBrowserSignIn } from "../browserSignIn.js";
+import type { CredentialStore } from "../operatorCreds.js";
+import { type AccountService, startAccountService } from "./accountService.js";
+
+export interface TestAccount {
+  account: Account;
+  service: AccountService;
+  /** The addresses that the system's browser was given. */
+  opened: string[];
+  /** Begins a sign-in and confirms it on the service's page. */
+  confirmSignIn(): Promise<void>;
+  signIn(): Promise<void>;
+  /** The same account as the next start of the application finds it. */
+  restart(): Account;
+}
+
+/** An account with a real service and real files. */
+export async function openTestAccount(
+  settings: Partial<CredentialStore> = {},
+): Promise<TestAccount> {
+  const service = await startAccountService();
+  onTestFinished(() => service.close());
+  const store: CredentialStore = {
+    folder: await makeFolder("ostrand-account-"),
+    secrets: createFakeDesktop().secrets,
+    devToken: null,
+    acceptSupabase: false,
+    ...settings,
+  };
+  const restart = () => createAccount({ apiBase: service.origin, isPackaged: false, store });
+  const account = restart();
+  const opened: string[] = [];
+
+  async function confirmSignIn(): Promise<void> {
+    const begun = await beginBrowserSignIn(account, async (address) => {
+      opened.push(address);
+    });
+    if (!begun.ok) throw new Error(begun.message);
+    service.confirm(opened.at(-1) ?? "");
+  }
+  return {
+    account,
+    service,
+    opened,
+    confirmSignIn,
+    async signIn() {
+      await confirmSignIn();
+      const state = await pollBrowserSignIn(account);
+      if (!state.ok) throw new Error(state.message);
+    },
+    restart,
+  };
+}
