@@ -1,3 +1,4 @@
+import { accountHandlers } from "./accountHandlers.js";
 import { agentHandlers } from "./agentHandlers.js";
 import { authorityHandlers } from "./authorityHandlers.js";
 import { boardHandlers } from "./boardHandlers.js";
@@ -13,6 +14,7 @@ import { windowHandlers } from "./windowHandlers.js";
 /** The handler modules of all subjects; a new one adds its line. */
 export function allHandlers(shell: Shell): RequestHandlers[] {
   return [
+    accountHandlers(shell),
     agentHandlers(shell),
     authorityHandlers(),
     boardHandlers(shell),

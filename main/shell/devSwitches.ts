@@ -2,12 +2,11 @@
  * Environment variables that could send a credential or run a script in the page. They are a
  * developer's convenience: an installed build that inherits one must behave as if it were unset.
  */
-export function getDevAuthToken(isPackaged: boolean, environment = process.env): string | null {
+export function getDevAuthToken(
+  isPackaged: boolean,
+  environment: NodeJS.ProcessEnv,
+): string | null {
   return isPackaged ? null : environment.CORVANE_DEV_JWT?.trim() || null;
-}
-
-export function isDevAuthConfigured(isPackaged: boolean, environment = process.env): boolean {
-  return getDevAuthToken(isPackaged, environment) !== null;
 }
 
 /** What the screen-capture harness is to show, and where its pictures go. */

@@ -1,8 +1,9 @@
 import { existsSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
+import { getApiBase } from "../account/accountApiBase.js";
 import type { AppFacts } from "../platform/desktop.js";
-import { type CaptureConfig, resolveCaptureConfig } from "./devSwitches.js";
+import { type CaptureConfig, getDevAuthToken, resolveCaptureConfig } from "./devSwitches.js";
 import type { TrustOptions } from "./ipcSecurity.js";
 
 /** How this process was started; fixed for its whole life. */
@@ -10,6 +11,9 @@ export interface Launch {
   /** The page comes from the development server, with reload and developer tools. */
   isDev: boolean;
   capture: CaptureConfig | null;
+  /** The origin of the hosted service. */
+  apiBase: string;
+  devAuthToken: string | null;
   /** A capture shows the built page, so it is judged like an installed build. */
   trust: TrustOptions;
   pageAddress: string;
@@ -35,6 +39,8 @@ export function readLaunch(
   return {
     isDev,
     capture,
+    apiBase: getApiBase(facts.packaged, environment),
+    devAuthToken: getDevAuthToken(facts.packaged, environment),
     trust: { isDev: fromServer, appIndexPath },
     pageAddress: fromServer ? DEVELOPMENT_SERVER : pathToFileURL(appIndexPath).href,
     pageBridge: readFileSync(join(mainFolder, "pageBridge.js"), "utf8"),

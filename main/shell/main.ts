@@ -19,6 +19,8 @@ async function run(): Promise<void> {
   const launch = readLaunch({ packaged, resourcesFolder }, process.env, mainFolder);
   const { CORVANE_E2E_PORT: debuggingPort } = process.env;
   leaveNpmEnvironment();
+  // Agents inherit this environment, and one that prints it would write the token into its run log.
+  delete process.env.CORVANE_DEV_JWT;
   const desktop = createDesktop({
     productName: PRODUCT_NAME,
     version,

@@ -1,4 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
+import { revokeHeldBrowserSignIn } from "../account/confirmationHold.js";
+import { whenCredentialWritesSettled } from "../account/credentialLock.js";
 import type { Holdable } from "../platform/desktop.js";
 import { stopRunningChecks } from "../verify/checkRunner.js";
 import type { Shell } from "./shell.js";
@@ -12,6 +14,8 @@ const FLUSH_WAIT_MS = 5000;
 const FINAL_FLUSH: readonly ((shell: Shell) => Promise<unknown>)[] = [
   ({ windowState }) => windowState.saved(),
   () => stopRunningChecks(),
+  ({ account }) => whenCredentialWritesSettled(account),
+  ({ account }) => revokeHeldBrowserSignIn(account),
 ];
 
 /**

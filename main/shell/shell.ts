@@ -1,5 +1,8 @@
 import { join } from "node:path";
+import { SUPABASE_SIGNIN_ENABLED } from "../../common/featureSwitches.js";
 import type { MenuCommand } from "../../common/navigation.js";
+import { type Account, createAccount } from "../account/account.js";
+import { credentialFolder } from "../account/accountApiBase.js";
 import type { AppWindow, Desktop } from "../platform/desktop.js";
 import { type AppendRuntimeCrashLog, createCrashLog } from "./crashLog.js";
 import { launchCommandFromArgv } from "./jumpList.js";
@@ -21,6 +24,8 @@ export interface Shell {
   /** The folder of this user's settings. It is never taken from a request. */
   dataFolder: string;
   appendRuntimeCrashLog: AppendRuntimeCrashLog;
+  /** The operator's account with the hosted service. Its tokens never leave the main process. */
+  account: Account;
 
   /**
    * The board that the operator last connected, scanned or watched. Written only by the handlers
@@ -60,6 +65,16 @@ export function createShell(desktop: Desktop, launch: Launch, runs: RunSuperviso
     launch,
     dataFolder,
     appendRuntimeCrashLog: createCrashLog(dataFolder),
+    account: createAccount({
+      apiBase: launch.apiBase,
+      isPackaged: desktop.facts.packaged,
+      store: {
+        folder: credentialFolder(dataFolder, launch.apiBase),
+        secrets: desktop.secrets,
+        devToken: launch.devAuthToken,
+        acceptSupabase: SUPABASE_SIGNIN_ENABLED,
+      },
+    }),
     lastConnectedBoardFolder: null,
     knownBoards: createKnownBoards(),
     lastAttachedSourceTarget: null,

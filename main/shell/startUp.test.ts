@@ -30,6 +30,8 @@ async function start(): Promise<Shell> {
   const launch: Launch = {
     isDev: false,
     capture: null,
+    apiBase: "https://api.example.com",
+    devAuthToken: null,
     trust: { isDev: false, appIndexPath: "/opt/ostrand/dist/index.html" },
     pageAddress: PAGE,
     pageBridge: "",
