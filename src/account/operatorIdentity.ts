@@ -1,0 +1,33 @@
+import type { AccountSessionDescription } from "../../common/account.js";
+
+/** The operator as the rail and the account menu name him. */
+export interface OperatorChip {
+  name: string;
+  /** May be empty. */
+  email: string;
+  /** Two characters. */
+  initials: string;
+}
+
+type Session = Pick<AccountSessionDescription, "signedIn" | "email">;
+
+export function operatorIdentity(session: Session | null | undefined): OperatorChip {
+  if (session?.email) return chipOf(session.email);
+  return { name: session?.signedIn ? "Signed in" : "Local mode", email: "", initials: "OZ" };
+}
+
+/** In the web workspace, where only the sign-in itself is stored. */
+export function webOperatorIdentity(
+  email: string | null | undefined,
+  hasSession: boolean,
+): OperatorChip {
+  if (email) return chipOf(email);
+  return hasSession
+    ? { name: "Signed in", email: "", initials: "OZ" }
+    : { name: "Preview", email: "", initials: "PR" };
+}
+
+function chipOf(email: string): OperatorChip {
+  const name = email.split("@", 1)[0] || email;
+  return { name, email, initials: name.slice(0, 2).toUpperCase() };
+}
