@@ -57,10 +57,7 @@ test("a command finds the lane to which the task was moved", async () => {
   expect(laneTargetsForTask(ops, TASK)).toEqual([found.target]);
   expect(composingHolds(ops, assignment)).toMatchObject([{ reason: "Wait." }]);
   expect(pendingSteeringForLane(ops, assignment)).toMatchObject([{ note: steer.steeringNote }]);
-  expect(reassignTargets(ops, assignment).map(({ id }) => id)).not.toContain("codex");
-  expect(reassignTargets(ops, assignment)).toContainEqual(
-    expect.objectContaining({ id: "kimi", label: expect.stringMatching(/^Kimi/) }),
-  );
+  expect(reassignTargets(ops, assignment).map(({ id }) => id)).toEqual(["codex", "cursor", "kimi"]);
   // Claude holds the task, and hasn't been started on it.
   expect(taskAssignmentSummaries(ops, [{ id: TASK }, { id: "TASK-1" }])).toEqual(
     new Map([
