@@ -6,6 +6,7 @@ import { useBoardGate } from "./board/useBoardGate.js";
 import { MissingPage } from "./components/shell/MissingPage.js";
 import { RouteGuard } from "./components/shell/RouteGuard.js";
 import { RecordFolderSetupPage } from "./firstRun/RecordFolderSetupPage.js";
+import { WelcomePage } from "./firstRun/WelcomePage.js";
 import { PageSurface } from "./lib/pageSurface.js";
 import { openNewTaskSheet } from "./newTask/newTaskSheetStore.js";
 
@@ -17,7 +18,7 @@ interface PageRoute {
 }
 
 const PAGES: readonly PageRoute[] = [
-  { path: "/welcome", page: <RecordFolderSetupPage />, withoutBoard: true },
+  { path: "/welcome", page: <WelcomePage />, withoutBoard: true },
   { path: "/setup", page: <RecordFolderSetupPage />, withoutBoard: true },
   { path: "/settings", page: <MissingPage /> },
   { path: "/project/:projectId", page: <MissingPage /> },

@@ -7,6 +7,7 @@ import { TASK_FILE_RE } from "../../common/packet/packet.js";
 import type { QueueScanResult } from "../../common/packet/queueScan.js";
 import { scanQueueFolder } from "../board/queueScan.js";
 import type { AppWindow } from "../platform/desktop.js";
+import { errorCodeOf } from "../platform/heldFiles.js";
 import { assertBoardPathSafe, openBoardFolder } from "../record/boardPathSafety.js";
 import type { Shell } from "./shell.js";
 
@@ -48,14 +49,28 @@ export function boardFolderArgument(operation: string, folder: unknown): string 
 export async function connectDefaultBoard(
   shell: Pick<Shell, "desktop" | "dataFolder" | "lastConnectedBoardFolder">,
 ): Promise<DefaultBoardAnswer> {
+  const folder = defaultBoardFolder(shell);
   try {
-    const folder = defaultBoardFolder(shell);
     await mkdir(folder, { recursive: true });
-    shell.lastConnectedBoardFolder = folder;
-    return { ok: true, folder };
   } catch (error) {
-    return { ok: false, folder: "", error: errorMessageOf(error) };
+    const reason = `The folder for your board, ${folder}, couldn't be made: ${whyNotMade(error)}. Nothing was changed.`;
+    return { ok: false, folder: "", error: reason };
   }
+  shell.lastConnectedBoardFolder = folder;
+  return { ok: true, folder };
+}
+
+const MKDIR_REASONS: Readonly<Record<string, string>> = {
+  EEXIST: "a file of that name is there",
+  ENOTDIR: "a file stands in its path",
+  EACCES: "this account may not write there",
+  EPERM: "this account may not write there",
+  EROFS: "the disk can't be written",
+  ENOSPC: "the disk is full",
+};
+
+function whyNotMade(error: unknown): string {
+  return MKDIR_REASONS[errorCodeOf(error)] ?? errorMessageOf(error);
 }
 
 /** In the documents, unless there are none or a sync client replicates them. */

@@ -1,17 +1,20 @@
 import { useState } from "react";
+import { useLocation } from "react-router-dom";
 import { useShallow } from "zustand/shallow";
 import { WINDOW_TITLE } from "../../common/product.js";
 import { useBoard } from "../board/useBoard.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { ProductMark } from "../components/ui/ProductMark.js";
-import { plainErrorText } from "../lib/errorTexts.js";
+import { sentenceText } from "../lib/errorTexts.js";
 import { useGoTo } from "../lib/goTo.js";
+import { readSetupError } from "./setupError.js";
 import "./firstRun.css";
 
 /** Where the operator chooses the folder of the board and its record. */
 export function RecordFolderSetupPage() {
   const goTo = useGoTo();
+  const carriedError = readSetupError(useLocation().state);
   const [opening, setOpening] = useState(false);
   const { folderPath, isLoading, error, connectFolder } = useBoard(
     useShallow(({ folderPath, isLoading, error, connectFolder }) => ({
@@ -61,9 +64,9 @@ export function RecordFolderSetupPage() {
             <Button onClick={() => goTo("/ledger", { replace: true })}>Continue to My work</Button>
           )}
         </div>
-        {error && (
+        {(error || carriedError) && (
           <Banner tone="alarm" role="alert">
-            <p>{plainErrorText(error)}</p>
+            <p>{error ? sentenceText(error) : carriedError}</p>
           </Banner>
         )}
       </section>

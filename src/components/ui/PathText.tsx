@@ -1,0 +1,14 @@
+import { Tooltip } from "./Tooltip.js";
+import "./pathText.css";
+
+/** A path on one line. What is cut off shows on hover and, since it takes the focus, by keyboard. */
+export function PathText({ path }: { path: string }) {
+  return (
+    <Tooltip text={path}>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the whole path must be reachable by keyboard */}
+      <span className="measured cut path-text" tabIndex={0}>
+        {path}
+      </span>
+    </Tooltip>
+  );
+}

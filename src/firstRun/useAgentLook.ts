@@ -1,0 +1,67 @@
+import { useEffect, useState } from "react";
+import type { AgentAuthState, KnownAgent } from "../../common/agents.js";
+import type { TavrinBridge } from "../../common/bridge.js";
+
+export interface AgentLook {
+  /** Null until the first look has ended. */
+  detected: readonly KnownAgent[] | null;
+  probes: readonly AgentAuthState[] | null;
+  lookingAgain: boolean;
+  /** How the look ended that the operator asked for. */
+  result: "done" | "failed" | null;
+  lookAgain(): void;
+}
+
+/**
+ * Which agent programs are on this machine, and signed in. It looks when the page opens, when asked
+ * to, and when the window comes back: something may have been installed in a terminal.
+ */
+export function useAgentLook(bridge: TavrinBridge): AgentLook {
+  const [detected, setDetected] = useState<AgentLook["detected"]>(null);
+  const [probes, setProbes] = useState<AgentLook["probes"]>(null);
+  const [look, setLook] = useState({ asked: false });
+  const [lookingAgain, setLookingAgain] = useState(false);
+  const [result, setResult] = useState<AgentLook["result"]>(null);
+
+  useEffect(() => {
+    // An answer of an earlier look never replaces that of a later one.
+    let isNewest = true;
+    const whileNewest =
+      <Answer>(take: (answer: Answer) => void) =>
+      (answer: Answer) => {
+        if (isNewest) take(answer);
+      };
+    const detection = bridge.detectAgents().then(whileNewest(setDetected));
+    const signIns = bridge.probeAgentAuth().then(
+      whileNewest(setProbes),
+      whileNewest(() => setProbes(null)),
+    );
+    void Promise.allSettled([detection, signIns]).then(
+      whileNewest(([{ status }]) => {
+        setLookingAgain(false);
+        if (look.asked) setResult(status === "fulfilled" ? "done" : "failed");
+      }),
+    );
+    return () => {
+      isNewest = false;
+    };
+  }, [bridge, look]);
+
+  useEffect(() => {
+    const lookQuietly = () => setLook({ asked: false });
+    window.addEventListener("focus", lookQuietly);
+    return () => window.removeEventListener("focus", lookQuietly);
+  }, []);
+
+  return {
+    detected,
+    probes,
+    lookingAgain,
+    result,
+    lookAgain() {
+      setLookingAgain(true);
+      setResult(null);
+      setLook({ asked: true });
+    },
+  };
+}

@@ -1,0 +1,170 @@
+/** The acts of the first screen: connecting, choosing a repository, and the way out. */
+import { useEffect, useRef, useState } from "react";
+import { useShallow } from "zustand/shallow";
+import type { TavrinBridge } from "../../common/bridge.js";
+import { isConfirmedConnection, type ProvisionReport } from "../../common/connectStatus.js";
+import { analyticsEvents } from "../analytics/analyticsEvents.js";
+import { recordUsageEvent } from "../analytics/usageStore.js";
+import { useBoard } from "../board/useBoard.js";
+import { connectFailureReport, provisionReportSentence } from "../connect/provisionView.js";
+import { savedBoardFolderPath } from "../lib/bridge.js";
+import { sentenceText } from "../lib/errorTexts.js";
+import { useGoTo } from "../lib/goTo.js";
+import { notify } from "../lib/notify.js";
+import { chooseDefaultRepository } from "../settings/workSettings.js";
+import { type DefaultBoardOutcome, openDefaultBoard, openedWithin } from "./defaultBoard.js";
+import { setupErrorState } from "./setupError.js";
+import { isWelcomeSeen, markWelcomeSeen } from "./welcomeSeen.js";
+
+const EXIT_WAIT_MS = 10_000;
+
+export interface Welcome {
+  beat: "connect" | "repository";
+  folderPath: string | null;
+  /** Why there is no board. */
+  folderError: string | null;
+  report: ProvisionReport | null;
+  connecting: boolean;
+  leaving: boolean;
+  connect(): void;
+  /** Gets the report to show after connections were replaced. */
+  showReport(report: ProvisionReport): void;
+  goOn(): void;
+  chooseRepository(): void;
+  /** From either beat. */
+  leave(): void;
+  fixLogin(): void;
+  chooseFolder(): void;
+}
+
+export function useWelcome(bridge: TavrinBridge, agentsDetected: number): Welcome {
+  const goTo = useGoTo();
+  const board = useBoard(
+    useShallow(({ folderPath, error, scan, refresh }) => ({ folderPath, error, scan, refresh })),
+  );
+  const [beat, setBeat] = useState<Welcome["beat"]>("connect");
+  const [report, setReport] = useState<ProvisionReport | null>(null);
+  const [reason, setReason] = useState<string | null>(null);
+  const [connecting, setConnecting] = useState(false);
+  const [leaving, setLeaving] = useState(false);
+  const [openedAt] = useState(Date.now);
+  const opening = useRef<Promise<DefaultBoardOutcome>>(undefined);
+  const isOpen = useRef(true);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the page opens
+  useEffect(() => {
+    isOpen.current = true;
+    if (!board.folderPath && !savedBoardFolderPath() && !isWelcomeSeen()) void makeDefaultBoard();
+    return () => {
+      isOpen.current = false;
+    };
+  }, []);
+
+  function makeDefaultBoard(): Promise<DefaultBoardOutcome> {
+    const made = openDefaultBoard(bridge, board.scan);
+    opening.current = made;
+    void made.then((outcome) => setReason(outcome.ok ? null : outcome.reason));
+    return made;
+  }
+
+  /** A board that is only out of reach is tried again and never replaced by a new one. */
+  async function hasBoard(): Promise<boolean> {
+    if (board.folderPath) return true;
+    const remembered = savedBoardFolderPath();
+    return remembered ? await board.scan(remembered) : (await makeDefaultBoard()).ok;
+  }
+
+  async function connect(): Promise<void> {
+    if (connecting) return;
+    setConnecting(true);
+    setReport(null);
+    setReason(null);
+    try {
+      if (await hasBoard()) show(await connectAgents(bridge));
+    } finally {
+      setConnecting(false);
+      await board.refresh();
+    }
+  }
+
+  function show(next: ProvisionReport): void {
+    setReport(next);
+    if (isOpen.current) return;
+    notify[next.ok ? "success" : "warning"](provisionReportSentence(next));
+  }
+
+  async function leave(): Promise<void> {
+    if (leaving) return;
+    setLeaving(true);
+    markWelcomeSeen();
+    const connected =
+      Boolean(board.folderPath) || (await openedWithin(opening.current, EXIT_WAIT_MS));
+    const isRemembered = savedBoardFolderPath() !== null && !board.error;
+    if (connected || isRemembered) goTo("/ledger", { replace: true });
+    else {
+      const outcome = await opening.current;
+      const why = outcome && !outcome.ok ? outcome.reason : reason;
+      goTo("/setup", { replace: true, state: setupErrorState(why) });
+    }
+  }
+
+  function finish(repoChosen: boolean): void {
+    const { perAgent = [] } = report ?? {};
+    recordUsageEvent(
+      analyticsEvents.onboardingCompleted({
+        secondsElapsed: (Date.now() - openedAt) / 1000,
+        agentsDetected,
+        agentsConnected: perAgent.filter(({ status }) => isConfirmedConnection(status)).length,
+        repoChosen,
+      }),
+    );
+    if (!repoChosen) recordUsageEvent(analyticsEvents.onboardingSkipped("repo"));
+    void leave();
+  }
+
+  async function chooseRepository(): Promise<void> {
+    try {
+      if (await chooseDefaultRepository()) finish(true);
+    } catch (error) {
+      notify.error(sentenceText(error));
+    }
+  }
+
+  return {
+    beat,
+    folderPath: board.folderPath,
+    folderError: reason || (board.error && sentenceText(board.error)),
+    report,
+    connecting,
+    leaving,
+    connect: () => void connect(),
+    showReport(next) {
+      setReport(next);
+      void board.refresh();
+    },
+    goOn: () => setBeat("repository"),
+    chooseRepository: () => void chooseRepository(),
+    leave() {
+      if (beat === "repository") return finish(false);
+      recordUsageEvent(analyticsEvents.onboardingSkipped("connect"));
+      void leave();
+    },
+    fixLogin() {
+      markWelcomeSeen();
+      goTo("/settings#settings-connections");
+    },
+    chooseFolder: () => goTo("/setup", { state: setupErrorState(reason) }),
+  };
+}
+
+/** Which board the tools are pointed at is the main process's own knowledge. */
+async function connectAgents(bridge: TavrinBridge): Promise<ProvisionReport> {
+  const folder = savedBoardFolderPath();
+  // The built-in agents' fields are mended on the way; the tools are connected all the same.
+  if (folder) await bridge.repairAgentRegistryDefaults(folder).catch(() => {});
+  try {
+    return await bridge.provisionAgents();
+  } catch (error) {
+    return connectFailureReport(error, true);
+  }
+}

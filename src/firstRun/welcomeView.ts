@@ -1,0 +1,89 @@
+/** What the first screen says of the agent programs on this machine. */
+import type { AgentAuthState } from "../../common/agents.js";
+import { joinWithAnd } from "../../common/joinWithAnd.js";
+import { authFoundCaveat, authFoundLabel, findAgentAccount } from "../agents/agentSignIn.js";
+import { CONNECT_AGENTS } from "../connect/antivirusAdvice.js";
+import { countNoun } from "../lib/shortTexts.js";
+import { agentConnectionBadges } from "./firstRunView.js";
+
+export interface WelcomeAgentRow {
+  id: string;
+  label: string;
+  glyph: "✓" | "○";
+  status: string;
+  statusCaveat: string | null;
+  found: boolean;
+  needsLogin: boolean;
+}
+
+export function welcomeAgentRows(look: {
+  /** Null until the first look has ended. */
+  detected: readonly string[] | null;
+  /** Ids and kinds of the board's agents. */
+  onBoard: readonly string[];
+  probes: readonly AgentAuthState[] | null;
+}): WelcomeAgentRow[] {
+  const badges = agentConnectionBadges({
+    connectedAgentIds: look.onBoard,
+    ...(look.detected && { detectedAgentIds: look.detected }),
+  });
+  return badges.map(({ id, label, connected, detected }) => {
+    const row = { id, label, statusCaveat: null, found: false, needsLogin: false } as const;
+    if (detected === null) {
+      return connected
+        ? { ...row, glyph: "✓", status: "on the board" }
+        : { ...row, glyph: "○", status: "not checked" };
+    }
+    if (!detected) return { ...row, glyph: "○", status: "not installed" };
+    const signIn = findAgentAccount(look.probes, id)?.state;
+    const suffix = signIn && SIGN_IN_SUFFIXES[signIn];
+    return {
+      ...row,
+      glyph: "✓",
+      status: suffix ? `found · ${suffix}` : "found",
+      statusCaveat: signIn === "ready" ? authFoundCaveat : null,
+      found: true,
+      needsLogin: signIn === "needs_login",
+    };
+  });
+}
+
+const SIGN_IN_SUFFIXES: Readonly<Partial<Record<AgentAuthState["state"], string>>> = {
+  ready: authFoundLabel,
+  needs_login: "needs login",
+};
+
+const PROGRAM_NAMES = joinWithAnd(agentConnectionBadges({}).map(({ label }) => label));
+
+const noAgentsFoundText = `No coding agents were found on this machine yet. Ostrand works with any agent you use: install one — ${PROGRAM_NAMES} are found automatically — or declare your own under "Add your agent" on the Agent runs page, then check again.`;
+
+export interface ConnectButtonModel {
+  label: string;
+  enabled: boolean;
+  note: string | null;
+  canRecheck: boolean;
+}
+
+export function connectButtonModel(rows: readonly WelcomeAgentRow[]): ConnectButtonModel {
+  const found = rows.filter((row) => row.found).length;
+  if (found > 0) {
+    const label = `Connect ${countNoun(found, "agent")}`;
+    return { label, enabled: true, note: null, canRecheck: false };
+  }
+  const hasLooked = rows.some(({ status }) => status === "not installed");
+  return {
+    label: CONNECT_AGENTS,
+    enabled: !hasLooked,
+    note: hasLooked ? noAgentsFoundText : null,
+    canRecheck: hasLooked,
+  };
+}
+
+export function lookedAgainText(found: number): string {
+  return found === 0
+    ? `Looked again — ${PROGRAM_NAMES} still aren't on this machine. An agent you declared yourself won't show up here; start a task with it instead.`
+    : `Looked again — found ${countNoun(found, "coding agent")}.`;
+}
+
+export const LOOK_FAILED_TEXT =
+  "That look didn't finish — what you see is from the last one that did.";
