@@ -1,0 +1,92 @@
+/**
+ * The words for a hosted call that isn't paid for (HTTP 402), the same in the desktop and on the
+ * web. The application sells nothing: an administrator adds credits, so nobody is told to buy any.
+ */
+
+export interface PaymentRefusal {
+  error: "insufficient_credits" | "backend_error";
+  message: string;
+}
+
+/** `detail`: that of the service's answer, whatever it is. */
+export function paymentRequired(detail: unknown): PaymentRefusal {
+  const fields = new Map<string, unknown>(
+    typeof detail === "object" && detail !== null ? Object.entries(detail) : [],
+  );
+  if (fields.get("error") === "insufficient_credits") {
+    const message = insufficientCreditsMessage(
+      fields.get("required_usd"),
+      fields.get("available_usd"),
+    );
+    return { error: "insufficient_credits", message };
+  }
+  const words = typeof detail === "string" ? detail : fields.get("message");
+  if (typeof words !== "string" || words.trim() === "") {
+    return {
+      error: "backend_error",
+      message: "The server refused this hosted call and gave no reason.",
+    };
+  }
+  const message = withoutPurchaseInstruction(words) ?? "The server refused this hosted call.";
+  return { error: "backend_error", message };
+}
+
+export function insufficientCreditsMessage(requiredUsd: unknown, availableUsd: unknown): string {
+  const ceiling = centsToCover(requiredUsd);
+  const available = isAmount(availableUsd)
+    ? Math.max(Math.round(availableUsd * 100), 0)
+    : undefined;
+  const short = "Not enough prepaid balance to run this";
+  // At two decimals there may be no shortfall to show.
+  if (ceiling === undefined || available === undefined || ceiling <= available) return `${short}.`;
+  return `${short}: it can cost up to ${dollars(ceiling)} and ${dollars(available)} is available.`;
+}
+
+/** The smallest whole number of cents that isn't below the amount: 0.07 is 7 cents, not 8. */
+function centsToCover(usd: unknown): number | undefined {
+  if (!isAmount(usd)) return undefined;
+  if (usd <= 0) return 0;
+  const cents = Math.ceil(usd * 100);
+  if ((cents - 1) / 100 >= usd) return cents - 1;
+  return cents / 100 < usd ? cents + 1 : cents;
+}
+
+function isAmount(value: unknown): value is number {
+  return typeof value === "number" && Number.isFinite(value);
+}
+
+function dollars(cents: number): string {
+  return `$${(cents / 100).toFixed(2)}`;
+}
+
+const PURCHASE_INSTRUCTIONS = [
+  /\bbuy\b/i,
+  /\bpurchas(?:e|ing)\s+(?:a|an|any|some|more|extra|additional|prepaid|credits?|tokens?)\b/i,
+  /\b(?:top(?:ping)?[\s-]?up|refill|recharge|replenish)\b/i,
+  /\badd(?:ing)?\s+(?:(?:some|more|extra|additional|prepaid|to)\s+)*(?:your\s+)?(?:credits?|funds|money|balance)\b/i,
+];
+
+/** The message without the sentences that say to buy credits; absent when nothing else is left. */
+function withoutPurchaseInstruction(message: string): string | undefined {
+  if (!isPurchaseInstruction(message)) return message;
+  const rest = sentencesOf(message)
+    .filter((sentence) => !isPurchaseInstruction(sentence))
+    .join("")
+    .trim();
+  return rest && !isPurchaseInstruction(rest) ? rest : undefined;
+}
+
+function isPurchaseInstruction(text: string): boolean {
+  return PURCHASE_INSTRUCTIONS.some((pattern) => pattern.test(text));
+}
+
+/** Each with the blanks behind it, so that the rest can be joined as it stood. */
+function sentencesOf(message: string): string[] {
+  const sentences: string[] = [];
+  let start = 0;
+  for (const { 0: end, index } of message.matchAll(/[.!?]\s+/g)) {
+    sentences.push(message.slice(start, index + end.length));
+    start = index + end.length;
+  }
+  return [...sentences, message.slice(start)];
+}

@@ -1,0 +1,72 @@
+import { expect, it, test } from "vitest";
+import type { JsonValue } from "../../common/json.js";
+import { openTestAccount, type TestAccount } from "../account/testing/testAccount.js";
+import { withAuthRefreshRetry } from "../account/tokenRefresh.js";
+import { callHosted, hostedDependencies } from "./fleetSynth.js";
+
+const CREDITS = "/v1/admin/credits";
+
+function readCredits({ account }: TestAccount, isFree = false) {
+  const call = {
+    path: CREDITS,
+    signedOut: "Sign in.",
+    expired: "Sign in again.",
+    unreachable: "Network error reading credits",
+    isFree,
+    read: (wallet: JsonValue) => ({ ok: true, wallet }) as const,
+  };
+  return callHosted(call, hostedDependencies(account));
+}
+
+test("a hosted call sends the token in its own header, and renews it when it has expired", async () => {
+  const test = await openTestAccount();
+  expect(await readCredits(test)).toMatchObject({ error: "auth_missing", message: "Sign in." });
+  expect(test.service.requests).toEqual([]);
+
+  await test.signIn();
+  test.service.expireAccessTokens();
+  expect(await readCredits(test)).toMatchObject({ error: "auth_expired", status: 401 });
+  const renewed = await withAuthRefreshRetry(test.account, () => readCredits(test));
+  expect(renewed).toEqual({ ok: true, wallet: { provisioned: false, is_metered: false } });
+  expect(test.service.requests.some(({ headers }) => headers.authorization)).toBe(false);
+});
+
+it.each([
+  [
+    { status: 200, body: [1] },
+    { ok: true, wallet: [1] },
+  ],
+  [
+    { status: 200 },
+    { error: "network", message: "Network error reading credits: The answer isn't JSON." },
+  ],
+  [{ status: 307, headers: { location: "/elsewhere" } }, { error: "network" }],
+  [
+    { status: 500, body: { detail: "Down" } },
+    { error: "backend_error", message: "Backend 500: Down" },
+  ],
+  [{ status: 503 }, { message: "Backend returned 503 Service Unavailable" }],
+  [
+    { status: 402 },
+    { error: "backend_error", message: "The server refused this hosted call and gave no reason." },
+  ],
+])("answers %j with a result", async (answer, result) => {
+  const test = await openTestAccount();
+  await test.signIn();
+  test.service.before.set(CREDITS, async () => answer);
+  expect(await readCredits(test)).toMatchObject(result);
+  expect(test.service.requests.at(-1)?.path).toBe(CREDITS);
+});
+
+test("the service can't make a message repeat the token", async () => {
+  const test = await openTestAccount();
+  await test.signIn();
+  test.service.before.set(CREDITS, async ({ headers }) => ({
+    status: 402,
+    body: { detail: `No credits for ${headers["x-jwt-token"]}` },
+  }));
+  expect(await readCredits(test)).toMatchObject({ message: "No credits for [redacted]" });
+  expect(await readCredits(test, true)).toMatchObject({
+    message: "Backend 402: No credits for [redacted]",
+  });
+});
