@@ -12,6 +12,7 @@ import { useMenuCommands } from "./components/shell/useMenuCommands.js";
 import { getTavrinBridge } from "./lib/bridge.js";
 import { appendDiagnosticEvent } from "./lib/diagnostics.js";
 import { useGoTo } from "./lib/goTo.js";
+import { NewTaskSheetHost } from "./newTask/NewTaskSheetHost.js";
 import { recentTaskList } from "./newTask/recentTasks.js";
 import { AppRoutes } from "./routes.js";
 import { useProjects } from "./task/projectsStore.js";
@@ -48,6 +49,7 @@ function DesktopApp({ bridge }: { bridge: TavrinBridge }) {
   return (
     <AppLayout withNav={hasFolder && pathname !== "/welcome"} recentTasks={recentTasks}>
       <AppRoutes />
+      <NewTaskSheetHost />
     </AppLayout>
   );
 }

@@ -1,0 +1,115 @@
+import { mkdir, readdir, readFile, rename, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { RAIL_DESTINATIONS } from "../common/navigation.js";
+import { makeProgram } from "../main/agents/testing/standIn.js";
+import { type Machine, openMachine, type RunningApp, waitFor } from "./machine.js";
+
+let machine: Machine;
+let board: string;
+
+/** A machine on which one agent program is installed. */
+beforeEach(async () => {
+  machine = await openMachine();
+  board = join(machine.home, "board");
+  const bin = join(machine.home, "bin");
+  await mkdir(board);
+  await mkdir(bin);
+  await makeProgram(join(bin, "codex"), "echo codex 1.0");
+  Object.assign(machine.environment, { PATH: `${bin}:/usr/bin:/bin`, OPENAI_API_KEY: "sk-test" });
+});
+afterEach(() => machine.close());
+
+/** As if this board had been open the last time. */
+async function startOnBoard(): Promise<RunningApp> {
+  const app = await machine.start();
+  await app.ask("scanBoardFolder", board, { connect: true });
+  await app.page.evaluate((folder) => {
+    localStorage.setItem("tavrin-desktop.boardFolderPath", folder);
+    location.hash = "#/";
+    location.reload();
+  }, board);
+  await app.page.getByTestId("ledger-surface").waitFor({ state: "attached" });
+  return app;
+}
+
+const packets = () =>
+  readdir(join(board, "queue")).then((names) => names.filter((name) => name.startsWith("TASK")));
+const address = (page: Page) => page.evaluate(() => location.hash);
+/** What has the focus, by its label or its text. */
+const focused = (page: Page) =>
+  page.evaluate(() => {
+    const element = document.activeElement;
+    const label = element instanceof HTMLInputElement ? element.labels?.[0] : undefined;
+    return label?.textContent ?? element?.getAttribute("aria-label") ?? element?.textContent;
+  });
+
+test("a task is written by keyboard alone, whoever calls for the sheet meanwhile", async () => {
+  const { page } = await startOnBoard();
+  for (const [index, { label, path }] of RAIL_DESTINATIONS.entries()) {
+    await page.keyboard.press(`Control+${index + 1}`);
+    await page.getByRole("heading", { level: 1, name: label }).waitFor();
+    expect(await address(page)).toBe(`#${path}`);
+  }
+
+  await page.keyboard.press("Control+n");
+  const sheet = page.getByRole("dialog", { name: "New task" });
+  await sheet.waitFor();
+  expect(await focused(page)).toBe("Task title");
+  await page.keyboard.type("Sort the list");
+  await page.keyboard.press("Tab");
+  await page.keyboard.type("Sort it as docs/report.md says.");
+  expect(await machine.launch(["--new-task"]).exited).toBe(0);
+  await waitFor(
+    "the focus in the title",
+    async () => (await focused(page)) === "Task title" || undefined,
+  );
+
+  await page.keyboard.press("F6");
+  expect(await focused(page)).toBe("Task title");
+  await page.keyboard.press("Control+k");
+  const palette = page.getByRole("dialog", { name: "Command palette" });
+  await palette.waitFor();
+  await page.keyboard.press("Escape");
+  await palette.waitFor({ state: "detached" });
+  expect(await sheet.isVisible()).toBe(true);
+
+  await sheet.getByRole("button", { name: "Create task" }).focus();
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Enter");
+  await sheet.waitFor({ state: "detached" });
+  const [packet = "", ...others] = await packets();
+  expect([packet, others]).toEqual(["TASK-0001-sort-the-list.md", []]);
+  expect(await readFile(join(board, "queue", packet), "utf8")).toContain(
+    "Sort it as docs/report.md says.",
+  );
+  expect(await address(page)).toBe("#/ledger");
+  expect(await page.evaluate(() => history.state.usr)).toEqual({ focusTaskId: "TASK-0001" });
+
+  const other = await readFile(join(board, "queue", packet), "utf8");
+  const copy = other.replaceAll("TASK-0001", "TASK-0002").replaceAll("Sort the list", "Count them");
+  await writeFile(join(board, "queue", "TASK-0002-count-them.md"), copy);
+  await page.getByTestId("simpler-left-nav").getByText("Count them").waitFor();
+});
+
+test("what the main process refuses stands in the sheet, and nothing typed is lost", async () => {
+  const app = await startOnBoard();
+  const { page } = app;
+  await app.ask("saveAgentProfile", { boardFolderPath: board, agent: { name: "Vendor" } });
+  await page.keyboard.press("Control+n");
+  const sheet = page.getByRole("dialog", { name: "New task" });
+  await sheet.getByLabel("Task title").fill("Second");
+  await sheet.getByLabel("Objective").fill("Go on.");
+  const record = join(board, ".tavrin", "events.jsonl");
+  await rename(record, `${record}.aside`);
+  const create = sheet.getByRole("button", { name: "Create task" });
+  await create.click();
+  const refusal = await sheet.getByRole("alert").textContent();
+  expect(refusal).toContain("is missing but its head records say it had records");
+  expect(await sheet.getByLabel("Objective").inputValue()).toBe("Go on.");
+  await rename(`${record}.aside`, record);
+  await create.click();
+  await sheet.waitFor({ state: "detached" });
+  expect(await packets()).toHaveLength(1);
+});

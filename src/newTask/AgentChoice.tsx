@@ -1,0 +1,75 @@
+import type { AgentReadiness } from "../agents/agentReadiness.js";
+import { agentLoginInstructions, authFoundCaveat } from "../agents/agentSignIn.js";
+import { autoFoundSentence } from "../agents/knownAgents.js";
+import { Disclosure } from "../components/ui/Disclosure.js";
+import { SelectControl, type SelectOption } from "../components/ui/SelectControl.js";
+import { OPERATOR } from "./newTaskInput.js";
+
+interface Props {
+  rows: readonly AgentReadiness[];
+  /** The chosen one, or the one that is taken without a choice. */
+  current: AgentReadiness | undefined;
+  onChoose: (agentId: string) => void;
+  reviewer: string;
+  onChooseReviewer: (reviewer: string) => void;
+}
+
+/** Who does the task, and who looks at what comes back. */
+export function AgentChoice({ rows, current, onChoose, reviewer, onChooseReviewer }: Props) {
+  if (rows.length === 0) {
+    return <p>No agents are connected yet — connect one under Settings → Connected apps.</p>;
+  }
+  const note = current ? noteOn(current) : noteOnNone(rows);
+  const reviewers: SelectOption[] = [
+    { value: OPERATOR, name: "I will review" },
+    ...rows
+      .filter(({ id }) => id !== current?.id)
+      .map(({ id, name, hint }) => ({ value: id, name, hint })),
+  ];
+  const reviewerName =
+    reviewers.find(({ value }) => value === reviewer)?.name ?? reviewers[0]?.name;
+  return (
+    <>
+      <SelectControl
+        label="Which agent?"
+        placeholder="Choose an agent"
+        value={current?.id ?? null}
+        options={rows.map(({ id, name, hint, installed }) => ({
+          value: id,
+          name,
+          hint,
+          disabled: installed === false,
+        }))}
+        onChange={onChoose}
+      />
+      {note && <p className="hint">{note}</p>}
+      <Disclosure summary={`Reviewer · ${reviewerName}`}>
+        <SelectControl
+          label="Who reviews?"
+          value={reviewer}
+          options={reviewers}
+          placeholder={reviewerName}
+          onChange={onChooseReviewer}
+        />
+      </Disclosure>
+    </>
+  );
+}
+
+function noteOn({ id, name, auth, hasManagedRun, installed, runnable }: AgentReadiness) {
+  if (!hasManagedRun && installed !== false) {
+    return `Ostrand can’t run ${name} for you. You can still create the task as a record and hand it to ${name} yourself.`;
+  }
+  if (!runnable || auth === "not_checked") return null;
+  if (auth === "ready") return authFoundCaveat;
+  return auth === "needs_login"
+    ? `${agentLoginInstructions(id).instruction} The task can be created now; its run is refused until then.`
+    : `Ostrand couldn’t confirm ${name} is signed in. Its run will still start; if it fails, the task’s card shows the last lines of its log.`;
+}
+
+function noteOnNone(rows: readonly AgentReadiness[]): string {
+  const signedOut = rows.find(({ runnable, auth }) => runnable && auth === "needs_login");
+  return signedOut
+    ? `${signedOut.name} isn’t signed in yet. ${agentLoginInstructions(signedOut.id).instruction} You can still pick it and create the task now; its run is refused until then.`
+    : `None of these agents can run on this machine yet. Ostrand works with any agent you use: install one — ${autoFoundSentence} — or pick one anyway to create the task as a record.`;
+}

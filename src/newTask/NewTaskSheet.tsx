@@ -1,0 +1,179 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+import { useStore } from "zustand";
+import { useShallow } from "zustand/shallow";
+import { agentReadinessRows, defaultAgentChoice } from "../agents/agentReadiness.js";
+import { useBoard } from "../board/useBoard.js";
+import { Button } from "../components/ui/Button.js";
+import { Drawer } from "../components/ui/Drawer.js";
+import { Field } from "../components/ui/Field.js";
+import { TextArea, TextInput } from "../components/ui/TextInput.js";
+import { sentenceText } from "../lib/errorTexts.js";
+import { pathName } from "../lib/pathName.js";
+import { readDefaultRepoPath } from "../settings/workSettings.js";
+import { AgentChoice } from "./AgentChoice.js";
+import { dontDoWarnings } from "./dontDoWarnings.js";
+import {
+  type NewTaskFields,
+  OBJECTIVE_MAX,
+  OPERATOR,
+  TITLE_MAX,
+  validateNewTask,
+} from "./newTaskInput.js";
+import { closeNewTaskSheet, newTaskSheetStore } from "./newTaskSheetStore.js";
+import { RepositoryPicker } from "./RepositoryPicker.js";
+import { useAgentLook } from "./useAgentLook.js";
+import { useCreateTask } from "./useCreateTask.js";
+import "./newTaskSheet.css";
+
+const BOARD_RETRY_MS = 3000;
+
+/** One opening of the sheet in which the operator writes a task. Creating it runs nothing. */
+export function NewTaskSheet({ visible }: { visible: boolean }) {
+  const { prefill, recallCount } = useStore(newTaskSheetStore);
+  const [fields, setFields] = useState<NewTaskFields>({
+    title: prefill?.title ?? "",
+    objective: prefill?.objective ?? "",
+    agentId: "",
+    reviewer: OPERATOR,
+    acceptance: "",
+    dontDo: "",
+  });
+  const [repo, setRepo] = useState(readDefaultRepoPath);
+  const { folderPath, boardProblem } = useReadableBoard(visible);
+  const { agents, rows } = useAgentRows();
+  const { create, creating, problem, setProblem } = useCreateTask();
+  const titleField = useRef<HTMLInputElement>(null);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each call for the open sheet counts
+  useEffect(() => titleField.current?.focus(), [recallCount]);
+
+  const change = (changes: Partial<NewTaskFields>) =>
+    setFields((before) => ({ ...before, ...changes }));
+  const current = rows.find(({ id }) => id === fields.agentId) ?? defaultAgentChoice(rows);
+  const canCreate = folderPath !== null && boardProblem === null && rows.length > 0;
+
+  function submit(): void {
+    const check = validateNewTask({ ...fields, agentId: current?.id ?? "" });
+    if (!check.ok) {
+      setProblem(check.reason);
+      return;
+    }
+    const agent = agents.find(({ id }) => id === check.input.owner);
+    if (canCreate && agent) void create({ input: check.input, agent, hasRepo: repo !== null });
+  }
+
+  return (
+    <Drawer
+      open={visible}
+      onClose={closeNewTaskSheet}
+      onSubmit={submit}
+      title="New task"
+      subtitle="Nothing runs until you start it from its card."
+      className="new-task"
+      footer={
+        <>
+          {boardProblem && <p className="note">The board could not be read: {boardProblem}</p>}
+          {problem && (
+            <p className="note" role="alert">
+              {problem}
+            </p>
+          )}
+          <span className="muted cut" title={folderPath ?? undefined}>
+            {folderPath ? pathName(folderPath) : "no board"} · READY · not started
+          </span>
+          <Button className="end" onClick={closeNewTaskSheet}>
+            Cancel
+          </Button>
+          <Button kind="primary" type="submit" busy={creating} disabled={!canCreate}>
+            {creating ? "Creating…" : "Create task"}
+          </Button>
+        </>
+      }
+    >
+      <fieldset>
+        <legend>What should the agent do?</legend>
+        <Field label="Task title">
+          <TextInput
+            ref={titleField}
+            value={fields.title}
+            maxLength={TITLE_MAX}
+            onChange={({ currentTarget }) => change({ title: currentTarget.value })}
+          />
+        </Field>
+        <Field label="Objective">
+          <TextArea
+            rows={5}
+            value={fields.objective}
+            maxLength={OBJECTIVE_MAX}
+            placeholder="Describe the result, constraints, and how to verify it."
+            onChange={({ currentTarget }) => change({ objective: currentTarget.value })}
+          />
+        </Field>
+        <Field label="Done when (optional)">
+          <TextArea
+            rows={3}
+            value={fields.acceptance}
+            placeholder="One criterion per line — what must be true for you to accept the return. Leave empty to record none."
+            onChange={({ currentTarget }) => change({ acceptance: currentTarget.value })}
+          />
+        </Field>
+        <DontDoField value={fields.dontDo} onChange={(dontDo) => change({ dontDo })} />
+      </fieldset>
+      <fieldset>
+        <legend>Which agent?</legend>
+        <AgentChoice
+          rows={rows}
+          current={current}
+          onChoose={(agentId) => change({ agentId })}
+          reviewer={fields.reviewer}
+          onChooseReviewer={(reviewer) => change({ reviewer })}
+        />
+      </fieldset>
+      <fieldset>
+        <legend>Which repository?</legend>
+        <RepositoryPicker repo={repo} onChange={setRepo} />
+      </fieldset>
+    </Drawer>
+  );
+}
+
+function DontDoField({ value, onChange }: { value: string; onChange: (text: string) => void }) {
+  const warnings = useMemo(() => dontDoWarnings(value), [value]);
+  return (
+    <Field label="Don’t do (optional)" warning={warnings}>
+      <TextArea
+        rows={2}
+        value={value}
+        placeholder="One per line — something the agent must not do, in a few words, like “add a new dependency”. A result that names it is flagged for you to look at — a text match, so one that says it didn’t do it is flagged too, and other wording isn’t caught."
+        onChange={({ currentTarget }) => onChange(currentTarget.value)}
+      />
+    </Field>
+  );
+}
+
+/** The board that the task goes to. While it can't be read, it is read again every few seconds. */
+function useReadableBoard(visible: boolean) {
+  const { folderPath, error, refresh } = useBoard(
+    useShallow((board) => ({
+      folderPath: board.folderPath,
+      error: board.error ?? board.opsError,
+      refresh: board.refresh,
+    })),
+  );
+  const isBroken = error !== null;
+  useEffect(() => {
+    if (!isBroken || !visible) return;
+    const timer = setInterval(() => void refresh(), BOARD_RETRY_MS);
+    return () => clearInterval(timer);
+  }, [isBroken, visible, refresh]);
+  return { folderPath, boardProblem: isBroken ? sentenceText(error) : null };
+}
+
+function useAgentRows() {
+  const agents = useBoard(({ opsSnapshot }) => opsSnapshot?.agents);
+  const { probes, installed } = useAgentLook();
+  return useMemo(
+    () => ({ agents: agents ?? [], rows: agentReadinessRows(agents ?? [], probes, installed) }),
+    [agents, probes, installed],
+  );
+}

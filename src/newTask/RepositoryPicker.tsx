@@ -1,0 +1,48 @@
+import { useState } from "react";
+import { LinkButton } from "../components/ui/LinkButton.js";
+import { sentenceText } from "../lib/errorTexts.js";
+import { pathName } from "../lib/pathName.js";
+import { chooseDefaultRepository } from "../settings/workSettings.js";
+import { isolatedCopyNote } from "./newTaskTexts.js";
+
+interface Props {
+  /** The default repository; null while there is none. */
+  repo: string | null;
+  onChange: (repo: string) => void;
+  testId?: string;
+}
+
+/** The repository of which agents get their copies, and the way to another. */
+export function RepositoryPicker({ repo, onChange, testId }: Props) {
+  const [choosing, setChoosing] = useState(false);
+  const [outcome, setOutcome] = useState("");
+
+  async function choose(): Promise<void> {
+    setChoosing(true);
+    try {
+      const chosen = await chooseDefaultRepository();
+      if (!chosen) return;
+      onChange(chosen);
+      setOutcome(`Repository set to ${pathName(chosen)} — the default for the next task.`);
+    } catch (error) {
+      setOutcome(sentenceText(error));
+    } finally {
+      setChoosing(false);
+    }
+  }
+
+  return (
+    <div className="stack" data-testid={testId}>
+      <p title={repo ?? undefined}>
+        <b>Repository · {repo ? pathName(repo) : "not chosen"}</b> ·{" "}
+        <LinkButton busy={choosing} onClick={() => void choose()}>
+          {repo ? "Change" : "Choose a folder"}
+        </LinkButton>
+      </p>
+      <p className="hint">{isolatedCopyNote}</p>
+      <p className="hint" role="status">
+        {outcome}
+      </p>
+    </div>
+  );
+}

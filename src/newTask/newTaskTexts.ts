@@ -1,0 +1,9 @@
+/** Offered where there is no task yet. */
+export const sampleAuditTask = {
+  title: "Audit this repository against its own README",
+  objective:
+    "Read README.md and report every claim the code does not back. Quote the claim and the file. Change nothing.",
+} as const;
+
+export const isolatedCopyNote =
+  "Agents work in an isolated copy (a git worktree). Your working tree is never touched.";

@@ -1,0 +1,82 @@
+import { useRef, useState } from "react";
+import type { AgentProfile } from "../../common/agents.js";
+import type { CreateTaskResult } from "../../common/packet/newTask.js";
+import { agentKindOf } from "../agents/agentNames.js";
+import { analyticsEvents } from "../analytics/analyticsEvents.js";
+import { recordUsageEvent } from "../analytics/usageStore.js";
+import { useBoard } from "../board/useBoard.js";
+import { sentenceText } from "../lib/errorTexts.js";
+import { useGoTo } from "../lib/goTo.js";
+import { notify } from "../lib/notify.js";
+import { sendAct } from "../lib/sendAct.js";
+import type { NewTaskInput } from "./newTaskInput.js";
+import { closeNewTaskSheet, newTaskSheetStore } from "./newTaskSheetStore.js";
+
+export interface NewTaskOrder {
+  input: NewTaskInput;
+  agent: Pick<AgentProfile, "id" | "kind">;
+  hasRepo: boolean;
+}
+
+/**
+ * Writes a task and leads to it. The answer belongs to the opening of the sheet that asked for it: if
+ * that one is closed by then, a toast tells of it and nothing else happens.
+ */
+export function useCreateTask() {
+  const createTask = useBoard((board) => board.createTask);
+  const goTo = useGoTo();
+  const [creating, setCreating] = useState(false);
+  const [problem, setProblem] = useState<string | null>(null);
+  const inFlight = useRef(false);
+
+  async function create({ input, agent, hasRepo }: NewTaskOrder): Promise<void> {
+    if (inFlight.current) return;
+    inFlight.current = true;
+    setCreating(true);
+    setProblem(null);
+    const { openCount, source } = newTaskSheetStore.getState();
+    const outcome = await createdTask(() => createTask(input));
+    inFlight.current = false;
+    setCreating(false);
+
+    const now = newTaskSheetStore.getState();
+    const isStillOpen = now.open && now.openCount === openCount;
+    if ("problem" in outcome) {
+      if (isStillOpen) setProblem(outcome.problem);
+      else notify.error(outcome.problem);
+      return;
+    }
+    const { taskId, warning } = outcome;
+    recordUsageEvent(
+      analyticsEvents.taskCreated({ source, agentKind: agentKindOf(agent), hasRepo }),
+    );
+    if (warning) notify.warning(warning);
+    if (isStillOpen) {
+      closeNewTaskSheet();
+      goTo("/ledger", { state: { focusTaskId: taskId } });
+    } else {
+      notify.success(`${taskId} was created.`);
+    }
+  }
+
+  return { create, creating, problem, setProblem };
+}
+
+async function createdTask(
+  create: () => Promise<CreateTaskResult>,
+): Promise<{ taskId: string; warning?: string } | { problem: string }> {
+  const outcome = await sendAct(create);
+  if (outcome.kind !== "done") {
+    const problem = sentenceText(outcome.message);
+    return {
+      problem:
+        problem ||
+        "The task was not created, and no reason was given. Refresh the board before retrying.",
+    };
+  }
+  const taskId = /TASK-\d+/.exec(outcome.answer.filename)?.[0];
+  if (!taskId) {
+    return { problem: "The task write was not confirmed. Refresh the board before retrying." };
+  }
+  return { taskId, ...(outcome.warning && { warning: outcome.warning }) };
+}
