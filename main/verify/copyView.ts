@@ -63,25 +63,10 @@ async function openView(
   { folder, commit, origin = null }: CopyAtCommit,
 ): Promise<CopyView> {
   const top = topOf(await realpath(folder));
-  const repository = await gitFoldersOf(await repositoryOfCopy(top));
+  const { common } = await gitFoldersOf(await repositoryOfCopy(top));
   const now = await readCheckout(top);
-  const as = origin?.checkout ? checkoutAsNoted(now, origin.checkout) : now;
-  const write = async (name: string, text: string) => {
-    await mkdir(path.dirname(path.join(own, name)), { recursive: true });
-    await writeFile(path.join(own, name), text);
-  };
-  await mkdir(path.join(own, "refs"));
-  await write("HEAD", `${commit}\n`);
-  await write("config", settingsText(as, own, commit));
-  await write(
-    "objects/info/alternates",
-    `${JSON.stringify(path.join(repository.common, "objects"))}\n`,
-  );
-  await write("info/exclude", EXCLUDED_DEPENDENCIES);
-  // Whether a file is shown as text isn't the agent's to say.
-  await write("info/attributes", `${as.attributes[1]}\n* !diff\n`);
-  await write("attributes", as.attributes[0]);
-  await write("none", "");
+  const checkout = origin?.checkout ? checkoutAsNoted(now, origin.checkout) : now;
+  await layOutGitFolder(own, commit, checkout, common);
 
   const variables = {
     GIT_DIR: own,
@@ -96,15 +81,37 @@ async function openView(
       variables: { ...variables, ...options?.variables },
     });
   await git(["read-tree", "HEAD"]);
-  if (as.sparse !== null) {
-    await write("info/sparse-checkout", as.sparse);
+  if (checkout.sparse !== null) {
     // Marks what was left out. In an empty folder there is nothing that it could remove.
-    const variables = { GIT_WORK_TREE: path.join(own, "empty") };
-    await mkdir(variables.GIT_WORK_TREE);
-    await git(["read-tree", "-m", "-u", "HEAD"], { variables });
+    const nowhere = { GIT_WORK_TREE: path.join(own, "empty") };
+    await git(["read-tree", "-m", "-u", "HEAD"], { variables: nowhere });
   }
   await addStagedNames(git, own, top).catch(() => {});
   return { git, top, own, origin };
+}
+
+async function layOutGitFolder(
+  own: string,
+  commit: string,
+  checkout: Checkout,
+  common: string,
+): Promise<void> {
+  for (const folder of ["refs", "objects/info", "info", "empty"]) {
+    await mkdir(path.join(own, folder), { recursive: true });
+  }
+  const [ownAttributes, repositoryAttributes] = checkout.attributes;
+  const files = {
+    HEAD: `${commit}\n`,
+    config: settingsText(checkout, { own, common, commit }),
+    "objects/info/alternates": `${JSON.stringify(path.join(common, "objects"))}\n`,
+    "info/exclude": EXCLUDED_DEPENDENCIES,
+    // Whether a file is shown as text isn't the agent's to say.
+    "info/attributes": `${repositoryAttributes}\n* !diff\n`,
+    "info/sparse-checkout": checkout.sparse ?? "",
+    attributes: ownAttributes,
+    none: "",
+  };
+  for (const [name, text] of Object.entries(files)) await writeFile(path.join(own, name), text);
 }
 
 /** Git isn't asked: a setting can make it name another folder. */
@@ -115,7 +122,10 @@ function topOf(folder: string): string {
   }
 }
 
-function settingsText({ core, filters, sparse }: Checkout, own: string, commit: string): string {
+function settingsText(
+  { core, filters, sparse }: Checkout,
+  { own, common, commit }: { own: string; common: string; commit: string },
+): string {
   const section = (title: string, settings: Record<string, string>) => [
     `[${title}]`,
     ...Object.entries(settings).map(([name, value]) => `${name} = ${JSON.stringify(value)}`),
@@ -136,6 +146,8 @@ function settingsText({ core, filters, sparse }: Checkout, own: string, commit: 
     ...Object.entries(filters).flatMap(([name, settings]) =>
       section(`filter ${JSON.stringify(name)}`, settings),
     ),
+    // Otherwise its filter would store each large file anew in our folder.
+    ...section("lfs", { storage: path.join(common, "lfs") }),
     "",
   ].join("\n");
 }
