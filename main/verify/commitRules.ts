@@ -2,6 +2,7 @@ import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import type { CopyAtCommit, CopyView } from "./copyView.js";
 import { withCopyView } from "./copyView.js";
+import { trackedEntries } from "./gitLists.js";
 
 /**
  * What a commit's own lists say of names: `.gitignore` and `.gitattributes`, as they stood before an
@@ -43,11 +44,9 @@ export async function newlyConverted(view: CopyView): Promise<string[]> {
   const start = view.origin?.commit;
   if (!start || !(await haveChanged(view, start, ".gitattributes"))) return [];
   const { git } = view;
-  const files = new Map<string, string>();
-  for (const entry of (await git(["ls-files", "--stage", "-z"])).split("\0")) {
-    const [, id, name] = /^100\d{3} (\w+) \d\t(.+)$/s.exec(entry) ?? [];
-    if (id !== undefined && name !== undefined) files.set(name, id);
-  }
+  const tracked = trackedEntries(await git(["ls-files", "--stage", "-z"]));
+  const regular = tracked.filter(({ mode }) => mode.startsWith("100"));
+  const files = new Map(regular.map(({ name, id }) => [name, id]));
   const ask = ["check-attr", "-z", "--stdin", ...CONVERTING];
   const input = [...files.keys()].join("\0");
   const variables = await layOutLists(view, start, ".gitattributes");

@@ -214,6 +214,11 @@ describe("what an agent hides from git is found", () => {
       },
     ],
     [
+      "files in a folder that git takes for its own",
+      ["src/.git"],
+      (copy) => copy.write({ "src/.git/ok": "" }),
+    ],
+    [
       "files in the folder of a submodule that was never fetched",
       ["lib"],
       (copy) => {

@@ -1,10 +1,17 @@
+import { existsSync } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import { dependencyFolderOf } from "../repository/firstCommitRules.js";
 import { OBSERVE_MAX_BUFFER, runGit } from "./bridgeGit.js";
 import { newlyConverted } from "./commitRules.js";
 import { type CopyAtCommit, type CopyView, withCopyView } from "./copyView.js";
-import { type StatusEntry, statusEntries } from "./gitLists.js";
+import {
+  type StatusEntry,
+  SUBMODULE_MODE,
+  statusEntries,
+  type TrackedEntry,
+  trackedEntries,
+} from "./gitLists.js";
 
 /**
  * What lies in a copy that a commit doesn't hold. Checks see such files, and a merge of the commit
@@ -45,7 +52,8 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
   for (const entry of entries) {
     const { code, name } = entry;
     const isNew = code === "??" || isIgnored(entry);
-    if (isNew && (dependencyFolderOf(name) !== null || TOOL_CACHE.test(name))) continue;
+    if (isNew && dependencyFolderOf(name) !== null) continue;
+    if (isIgnored(entry) && TOOL_CACHE.test(name)) continue;
     // The commit's own ignore lists count. One that is ignored itself isn't the commit's.
     if (!isIgnored(entry)) content.beyond.push(entry);
     else if (hiding.some((folder) => name.startsWith(folder))) {
@@ -57,7 +65,9 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
     const unlisted = names.filter((name) => !listed.has(name));
     content.beyond.push(...unlisted.map((name) => ({ code, name, source: null })));
   };
-  add(CHANGED_SUBMODULE, await changedSubmodules(view));
+  const tracked = trackedEntries(await view.git(["ls-files", "--stage", "-z"]));
+  add(CHANGED_SUBMODULE, await changedSubmodules(view, tracked));
+  add("??", await hiddenGitFolders(view, tracked));
   add(" M", await newlyConverted(view));
   return content;
 }
@@ -75,14 +85,17 @@ export async function hasTrackedChanges(repository: string): Promise<boolean> {
 const TOOL_CACHE = /(?:^|\/)(?:\.(?:pytest|mypy|ruff)_cache|\.hypothesis|\.tox|htmlcov)\//;
 
 /** Submodules whose folder holds what nobody gets who has the commit alone. */
-async function changedSubmodules(view: CopyView): Promise<string[]> {
-  const list = await view.git(["ls-files", "--stage", "-z"]);
+async function changedSubmodules(
+  view: CopyView,
+  tracked: readonly TrackedEntry[],
+): Promise<string[]> {
   const changed: string[] = [];
-  for (const [, commit = "", name = ""] of list.matchAll(/(?:^|\0)160000 (\w+) \d\t([^\0]+)/g)) {
+  for (const { mode, id, name } of tracked) {
+    if (mode !== SUBMODULE_MODE) continue;
     const inside = await readdir(path.join(view.top, name)).catch((): string[] => []);
     // One that was never fetched has an empty folder, into which git doesn't look.
     if (inside.length === 0) continue;
-    const isHeld = inside.includes(".git") && (await isSubmoduleHeld(view, name, commit));
+    const isHeld = inside.includes(".git") && (await isSubmoduleHeld(view, name, id));
     if (!isHeld) changed.push(name);
   }
   return changed;
@@ -111,6 +124,17 @@ async function isSubmoduleHeld(
   } catch {
     return false;
   }
+}
+
+/** What is called `.git` beside files of the commit. Git never looks there, whatever it holds. */
+async function hiddenGitFolders(
+  { top }: CopyView,
+  tracked: readonly TrackedEntry[],
+): Promise<string[]> {
+  const folders = new Set(tracked.map(({ name }) => path.posix.dirname(name)));
+  folders.delete(".");
+  const places = [...folders].map((folder) => `${folder}/.git`);
+  return places.filter((place) => existsSync(path.join(top, place)));
 }
 
 /**

@@ -47,3 +47,20 @@ export function statusEntries(text: string): StatusEntry[] {
   }
   return entries;
 }
+
+export interface TrackedEntry {
+  /** Six octal digits; `SUBMODULE_MODE` for the commit of another repository. */
+  mode: string;
+  id: string;
+  name: string;
+}
+
+export const SUBMODULE_MODE = "160000";
+
+/** The entries of `git ls-files --stage -z`. */
+export function trackedEntries(text: string): TrackedEntry[] {
+  return text.split("\0").flatMap((field) => {
+    const [, mode, id, name] = /^(\d{6}) (\w+) \d\t(.+)$/s.exec(field) ?? [];
+    return mode && id && name ? [{ mode, id, name }] : [];
+  });
+}
