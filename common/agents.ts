@@ -92,6 +92,17 @@ export interface AgentRegistryRepairResult {
 export const KNOWN_AGENTS = ["claude", "codex", "cursor", "kimi"] as const;
 export type KnownAgent = (typeof KNOWN_AGENTS)[number];
 
+/** The agents that the console can run and supervise without a command of the board's own. */
+export const managedRunAgents = [
+  "claude",
+  "codex",
+  "kimi",
+] as const satisfies readonly KnownAgent[];
+
+export function isManagedRunAgent(idOrKind: string): boolean {
+  return managedRunAgents.some((managed) => managed === idOrKind);
+}
+
 export interface AgentAuthState {
   id: KnownAgent;
   /** `needs_login` only when nothing points to a sign-in that can't be seen from here. */

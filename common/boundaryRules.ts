@@ -1,3 +1,6 @@
+import { errorMessageOf } from "./errorMessage.js";
+import { isJsonObject, parseJsonOrThrow } from "./json.js";
+
 /** The kinds of start that an autonomy boundary can judge. */
 export const LANE_KINDS = [
   "local-dispatch",
@@ -89,6 +92,49 @@ const AGENT_IDS_BY_LABEL: Record<string, string> = {
 export function agentIdFromLabel(label: string): string | null {
   const key = label.trim().toLowerCase();
   return Object.hasOwn(AGENT_IDS_BY_LABEL, key) ? (AGENT_IDS_BY_LABEL[key] ?? null) : null;
+}
+
+/** Rules are never read in part: the broken one may be a `never`. */
+export type BoundaryStoreState =
+  | { state: "absent" }
+  | { state: "unreadable"; error: string }
+  | { state: "valid"; rules: BoundaryRule[] };
+
+/** Reads the stored document. `isRule`: the page and the main process each judge a rule themselves. */
+export function parseBoundaryRules(
+  text: string,
+  isRule: (value: unknown) => value is BoundaryRule,
+): Exclude<BoundaryStoreState, { state: "absent" }> {
+  const unreadable = (error: string) => ({ state: "unreadable", error }) as const;
+  let value: unknown;
+  try {
+    value = parseJsonOrThrow(text);
+  } catch (error) {
+    return unreadable(`corrupt JSON: ${errorMessageOf(error)}`);
+  }
+  if (!isJsonObject(value)) return unreadable("stored value is not an object");
+  if (value.version !== 1 || !Array.isArray(value.rules)) {
+    return unreadable("unsupported version or missing rules array");
+  }
+  const stored: unknown[] = value.rules;
+  const rules = stored.filter(isRule);
+  return rules.length === stored.length
+    ? { state: "valid", rules }
+    : unreadable("a stored rule failed shape validation");
+}
+
+/** Any text may name an agent. */
+export function hasBoundaryRuleShape(value: unknown): value is BoundaryRule {
+  if (!isJsonObject(value)) return false;
+  const { id, agent, kind, projectId, verb, note, createdAt } = value;
+  return (
+    [id, agent, projectId].every((field) => typeof field === "string" && field !== "") &&
+    (kind === "*" || LANE_KINDS.some((known) => known === kind)) &&
+    typeof verb === "string" &&
+    Object.hasOwn(VERB_RANK, verb) &&
+    (note === undefined || typeof note === "string") &&
+    typeof createdAt === "string"
+  );
 }
 
 export type BoundarySyncResult = { ok: true; count: number } | { ok: false; error: string };

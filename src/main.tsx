@@ -8,6 +8,7 @@ import "./styles/classes.css";
 import { createRoot } from "react-dom/client";
 import { HashRouter } from "react-router-dom";
 import { App } from "./App.js";
+import { startBoundaryRuleSync } from "./boundaries/boundarySync.js";
 import { ErrorBoundary } from "./components/shell/ErrorBoundary.js";
 import { ToastHost } from "./components/shell/ToastHost.js";
 import { installRuntimeDiagnostics } from "./lib/runtimeDiagnostics.js";
@@ -17,6 +18,7 @@ import { startCanonMirror } from "./task/canonMirror.js";
 installRuntimeDiagnostics();
 initTheme();
 startCanonMirror();
+startBoundaryRuleSync();
 
 const root = document.getElementById("root");
 if (!root) throw new Error("The page document has no root element.");

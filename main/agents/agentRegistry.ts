@@ -7,6 +7,7 @@ import {
   type AgentProfile,
   BRIDGE_CAPABILITIES,
   type BridgeCapability,
+  isManagedRunAgent,
 } from "../../common/agents.js";
 import { cleanRoleText, normalizeModelVendors } from "../../common/agentVendors.js";
 import { normalizeHeadlessExecDecl } from "../../common/headlessExec.js";
@@ -95,23 +96,23 @@ export function normalizeAgentEntry(value: unknown, index: number): AgentEntry {
   };
 }
 
-const KIND_DEFAULTS: Record<AgentKind, { bridge: BridgeCapability; managedRun: boolean }> = {
-  codex: { bridge: "cli-return", managedRun: true },
-  claude: { bridge: "cli-or-clipboard", managedRun: true },
-  kimi: { bridge: "cli-return", managedRun: true },
-  cursor: { bridge: "open-only", managedRun: false },
-  human: { bridge: "manual", managedRun: false },
-  custom: { bridge: "manual", managedRun: false },
+const KIND_BRIDGES: Readonly<Record<AgentKind, BridgeCapability>> = {
+  codex: "cli-return",
+  claude: "cli-or-clipboard",
+  kimi: "cli-return",
+  cursor: "open-only",
+  human: "manual",
+  custom: "manual",
 };
 
 export function bridgeCapabilityForAgent(
   entry: Pick<AgentEntry, "kind" | "bridgeCapability">,
 ): BridgeCapability {
-  return entry.bridgeCapability ?? KIND_DEFAULTS[entry.kind].bridge;
+  return entry.bridgeCapability ?? KIND_BRIDGES[entry.kind];
 }
 
 function hasManagedRunForAgent(entry: Pick<AgentEntry, "kind" | "headlessExec">): boolean {
-  return entry.headlessExec !== undefined || KIND_DEFAULTS[entry.kind].managedRun;
+  return entry.headlessExec !== undefined || isManagedRunAgent(entry.kind);
 }
 
 /** The agents as the page sees them. Pass the dispatch records newest first. */

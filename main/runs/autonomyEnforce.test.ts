@@ -7,7 +7,6 @@ import {
   boundaryStorePath,
   enforceDispatchBoundary,
   enforceNeverOrThrow,
-  parseBoundaryStore,
   syncBoundaryRulesToStore,
 } from "./autonomyEnforce.js";
 
@@ -100,7 +99,4 @@ test("a store that can't be read lets the start pass and says so", async () => {
   expect(warn).toHaveBeenCalledWith(
     "[autonomy-enforce] boundary store unreadable (unsupported version or missing rules array) — passing fleet-call through; renderer guard remains the fail-closed gate",
   );
-  const { createdAt: _, ...undated } = rule();
-  const store = parseBoundaryStore(JSON.stringify({ version: 1, rules: [rule(), undated] }));
-  expect(store).toEqual({ state: "unreadable", error: "a stored rule failed shape validation" });
 });

@@ -4,23 +4,18 @@ import {
   agentIdFromLabel,
   type BoundaryInput,
   type BoundaryRule,
+  type BoundaryStoreState,
   type BoundarySyncResult,
   describeRuleScope,
   evaluateBoundary,
-  LANE_KINDS,
+  hasBoundaryRuleShape,
   LANE_LABELS,
-  VERB_RANK,
+  parseBoundaryRules,
 } from "../../common/boundaryRules.js";
 import { errorMessageOf } from "../../common/errorMessage.js";
-import { isJsonObject } from "../../common/json.js";
 import { createKeyedQueue } from "../../common/keyedQueue.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
-
-export type BoundaryStoreLoad =
-  | { state: "absent" }
-  | { state: "unreadable"; error: string }
-  | { state: "valid"; rules: BoundaryRule[] };
 
 /** A `never` rule forbids this start. */
 export class BoundaryDeniedError extends Error {
@@ -43,7 +38,8 @@ export async function enforceNeverOrThrow(
   input: BoundaryInput,
   userDataDir: string,
 ): Promise<void> {
-  const store = await loadBoundaryStore(userDataDir);
+  // After every change that the page has sent, so that it binds the very next start.
+  const store = await syncs.run("sync", () => loadBoundaryStore(userDataDir));
   if (store.state === "absent") return;
   if (store.state === "unreadable") {
     console.warn(
@@ -88,48 +84,16 @@ export function boundaryStorePath(userDataDir: string): string {
   return path.join(userDataDir, "autonomy-boundaries.v1.json");
 }
 
-/** Read anew each time, so that a change binds the very next start. */
-export async function loadBoundaryStore(userDataDir: string): Promise<BoundaryStoreLoad> {
+export async function loadBoundaryStore(userDataDir: string): Promise<BoundaryStoreState> {
   try {
-    return parseBoundaryStore(await readRegularFile(boundaryStorePath(userDataDir), "utf8"));
+    return parseBoundaryRules(
+      await readRegularFile(boundaryStorePath(userDataDir), "utf8"),
+      hasBoundaryRuleShape,
+    );
   } catch (error) {
     if (isMissing(error)) return { state: "absent" };
     return { state: "unreadable", error: `store read failed: ${errorMessageOf(error)}` };
   }
-}
-
-export function parseBoundaryStore(text: string): BoundaryStoreLoad {
-  const unreadable = (error: string): BoundaryStoreLoad => ({ state: "unreadable", error });
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch (error) {
-    return unreadable(`corrupt JSON: ${errorMessageOf(error)}`);
-  }
-  if (!isJsonObject(value)) return unreadable("stored value is not an object");
-  if (value.version !== 1 || !Array.isArray(value.rules)) {
-    return unreadable("unsupported version or missing rules array");
-  }
-  // Never the valid rest alone: the broken one may be a `never`.
-  if (!areBoundaryRules(value.rules)) return unreadable("a stored rule failed shape validation");
-  return { state: "valid", rules: value.rules };
-}
-
-function areBoundaryRules(values: unknown[]): values is BoundaryRule[] {
-  return values.every(isBoundaryRule);
-}
-
-function isBoundaryRule(value: unknown): value is BoundaryRule {
-  if (!isJsonObject(value)) return false;
-  const { id, agent, kind, projectId, verb, note, createdAt } = value;
-  return (
-    [id, agent, projectId].every((field) => typeof field === "string" && field !== "") &&
-    (kind === "*" || LANE_KINDS.some((known) => known === kind)) &&
-    typeof verb === "string" &&
-    Object.hasOwn(VERB_RANK, verb) &&
-    (note === undefined || typeof note === "string") &&
-    typeof createdAt === "string"
-  );
 }
 
 const syncs = createKeyedQueue();
@@ -142,7 +106,8 @@ export function syncBoundaryRulesToStore(
 ): Promise<BoundarySyncResult> {
   return syncs.run("sync", async () => {
     if (!Array.isArray(rules)) return { ok: false, error: "rules payload must be an array" };
-    if (!areBoundaryRules(rules)) return { ok: false, error: "a rule failed shape validation" };
+    if (!rules.every(hasBoundaryRuleShape))
+      return { ok: false, error: "a rule failed shape validation" };
     try {
       await storeRules(rules, boundaryStorePath(userDataDir));
       return { ok: true, count: rules.length };

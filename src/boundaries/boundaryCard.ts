@@ -1,0 +1,23 @@
+import { type BoundaryRule, LANE_KINDS } from "../../common/boundaryRules.js";
+import { agentDisplayName } from "../agents/agentNames.js";
+
+/** What the operator chooses from when he makes a rule. */
+
+export const boundaryVerbChoices = ["free", "ask-first", "never"] as const;
+
+export const boundaryRuleAgents = ["*", "claude", "codex", "cursor", "copilot"] as const;
+
+export const boundaryLaneLabels: Readonly<Record<BoundaryRule["kind"], string>> = {
+  "*": "any lane",
+  "local-dispatch": "local handoff",
+  "supervised-run": "supervised run",
+  "hosted-review": "hosted review",
+  "fleet-call": "fleet call",
+  "drift-compare": "decision comparison",
+};
+
+export const boundaryLaneChoices = ["*", ...LANE_KINDS] as const;
+
+export function boundaryAgentLabel(agent: string): string {
+  return agent === "*" ? "any agent" : agentDisplayName(agent);
+}

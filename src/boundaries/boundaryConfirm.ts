@@ -1,0 +1,110 @@
+/** How an action that a boundary guards is judged, asked about and refused. */
+import {
+  type BoundaryRule,
+  describeRuleScope,
+  LANE_LABELS,
+  type LaneKind,
+} from "../../common/boundaryRules.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
+
+export type BoundaryDecision =
+  | { allowed: true; consent?: BoundaryConsent; proceededUnreadable?: true }
+  | { allowed: false; reason: "never" | "declined"; message: string; rule: BoundaryRule }
+  | { allowed: false; reason: "held-unreadable"; message: string };
+
+/** The operator's yes to one action. */
+export interface BoundaryConsent {
+  rule: BoundaryRule;
+  ruleText: string;
+  approvedAt: string;
+}
+
+// Texts
+
+export function boundaryNeverText(
+  kind: LaneKind,
+  agentLabel: string | null,
+  rule: BoundaryRule,
+): string {
+  return `Held by your boundary: Ostrand did not dispatch ${actionText(kind, agentLabel)}. Rule: never — ${describeRuleScope(rule)}.`;
+}
+
+export function boundaryDeclinedText(kind: LaneKind, agentLabel: string | null): string {
+  return `Not dispatched: you declined the ask-first boundary confirmation for ${actionText(kind, agentLabel)}.`;
+}
+
+export const boundaryUnreadableText =
+  "Ostrand could not read your boundary rules, so it held this dispatch rather than guess. Proceed this once, or review your boundaries in the session panel.";
+
+function actionText(kind: LaneKind, agentLabel: string | null): string {
+  return agentLabel ? `${LANE_LABELS[kind]} to ${agentLabel}` : LANE_LABELS[kind];
+}
+
+// The question to the operator
+
+export type BoundaryConfirmRequest = {
+  kind: LaneKind;
+  laneLabel: string;
+  agentLabel: string | null;
+  /** What the caller wants the operator to know besides. */
+  advisory: string | null;
+} & (
+  | {
+      variant: "ask-first";
+      /** Null: no project, so no rule of a project was applied. */
+      projectLabel: string | null;
+      ruleText: string;
+    }
+  | {
+      variant: "unreadable";
+      /** Why the rules can't be read. */
+      error: string;
+    }
+);
+
+/** Answers true to go ahead, this once. */
+export type BoundaryConfirmHost = (request: BoundaryConfirmRequest) => Promise<boolean>;
+
+let confirmHost: BoundaryConfirmHost | undefined;
+
+/** There is one host: a later one takes the place. */
+export function registerBoundaryConfirmHost(host: BoundaryConfirmHost): () => void {
+  confirmHost = host;
+  return () => {
+    if (confirmHost === host) confirmHost = undefined;
+  };
+}
+
+/** When nobody can be asked, the answer is no. */
+export async function askBoundaryConfirm(request: BoundaryConfirmRequest): Promise<boolean> {
+  if (!confirmHost) {
+    console.warn("[boundary] no confirm host mounted — holding the dispatch");
+    return false;
+  }
+  try {
+    return await confirmHost(request);
+  } catch (error) {
+    const message = errorMessageOf(error);
+    console.warn(`[boundary] confirm host threw — holding the dispatch: ${message}`);
+    return false;
+  }
+}
+
+export async function confirmUnreadableBoundary(
+  kind: LaneKind,
+  agentLabel: string | null,
+  error: string,
+  advisory: string | null = null,
+): Promise<BoundaryDecision> {
+  const isApproved = await askBoundaryConfirm({
+    variant: "unreadable",
+    kind,
+    laneLabel: LANE_LABELS[kind],
+    agentLabel,
+    error,
+    advisory,
+  });
+  return isApproved
+    ? { allowed: true, proceededUnreadable: true }
+    : { allowed: false, reason: "held-unreadable", message: boundaryUnreadableText };
+}

@@ -1,0 +1,74 @@
+/**
+ * The operator's autonomy boundaries, as this page keeps them. What can't be read is never taken for
+ * "no rules", and no edit writes over it.
+ */
+import {
+  type BoundaryRule,
+  type BoundaryStoreState,
+  type BoundaryVerb,
+  hasBoundaryRuleShape,
+  parseBoundaryRules,
+} from "../../common/boundaryRules.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
+import { isValidAgentId } from "../agents/agentNames.js";
+
+export const BOUNDARY_RULES_STORAGE_KEY = "corvane.autonomyBoundaries.v1";
+/** Raised on the window after each change that this window made. */
+export const BOUNDARY_RULES_CHANGED_EVENT = "corvane:boundary-rules-changed";
+
+export function isBoundaryRule(value: unknown): value is BoundaryRule {
+  return hasBoundaryRuleShape(value) && (value.agent === "*" || isValidAgentId(value.agent));
+}
+
+export function readBoundaryRules(): BoundaryStoreState {
+  try {
+    const text = localStorage.getItem(BOUNDARY_RULES_STORAGE_KEY);
+    return text === null ? { state: "absent" } : parseBoundaryRules(text, isBoundaryRule);
+  } catch (error) {
+    return { state: "unreadable", error: `storage read threw: ${errorMessageOf(error)}` };
+  }
+}
+
+export type BoundaryChange = { ok: true; rules: BoundaryRule[] } | { ok: false; error: string };
+
+/** The caller answers for the rule's form. */
+export function addBoundaryRule(rule: Omit<BoundaryRule, "id" | "createdAt">): BoundaryChange {
+  const now = new Date();
+  const random = Math.random().toString(36).slice(2, 8).padEnd(6, "0");
+  const id = `abr-${now.getTime().toString(36)}-${random}`;
+  return changeRules((rules) => [...rules, { ...rule, id, createdAt: now.toISOString() }]);
+}
+
+export function removeBoundaryRule(id: string): BoundaryChange {
+  return changeRules((rules) => rules.filter((rule) => rule.id !== id));
+}
+
+export function setBoundaryRuleVerb(id: string, verb: BoundaryVerb): BoundaryChange {
+  return changeRules((rules) => rules.map((rule) => (rule.id === id ? { ...rule, verb } : rule)));
+}
+
+/** The one change that also works on rules that can't be read: it discards them. */
+export function clearBoundaryRules(): { ok: true } | { ok: false; error: string } {
+  const change = storeRules([]);
+  return change.ok ? { ok: true } : change;
+}
+
+function changeRules(edit: (rules: readonly BoundaryRule[]) => BoundaryRule[]): BoundaryChange {
+  const stored = readBoundaryRules();
+  if (stored.state === "unreadable") {
+    const error = `stored rules are unreadable (${stored.error}); clear them explicitly first`;
+    return { ok: false, error };
+  }
+  return storeRules(edit(stored.state === "valid" ? stored.rules : []));
+}
+
+function storeRules(rules: BoundaryRule[]): BoundaryChange {
+  try {
+    if (rules.length === 0) localStorage.removeItem(BOUNDARY_RULES_STORAGE_KEY);
+    else localStorage.setItem(BOUNDARY_RULES_STORAGE_KEY, JSON.stringify({ version: 1, rules }));
+  } catch (error) {
+    return { ok: false, error: `storage write failed: ${errorMessageOf(error)}` };
+  }
+  window.dispatchEvent(new Event(BOUNDARY_RULES_CHANGED_EVENT));
+  return { ok: true, rules };
+}
