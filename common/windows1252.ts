@@ -11,3 +11,13 @@ export function windows1252Byte(character: string): number | undefined {
   const at = HIGH_CHARACTERS.indexOf(character);
   return character === "" || at === -1 ? undefined : 0x80 + at;
 }
+
+/**
+ * The text of Windows-1252 bytes that were read as one character each, as Latin-1 gives them. The
+ * decoder of Node.js gives the bytes 0x80 to 0x9F the characters of Latin-1 too.
+ */
+export function windows1252Text(latin1: string): string {
+  return latin1.replace(/[\x80-\x9f]/g, (byte) =>
+    HIGH_CHARACTERS.charAt(byte.charCodeAt(0) - 0x80),
+  );
+}

@@ -3,6 +3,7 @@ import path from "node:path";
 import { errorMessageOf } from "../../common/errorMessage.js";
 import type { QueueScanResult, ScannedPacket } from "../../common/packet/queueScan.js";
 import { byCollation } from "../../common/signalText.js";
+import { foreignTextOf } from "../platform/foreignText.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { sha256 } from "../platform/sha256.js";
 
@@ -105,7 +106,7 @@ async function readPacket(
     }
 
     const isSettled = Date.now() - Number(ctimeNs) / 1e6 >= SETTLED_AFTER_MS;
-    const content = await readRegularFile(file, "utf8");
+    const content = foreignTextOf(await readRegularFile(file));
     const hash = sha256(content);
     if (isSettled) hashes.set(filename, { version, sha256: hash });
     else hashes.delete(filename);

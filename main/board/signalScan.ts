@@ -3,6 +3,7 @@ import path from "node:path";
 import { mapWithConcurrency } from "../../common/mapWithConcurrency.js";
 import type { SignalDeferral } from "../../common/packet/returns.js";
 import { byCollation } from "../../common/signalText.js";
+import { foreignTextOf } from "../platform/foreignText.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 
@@ -229,10 +230,10 @@ async function readBatch(paths: string[], origin: SignalOrigin, pass: BatchState
   }
   const read = await mapWithConcurrency(admitted, limits.concurrency, async (file) => {
     // Gone since it was looked up: the next pass sees whatever is there.
-    const content = await readRegularFile(file.path, "utf8").catch(() => undefined);
-    return content === undefined
-      ? []
-      : [{ path: file.path, mtimeMs: file.mtimeMs, content, origin }];
+    const bytes = await readRegularFile(file.path).catch(() => undefined);
+    return bytes
+      ? [{ path: file.path, mtimeMs: file.mtimeMs, content: foreignTextOf(bytes), origin }]
+      : [];
   });
   pass.sources.push(...read.flat());
 }

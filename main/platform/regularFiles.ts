@@ -56,13 +56,17 @@ export function openRegularFileSync(file: string): number {
   }
 }
 
-export function readRegularTextSync(file: string): string {
+export function readRegularFileSync(file: string): Buffer {
   const descriptor = openRegularFileSync(file);
   try {
-    return readFileSync(descriptor, "utf8");
+    return readFileSync(descriptor);
   } finally {
     closeSync(descriptor);
   }
+}
+
+export function readRegularTextSync(file: string): string {
+  return readRegularFileSync(file).toString();
 }
 
 /** Windows has no such flag, and no pipes among its files. */

@@ -1,6 +1,6 @@
 import { readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import { realFileEffects } from "./fileEffects.js";
 import { type FileHook, fileError, withFileHook } from "./testing/fileHook.js";
 import { makeFolder } from "./testing/folders.js";
@@ -16,16 +16,11 @@ it("replaces a file once another program lets go of it, and leaves no temporary 
   const held = hooked(({ name }) => {
     if (name === "rename" && refusals-- > 0) throw fileError("EBUSY");
   });
-  const beforeRename = vi.fn();
-  await writeFileAtomic(file, "new", { effects: held, beforeRename, mode: 0o600 });
-  expect(beforeRename).toHaveBeenCalledTimes(4);
+  await writeFileAtomic(file, "new", { effects: held, mode: 0o600 });
+  expect(refusals).toBe(-1);
   expect(await readFile(file, "utf8")).toBe("new");
   expect((await stat(file)).mode & 0o777).toBe(0o600);
 
-  const refuse = () => {
-    throw new Error("changed");
-  };
-  await expect(writeFileAtomic(file, "newer", { beforeRename: refuse })).rejects.toThrow("changed");
   await expect(writeFileAtomic(folder, "newer")).rejects.toThrow();
   expect(await readFile(file, "utf8")).toBe("new");
   expect(await readdir(folder)).toEqual(["file"]);

@@ -1,9 +1,10 @@
 import { randomBytes } from "node:crypto";
+import { renameSync } from "node:fs";
 import { type FileHandle, readdir } from "node:fs/promises";
 import path from "node:path";
 import { type FileEffects, realFileEffects } from "./fileEffects.js";
 import { errorCodeOf, isMissing, retryWhileHeld } from "./heldFiles.js";
-import { readRegularFile } from "./regularFiles.js";
+import { readRegularFile, readRegularFileSync } from "./regularFiles.js";
 
 export interface WholeFileOptions {
   /** Default: what the process gives to new files. */
@@ -11,56 +12,65 @@ export interface WholeFileOptions {
   effects?: FileEffects;
 }
 
-export interface ReplaceFileOptions extends WholeFileOptions {
-  /** Runs right before each attempt to put the new file in place; when it throws, nothing changes. */
-  beforeRename?: () => void | Promise<void>;
-}
-
 /** Replaces a file whole: a reader gets the old content or the new, and so does a power cut. */
 export async function writeFileAtomic(
   target: string,
   content: string | Uint8Array,
-  options: ReplaceFileOptions = {},
+  options: WholeFileOptions = {},
 ): Promise<void> {
-  const { beforeRename, effects = realFileEffects } = options;
-  const temporary = await writeTempSynced(target, content, options);
-  try {
-    await retryWhileHeld(
-      async () => {
-        await beforeRename?.();
-        await effects.files.rename(temporary, target);
-      },
-      { pauseMs: 20, budgetMs: 2000, clock: effects },
-    );
-  } catch (error) {
-    await removeQuietly(temporary, effects);
-    throw error;
-  }
-  await syncDirectory(path.dirname(target), effects);
+  const { effects = realFileEffects } = options;
+  await putInPlace(target, content, options, async (temporary) => {
+    await effects.files.rename(temporary, target);
+    return true;
+  });
 }
-
-class ChangedMeanwhile extends Error {}
 
 /**
  * Replaces a file only while it still holds the bytes that were read (undefined: there was no
  * file). False: somebody else's change landed in between, and stays.
  */
 export async function replaceUnlessChanged(
-  file: string,
+  target: string,
   bytesAsRead: Uint8Array | undefined,
-  content: string,
+  content: string | Uint8Array,
+  options: WholeFileOptions = {},
 ): Promise<boolean> {
-  if (bytesAsRead === undefined) return createWholeFile(file, content);
-  const beforeRename = async () => {
-    if (!(await readBytes(file))?.equals(bytesAsRead)) throw new ChangedMeanwhile();
-  };
-  try {
-    await writeFileAtomic(file, content, { beforeRename });
+  if (bytesAsRead === undefined) return createWholeFile(target, content, options);
+  return putInPlace(target, content, options, async (temporary) => {
+    // Both in one turn: another program has no time to save anything in between.
+    if (!holdsBytes(target, bytesAsRead)) return false;
+    renameSync(temporary, target);
     return true;
+  });
+}
+
+function holdsBytes(file: string, bytes: Uint8Array): boolean {
+  try {
+    return readRegularFileSync(file).equals(bytes);
   } catch (error) {
-    if (error instanceof ChangedMeanwhile) return false;
+    if (isMissing(error)) return false;
     throw error;
   }
+}
+
+/** Writes the new file beside the old one, and lets `place` put it there once nobody holds the old. */
+async function putInPlace(
+  target: string,
+  content: string | Uint8Array,
+  options: WholeFileOptions,
+  place: (temporary: string) => Promise<boolean>,
+): Promise<boolean> {
+  const { effects = realFileEffects } = options;
+  const temporary = await writeTempSynced(target, content, options);
+  let placed = false;
+  try {
+    const patience = { pauseMs: 20, budgetMs: 2000, clock: effects };
+    placed = await retryWhileHeld(() => place(temporary), patience);
+  } finally {
+    if (!placed) await removeQuietly(temporary, effects);
+  }
+  if (placed) await syncDirectory(path.dirname(target), effects);
+  return placed;
 }
 
 /** undefined: there is no such file. */

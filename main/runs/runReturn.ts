@@ -1,8 +1,7 @@
 import { stat } from "node:fs/promises";
 import { replaceOrInsertState } from "../../common/packet/packet.js";
 import type { RunRecord, RunReturnLane } from "../../common/runs.js";
-import { arrivalStateOf, changePacketFile } from "../board/packets/packetFile.js";
-import { readRegularFile } from "../platform/regularFiles.js";
+import { arrivalStateOf, changePacketFile, readPacketText } from "../board/packets/packetFile.js";
 import { canonicalRunReturn, signalStateOf } from "./canonicalReturn.js";
 import { signalBlocks } from "./signalBlocks.js";
 
@@ -88,7 +87,7 @@ async function stagedBlocks(stagedPacketPath: string | null): Promise<string[]> 
   try {
     const entry = await stat(stagedPacketPath);
     if (!entry.isFile() || entry.size > STAGED_PACKET_MAX_BYTES) return [];
-    return signalBlocks(await readRegularFile(stagedPacketPath, "utf8"));
+    return signalBlocks(await readPacketText(stagedPacketPath));
   } catch {
     return [];
   }

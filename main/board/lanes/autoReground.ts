@@ -9,6 +9,7 @@ import {
 import { currentStateFromMarkdown } from "../../../common/packet/packet.js";
 import type { StateRead } from "../../../common/packet/states.js";
 import { singleLine } from "../../../common/signalText.js";
+import { foreignTextOf } from "../../platform/foreignText.js";
 import { readRegularFile } from "../../platform/regularFiles.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { autoRegroundRecord } from "./commandRecords.js";
@@ -108,7 +109,7 @@ function regroundRefusal(reason: string): Error {
 
 async function packetState(packetPath: string): Promise<StateRead> {
   try {
-    return currentStateFromMarkdown(await readRegularFile(packetPath, "utf8"));
+    return currentStateFromMarkdown(foreignTextOf(await readRegularFile(packetPath)));
   } catch {
     return "UNKNOWN";
   }

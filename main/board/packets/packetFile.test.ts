@@ -64,14 +64,34 @@ it("keeps what another program appends to the very file that is being replaced",
 }, 60_000);
 
 it("gives up on a packet that never stands still, and leaves it as it is", async () => {
-  let round = 0;
   const change = changePacketFile(packet, (current) => {
-    appendFileSync(packet, `${++round}\n`);
+    appendFileSync(packet, "theirs\n");
     return `${current}mine\n`;
   });
   await expect(change).rejects.toThrow(PACKET_CHANGED);
-  expect(readFileSync(packet, "utf8")).toBe(`${text}1\n2\n3\n4\n5\n`);
+  expect(readFileSync(packet, "utf8")).toMatch(/^# TASK.*\nText\n(theirs\n)+$/s);
   expect(await readdir(folder)).toEqual(["TASK-0042-mend.md"]);
+});
+
+it("waits for a packet that others keep saving, and for one that is empty at the moment", async () => {
+  let saves = 0;
+  const saving = setInterval(() => {
+    writeFileSync(packet, ++saves % 2 ? "" : `${text}Saved ${saves} times.\n`);
+    if (saves === 100) clearInterval(saving);
+  }, 5);
+  const { text: changed } = await changePacketFile(packet, (current) => `${current}mine\n`);
+  clearInterval(saving);
+  expect(changed).toMatch(/^# TASK.*\nText\n(Saved \d+ times\.\n)?mine\n$/s);
+});
+
+it("keeps the letters of a packet in Windows-1252, and of what was added to it in UTF-8", async () => {
+  const old = Buffer.from(
+    "\n“Grüße”: 5 €\n".replace("“", "\x93").replace("”", "\x94").replace("€", "\x80"),
+    "latin1",
+  );
+  writeFileSync(packet, Buffer.concat([Buffer.from(text), old, Buffer.from("– Zoë\n")]));
+  await changePacketFile(packet, (current) => `${current}mine\n`);
+  expect(readFileSync(packet, "utf8")).toBe(`${text}\n“Grüße”: 5 €\n– Zoë\nmine\n`);
 });
 
 it("makes changes of one packet one after another, through links too", async () => {

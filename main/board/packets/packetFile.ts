@@ -14,10 +14,12 @@ import {
   type PacketState,
 } from "../../../common/packet/states.js";
 import { singleLine } from "../../../common/signalText.js";
+import { foreignTextOf } from "../../platform/foreignText.js";
+import { pause } from "../../platform/heldFiles.js";
 import { isPathInside } from "../../platform/paths.js";
 import { openRegularFile, readRegularFile } from "../../platform/regularFiles.js";
 import { sha256 } from "../../platform/sha256.js";
-import { writeFileAtomic } from "../../platform/wholeFiles.js";
+import { replaceUnlessChanged } from "../../platform/wholeFiles.js";
 
 /** Somebody else keeps changing the packet. */
 export const PACKET_CHANGED = "Packet changed on disk. Refresh before writing.";
@@ -31,9 +33,8 @@ export interface PacketWrite {
 }
 
 const changes = createKeyedQueue();
-const ROUNDS = 5;
-/** Once the change stands, only text of others is left to be brought over. */
-const RESCUE_ROUNDS = 100;
+/** How long others may keep changing a packet before a change of ours gives up. */
+const PATIENCE_MS = 3000;
 /** Windows doesn't, so nobody can write to a file that was replaced there. */
 const REPLACES_OPEN_FILES = process.platform !== "win32";
 
@@ -52,49 +53,63 @@ export async function changePacketFile(
   const target = await realpath(packetPath);
   return changes.run(target, async () => {
     const { mode } = await stat(target);
+    const deadline = performance.now() + PATIENCE_MS;
     let landed: PacketWrite | undefined;
     let next = change;
-    for (let round = 0; round < (landed ? RESCUE_ROUNDS : ROUNDS); round += 1) {
+    do {
       const replaced = await openRegularFile(target);
       try {
-        const before = await readFromStart(replaced);
+        const bytes = await readFromStart(replaced);
         if (!REPLACES_OPEN_FILES) await replaced.close();
-        const after = next(before);
-        if (after === undefined || after === before) {
+        const before = foreignTextOf(bytes);
+        // An empty packet is one that somebody is saving at this moment.
+        const after = before === "" ? undefined : next(before);
+        if (before !== "" && (after === undefined || after === before)) {
           return landed ?? { text: before, hash: sha256(before), written: false };
         }
-        await writeFileAtomic(target, after, {
-          mode: mode & 0o7777,
-          beforeRename: async () => {
-            if ((await readPacketText(target)) !== before) throw new PacketMovedOn();
-          },
-        });
+        const options = { mode: mode & 0o7777 };
+        if (!after || !(await replaceUnlessChanged(target, bytes, after, options))) {
+          await pause(10 + Math.random() * 20);
+          continue;
+        }
         landed = { text: after, hash: sha256(after), written: true };
         // Whoever had opened the old file by then has written to it, and not to the new one.
-        const late = REPLACES_OPEN_FILES ? await readFromStart(replaced) : before;
-        if (late === before) return landed;
-        next = (text) =>
-          late.startsWith(before) ? text + late.slice(before.length) : (change(late) ?? late);
+        const late = REPLACES_OPEN_FILES ? await readFromStart(replaced) : bytes;
+        if (late.equals(bytes)) return landed;
+        next = (text) => withLateText(text, before, foreignTextOf(late), change);
       } catch (error) {
-        if (!(error instanceof PacketMovedOn) && !landed) throw error;
+        if (!landed) throw error;
       } finally {
         await replaced.close();
       }
-    }
+    } while (performance.now() < deadline);
     if (landed) return landed;
     throw new Error(PACKET_CHANGED);
   });
 }
 
-async function readFromStart(file: FileHandle): Promise<string> {
-  return (await buffer(file.createReadStream({ start: 0, autoClose: false }))).toString();
+/** Once the change stands, only text of others is left to be brought over. */
+function withLateText(
+  text: string,
+  before: string,
+  late: string,
+  change: (text: string) => string | undefined,
+): string {
+  if (late.startsWith(before)) return text + late.slice(before.length);
+  try {
+    return change(late) ?? late;
+  } catch {
+    return late;
+  }
 }
 
-class PacketMovedOn extends Error {}
+function readFromStart(file: FileHandle): Promise<Buffer> {
+  return buffer(file.createReadStream({ start: 0, autoClose: false }));
+}
 
 /** A leading byte order mark stays in the text. */
-export function readPacketText(packetPath: string): Promise<string> {
-  return readRegularFile(packetPath, "utf8");
+export async function readPacketText(packetPath: string): Promise<string> {
+  return foreignTextOf(await readRegularFile(packetPath));
 }
 
 /** The packet with a block at its end, as every act appends one. */
