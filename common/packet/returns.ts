@@ -104,7 +104,7 @@ export interface SignalIngestReport {
   reportRootsScanned: number;
   signalsAppended: number;
   deferrals: SignalDeferral[];
-  /** Files that are too large to be read. */
+  /** Files that are too large to be read, and folders that can't be listed. */
   skipped: { path: string; reason: string }[];
   warning?: string;
 }

@@ -61,6 +61,15 @@ it("reads the board newest first, then the report folders that it names", async 
   expect(namesOf((await scan()).sources).at(-1)).toBe("Repo/docs/audits/r.md");
 });
 
+it("goes on when a folder can't be listed, and names it", async () => {
+  await put("queue/a.md", "", 1);
+  const blocked = path.join(path.dirname(await put("Repo/docs")), "docs", "audits");
+  const { sources, skipped } = await scan({}, [blocked]);
+  expect(namesOf(sources)).toEqual(["queue/a.md"]);
+  const reason = "can't be listed (ENOTDIR); its signals are NOT ingested until it can";
+  expect(skipped).toEqual([{ path: blocked, reason }]);
+});
+
 it("says what each limit left out", async () => {
   for (const [index, name] of ["a", "b", "c", "d"].entries()) {
     await put(`queue/${name}.md`, `Source: ${await put(`${name}/x`)}`, index);

@@ -1,5 +1,6 @@
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
+import { errorMessageOf } from "../../common/errorMessage.js";
 import { mapWithConcurrency } from "../../common/mapWithConcurrency.js";
 import type { SignalDeferral } from "../../common/packet/returns.js";
 import { byCollation } from "../../common/signalText.js";
@@ -52,7 +53,7 @@ export interface SignalScanResult {
   reportRootsScanned: number;
   /** At most one for each limit. */
   deferrals: SignalDeferral[];
-  /** Files that are too large to be read. */
+  /** Files that are too large to be read, and folders that can't be listed. */
   skipped: { path: string; reason: string }[];
 }
 
@@ -75,7 +76,7 @@ export interface SignalScanOptions {
   listEntries?: ListEntries;
 }
 
-/** Fails only when a folder that is there can't be listed. */
+/** Never fails: what one folder holds back must not keep the operator from the whole board. */
 export async function scanAgentSignalSources(
   options: SignalScanOptions,
 ): Promise<SignalScanResult> {
@@ -95,6 +96,7 @@ export async function scanAgentSignalSources(
       }
       const found = await enumerateMarkdown(root, maxDepth, remaining, listEntries, excludePath);
       deferred.candidates += found.beyond;
+      pass.skipped.push(...found.unlisted);
       for (const file of found.paths) {
         if (seen.has(file)) continue;
         seen.add(file);
@@ -131,20 +133,24 @@ async function listFolder(folder: string): Promise<FolderEntry[]> {
   }));
 }
 
-/** At most `remaining` paths, and how many more there are. */
+/** At most `remaining` paths, how many more there are, and the folders that can't be listed. */
 export async function enumerateMarkdown(
   root: string,
   maxDepth: number,
   remaining: number,
   listEntries: ListEntries,
   excludePath: (file: string) => boolean,
-): Promise<{ paths: string[]; beyond: number }> {
+): Promise<{ paths: string[]; beyond: number; unlisted: SignalScanResult["skipped"] }> {
   const paths: string[] = [];
+  const unlisted: SignalScanResult["skipped"] = [];
   let beyond = 0;
   const walk = async (folder: string, depth: number): Promise<void> => {
     const entries = await listEntries(folder).catch((error: unknown) => {
-      if (errorCodeOf(error) === "ENOENT") return [];
-      throw error;
+      if (errorCodeOf(error) !== "ENOENT") {
+        const reason = `can't be listed (${errorCodeOf(error) || errorMessageOf(error)}); its signals are NOT ingested until it can`;
+        unlisted.push({ path: folder, reason });
+      }
+      return [];
     });
     for (const entry of entries.sort((a, b) => byCollation(a.name, b.name))) {
       const file = path.join(folder, entry.name);
@@ -155,7 +161,7 @@ export async function enumerateMarkdown(
     }
   };
   await walk(root, maxDepth);
-  return { paths, beyond };
+  return { paths, beyond, unlisted };
 }
 
 /**

@@ -6,11 +6,12 @@ import { currentStateFromMarkdown } from "../../../common/packet/packet.js";
 import { signalBlock } from "../../../common/packet/signalBlock.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
-import { makeBoard } from "../../record/testing/boards.js";
+import { appendRecord, makeBoard } from "../../record/testing/boards.js";
 import { startHolder } from "../../record/testing/secondWriter.js";
 import { dispatchOf } from "../lanes/testing/chain.js";
 import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
 import { readEventLinesWithIngestion } from "./ingestion.js";
+import { signalsInSources } from "./scannedSignals.js";
 import { formerAssigneeReturnFromTrustedRecord } from "./withheldReturn.js";
 
 let board: string;
@@ -145,6 +146,17 @@ it("knows returns on lines that the chain doesn't cover", async () => {
   const { report, recentLines } = await read();
   expect(report.signalsAppended).toBe(0);
   expect(recentLines).toEqual([old]);
+});
+
+it("hears a return whose id somebody slipped into the record", async () => {
+  await appendRecord(board, "e-1");
+  appendFileSync(packet, returned());
+  const content = await readFile(packet, "utf8");
+  const file = { path: packet, mtimeMs: 0, content, origin: "board" as const };
+  const [signal] = await signalsInSources(board, [file]);
+  appendFileSync(eventPathOf(board), `${JSON.stringify({ id: signal?.id })}\n`);
+  expect((await read()).report.signalsAppended).toBe(1);
+  expect((await read()).report.signalsAppended).toBe(0);
 });
 
 it("applies what landed before an append that failed", async () => {

@@ -11,7 +11,10 @@ const RECENT_LINES = 200;
 
 /** What a record's lines say, whether the chain vouches for them or not. */
 export interface RecordLines {
-  /** Of every line that has one. */
+  /**
+   * Of the validated records, and of the lines from before the chain began. A line that was slipped
+   * in later must not silence a return by its id.
+   */
   ids: ReadonlySet<string>;
   /** The last lines, oldest first. Lines that hold no object are left out. */
   recent: readonly JsonObject[];
@@ -25,35 +28,45 @@ export async function recordLinesOf(eventPath: string, walk: EventChainWalk): Pr
   if (walk.valid && walk.length === walk.chained.length) return linesOfRecords(walk.chained);
   const known = linesWithUnchained.get(walk.chained);
   if (known) return known;
-  const lines = await readLines(eventPath);
+  const lines = await readLines(eventPath, walk);
   if (walk.valid) linesWithUnchained.set(walk.chained, lines);
   return lines;
 }
 
 const linesOfRecords = rememberedWithWalk(
   (records: readonly BoardEventRecord[]): RecordLines => ({
-    ids: new Set(records.flatMap(({ id }) => (typeof id === "string" ? [id] : []))),
+    ids: idsOf(records),
     recent: records.slice(-RECENT_LINES),
   }),
 );
+
+function idsOf(records: readonly JsonObject[]): Set<string> {
+  return new Set(records.flatMap(({ id }) => (typeof id === "string" ? [id] : [])));
+}
 
 /** Boards from before the chain keep their old lines for ever. */
 const linesWithUnchained = new WeakMap<readonly BoardEventRecord[], RecordLines>();
 
 const LINES_PER_TURN = 2000;
 
-async function readLines(eventPath: string): Promise<RecordLines> {
+async function readLines(
+  eventPath: string,
+  { valid, chained }: EventChainWalk,
+): Promise<RecordLines> {
   const text = await readRegularFile(eventPath, "utf8").catch((error: unknown) => {
     if (isMissing(error)) return "";
     throw error;
   });
   const lines = text.split(/\r?\n/).filter((line) => line !== "");
-  const ids = new Set<string>();
+  const ids = idsOf(chained);
   const recent: JsonObject[] = [];
+  let chainBegan = false;
   for (const [index, line] of lines.entries()) {
     const record = parseJson(line);
     if (isJsonObject(record)) {
-      if (typeof record.id === "string") ids.add(record.id);
+      chainBegan ||= typeof record.chainHash === "string" && record.chainHash !== "";
+      // A broken record takes no entry, and what stands behind the break isn't new.
+      if (typeof record.id === "string" && !(valid && chainBegan)) ids.add(record.id);
       if (index >= lines.length - RECENT_LINES) recent.push(record);
     }
     if (index % LINES_PER_TURN === 0) await nextTurn();
