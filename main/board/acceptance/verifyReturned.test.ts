@@ -2,6 +2,9 @@ import { appendFileSync } from "node:fs";
 import { readdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
+import { isConsoleAct } from "../../../common/packet/operatorActs.js";
+import { appendPacketEvent } from "../acts/packetEvents.js";
+import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";
 import { enforceReturnedPacketPolicy } from "./copyReview.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
@@ -38,6 +41,28 @@ test("work that passes its checks is on the record, and the gate opens for it", 
   expect(gate).toMatchObject({ green: true, verifiedHead: head });
 });
 
+test("work that comes back in the same words after a change request is checked and accepted", async () => {
+  const { request, dispatch, records } = await makeReturnedWork();
+  const { workspacePath, ...packet } = request;
+  const act = (fields: object) =>
+    appendPacketEvent({ ...packet, workspacePath, verdict: "x", agentId: "claude", ...fields });
+  const returned = `\n\`\`\`text\nTAVRIN_SIGNAL:\ntask=${TASK}\nagent=claude\nstate=RETURNED\n\`\`\`\n`;
+  appendFileSync(request.filePath, returned);
+  await verifyReturnedPacket(request);
+  const changes = { action: "request_changes", state: "IN_PROGRESS", changeRequestReason: "More." };
+  await act(changes);
+  await dispatch({ mode: "continue" });
+
+  appendFileSync(request.filePath, returned);
+  const accept = { action: "accept", state: "AUDITED" };
+  await readOpsSnapshot(request.boardFolderPath);
+  await expect(act(accept)).rejects.toThrow("predates the newest dispatch");
+  await verifyReturnedPacket(request);
+  expect(await act(accept)).toMatchObject({ overrideRecorded: false });
+  const returns = (await records()).filter((record) => record.type === "agent_signal");
+  expect(returns.filter((record) => !isConsoleAct(record))).toHaveLength(2);
+});
+
 test("a changed or missing exam shows, and is recorded all the same", async () => {
   const work = await makeReturnedWork(["false"]);
   const exam = path.join(work.copy.top, ".corvane/verify.json");
@@ -51,8 +76,8 @@ test("a changed or missing exam shows, and is recorded all the same", async () =
   const missing = await verifyReturnedPacket(work.request);
   expect(missing.summary).toMatch(/^verify config unloadable — /);
   expect(missing.configPin.details).toEqual(["verify.json REMOVED after dispatch"]);
-  const records = await work.records();
-  expect(records.slice(1)).toMatchObject([{ pinStatus: "drift" }, { checkCount: 0 }]);
+  const records = (await work.records()).filter(({ type }) => type === "verify");
+  expect(records).toMatchObject([{ pinStatus: "drift" }, { checkCount: 0 }]);
 });
 
 test("an exam that the agent changed is approved by the operator's repository alone", async () => {

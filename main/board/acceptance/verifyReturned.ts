@@ -28,6 +28,7 @@ import {
   packetTargetOf,
   requestObject,
 } from "../packets/packetRequest.js";
+import { readEventLinesWithIngestion } from "../returns/ingestion.js";
 import { type Graded, gradedThroughout, readGradedWork } from "./gradedCommit.js";
 import {
   checkInputsBasis,
@@ -63,6 +64,9 @@ export async function verifyReturnedPacket(input: unknown): Promise<PacketVerifi
 
   const { boardFolderPath, filePath, taskId } = target;
   const eventPath = eventPathOf(boardFolderPath);
+  // The return that is checked must not come onto the record after its check. A record that takes
+  // nothing now is judged below.
+  await readEventLinesWithIngestion(boardFolderPath, eventPath).catch(() => {});
   const lookup = await findPinnedDispatch(eventPath, taskId, workspacePath);
   const basis = checkInputsBasis(lookup);
   const begun = Date.now();
