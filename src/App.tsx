@@ -49,7 +49,7 @@ function DesktopApp({ bridge }: { bridge: TavrinBridge }) {
   return (
     <AppLayout withNav={hasFolder && pathname !== "/welcome"} recentTasks={recentTasks}>
       <AppRoutes />
-      <NewTaskSheetHost />
+      <NewTaskSheetHost bridge={bridge} />
     </AppLayout>
   );
 }

@@ -110,3 +110,6 @@ function listen<Listener>(listeners: Set<Listener>, listener: Listener): () => v
   listeners.add(listener);
   return () => void listeners.delete(listener);
 }
+
+/** The account as the whole page shares it. Each panel takes a `lane()` of it. */
+export const pageAccount = createAccountLane();

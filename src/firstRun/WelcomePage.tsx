@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { WINDOW_TITLE } from "../../common/product.js";
+import { type AgentLook, useAgentLook } from "../agents/useAgentLook.js";
 import { UsageConsentAsk } from "../analytics/UsageConsentAsk.js";
 import { useBoard } from "../board/useBoard.js";
 import { Banner } from "../components/ui/Banner.js";
@@ -10,7 +11,6 @@ import { PathText } from "../components/ui/PathText.js";
 import { ProductMark } from "../components/ui/ProductMark.js";
 import { ConnectReport } from "../connect/ConnectReport.js";
 import { getTavrinBridge } from "../lib/bridge.js";
-import { type AgentLook, useAgentLook } from "./useAgentLook.js";
 import { useWelcome, type Welcome } from "./useWelcome.js";
 import {
   connectButtonModel,

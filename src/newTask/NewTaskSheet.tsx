@@ -1,7 +1,9 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { useStore } from "zustand";
 import { useShallow } from "zustand/shallow";
+import type { TavrinBridge } from "../../common/bridge.js";
 import { agentReadinessRows, defaultAgentChoice } from "../agents/agentReadiness.js";
+import { useAgentLook } from "../agents/useAgentLook.js";
 import { useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
 import { Drawer } from "../components/ui/Drawer.js";
@@ -21,14 +23,18 @@ import {
 } from "./newTaskInput.js";
 import { closeNewTaskSheet, newTaskSheetStore } from "./newTaskSheetStore.js";
 import { RepositoryPicker } from "./RepositoryPicker.js";
-import { useAgentLook } from "./useAgentLook.js";
 import { useCreateTask } from "./useCreateTask.js";
 import "./newTaskSheet.css";
 
 const BOARD_RETRY_MS = 3000;
 
+interface Props {
+  bridge: TavrinBridge;
+  visible: boolean;
+}
+
 /** One opening of the sheet in which the operator writes a task. Creating it runs nothing. */
-export function NewTaskSheet({ visible }: { visible: boolean }) {
+export function NewTaskSheet({ bridge, visible }: Props) {
   const { prefill, recallCount } = useStore(newTaskSheetStore);
   const [fields, setFields] = useState<NewTaskFields>({
     title: prefill?.title ?? "",
@@ -40,7 +46,7 @@ export function NewTaskSheet({ visible }: { visible: boolean }) {
   });
   const [repo, setRepo] = useState(readDefaultRepoPath);
   const { folderPath, boardProblem } = useReadableBoard(visible);
-  const { agents, rows } = useAgentRows();
+  const { agents, rows } = useAgentRows(bridge);
   const { create, creating, problem, setProblem } = useCreateTask();
   const titleField = useRef<HTMLInputElement>(null);
 
@@ -169,11 +175,11 @@ function useReadableBoard(visible: boolean) {
   return { folderPath, boardProblem: isBroken ? sentenceText(error) : null };
 }
 
-function useAgentRows() {
+function useAgentRows(bridge: TavrinBridge) {
   const agents = useBoard(({ opsSnapshot }) => opsSnapshot?.agents);
-  const { probes, installed } = useAgentLook();
+  const { probes, detected } = useAgentLook(bridge);
   return useMemo(
-    () => ({ agents: agents ?? [], rows: agentReadinessRows(agents ?? [], probes, installed) }),
-    [agents, probes, installed],
+    () => ({ agents: agents ?? [], rows: agentReadinessRows(agents ?? [], probes, detected) }),
+    [agents, probes, detected],
   );
 }

@@ -1,9 +1,11 @@
 import { Plus } from "lucide-react";
 import { useLocation } from "react-router-dom";
 import { PRODUCT_NAME } from "../../../common/product.js";
+import { emptyStates } from "../../lib/emptyStates.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { openNewTaskSheet } from "../../newTask/newTaskSheetStore.js";
 import type { RecentTask } from "../../newTask/recentTasks.js";
+import { RunConsole } from "../../runs/RunConsole.js";
 import { sourceKindLabels } from "../../task/projectSource.js";
 import { useProjects } from "../../task/projectsStore.js";
 import { Button } from "../ui/Button.js";
@@ -14,6 +16,7 @@ import { ProductMark } from "../ui/ProductMark.js";
 import { moveBetweenRows } from "../ui/Rows.js";
 import { Tooltip } from "../ui/Tooltip.js";
 import { type NavItem, SECONDARY_NAV } from "./navItems.js";
+import { OperatorPill } from "./OperatorPill.js";
 import { useOpenPlace } from "./useOpenPlace.js";
 import "./navigationRail.css";
 
@@ -70,7 +73,30 @@ export function NavigationRail({ recentTasks, collapsed }: Props) {
           />
         ))}
       </nav>
+      <div className="foot">
+        {pathname !== "/agents" && (
+          <RunConsole
+            variant={collapsed ? "icon" : "rail"}
+            onOpen={() => openPlace("/agents", "rail")}
+          />
+        )}
+        <RunMode collapsed={collapsed} />
+        <OperatorPill collapsed={collapsed} />
+      </div>
     </aside>
+  );
+}
+
+/** Where the work is done, and who pays for the models. */
+function RunMode({ collapsed }: { collapsed: boolean }) {
+  return (
+    <div
+      className="row run-mode muted"
+      title="Local-first desktop shell using local agents and BYO keys"
+    >
+      <Mark state="waiting" />
+      {!collapsed && <span className="cut">Local · BYO keys</span>}
+    </div>
   );
 }
 
@@ -103,7 +129,7 @@ function RecentTasks({ tasks, pathname }: { tasks: readonly RecentTask[]; pathna
   return (
     <section className="recent">
       <h2>Recent tasks</h2>
-      {tasks.length === 0 && <p className="muted">No tasks yet.</p>}
+      {tasks.length === 0 && <p className="muted">{emptyStates.railRecent.title}</p>}
       {tasks.map((task) => (
         <button
           key={task.taskId}
