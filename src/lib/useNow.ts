@@ -1,9 +1,11 @@
 import { useEffect, useState } from "react";
 
-/** The time in milliseconds, renewed while the view is shown. */
-export function useNow(intervalMs = 30_000): number {
+/** The current time, so that ages on the screen move on. Null stops the clock. */
+export function useNow(intervalMs: number | null = 30_000): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {
+    if (intervalMs === null) return;
+    setNow(Date.now());
     const timer = setInterval(() => setNow(Date.now()), intervalMs);
     return () => clearInterval(timer);
   }, [intervalMs]);

@@ -1,9 +1,10 @@
 import { Square } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useState } from "react";
 import { Button } from "../components/ui/Button.js";
 import { Mark, type MarkState } from "../components/ui/Mark.js";
 import { UserMessageView } from "../components/ui/UserMessageView.js";
 import { sentenceText } from "../lib/errorTexts.js";
+import { useNow } from "../lib/useNow.js";
 import { userMessage } from "../lib/userMessage.js";
 import { retryRun, stopRun } from "./consoleActs.js";
 import { RunList } from "./RunList.js";
@@ -28,7 +29,8 @@ interface Props {
 /** The application's runs as they go on. While there are none, it isn't there either. */
 export function RunConsole({ variant = "panel", onOpen }: Props) {
   const { runs, listError, reload } = useConsoleRuns();
-  const nowMs = useSeconds(runs.some(({ status }) => isLiveStatus(status)));
+  const isAnyLive = runs.some(({ status }) => isLiveStatus(status));
+  const nowMs = useNow(isAnyLive ? 1000 : null);
   const summary = runConsoleSummary(runs, nowMs);
   if (!summary && !listError) return null;
   if (variant === "icon") {
@@ -50,18 +52,6 @@ export function RunConsole({ variant = "panel", onOpen }: Props) {
       {list}
     </section>
   );
-}
-
-/** The time, anew each second while something goes on. */
-function useSeconds(ticking: boolean): number {
-  const [nowMs, setNow] = useState(Date.now);
-  useEffect(() => {
-    if (!ticking) return;
-    setNow(Date.now());
-    const timer = setInterval(() => setNow(Date.now()), 1000);
-    return () => clearInterval(timer);
-  }, [ticking]);
-  return nowMs;
 }
 
 function ListFailure({ details, onRetry }: { details: string; onRetry: () => void }) {

@@ -1,7 +1,13 @@
 import { expect, test } from "vitest";
 import type { LedgerRow } from "../board/ledger/ledgerRow.js";
 import { ledgerRowOf } from "../board/testing/ledgerRows.js";
-import { buildJobCards, groupJobCards, jobCardFromLedgerRow, limitCards } from "./jobCards.js";
+import {
+  buildJobCards,
+  groupJobCards,
+  jobCardFromLedgerRow,
+  limitCards,
+  nothingNeedsYouSummary,
+} from "./jobCards.js";
 
 const accepted = { chainClaimVerified: true, overrideAcceptedTaskIds: new Set(["TASK-OVER"]) };
 const working = { status: "working", at: "2026-03-02T10:00:00.000Z", ageSec: 5 } as const;
@@ -70,4 +76,18 @@ test("groups come in their order, with the newest card first", () => {
   ]);
   expect(limitCards([1, 2, 3], false, 2)).toEqual({ shown: [1, 2], hidden: 1 });
   expect(limitCards([1, 2, 3], true, 2).hidden).toBe(0);
+});
+
+test("what goes on when nothing waits for the operator", () => {
+  const reporting = ledgerRowOf("TASK-1", {
+    whoseMove: "model",
+    agentReport: { status: "working", at: "", ageSec: 1 },
+  });
+  const summaryOf = (...rows: LedgerRow[]) =>
+    nothingNeedsYouSummary(groupJobCards(buildJobCards([], rows, accepted)));
+  expect(summaryOf(reporting, ledgerRowOf("TASK-2", merged), ledgerRowOf("TASK-3", merged))).toBe(
+    "Nothing needs you. 1 reported working by its agent · 2 accepted.",
+  );
+  expect(summaryOf(ledgerRowOf("TASK-1", { state: "CLOSED" }))).toBe("Nothing needs you.");
+  expect([summaryOf(), summaryOf(ledgerRowOf("TASK-1"))]).toEqual([null, null]);
 });

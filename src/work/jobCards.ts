@@ -195,3 +195,21 @@ export function limitCards<Card>(
   const shown = isExpanded ? cards : cards.slice(0, limit);
   return { shown, hidden: cards.length - shown.length };
 }
+
+/** One sentence for when no group waits for the operator; null while one does. */
+export function nothingNeedsYouSummary(groups: readonly JobCardGroup[]): string | null {
+  if (groups.length === 0 || groups.some(({ state }) => state === "needs-you")) return null;
+  const cardsIn = (wanted: JobCardState) =>
+    groups.find(({ state }) => state === wanted)?.cards ?? [];
+  const working = cardsIn("working");
+  const reported = working.filter((card) => card.agentReportsWorking).length;
+  const parts: [count: number, words: string][] = [
+    [working.length - reported, "running"],
+    [reported, `reported working by ${reported === 1 ? "its agent" : "their agents"}`],
+    [cardsIn("proven").length, "accepted"],
+    [cardsIn("accepted-override").length, "accepted with an override"],
+    [cardsIn("queued").length, "in the backlog"],
+  ];
+  const counted = parts.filter(([count]) => count > 0).map(([count, words]) => `${count} ${words}`);
+  return counted.length > 0 ? `Nothing needs you. ${counted.join(" · ")}.` : "Nothing needs you.";
+}

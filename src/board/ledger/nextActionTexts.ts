@@ -2,11 +2,13 @@ import type { DispatchMode } from "../../../common/dispatch.js";
 import { singleLine } from "../../../common/signalText.js";
 import { isValidAgentId } from "../../agents/agentNames.js";
 import type { SignalRecord } from "../packetRecord.js";
+import { actionOf } from "./signals.js";
 
 /** What the next step of a task is read from. */
 
 export function lastSignalAction(signals: readonly SignalRecord[]): string | undefined {
-  return signals.at(-1)?.action?.trim().toLowerCase();
+  const last = signals.at(-1);
+  return last && actionOf(last);
 }
 
 export function lastSignalVerdict(signals: readonly SignalRecord[]): string | undefined {

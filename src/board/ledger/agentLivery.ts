@@ -1,0 +1,21 @@
+import type { AgentLivery } from "./ledgerRow.js";
+
+/** What a name contains, and whose livery that is. The first one counts. */
+const LIVERIES: readonly (readonly [part: string, key: AgentLivery["key"]])[] = [
+  ["kimi", "kimi"],
+  ["claude", "claude"],
+  ["codex", "codex"],
+  ["cursor", "cursor"],
+  ["windsurf", "cursor"],
+  ["sol", "sol"],
+];
+
+export function agentLivery(text: string): AgentLivery {
+  const name = text.trim();
+  if (!name) return { key: "none", name: "Unassigned" };
+  const lower = name.toLowerCase();
+  return {
+    key: LIVERIES.find(([part]) => lower.includes(part))?.[1] ?? "none",
+    name: name.charAt(0).toUpperCase() + name.slice(1),
+  };
+}

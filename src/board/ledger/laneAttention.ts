@@ -1,0 +1,72 @@
+import { isConsoleAct } from "../../../common/packet/operatorActs.js";
+import { arrivalPacketState, normalizeStateForRead } from "../../../common/packet/states.js";
+import type { NormalizedRun } from "../../runs/normalizedRun.js";
+import { isRunAlive, runDiedSilently } from "../../runs/normalizedRun.js";
+import type { PacketRecord } from "../packetRecord.js";
+import { agentReportFreshness } from "./agentReport.js";
+import type { LaneAttention, LaneObservation, StateConflict } from "./ledgerRow.js";
+import { newestStateSignal } from "./signals.js";
+import { isOverruled, REVIEW_WAITING_STATES, type TaskFacts } from "./taskFacts.js";
+
+/** Holds what the packet says against its own signals, the observed run and the agent's word. */
+export function laneAttention(facts: TaskFacts): LaneObservation {
+  const { packet, run, nowMs, assignments } = facts;
+  const withoutRun = packet.state === "IN_PROGRESS" && run === null;
+  const agentReport = withoutRun ? agentReportFreshness(packet, nowMs, assignments) : null;
+  const recordConflict = conflictWithSignals(packet);
+  const agentReportDecides = agentReport !== null && !recordConflict && !isOverruled(facts);
+  const unobserved = withoutRun && !agentReportDecides;
+
+  const conflict = recordConflict ?? conflictWithRun(packet, run, unobserved);
+  const attention = (): LaneAttention | null => {
+    if (run && runDiedSilently(run)) return "died-silently";
+    if (unobserved) return "never-ignited";
+    if (conflict) return "state-conflict";
+    if (agentReportDecides && agentReport?.status === "quiet") return "agent-quiet";
+    return REVIEW_WAITING_STATES.has(packet.state) ? "awaiting-review" : null;
+  };
+  return {
+    run,
+    alive: run ? isRunAlive(run) : false,
+    attention: attention(),
+    conflict,
+    agentReport,
+    agentReportDecides,
+  };
+}
+
+function conflictWithSignals(packet: PacketRecord): StateConflict | null {
+  const signal = newestStateSignal(packet);
+  const claimed = signal?.state?.trim();
+  if (!signal || !claimed) return null;
+  const state = normalizeStateForRead(claimed);
+  if (state === packet.state) return null;
+  // A return can move the State without leaving a block: the newest one is then the console's own.
+  const { action, extras } = signal;
+  const movedByReturn =
+    isConsoleAct({ action, declaredAgent: extras.agent, state }) &&
+    arrivalPacketState(state, packet.state, { operatorPaste: true }) === packet.state;
+  return movedByReturn ? null : { packetSays: displayState(packet), recordSays: claimed };
+}
+
+function conflictWithRun(
+  packet: PacketRecord,
+  run: NormalizedRun | null | undefined,
+  unobserved: boolean,
+): StateConflict | null {
+  const packetSays = displayState(packet);
+  if (unobserved) {
+    return { packetSays, recordSays: "no supervised run is observed in this app session" };
+  }
+  if (packet.state !== "IN_PROGRESS" || !run || isRunAlive(run)) return null;
+  if (run.status === "queued") {
+    const recordSays = run.waitMessage || "supervised run is queued and has not started";
+    return { packetSays, recordSays };
+  }
+  const exit = run.exitCode === null ? "" : ` with exit code ${run.exitCode}`;
+  return { packetSays, recordSays: `supervised run ${run.status}${exit}` };
+}
+
+export function displayState({ rawState, state }: PacketRecord): string {
+  return rawState?.trim() || state;
+}

@@ -1,0 +1,167 @@
+import { acceptedStates } from "../../../common/packet/states.js";
+import { runFailureReason } from "../../runs/runOutcome.js";
+import { runEndTone } from "../../runs/runStatus.js";
+import type { PacketRecord } from "../packetRecord.js";
+import { agentLivery } from "./agentLivery.js";
+import { attentionPill, ledgerState } from "./attentionPill.js";
+import { laneAttention } from "./laneAttention.js";
+import type {
+  LaneObservation,
+  LaneView,
+  Ledger,
+  LedgerInputs,
+  LedgerRow,
+  ObservedRun,
+  WhoseMove,
+} from "./ledgerRow.js";
+import { nextActionForPacket } from "./nextAction.js";
+import { proofOfPacket } from "./proof.js";
+import { agentsNewestWord } from "./signals.js";
+import type { TaskFacts } from "./taskFacts.js";
+import { runForTask, runHealthOf, truthGapOf, whoseMoveGroups, whoseMoveOf } from "./whoseMove.js";
+
+/** One row per task, grouped by whose move it is, with the newest first. */
+export function groupLedgerRows(inputs: LedgerInputs): Ledger {
+  const { packets, nowMs = Date.now() } = inputs;
+  const rows = packets.map((packet) => ledgerRow(packet, { ...inputs, nowMs }));
+  const rowsOf = new Map<WhoseMove, LedgerRow[]>(
+    whoseMoveGroups.map(({ key }) => [key, rows.filter(({ whoseMove }) => whoseMove === key)]),
+  );
+  const count = (key: WhoseMove) => rowsOf.get(key)?.length ?? 0;
+  return {
+    groups: whoseMoveGroups
+      .map(({ key, label }) => ({ key, label, cards: newestFirst(rowsOf.get(key) ?? []) }))
+      .filter(({ cards }) => cards.length > 0),
+    counts: {
+      your: count("your"),
+      model: count("model"),
+      gate: count("gate"),
+      parked: count("parked"),
+    },
+    burnTotalTokens: rows.reduce((total, { burn }) => total + (burn.tokens ?? 0), 0),
+    burnHasUnknown: rows.some(({ burn }) => burn.tokens === null),
+    empty: packets.length === 0,
+  };
+}
+
+function newestFirst(rows: readonly LedgerRow[]): LedgerRow[] {
+  const timeOf = ({ chainTruth }: LedgerRow) => chainTruth.at ?? "";
+  return rows.toSorted((a, b) => (timeOf(a) < timeOf(b) ? 1 : timeOf(a) > timeOf(b) ? -1 : 0));
+}
+
+const NO_LANES: TaskFacts["heldLanes"] = [];
+
+interface MadeRow {
+  facts: TaskFacts;
+  acceptedWithOverride: boolean;
+  tokens: number | null;
+  row: LedgerRow;
+}
+
+/** The row that each packet had last. As long as nothing about it changes, it stays the same object. */
+const madeRows = new WeakMap<PacketRecord, MadeRow>();
+
+export function ledgerRow(
+  packet: PacketRecord,
+  inputs: LedgerInputs & { nowMs: number },
+): LedgerRow {
+  const { id } = packet;
+  const facts: TaskFacts = {
+    packet,
+    integrity: inputs.laneControlIntegrity,
+    heldLanes: inputs.heldByTask.get(id) ?? NO_LANES,
+    needsOperator: inputs.needsOperatorTaskIds.has(id),
+    run: runForTask(id, inputs.runsByTask, inputs.runSnapshotComplete ?? false),
+    nowMs: inputs.nowMs,
+    assignments: inputs.agentReportChains?.get(id),
+  };
+  const acceptedWithOverride =
+    acceptedStates.has(packet.state) && inputs.overrideAcceptedTaskIds.has(id);
+  const tokens = inputs.burnByTask?.get(id) ?? null;
+
+  const made = madeRows.get(packet);
+  if (
+    made &&
+    made.acceptedWithOverride === acceptedWithOverride &&
+    made.tokens === tokens &&
+    areSameFacts(made.facts, facts)
+  ) {
+    return made.row;
+  }
+  const row = makeRow(facts, acceptedWithOverride, tokens);
+  madeRows.set(packet, { facts, acceptedWithOverride, tokens, row });
+  return row;
+}
+
+function areSameFacts(before: TaskFacts, now: TaskFacts): boolean {
+  // Only then does the agent's own report count, which ages and belongs to an assignment.
+  const readsReport = now.packet.state === "IN_PROGRESS" && now.run === null;
+  return (
+    before.integrity === now.integrity &&
+    before.heldLanes === now.heldLanes &&
+    before.needsOperator === now.needsOperator &&
+    before.run === now.run &&
+    (!readsReport || (before.nowMs === now.nowMs && before.assignments === now.assignments))
+  );
+}
+
+function makeRow(
+  facts: TaskFacts,
+  acceptedWithOverride: boolean,
+  tokens: number | null,
+): LedgerRow {
+  const { packet, run } = facts;
+  const observation = laneAttention(facts);
+  const state = ledgerState(facts, observation);
+  const lane = laneView(facts, observation);
+  return {
+    taskId: packet.id,
+    title: packet.title || null,
+    state: packet.state,
+    packetPath: packet.filePath,
+    owner: run?.agent || packet.owner || "unassigned",
+    whoseMove: whoseMoveOf(state),
+    awaitingDispatch: state === "dispatch",
+    chainTruth: { state: lane.packetState, at: lane.recordAt },
+    machineTruth: machineTruthOf(run, lane.runAlive),
+    truthGap: truthGapOf(observation),
+    runHealth: runHealthOf(observation, run),
+    burn: { tokens },
+    nextAction: nextActionForPacket(packet),
+    lane,
+    acceptedWithOverride,
+    agentReport: observation.agentReport,
+  };
+}
+
+export function laneView(facts: TaskFacts, observation: LaneObservation): LaneView {
+  const { packet, run } = facts;
+  const proof = proofOfPacket(facts);
+  return {
+    taskId: packet.id,
+    title: packet.title || null,
+    recordAt: agentsNewestWord(packet)?.at?.trim() || packet.created?.trim() || null,
+    packetState: packet.rawState || packet.state,
+    attention: attentionPill(facts, observation),
+    attentionReason: observation.attention,
+    conflict: observation.conflict,
+    proof,
+    livery: agentLivery(run?.agent || packet.owner || ""),
+    run,
+    runAlive: observation.alive,
+    held: facts.integrity === "verified" && facts.heldLanes.length > 0,
+    blockedReason: packet.state === "BLOCKED" ? (proof.claim ?? null) : null,
+  };
+}
+
+function machineTruthOf(run: ObservedRun, alive: boolean): LedgerRow["machineTruth"] {
+  const failureReason = run ? runFailureReason(run) : null;
+  const tone = run && runEndTone(run) === "stopped" ? "stopped" : "attention";
+  return {
+    observed: Boolean(run),
+    alive,
+    status: run?.status ?? null,
+    failureReason,
+    failureTone: failureReason === null ? null : tone,
+  };
+}

@@ -1,0 +1,29 @@
+import { cleanSignalAction } from "../../../common/signalText.js";
+import type { PacketRecord, SignalRecord } from "../packetRecord.js";
+import { isOperatorSignalAction } from "../signalBlocks.js";
+
+/** How the ledger reads a packet's signal blocks. */
+
+export function actionOf({ action }: SignalRecord): string {
+  return cleanSignalAction(action ?? "").toLowerCase();
+}
+
+/** The newest block that neither the operator nor the console wrote. */
+export function agentsNewestWord({ signals }: PacketRecord): SignalRecord | undefined {
+  return signals.findLast(({ action }) => !isOperatorSignalAction(action));
+}
+
+const LANE_CONTROL_ACTIONS: ReadonlySet<string> = new Set([
+  "operator_hold",
+  "operator_release",
+  "operator_repair_lane_control",
+  "operator_steer",
+  "operator_reassign",
+]);
+
+/** The newest block that says which State the packet has. What holds or steers a lane doesn't. */
+export function newestStateSignal({ signals }: PacketRecord): SignalRecord | undefined {
+  return signals.findLast(
+    (signal) => signal.state?.trim() && !LANE_CONTROL_ACTIONS.has(actionOf(signal)),
+  );
+}

@@ -1,0 +1,65 @@
+import { acceptedStates, preDispatchStates } from "../../common/packet/states.js";
+import type { LedgerRow } from "../board/ledger/ledgerRow.js";
+import { type Liveness, livenessKindOf } from "../board/ledger/whoseMove.js";
+
+/** One event of a task, with where the knowledge of it comes from. */
+export type TimelineEntry = {
+  /** The row's time; empty when it has none. */
+  at: string;
+  provenance: string;
+} & (
+  | { kind: "request"; text: string }
+  | { kind: "dispatch"; actor?: string }
+  | { kind: "liveness"; actor?: string; liveness: Liveness }
+  | { kind: "measurement"; measurement: { label: string; value: string } }
+  | { kind: "verify"; verify: TimelineVerify }
+  | { kind: "accept"; override?: true }
+);
+
+export interface TimelineVerify {
+  verified: boolean;
+  /** How many records were checked. */
+  checked?: number;
+}
+
+export interface TimelineOptions {
+  /** What the operator asked for. */
+  request?: string;
+  verify?: TimelineVerify;
+  acceptedWithOverride?: boolean;
+}
+
+export function taskTimeline(
+  row: LedgerRow,
+  { request, verify, acceptedWithOverride }: TimelineOptions,
+): TimelineEntry[] {
+  const { state, chainTruth, machineTruth, burn } = row;
+  const at = chainTruth.at ?? "";
+  const actor = row.owner ? { actor: row.owner } : {};
+  const entries: TimelineEntry[] = [];
+  if (request?.trim()) {
+    entries.push({ kind: "request", at, provenance: "packet:objective", text: request.trim() });
+  }
+  if (!preDispatchStates.has(state) || machineTruth.observed) {
+    const provenance = `chain:state:${chainTruth.state}`;
+    entries.push({ kind: "dispatch", at, provenance, ...actor });
+  }
+  const liveness = machineTruth.observed ? livenessKindOf(row.runHealth) : undefined;
+  if (liveness) {
+    entries.push({ kind: "liveness", at, provenance: "machine:liveness", ...actor, liveness });
+  }
+  if (burn.tokens !== null) {
+    const value = `${burn.tokens.toLocaleString()} tokens (measured)`;
+    const measurement = { label: "Spend", value };
+    entries.push({ kind: "measurement", at, provenance: "machine:burn", measurement });
+  }
+  if (verify) entries.push({ kind: "verify", at, provenance: "chain:verify", verify });
+  if (acceptedStates.has(state)) {
+    entries.push(
+      acceptedWithOverride
+        ? { kind: "accept", at, provenance: "chain:accept_override", override: true }
+        : { kind: "accept", at, provenance: `chain:state:${state}` },
+    );
+  }
+  return entries;
+}
