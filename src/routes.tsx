@@ -9,6 +9,7 @@ import { RecordFolderSetupPage } from "./firstRun/RecordFolderSetupPage.js";
 import { WelcomePage } from "./firstRun/WelcomePage.js";
 import { PageSurface } from "./lib/pageSurface.js";
 import { openNewTaskSheet } from "./newTask/newTaskSheetStore.js";
+import { SettingsPage } from "./settings/SettingsPage.js";
 
 interface PageRoute {
   path: string;
@@ -20,7 +21,7 @@ interface PageRoute {
 const PAGES: readonly PageRoute[] = [
   { path: "/welcome", page: <WelcomePage />, withoutBoard: true },
   { path: "/setup", page: <RecordFolderSetupPage />, withoutBoard: true },
-  { path: "/settings", page: <MissingPage /> },
+  { path: "/settings", page: <SettingsPage /> },
   { path: "/project/:projectId", page: <MissingPage /> },
   { path: "/board", page: <MissingPage /> },
   { path: "/ledger", page: <MissingPage /> },

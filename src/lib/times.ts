@@ -79,3 +79,11 @@ export function daySpanLabel(
 function isValid(date: Date): boolean {
   return !Number.isNaN(date.getTime());
 }
+
+/** An agent's last dispatch: the local time of day, "none", or whatever else stands there. */
+export function formatDispatchTime(time: string | null | undefined): string {
+  if (!time) return "none";
+  const date = new Date(time);
+  if (Number.isNaN(date.getTime())) return time;
+  return date.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
+}

@@ -1,0 +1,93 @@
+import { type Account, accountStatusView } from "../account/useAccount.js";
+import { Banner } from "../components/ui/Banner.js";
+import { Button } from "../components/ui/Button.js";
+import { Card } from "../components/ui/Card.js";
+import { Chip } from "../components/ui/Chip.js";
+import { ProductMark } from "../components/ui/ProductMark.js";
+import { Spinner } from "../components/ui/Spinner.js";
+import { SettingsSection } from "./SettingsSection.js";
+
+/** Signing in to the hosted service, and out of it. */
+export function AccountSection({ account }: { account: Account }) {
+  const status = accountStatusView(account);
+  const { session } = account;
+  const isSignedIn = session?.signedIn && session.source === "session";
+  return (
+    <SettingsSection
+      id="settings-account"
+      title="Account"
+      status={<Chip tone={status.tone}>{status.label}</Chip>}
+    >
+      <Banner title="Installed apps work without a Ostrand cloud sign-in">
+        <p>
+          Ostrand sits between your IDEs and agent apps as the review and proof layer. Signing in
+          serves the hosted features alone: hosted briefs, account tracking, team sync and managed
+          automation.
+        </p>
+      </Banner>
+      {isSignedIn ? (
+        <SignedIn account={account} email={session.email} />
+      ) : (
+        <SignIn account={account} />
+      )}
+    </SettingsSection>
+  );
+}
+
+function SignedIn({ account, email }: { account: Account; email: string | null }) {
+  const { signingOut, signOut } = account;
+  return (
+    <Card className="stack">
+      <h3>Signed in to Ostrand cloud</h3>
+      <p className="long-text">
+        {email && `Signed in as ${email}. `}
+        Your session token is stored encrypted on this machine and refreshes automatically.
+      </p>
+      <Button busy={signingOut} onClick={signOut}>
+        {signingOut ? "Signing out…" : "Sign out"}
+      </Button>
+    </Card>
+  );
+}
+
+function SignIn({ account }: { account: Account }) {
+  const { flow, signIn, cancelSignIn } = account;
+  return (
+    <Card className="stack">
+      <p className="line">
+        <ProductMark />
+        <b>Connect your Ostrand account</b>
+      </p>
+      <p>
+        Continue in your browser and confirm your email. There is no password to make up or to
+        remember.
+      </p>
+      {flow.kind === "waiting" ? (
+        <div role="status" className="stack">
+          <p className="line">
+            <Spinner />
+            <b>Finish in your browser</b>
+          </p>
+          <p>Ostrand is waiting and will connect automatically after you confirm the email link.</p>
+          <p className="hint">Didn't get it? Check spam.</p>
+          <Button onClick={cancelSignIn}>Cancel sign-in</Button>
+        </div>
+      ) : (
+        <p className="line">
+          <Button busy={flow.kind === "opening"} onClick={signIn}>
+            {flow.kind === "opening" ? "Opening browser…" : "Continue in browser"}
+          </Button>
+          <span className="hint">Secure, passwordless sign-in</span>
+        </p>
+      )}
+      {flow.kind === "error" && (
+        <div role="alert" className="stack">
+          <p className="alarm long-text">✗ {flow.message}</p>
+          <Button small onClick={signIn}>
+            Try again
+          </Button>
+        </div>
+      )}
+    </Card>
+  );
+}

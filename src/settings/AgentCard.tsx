@@ -1,0 +1,162 @@
+import { useMemo, useState } from "react";
+import { type AgentAuthState, type AgentProfile, isBuiltInAgentKind } from "../../common/agents.js";
+import type { TavrinBridge } from "../../common/bridge.js";
+import {
+  agentAccountBadge,
+  agentLoginInstructions,
+  findAgentAccount,
+} from "../agents/agentSignIn.js";
+import { CommandApproval, type CommandApprovalTexts } from "../agents/CommandApproval.js";
+import { launchCommandSource, useCommandApproval } from "../agents/commandApproval.js";
+import { useBoard } from "../board/useBoard.js";
+import { Button } from "../components/ui/Button.js";
+import { Card } from "../components/ui/Card.js";
+import { Chip } from "../components/ui/Chip.js";
+import { Disclosure } from "../components/ui/Disclosure.js";
+import { Facts } from "../components/ui/Facts.js";
+import { PathText } from "../components/ui/PathText.js";
+import { formatDispatchTime } from "../lib/times.js";
+import type { AgentAction, ConnectedApps } from "./useConnectedApps.js";
+
+interface Props {
+  bridge: TavrinBridge;
+  agent: AgentProfile;
+  apps: ConnectedApps;
+  probes: readonly AgentAuthState[] | null;
+}
+
+/** One agent of the board, as it really is on this machine. */
+export function AgentCard({ bridge, agent, apps, probes }: Props) {
+  const isOperator = agent.kind === "human";
+  const hasCommand = Boolean(agent.launchCommand?.trim());
+  const account = findAgentAccount(probes, agent.kind) ?? findAgentAccount(probes, agent.id);
+  const badge = isOperator ? null : agentAccountBadge(account);
+  const readiness = hasCommand ? "auto-open ready" : "handoff only";
+  return (
+    <Card className="stack" aria-label={agent.name}>
+      <p className="line">
+        <b>{agent.name}</b>
+        {badge && (
+          <Chip
+            tone={badge.tone}
+            title={badge.title}
+            {...(badge.state === "needs_login" && { mark: "caution" })}
+          >
+            {badge.label}
+          </Chip>
+        )}
+        <Chip bare tone="muted">
+          {isOperator ? "operator" : readiness}
+        </Chip>
+      </p>
+      <p className="hint">
+        {agent.kind} · {agent.role}
+      </p>
+      <p>{agent.description}</p>
+      <Facts
+        facts={[
+          ["Pending", agent.pendingDispatches],
+          ["Last dispatch", formatDispatchTime(agent.lastDispatchAt)],
+          [
+            "Fallback path",
+            agent.launchCwd ? (
+              <PathText key="path" path={agent.launchCwd} />
+            ) : (
+              "No fallback folder set"
+            ),
+          ],
+        ]}
+      />
+      {badge?.state === "needs_login" && (
+        <LoginFix name={agent.name} agent={account?.id ?? agent.kind} />
+      )}
+      {!isOperator && !isBuiltInAgentKind(agent.kind) && (
+        <LaunchApproval bridge={bridge} agent={agent} />
+      )}
+      <AgentActions agent={agent} apps={apps} hasCommand={hasCommand} />
+    </Card>
+  );
+}
+
+function AgentActions({
+  agent,
+  apps,
+  hasCommand,
+}: Omit<Props, "bridge" | "probes"> & { hasCommand: boolean }) {
+  const running = apps.acting?.agentId === agent.id ? apps.acting.kind : null;
+  const button = (kind: AgentAction, label: string, onClick: () => void) => (
+    <Button
+      small
+      kind={kind === "opening" ? "plain" : "quiet"}
+      busy={running === kind}
+      disabled={running !== null}
+      onClick={onClick}
+    >
+      {running === kind ? "Opening…" : label}
+    </Button>
+  );
+  const test = agent.kind === "human" ? "Operator" : hasCommand ? "Test open" : "Needs setup";
+  return (
+    <div className="line">
+      {button("opening", test, () => apps.testOpen(agent))}
+      {button("handoff", "Open handoff", () => apps.openPath(agent, "handoff"))}
+      {button("inbox", "Open inbox", () => apps.openPath(agent, "inbox"))}
+    </div>
+  );
+}
+
+function LoginFix({ name, agent }: { name: string; agent: string }) {
+  const { instruction, commands, envKeyHint } = agentLoginInstructions(agent);
+  const [copied, setCopied] = useState(false);
+  const [first] = commands;
+  async function copy(command: string): Promise<void> {
+    await navigator.clipboard.writeText(command).then(
+      () => {
+        setCopied(true);
+        setTimeout(setCopied, 2_000, false);
+      },
+      () => {},
+    );
+  }
+  return (
+    <div>
+      <p>{name} is not signed in, so its lanes would fail after launch.</p>
+      <Disclosure summary="Fix login" className="stack">
+        <p>{instruction}</p>
+        {first !== undefined && (
+          <p className="line">
+            <code>{commands.join("  →  ")}</code>
+            <Button small onClick={() => void copy(first)}>
+              {copied ? "Copied" : `Copy ${first}`}
+            </Button>
+          </p>
+        )}
+        {envKeyHint && <p>{envKeyHint}</p>}
+        <p className="hint">
+          Ostrand never runs a login for you — sign-in stays between you and the vendor. This card
+          re-checks when you come back to the app.
+        </p>
+      </Disclosure>
+    </div>
+  );
+}
+
+const APPROVAL_TEXTS: CommandApprovalTexts = {
+  approved: "Custom command approved — auto-launch enabled.",
+  notApproved: "Custom command NOT approved — Ostrand will refuse to run it.",
+  note: "This command lives in the board folder (agent-writable). Approval is pinned outside it and re-required if the command changes.",
+  approve: "Approve this command",
+  approving: "Approving…",
+  revoke: "Revoke approval",
+  revoking: "Revoking…",
+};
+
+function LaunchApproval({ bridge, agent }: Pick<Props, "bridge" | "agent">) {
+  const folderPath = useBoard((board) => board.folderPath);
+  const source = useMemo(
+    () => (folderPath ? launchCommandSource(bridge, folderPath, agent.id) : null),
+    [bridge, folderPath, agent.id],
+  );
+  const approval = useCommandApproval(source, agent.launchCommand);
+  return <CommandApproval approval={approval} texts={APPROVAL_TEXTS} />;
+}

@@ -1,0 +1,72 @@
+import { ArrowLeft } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
+import { useLocation } from "react-router-dom";
+import { Button } from "../components/ui/Button.js";
+import { Icon } from "../components/ui/Icon.js";
+import { Page } from "../components/ui/Page.js";
+import { PageHeader } from "../components/ui/PageHeader.js";
+import { moveBetweenRows } from "../components/ui/Rows.js";
+import { SearchField } from "../components/ui/SearchField.js";
+import { pageTitleFor } from "../lib/pageTitles.js";
+import { findSections, type SettingsNavGroup } from "./sections.js";
+import "./settings.css";
+
+interface Props {
+  groups: readonly SettingsNavGroup[];
+  subtitle?: string;
+  onBack: () => void;
+  children: ReactNode;
+}
+
+/** All settings in one column, with the list of their sections beside it. */
+export function SettingsShell({ groups, subtitle, onBack, children }: Props) {
+  const { hash, key } = useLocation();
+  const [search, setSearch] = useState("");
+  const found = findSections(groups, search);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each arrival counts, at the same section too
+  useEffect(() => scrollToSection(hash.slice(1)), [hash, key]);
+
+  const back = (className?: string) => (
+    <Button kind="quiet" icon={ArrowLeft} onClick={onBack} className={className}>
+      Back to app
+    </Button>
+  );
+  return (
+    <div className="settings">
+      <aside>
+        {back()}
+        <SearchField value={search} onChange={setSearch} placeholder="Search settings..." />
+        <nav aria-label="Settings sections" onKeyDown={moveBetweenRows}>
+          {found.length === 0 && <p className="muted">No matching settings.</p>}
+          {found.map(({ label, items }) => (
+            <section key={label}>
+              <h2>{label}</h2>
+              {items.map((item) => (
+                <button
+                  key={item.id}
+                  type="button"
+                  className="row"
+                  onClick={() => scrollToSection(item.id)}
+                >
+                  <Icon of={item.icon} />
+                  {item.label}
+                </button>
+              ))}
+            </section>
+          ))}
+        </nav>
+      </aside>
+      <Page width="reading">
+        {back("narrow-only")}
+        <PageHeader {...pageTitleFor("/settings")} {...(subtitle && { subtitle })} />
+        {children}
+      </Page>
+    </div>
+  );
+}
+
+function scrollToSection(id: string): void {
+  if (id !== "")
+    document.getElementById(id)?.scrollIntoView({ behavior: "smooth", block: "start" });
+}

@@ -1,0 +1,13 @@
+import type { TavrinBridge } from "../../common/bridge.js";
+import { hostedPrivacyNote } from "../lib/hostedPrivacyNote.js";
+import { SettingsSection } from "./SettingsSection.js";
+import { StartBrakeControl } from "./StartBrakeControl.js";
+
+/** What hosted calls cost, and where runs stop being started. */
+export function UsageSection({ bridge }: { bridge: TavrinBridge }) {
+  return (
+    <SettingsSection id="settings-usage" title="Usage & billing" lead={hostedPrivacyNote}>
+      <StartBrakeControl bridge={bridge} />
+    </SettingsSection>
+  );
+}

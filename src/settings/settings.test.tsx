@@ -1,0 +1,45 @@
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { afterEach, expect, it } from "vitest";
+import type { TavrinBridge } from "../../common/bridge.js";
+import { StartBrakeControl } from "./StartBrakeControl.js";
+import { findSections, settingsNavGroups } from "./sections.js";
+
+afterEach(cleanup);
+
+it.each([
+  ["  ", 6],
+  ["ACC", 1],
+  ["nothing", 0],
+])("finds %j in %d sections", (search, count) => {
+  const found = findSections(settingsNavGroups, search).flatMap(({ items }) => items);
+  expect(found).toHaveLength(count);
+});
+
+/** Each of these reads as another number where a browser's number field takes it. */
+it("takes nothing but digits for the start brake", async () => {
+  const saved: number[] = [];
+  const bridge = {
+    getBudgetCeiling: async () => 50_000,
+    setBudgetCeiling: async (tokens: number) => {
+      saved.push(tokens);
+      return tokens;
+    },
+  } as unknown as TavrinBridge;
+  render(<StartBrakeControl bridge={bridge} />);
+  const field = await screen.findByDisplayValue("50000");
+  const save = (text: string) => {
+    fireEvent.change(field, { target: { value: text } });
+    fireEvent.click(screen.getByRole("button", { name: "Set ceiling" }));
+  };
+  for (const text of ["5e4", "50.000.000", "1-2", "12.9", "9".repeat(40)]) {
+    save(text);
+    await screen.findByText("Enter a whole number, digits only. Nothing was changed.");
+  }
+  expect(saved).toEqual([]);
+  save(" 60000 ");
+  await screen.findByText(/Start brake set: .* reaches 60,000 tokens/);
+  save("");
+  await screen.findByText(/Start brake off/);
+  await waitFor(() => expect(screen.queryByRole("button", { name: "Turn off" })).toBeNull());
+  expect(saved).toEqual([60_000, 0]);
+});
