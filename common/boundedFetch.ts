@@ -88,7 +88,8 @@ function refusal(
   return { answered: false, reason, message };
 }
 
-async function readWithin(
+/** At most so much of a body, and whether there was more. */
+export async function readWithin(
   response: Response,
   maxBytes: number,
 ): Promise<{ text: string; tooLong: boolean }> {
@@ -118,8 +119,8 @@ function cancelQuietly(reader: ReadableStreamDefaultReader): void {
   reader.cancel().catch(() => {});
 }
 
-/** Node.js says "fetch failed" for everything; the reason is in the cause. */
-function transportMessage(error: unknown): string {
+/** What went wrong on the way. Node.js says "fetch failed" for everything; the reason is in the cause. */
+export function transportMessage(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
   const { cause } = error;
   const reason = cause instanceof AggregateError ? cause.errors[0] : cause;

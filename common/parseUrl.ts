@@ -2,3 +2,10 @@
 export function parseUrl(text: string): URL | undefined {
   return URL.canParse(text) ? new URL(text) : undefined;
 }
+
+const OWN_MACHINE = ["localhost", "127.0.0.1", "[::1]"];
+
+/** Nobody on the way can read or change what passes: https, or plain http within this machine. */
+export function isPrivateAddress({ protocol, hostname }: URL): boolean {
+  return protocol === "https:" || (protocol === "http:" && OWN_MACHINE.includes(hostname));
+}

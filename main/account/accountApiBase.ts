@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { parseUrl } from "../../common/parseUrl.js";
+import { isPrivateAddress, parseUrl } from "../../common/parseUrl.js";
 import { DEFAULT_API_BASE } from "../../common/product.js";
 import { sha256 } from "../platform/sha256.js";
 
@@ -16,14 +16,10 @@ export function resolveAccountApiBase(isPackaged: boolean, configured: string): 
   return (isPackaged ? undefined : normalizeOrigin(configured)) ?? DEFAULT_API_BASE;
 }
 
-const LOOPBACK_HOSTS = ["localhost", "127.0.0.1", "[::1]"];
-
 function normalizeOrigin(text: string): string | undefined {
   const url = parseUrl(text.trim());
   if (!url || url.username || url.password || url.search || url.hash) return undefined;
-  if (url.pathname !== "/") return undefined;
-  const isLocal = url.protocol === "http:" && LOOPBACK_HOSTS.includes(url.hostname);
-  return url.protocol === "https:" || isLocal ? url.origin : undefined;
+  return url.pathname === "/" && isPrivateAddress(url) ? url.origin : undefined;
 }
 
 /**

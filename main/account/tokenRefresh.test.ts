@@ -1,6 +1,5 @@
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { describe, expect, it, onTestFinished, test } from "vitest";
+import { serveLocally } from "../platform/testing/localServer.js";
 import type { Account } from "./account.js";
 import { runWithAccountRefresh } from "./accountAuthRetry.js";
 import { fetchAccountJson } from "./accountFetch.js";
@@ -104,14 +103,13 @@ describe("a refresh that the service doesn't grant", () => {
     const { account, service, signIn } = await openTestAccount();
     await signIn();
     let heard = 0;
-    const other = createServer((_request, response) => {
+    const other = await serveLocally((_request, response) => {
       heard += 1;
       response.end();
     });
-    onTestFinished(() => void other.close());
-    await new Promise<void>((ready) => other.listen(0, "127.0.0.1", ready));
-    const location = `http://127.0.0.1:${(other.address() as AddressInfo).port}`;
-    service.before.set(REFRESH, async () => ({ status: 307, headers: { location } }));
+    onTestFinished(other.close);
+    const redirect = { status: 307, headers: { location: other.origin } };
+    service.before.set(REFRESH, async () => redirect);
     expect(await refreshAccessToken(account)).toMatchObject({ error: "network" });
     service.before.set(REFRESH, async ({ body }) => ({
       status: 500,

@@ -9,6 +9,7 @@ import { runHandlers } from "./runHandlers.js";
 import type { Shell } from "./shell.js";
 import { sourceHandlers } from "./sourceHandlers.js";
 import { switchedOffHandlers } from "./switchedOffHandlers.js";
+import { updateHandlers } from "./updateHandlers.js";
 import { windowHandlers } from "./windowHandlers.js";
 
 /** The handler modules of all subjects; a new one adds its line. */
@@ -23,6 +24,7 @@ export function allHandlers(shell: Shell): RequestHandlers[] {
     maintenanceHandlers(),
     sourceHandlers(shell),
     switchedOffHandlers(),
+    updateHandlers(shell),
     windowHandlers(shell),
   ];
 }

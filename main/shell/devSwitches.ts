@@ -1,3 +1,5 @@
+import { UPDATE_FEED_URL, UPDATE_KEY } from "../../common/product.js";
+
 /**
  * Environment variables that could send a credential or run a script in the page. They are a
  * developer's convenience: an installed build that inherits one must behave as if it were unset.
@@ -7,6 +9,26 @@ export function getDevAuthToken(
   environment: NodeJS.ProcessEnv,
 ): string | null {
   return isPackaged ? null : environment.CORVANE_DEV_JWT?.trim() || null;
+}
+
+export interface UpdateSwitches {
+  mayCheck: boolean;
+  feedUrl: string;
+  /** The public key of the releases. */
+  key: string | null;
+}
+
+/** A developer names a feed together with its key: no switch leaves the check of a release out. */
+export function resolveUpdateSwitches(
+  isPackaged: boolean,
+  environment: NodeJS.ProcessEnv,
+): UpdateSwitches {
+  if (isPackaged) return { mayCheck: true, feedUrl: UPDATE_FEED_URL, key: UPDATE_KEY };
+  return {
+    mayCheck: environment.CORVANE_ALLOW_DEV_UPDATE_CHECK === "true",
+    feedUrl: environment.CORVANE_UPDATE_FEED_URL?.trim() || UPDATE_FEED_URL,
+    key: environment.CORVANE_UPDATE_KEY?.trim() || UPDATE_KEY,
+  };
 }
 
 /** What the screen-capture harness is to show, and where its pictures go. */

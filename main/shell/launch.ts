@@ -3,7 +3,13 @@ import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { getApiBase } from "../account/accountApiBase.js";
 import type { AppFacts } from "../platform/desktop.js";
-import { type CaptureConfig, getDevAuthToken, resolveCaptureConfig } from "./devSwitches.js";
+import {
+  type CaptureConfig,
+  getDevAuthToken,
+  resolveCaptureConfig,
+  resolveUpdateSwitches,
+  type UpdateSwitches,
+} from "./devSwitches.js";
 import type { TrustOptions } from "./ipcSecurity.js";
 
 /** How this process was started; fixed for its whole life. */
@@ -14,6 +20,7 @@ export interface Launch {
   /** The origin of the hosted service. */
   apiBase: string;
   devAuthToken: string | null;
+  updates: UpdateSwitches;
   /** A capture shows the built page, so it is judged like an installed build. */
   trust: TrustOptions;
   pageAddress: string;
@@ -41,6 +48,7 @@ export function readLaunch(
     capture,
     apiBase: getApiBase(facts.packaged, environment),
     devAuthToken: getDevAuthToken(facts.packaged, environment),
+    updates: resolveUpdateSwitches(facts.packaged, environment),
     trust: { isDev: fromServer, appIndexPath },
     pageAddress: fromServer ? DEVELOPMENT_SERVER : pathToFileURL(appIndexPath).href,
     pageBridge: readFileSync(join(mainFolder, "pageBridge.js"), "utf8"),

@@ -7,12 +7,12 @@
  *     npx tsx main/account/testing/accountService.ts
  */
 import { createHash, randomBytes } from "node:crypto";
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import { resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { isJsonObject, type JsonObject, type JsonValue, parseJson } from "../../../common/json.js";
 import { VERIFICATION_ORIGINS } from "../../../common/product.js";
+import { serveLocally } from "../../platform/testing/localServer.js";
 
 export interface ReceivedRequest {
   method: string;
@@ -49,7 +49,7 @@ export interface AccountService {
   confirm(address: string): void;
   /** Makes the access tokens of all sessions too old. */
   expireAccessTokens(): void;
-  close(): Promise<void>;
+  close(): void;
 }
 
 interface Grant {
@@ -68,9 +68,9 @@ export async function startAccountService(port = 0): Promise<AccountService> {
   const validAccess = new Set<string>();
   const validRefresh = new Set<string>();
 
-  const server = createServer((request, response) => void answer(request, response));
-  await new Promise<void>((ready) => server.listen(port, "127.0.0.1", ready));
-  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const listener = (request: IncomingMessage, response: ServerResponse) =>
+    void answer(request, response);
+  const { origin, close } = await serveLocally(listener, port);
 
   const service: AccountService = {
     origin,
@@ -99,10 +99,7 @@ export async function startAccountService(port = 0): Promise<AccountService> {
       grant.confirmed = true;
     },
     expireAccessTokens: () => validAccess.clear(),
-    async close() {
-      server.closeAllConnections();
-      await new Promise((closed) => server.close(closed));
-    },
+    close,
   };
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {

@@ -1,0 +1,20 @@
+import { createServer, type RequestListener } from "node:http";
+import type { AddressInfo } from "node:net";
+
+export interface LocalServer {
+  origin: string;
+  close(): void;
+}
+
+/** A server on this machine alone. Port 0: any that is free. */
+export async function serveLocally(listener: RequestListener, port = 0): Promise<LocalServer> {
+  const server = createServer(listener);
+  await new Promise<void>((ready) => server.listen(port, "127.0.0.1", ready));
+  return {
+    origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    close() {
+      server.closeAllConnections();
+      server.close();
+    },
+  };
+}

@@ -1,0 +1,109 @@
+import { stat } from "node:fs/promises";
+import { join } from "node:path";
+import { boundedFetch } from "../../common/boundedFetch.js";
+import { isPrivateAddress } from "../../common/parseUrl.js";
+import { downloadToFile, hashOfFile } from "./downloads.js";
+import { readEd25519Key } from "./ed25519.js";
+import { startDetachedProgram } from "./processes.js";
+import { chooseRelease, type Release } from "./releaseManifest.js";
+import { removeQuietly } from "./wholeFiles.js";
+
+export type { Release } from "./releaseManifest.js";
+
+export interface UpdateSource {
+  /** The address of a folder. */
+  feedUrl: string;
+  /** The public key that every release must be signed with. */
+  key: string;
+  currentVersion: string;
+  isPackaged: boolean;
+  /** Where a release is kept until it is installed. */
+  downloadFolder: string;
+}
+
+export type VerificationFailureCode = "ERR_UPDATER_INVALID_SIGNATURE" | "ERR_CHECKSUM_MISMATCH";
+
+/** Something arrived, and it isn't what the maker signed. */
+export class UpdateNotVerified extends Error {
+  constructor(readonly code: VerificationFailureCode) {
+    super(code);
+  }
+}
+
+const FEED_TIMEOUT_MS = 15_000;
+const FEED_MAX_BYTES = 1024 * 1024;
+const DOWNLOAD_IDLE_MS = 60_000;
+
+/** The newest release for this system; null when the running one is. */
+export async function findRelease(source: UpdateSource): Promise<Release | null> {
+  const feedUrl = source.feedUrl.replace(/\/?$/, "/");
+  requireSafeAddress(feedUrl, source);
+  const key = readEd25519Key(source.key);
+  if (!key) throw new Error("The key for updates is no Ed25519 key.");
+  const answer = await boundedFetch(
+    `${feedUrl}releases.json`,
+    { method: "GET" },
+    { timeoutMs: FEED_TIMEOUT_MS, maxBytes: FEED_MAX_BYTES },
+  );
+  if (!answer.answered) throw new Error(answer.message);
+  if (!answer.ok) throw new Error(`The feed answered ${answer.status} ${answer.statusText}.`);
+  if (answer.tooLong) throw new Error("The feed is longer than it can be.");
+  const release = chooseRelease(answer.text, {
+    feedUrl,
+    key,
+    currentVersion: source.currentVersion,
+    system: `${process.platform}-${process.arch}`,
+  });
+  if (release === undefined) throw new UpdateNotVerified("ERR_UPDATER_INVALID_SIGNATURE");
+  return release;
+}
+
+/** The path of the release's installer, verified. */
+export async function downloadRelease(
+  { file }: Release,
+  { downloadFolder }: Pick<UpdateSource, "downloadFolder">,
+  onProgress: (percent: number) => void,
+): Promise<string> {
+  const name = process.platform === "win32" ? "ostrand-update.exe" : "ostrand-update";
+  const target = join(downloadFolder, name);
+  const result = await downloadToFile(file.url, target, {
+    maxBytes: file.size,
+    idleMs: DOWNLOAD_IDLE_MS,
+    mode: 0o700,
+    onProgress: (received) => onProgress((received / file.size) * 100),
+  });
+  if (!result.ok) {
+    if (result.reason === "too_long") throw new UpdateNotVerified("ERR_CHECKSUM_MISMATCH");
+    const refusal = result.reason === "refused" && `The feed answered ${result.status}.`;
+    throw new Error(refusal || ("message" in result ? result.message : result.reason));
+  }
+  await verifyInstaller(target, file);
+  return target;
+}
+
+/** Throws, and removes the file, unless it is the one that was signed. */
+export async function verifyInstaller(
+  installer: string,
+  { size, sha512 }: Release["file"],
+): Promise<void> {
+  const isSame = await stat(installer).then(
+    async (status) => status.size === size && (await hashOfFile(installer, "sha512")) === sha512,
+    () => false,
+  );
+  if (isSame) return;
+  await removeQuietly(installer);
+  throw new UpdateNotVerified("ERR_CHECKSUM_MISMATCH");
+}
+
+/** It waits until this process has ended, installs without a question, and starts the new release. */
+export function startInstaller(installer: string): Promise<void> {
+  const waitFor = `--wait-for=${process.pid}`;
+  return startDetachedProgram(installer, ["--silent", waitFor, "--start-after"]);
+}
+
+/** Everybody on the way could read and change what comes over plain http. */
+function requireSafeAddress(address: string, { isPackaged }: UpdateSource): void {
+  const url = new URL(address);
+  if (isPrivateAddress(url) && (url.protocol === "https:" || !isPackaged)) return;
+  throw new Error(`Updates aren't looked for at ${url.origin}.`);
+}

@@ -1,0 +1,158 @@
+import { errorMessageOf } from "../../common/errorMessage.js";
+import { DOWNLOAD_URL, isSet } from "../../common/product.js";
+import type { UpdateState } from "../../common/updates.js";
+import {
+  downloadRelease,
+  findRelease,
+  type Release,
+  startInstaller,
+  UpdateNotVerified,
+  type UpdateSource,
+  verifyInstaller,
+} from "../platform/updater.js";
+import type { UpdateSwitches } from "./devSwitches.js";
+
+export interface AppUpdaterDependencies extends UpdateSwitches, Omit<UpdateSource, "key"> {
+  /** Tells every window. */
+  publish(state: UpdateState): void;
+  /** Asks about live runs and accounts for them. False: the operator stays. */
+  settle(): Promise<boolean>;
+  /** The quit after `settle`. */
+  quit(): void;
+}
+
+export interface AppUpdater {
+  getUpdateState(): UpdateState;
+  checkForAppUpdate(): Promise<UpdateState>;
+  downloadAppUpdate(): Promise<UpdateState>;
+  /** True: the application quits, and the installer takes over. */
+  installAppUpdate(): Promise<boolean>;
+}
+
+const ADVICE = isSet(DOWNLOAD_URL)
+  ? {
+      retry: `, or download the latest version from ${DOWNLOAD_URL}`,
+      instead: ` Download the latest version from ${DOWNLOAD_URL}.`,
+    }
+  : { retry: ".", instead: "" };
+export const UPDATE_CHECK_FAILED_MESSAGE = `Couldn't check for updates — check your connection and try again${ADVICE.retry}`;
+export const UPDATE_DOWNLOAD_FAILED_MESSAGE = `Couldn't download the update — check your connection and try again${ADVICE.retry}`;
+export const UPDATE_NOT_VERIFIED_MESSAGE = `This update couldn't be verified, so it wasn't installed.${ADVICE.instead}`;
+
+/**
+ * Updates the application, and only when the operator asks: nothing is looked for, loaded or
+ * installed by itself. What fails is told in one of three sentences; the reason is in the log.
+ */
+export function createAppUpdater(dependencies: AppUpdaterDependencies): AppUpdater {
+  const { mayCheck, feedUrl, key, currentVersion } = dependencies;
+  let state: UpdateState = {
+    phase: "idle",
+    currentVersion,
+    availableVersion: null,
+    percent: null,
+    message: "Updates are checked only when you ask.",
+  };
+  let check: Promise<UpdateState> | undefined;
+  let offered: Release | undefined;
+  let installer: string | undefined;
+  /** A release that is being loaded or installed must not be replaced by a new look at the feed. */
+  let isBusy = false;
+
+  function publish(change: Partial<UpdateState>): UpdateState {
+    state = { ...state, ...change };
+    dependencies.publish(state);
+    return state;
+  }
+
+  function publishUpdateError(error: unknown, during: "check" | "download"): UpdateState {
+    console.error(`[appUpdater] update ${during} failed:`, errorMessageOf(error));
+    const failed =
+      during === "download" ? UPDATE_DOWNLOAD_FAILED_MESSAGE : UPDATE_CHECK_FAILED_MESSAGE;
+    const isUnverified = error instanceof UpdateNotVerified;
+    const message = isUnverified ? UPDATE_NOT_VERIFIED_MESSAGE : failed;
+    return publish({ phase: "error", percent: null, message });
+  }
+
+  async function lookForRelease(source: UpdateSource): Promise<UpdateState> {
+    publish({ phase: "checking", percent: null, message: "Checking the signed release feed…" });
+    try {
+      offered = (await findRelease(source)) ?? undefined;
+    } catch (error) {
+      return publishUpdateError(error, "check");
+    }
+    if (!offered) {
+      const message = "Ostrand is up to date.";
+      return publish({ phase: "current", availableVersion: null, message });
+    }
+    const { version } = offered;
+    const message = `Version ${version} is available.`;
+    return publish({ phase: "available", availableVersion: version, message });
+  }
+
+  return {
+    getUpdateState: () => state,
+
+    async checkForAppUpdate() {
+      if (isBusy) return state;
+      if (!mayCheck) {
+        const message = "Update checks run from an installed Ostrand build.";
+        return publish({ phase: "error", message });
+      }
+      if (!isSet(feedUrl) || !key) {
+        const message = "This build of Ostrand has no update feed, so it can't look for updates.";
+        return publish({ phase: "error", message });
+      }
+      check ??= lookForRelease({ ...dependencies, key }).finally(() => {
+        check = undefined;
+      });
+      return check;
+    },
+
+    async downloadAppUpdate() {
+      if (state.phase !== "available" || !offered) return state;
+      const { version } = offered;
+      const showProgress = (percent: number) => {
+        const message = `Downloading update… ${percent}%`;
+        publish({ phase: "downloading", percent, message });
+      };
+      isBusy = true;
+      showProgress(0);
+      try {
+        installer = await downloadRelease(offered, dependencies, (exactly) => {
+          const percent = Math.round(exactly);
+          if (percent !== state.percent) showProgress(percent);
+        });
+        const message = "Update verified and ready to install.";
+        return publish({ phase: "ready", availableVersion: version, percent: 100, message });
+      } catch (error) {
+        return publishUpdateError(error, "download");
+      } finally {
+        isBusy = false;
+      }
+    },
+
+    async installAppUpdate() {
+      if (state.phase !== "ready" || !offered || !installer || isBusy) return false;
+      const program = installer;
+      isBusy = true;
+      try {
+        // Before the operator is asked to end his runs for it.
+        await verifyInstaller(program, offered.file);
+        if (!(await dependencies.settle())) return false;
+      } catch (error) {
+        publishUpdateError(error, "download");
+        return false;
+      } finally {
+        isBusy = false;
+      }
+      // On the next turn, so that the page has its answer. A settled quit can't be taken back.
+      setImmediate(async () => {
+        await startInstaller(program).catch((error) => {
+          console.error("[appUpdater] the installer could not be started:", errorMessageOf(error));
+        });
+        dependencies.quit();
+      });
+      return true;
+    },
+  };
+}
