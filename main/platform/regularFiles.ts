@@ -33,6 +33,23 @@ export async function readRegularFile(file: string, encoding?: "utf8"): Promise<
   }
 }
 
+/** Fails with the code EFBIG, having read no further, when the file is larger. */
+export async function readRegularFileUpTo(file: string, maxBytes: number): Promise<Buffer> {
+  const handle = await openRegularFile(file);
+  try {
+    const parts: Buffer[] = [];
+    for await (const part of handle.createReadStream({ end: maxBytes, autoClose: false })) {
+      parts.push(part);
+    }
+    const bytes = Buffer.concat(parts);
+    if (bytes.length <= maxBytes) return bytes;
+    const reason = `${file} is larger than ${Math.round(maxBytes / 1024 / 1024)} MB`;
+    throw Object.assign(new Error(reason), { code: "EFBIG" });
+  } finally {
+    await handle.close();
+  }
+}
+
 /** Makes the file when there is none. */
 export async function appendToRegularFile(file: string, text: string): Promise<void> {
   const { O_APPEND, O_CREAT, O_WRONLY } = constants;

@@ -5,7 +5,7 @@ import { isJsonObject } from "../../common/json.js";
 import type { RepoIdentities } from "../../common/repository.js";
 import { byDeadline } from "../platform/deadlines.js";
 import { isPathInside, pathSyntaxOf } from "../platform/paths.js";
-import { openRegularFile } from "../platform/regularFiles.js";
+import { readRegularFileUpTo } from "../platform/regularFiles.js";
 import { worktreesRoot } from "./copyPlaces.js";
 import { createLimiter } from "./lookupLimiter.js";
 
@@ -232,17 +232,8 @@ async function isFolder(target: string): Promise<boolean> {
 }
 
 /** Empty when there is no such regular file, or a larger one. */
-async function readSmallFile(file: string): Promise<string> {
-  const status = await stat(file).catch(() => null);
-  if (!status?.isFile() || status.size > MAX_GIT_FILE_BYTES) return "";
-  const handle = await openRegularFile(file);
-  try {
-    const buffer = Buffer.alloc(MAX_GIT_FILE_BYTES + 1);
-    const { bytesRead } = await handle.read(buffer, 0, buffer.length, 0);
-    return bytesRead > MAX_GIT_FILE_BYTES ? "" : buffer.toString("utf8", 0, bytesRead);
-  } finally {
-    await handle.close();
-  }
+function readSmallFile(file: string): Promise<string> {
+  return readRegularFileUpTo(file, MAX_GIT_FILE_BYTES).then(String, () => "");
 }
 
 // Paths by their text

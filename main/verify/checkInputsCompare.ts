@@ -121,11 +121,6 @@ export function keysToAskGitAbout(changes: readonly CheckInputChange[]): string[
   return [...new Set(keys)];
 }
 
-/** The tags of `git ls-files -v` for files whose changes `git status` doesn't show. */
-export function hidesWorktreeChanges(tag: string): boolean {
-  return tag === "S" || /^[a-z]$/.test(tag);
-}
-
 /** The ordinary files in the output of `git ls-files -v -z`. */
 export function trackedCleanPaths(output: string): string[] {
   return output

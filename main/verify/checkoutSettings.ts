@@ -3,7 +3,7 @@ import { homedir } from "node:os";
 import path from "node:path";
 import type { CheckoutSettings } from "../../common/examPin.js";
 import { isJsonObject, type JsonValue } from "../../common/json.js";
-import { readRegularFile } from "../platform/regularFiles.js";
+import { readRegularFileUpTo } from "../platform/regularFiles.js";
 import { runGit } from "./bridgeGit.js";
 import { gitFoldersOf } from "./worktreeLifecycle.js";
 
@@ -66,8 +66,10 @@ function ownAttributesFile(set: string | undefined): string {
   return path.join(settings, "git", "attributes");
 }
 
+const LIST_MAX_BYTES = 1024 * 1024;
+
 function textOf(file: string): Promise<string> {
-  return readRegularFile(file, "utf8").catch(() => "");
+  return readRegularFileUpTo(file, LIST_MAX_BYTES).then(String, () => "");
 }
 
 // The note in the pin

@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import type { CheckoutSettings } from "../../common/examPin.js";
-import { readRegularFile } from "../platform/regularFiles.js";
+import { readRegularFileUpTo } from "../platform/regularFiles.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { EXCLUDED_DEPENDENCIES } from "../repository/firstCommitRules.js";
 import { type BridgeGitOptions, OBSERVE_MAX_BUFFER, runGit } from "./bridgeGit.js";
@@ -152,13 +152,17 @@ function settingsText(
   ].join("\n");
 }
 
+/** About five million files. */
+const INDEX_MAX_BYTES = 512 * 1024 * 1024;
+
 /**
  * Adds what the agent staged, so that a new file shows as added and a moved one as moved. It can hide
  * nothing: each of these entries differs from the commit, and so is a change by itself.
  */
 async function addStagedNames(git: CopyView["git"], own: string, top: string): Promise<void> {
   const copied = path.join(own, "staged");
-  await writeFile(copied, await readRegularFile(path.join((await gitFoldersOf(top)).own, "index")));
+  const index = path.join((await gitFoldersOf(top)).own, "index");
+  await writeFile(copied, await readRegularFileUpTo(index, INDEX_MAX_BYTES));
   const list = ["diff-index", "--cached", "--raw", "-z", "--no-renames", "--no-abbrev", "HEAD"];
   const fields = (await git(list, { variables: { GIT_INDEX_FILE: copied } })).split("\0");
   let input = "";

@@ -1,5 +1,6 @@
 import { errorMessageOf } from "../../common/errorMessage.js";
 import { isJsonObject, type JsonValue, parseJsonOrThrow } from "../../common/json.js";
+import { errorCodeOf } from "../platform/heldFiles.js";
 import { AgentBridgeError } from "./bridgeGit.js";
 import { examFilePath, examOf } from "./examFiles.js";
 
@@ -24,7 +25,7 @@ export async function loadVerifyConfig(
 ): Promise<VerifyCheck[]> {
   const file = examFilePath(workspace, "verify.json");
   const bytes = await exam("verify.json").catch((error) => {
-    if (error instanceof AgentBridgeError) throw error;
+    if (errorCodeOf(error) === "EFBIG") throw new AgentBridgeError(errorMessageOf(error));
     throw new AgentBridgeError(
       `no verification config at ${file}. The operator defines verification by committing .corvane/verify.json to the repo (checks as argv arrays).`,
     );

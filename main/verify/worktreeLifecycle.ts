@@ -3,7 +3,7 @@ import path from "node:path";
 import { isJsonObject, parseJson } from "../../common/json.js";
 import { isPathInside } from "../platform/paths.js";
 import { ownBootedAtMs } from "../platform/processFacts.js";
-import { readRegularFile } from "../platform/regularFiles.js";
+import { readRegularFile, readRegularFileUpTo } from "../platform/regularFiles.js";
 import { runGit, tryGit } from "./bridgeGit.js";
 
 /** How isolated copies are marked as ours, and which ones git knows. */
@@ -23,11 +23,15 @@ export interface GitFolders {
 export async function gitFoldersOf(top: string): Promise<GitFolders> {
   const entry = path.join(top, ".git");
   if ((await stat(entry)).isDirectory()) return { own: entry, common: entry };
-  const named = /^gitdir: (.+?)\n*$/s.exec(await readRegularFile(entry, "utf8"))?.[1];
+  const named = /^gitdir: (.+?)\n*$/s.exec(await readPointer(entry))?.[1];
   if (named === undefined) throw new Error(`${entry} names no git folder`);
   const own = path.resolve(top, named);
-  const shared = await readRegularFile(path.join(own, "commondir"), "utf8").catch(() => ".");
+  const shared = await readPointer(path.join(own, "commondir")).catch(() => ".");
   return { own, common: path.resolve(own, shared.replace(/\n$/, "")) };
+}
+
+async function readPointer(file: string): Promise<string> {
+  return (await readRegularFileUpTo(file, 64 * 1024)).toString();
 }
 
 // The marker
