@@ -3,7 +3,7 @@ import { defineConfig } from "vitest/config";
 /** `npm run bench`: one measurement after another, so that none slows another down. */
 export default defineConfig({
   test: {
-    include: ["{common,main,e2e}/**/*.bench.ts"],
+    include: ["{common,main,src,e2e}/**/*.bench.ts"],
     fileParallelism: false,
     reporters: ["./tools/benchTable.ts"],
   },
