@@ -1,6 +1,7 @@
 import { useEffect, useMemo } from "react";
 import { useLocation } from "react-router-dom";
 import type { TavrinBridge } from "../common/bridge.js";
+import { AccountChangeOverdueAlert } from "./account/AccountChangeOverdueAlert.js";
 import { analyticsEvents } from "./analytics/analyticsEvents.js";
 import { startAnalyticsFlusher } from "./analytics/flusher.js";
 import { ensureInstalledAt } from "./analytics/installation.js";
@@ -50,6 +51,7 @@ function DesktopApp({ bridge }: { bridge: TavrinBridge }) {
     <AppLayout withNav={hasFolder && pathname !== "/welcome"} recentTasks={recentTasks}>
       <AppRoutes />
       <NewTaskSheetHost bridge={bridge} />
+      <AccountChangeOverdueAlert />
     </AppLayout>
   );
 }

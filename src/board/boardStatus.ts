@@ -55,12 +55,7 @@ const RECORD_UNCHANGED = "Nothing already on the record was changed";
 export function boardReadProblems({ error, opsError, eventChain }: BoardReads): UserMessage[] {
   const problems: UserMessage[] = [];
   if (error !== null) {
-    problems.push(
-      readProblem(error, {
-        headline: "Couldn't read your tasks",
-        changed: "Your tasks were not changed. What you see below may be out of date",
-      }),
-    );
+    problems.push(boardReadErrorMessage(error));
   }
   if (opsError !== null) {
     problems.push(
@@ -73,6 +68,26 @@ export function boardReadProblems({ error, opsError, eventChain }: BoardReads): 
     problems.push(recordUnreadableMessage(eventChain.reason));
   }
   return problems;
+}
+
+const READ_FAILURES = {
+  tasks: {
+    headline: "Couldn't read your tasks",
+    changed: "Your tasks were not changed. What you see below may be out of date",
+  },
+  status: {
+    headline: "Couldn't read the latest task status",
+    changed: `Your tasks loaded, but pauses and task controls can't be shown until this reads. ${RECORD_UNCHANGED}`,
+  },
+} as const;
+
+export function boardReadErrorMessage(
+  error: string,
+  source: "tasks" | "status" | "chain" = "tasks",
+): UserMessage {
+  return source === "chain"
+    ? recordUnreadableMessage(error)
+    : readProblem(error, READ_FAILURES[source]);
 }
 
 export function recordUnreadableMessage(reason: string): UserMessage {

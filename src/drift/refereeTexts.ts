@@ -5,3 +5,6 @@ export const refereeVerdictLabels = {
 } as const;
 
 export type RefereeVerdict = keyof typeof refereeVerdictLabels;
+
+/** How the record tells a check that the operator ran by hand. */
+export const operatorCheckPrefix = "Operator-requested check.";

@@ -2,3 +2,14 @@
 export function pathName(path: string): string {
   return /([^\\/]*)[\\/]*$/.exec(path.trim())?.[1] ?? "";
 }
+
+/** Enough of a path to tell copies apart. */
+export function lastTwoPathParts(path: string): string {
+  return (
+    path
+      .split(/[\\/]/)
+      .filter((part) => part !== "")
+      .slice(-2)
+      .join("/") || path
+  );
+}

@@ -14,3 +14,14 @@ export function clipOneLine(text: string | null | undefined, limit: number): str
 export function truncateWithEllipsis(text: string, limit: number): string {
   return text.length > limit ? `${text.slice(0, limit - 1)}…` : text;
 }
+
+export function lowerFirst(text: string): string {
+  return text.charAt(0).toLowerCase() + text.slice(1);
+}
+
+/** Without the dots and blanks at its end. A pattern would take for ever on a long run of them. */
+export function trimTrailingDots(text: string): string {
+  let end = text.length;
+  while (end > 0 && /[.\s]/.test(text.charAt(end - 1))) end -= 1;
+  return text.slice(0, end);
+}

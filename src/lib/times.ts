@@ -38,6 +38,11 @@ export function dateSuffix(isoTime: string): string {
   return iso === undefined ? "" : ` (${iso.slice(0, 10)})`;
 }
 
+/** "2024-05-01" */
+export function isoDateOrUnknown(isoTime: string | null | undefined): string {
+  return utcIso(isoTime ?? "")?.slice(0, 10) ?? "an unknown date";
+}
+
 function utcIso(isoTime: string): string | undefined {
   const date = new Date(isoTime);
   return isValid(date) ? date.toISOString() : undefined;

@@ -36,6 +36,11 @@ export interface ScopeVerdict {
   raw: string;
 }
 
+/** The kinds by which the changed files were held against the task's scope. */
+export const scopeObservationKinds: ReadonlySet<ScopeVerdict["kind"]> = new Set<
+  ScopeVerdict["kind"]
+>(["violation", "out_of_scope", "clean"]);
+
 export function scopeVerdictOfSignal(signal: SignalRecord | null): ScopeVerdict | null {
   return parseScopeVerdict(signal?.extras.scope);
 }

@@ -45,6 +45,14 @@ export function truthGapOf({
   return agentReportDecides ? "unobserved" : "aligned";
 }
 
+/** The most urgent first. */
+export const truthGapOrder: Readonly<Record<TruthGap, number>> = {
+  died_silently: 0,
+  drifted: 1,
+  aligned: 2,
+  unobserved: 3,
+};
+
 export function runHealthOf(
   { attention, alive }: Pick<LaneObservation, "attention" | "alive">,
   run: ObservedRun,

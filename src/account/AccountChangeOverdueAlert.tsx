@@ -1,0 +1,19 @@
+import { useSyncExternalStore } from "react";
+import { Banner } from "../components/ui/Banner.js";
+import { pageAccount } from "./accountLane.js";
+import "./accountChangeOverdue.css";
+
+/** So that the operator isn't left waiting without a word. */
+export function AccountChangeOverdueAlert({ lane = pageAccount }) {
+  const isOverdue = useSyncExternalStore(lane.onAccountChangeOverdue, lane.accountChangeOverdue);
+  return isOverdue ? (
+    <Banner
+      tone="pending"
+      role="alert"
+      className="account-change-overdue"
+      title="Signing out is taking longer than expected."
+    >
+      <p>If it doesn't finish, quit Ostrand, open it again and sign out again.</p>
+    </Banner>
+  ) : null;
+}

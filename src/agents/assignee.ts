@@ -1,0 +1,39 @@
+import type { AgentProfile } from "../../common/agents.js";
+import { slugOf } from "../../common/signalText.js";
+
+/** Whom a packet's owner stands for. */
+export interface Assignee {
+  agentId: string;
+  /** The owner as written. */
+  label: string;
+  /** Nobody is named. */
+  isDefault?: true;
+}
+
+const DEFAULT: Assignee = { agentId: "claude", label: "claude", isDefault: true };
+
+export function assigneeToAgent(
+  owner: string | null | undefined,
+  agents: readonly Pick<AgentProfile, "id" | "name">[],
+): Assignee {
+  const label = owner?.trim() ?? "";
+  const slug = ownerSlug(label);
+  if (slug === "" || label === "Unassigned") return DEFAULT;
+  const [match, another] = new Set(
+    agents.filter(({ id, name }) => id === slug || ownerSlug(name) === slug).map(({ id }) => id),
+  );
+  return { agentId: match && !another ? match : slug, label };
+}
+
+function ownerSlug(owner: string): string {
+  return slugOf(owner, 48);
+}
+
+/** A name as people type it into a search. */
+export function dashSlug(name: string): string {
+  return name.trim().toLowerCase().replace(/\s+/g, "-");
+}
+
+export function slugMatches(name: string, key: string): boolean {
+  return dashSlug(name).includes(key);
+}

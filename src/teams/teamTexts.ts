@@ -1,0 +1,86 @@
+/** The words of team workspaces and of the queue in which their reviewers decide. */
+import { isJsonObject } from "../../common/json.js";
+import { plainErrorText } from "../lib/errorTexts.js";
+import { trimTrailingDots } from "../lib/shortTexts.js";
+
+export const nominationStatuses = ["NOMINATED", "ACCEPTED", "DECLINED", "REVISED"] as const;
+
+/** The ids of nominations, of members and of invitations. */
+export const uuidPattern = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
+
+/** The roles that an invitation can give. */
+export const workspaceRoleChoices = [
+  { role: "contributor", label: "Contributor" },
+  { role: "crown_reviewer", label: "Crown reviewer" },
+] as const;
+
+export function underscoresToSpaces(role: string): string {
+  return role.replaceAll("_", " ");
+}
+
+/** What was thrown, as the end of a sentence that goes on. */
+export function reasonOfError(error: unknown): string {
+  return trimTrailingDots(plainErrorText(error)) || "no reason was given";
+}
+
+export function reviewQueueErrorText(error: unknown): string {
+  return `Couldn't read the review queue: ${reasonOfError(error)}. Refresh the queue to try again.`;
+}
+
+export function localTimeOrUnknown(isoTime: string | null | undefined): string {
+  const date = new Date(isoTime ?? Number.NaN);
+  return Number.isNaN(date.getTime()) ? "an unknown time" : date.toLocaleString();
+}
+
+export interface Invitation {
+  status: string;
+  redeemed_by?: string | null;
+  expires_at?: string | null;
+}
+
+export function invitationStatusText(invitation: Invitation): string {
+  if (invitation.status === "redeemed") {
+    const account = invitation.redeemed_by?.trim() || "An account";
+    return `${account} used this code and is waiting for your decision.`;
+  }
+  return invitation.status === "expired"
+    ? "Expired without being used."
+    : `Not used yet. Expires ${localTimeOrUnknown(invitation.expires_at)}.`;
+}
+
+export function inviteCodeNote(expiresAt: string | null | undefined): string {
+  return `Share this code privately. It works once, expires ${localTimeOrUnknown(expiresAt)}, and gives no access until you admit the person. It is shown only now.`;
+}
+
+export const inviteCodeAcceptedText =
+  "Code accepted. The workspace owner still has to admit this account before you can see the workspace.";
+
+// What the team service answers
+
+export interface TeamWorkspace {
+  workspace_id: string;
+  role: string;
+  name: string | null;
+}
+
+export function validWorkspaces(answer: unknown): TeamWorkspace[] {
+  const workspaces: unknown = isJsonObject(answer) ? answer.workspaces : undefined;
+  return Array.isArray(workspaces) ? workspaces.filter(isTeamWorkspace) : [];
+}
+
+function isTeamWorkspace(value: unknown): value is TeamWorkspace {
+  if (!isJsonObject(value)) return false;
+  const { workspace_id: id, role, name } = value;
+  return (
+    typeof id === "string" &&
+    id !== "" &&
+    typeof role === "string" &&
+    (name === null || typeof name === "string")
+  );
+}
+
+/** Null: there is no further page, or the service would give the same one again. */
+export function nextPageOffset(answer: unknown, offset: number): number | null {
+  const next = isJsonObject(answer) ? answer.next_offset : undefined;
+  return typeof next === "number" && Number.isSafeInteger(next) && next > offset ? next : null;
+}

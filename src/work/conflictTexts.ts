@@ -1,0 +1,44 @@
+import { type FileConflict, reviewableConflictTasks } from "./fileConflicts.js";
+
+/** How My work sums up tasks that changed the same files. */
+
+export const conflictPairFootnote =
+  "A pair shows on a task’s review while that task’s return is waiting for your review.";
+export const conflictPairEachFootnote =
+  "Each also shows on a task’s review while that task’s return is waiting for your review.";
+
+export interface ConflictSummaryItem {
+  kind: "pairs" | "referee-conflicts";
+  count: number;
+  text: string;
+  /** The newest return that can be reviewed. */
+  firstTaskId: string | null;
+  /** Without one: both tasks of the first pair. */
+  openTaskIds: readonly string[];
+  tone: "attention" | "neutral";
+}
+
+export function conflictSummaryItem(
+  kind: ConflictSummaryItem["kind"],
+  pairs: readonly FileConflict[],
+  text: string,
+  canOpen: (taskId: string) => boolean,
+): ConflictSummaryItem {
+  const firstTaskId = pairs.flatMap(reviewableConflictTasks).find(canOpen) ?? null;
+  return {
+    kind,
+    count: pairs.length,
+    text,
+    firstTaskId,
+    openTaskIds: firstTaskId ? [] : (pairs[0]?.sides.map(({ taskId }) => taskId) ?? []),
+    tone: kind === "referee-conflicts" ? "attention" : "neutral",
+  };
+}
+
+/** By the key of a pair. */
+export function conflictNotChecked(
+  verdicts: ReadonlyMap<string, { status: string }>,
+  pairKey: string,
+): boolean {
+  return (verdicts.get(pairKey)?.status ?? "not-checked") === "not-checked";
+}

@@ -1,0 +1,72 @@
+/** The words for what the command guard did while a returned run worked. */
+import type { Tone } from "../components/ui/tone.js";
+
+export const runGuardDecisionTexts = {
+  notRead: "The board’s record wasn’t read, so this run’s guard decisions aren’t known.",
+  unreadable: "The board’s record couldn’t be read, so this run’s guard decisions aren’t known.",
+  changed:
+    "An entry on the board’s record doesn’t match what was written, so this run’s guard decisions aren’t counted.",
+  unchecked:
+    "The board’s record can’t be checked right now, so this run’s guard decisions aren’t counted.",
+  unavailable:
+    "Not available in this build: counting a run’s guard decisions needs a newer Ostrand.",
+  noAgent:
+    "Ostrand couldn’t tell which agent’s run this return answers, so no guard decisions can be matched to it.",
+  startNotRecent:
+    "This run’s start isn’t in the board’s recent record, so no guard decisions can be matched to it.",
+  noWorkspace:
+    "No isolated copy is pinned for this run, so no guard decisions can be matched to it.",
+  unmatched: "Ostrand couldn’t match the board’s guard decisions to this run.",
+  none: "No guard decisions recorded for this run.",
+  noneMatched: "No guard decisions could be matched to this run.",
+  emptyMeans:
+    "The guard records only the commands it asked about or denied, from coding tools with its hook, so an empty record doesn’t show what ran.",
+  notClaude:
+    "Guard decisions can be matched to Claude Code runs only, and this run’s agent isn’t Claude Code.",
+  unknownAgent:
+    "Guard decisions can be matched to Claude Code runs only, and Ostrand doesn’t know which coding tool this run’s agent is.",
+  matchedBy:
+    "Matched by the folder each command was asked from (inside this run’s isolated copy) and its place on the record (after the run started, up to its return).",
+} as const;
+
+/** "2 denied · 1 asked for approval"; empty when there were none. */
+export function guardDecisionCountText({ asks, denies }: { asks: number; denies: number }): string {
+  return [denies > 0 && `${denies} denied`, asks > 0 && `${asks} asked for approval`]
+    .filter(Boolean)
+    .join(" · ");
+}
+
+export interface RunGuardBlock {
+  kind:
+    | "record-not-read"
+    | "record-unreadable"
+    | "record-changed"
+    | "record-unchecked"
+    | "no-agent"
+    | "start-not-recent"
+    | "no-workspace"
+    | "unavailable"
+    | "unmatched"
+    | "decisions"
+    | "none";
+  tone: Extract<Tone, "deny" | "ask"> | "none";
+  headline: string;
+  rows: readonly { key: string; decision: "deny" | "ask"; text: string; meta: string }[];
+  /** Decisions that are counted and not listed. */
+  more: number;
+  notes: readonly string[];
+  /** An empty record means little while nobody knows whether the guard is set up. */
+  wantsInstall: boolean;
+}
+
+export function emptyGuardBlock(kind: RunGuardBlock["kind"], headline: string): RunGuardBlock {
+  return { kind, tone: "none", headline, rows: [], more: 0, notes: [], wantsInstall: false };
+}
+
+/** Agents that are known not to be Claude Code. */
+export const nonClaudeAgentKinds: ReadonlySet<string> = new Set([
+  "codex",
+  "kimi",
+  "cursor",
+  "human",
+]);

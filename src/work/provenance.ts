@@ -1,0 +1,13 @@
+/** Where a fact about a task comes from, in the operator's words. The first that fits. */
+const PROVENANCES: readonly (readonly [fits: (key: string) => boolean, words: string])[] = [
+  [(key) => key.startsWith("packet:"), "your request"],
+  [(key) => key === "chain:verify", "re-checked against the record"],
+  [(key) => key === "chain:signal", "the agent's own words"],
+  [(key) => key === "machine:liveness", "observed running"],
+  [(key) => key.startsWith("machine:"), "measured"],
+  [(key) => key.startsWith("chain:"), "on the record"],
+];
+
+export function provenanceLabel(key: string): string {
+  return PROVENANCES.find(([fits]) => fits(key))?.[1] ?? key;
+}

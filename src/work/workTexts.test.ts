@@ -1,0 +1,44 @@
+import { expect, test } from "vitest";
+import { conflictNotChecked, conflictSummaryItem } from "./conflictTexts.js";
+import type { ConflictSide, FileConflict } from "./fileConflicts.js";
+import { guardDecisionCountText } from "./guardTexts.js";
+import { provenanceLabel } from "./provenance.js";
+
+const pairOf = (...sides: [taskId: string, reviewable: boolean][]) =>
+  ({
+    sides: sides.map(([taskId, reviewable]) => ({ taskId, reviewable }) as ConflictSide),
+  }) as unknown as FileConflict;
+
+test("a summary leads to the newest return that can be opened", () => {
+  const pairs = [
+    pairOf(["TASK-1", true], ["TASK-2", false]),
+    pairOf(["TASK-3", true], ["TASK-4", true]),
+  ];
+  const summary = (...known: string[]) =>
+    conflictSummaryItem("pairs", pairs, "2 pairs", (taskId) => known.includes(taskId));
+  expect(summary("TASK-2", "TASK-3", "TASK-4")).toMatchObject({
+    count: 2,
+    firstTaskId: "TASK-4",
+    openTaskIds: [],
+    tone: "neutral",
+  });
+  expect(summary()).toMatchObject({ firstTaskId: null, openTaskIds: ["TASK-1", "TASK-2"] });
+  const verdicts = new Map([["a", { status: "conflict" }]]);
+  expect([conflictNotChecked(verdicts, "a"), conflictNotChecked(verdicts, "b")]).toEqual([
+    false,
+    true,
+  ]);
+});
+
+test("counts and sources in the operator's words", () => {
+  expect(guardDecisionCountText({ asks: 1, denies: 2 })).toBe("2 denied · 1 asked for approval");
+  expect(guardDecisionCountText({ asks: 0, denies: 0 })).toBe("");
+  const keys = ["packet:objective", "chain:verify", "chain:verify-extra", "machine:burn", "other"];
+  expect(keys.map(provenanceLabel)).toEqual([
+    "your request",
+    "re-checked against the record",
+    "on the record",
+    "measured",
+    "other",
+  ]);
+});
