@@ -154,7 +154,9 @@ describe("a registration that is locked", () => {
     await expect(prepare()).rejects.toThrow("is not finished");
     expect(existsSync(copy)).toBe(true);
     rmSync(copy, { recursive: true });
+    shop.commit({ new: "work" });
     expect(await prepare()).toMatchObject({ created: true });
+    expect(existsSync(path.join(copy, "new"))).toBe(true);
     expect(repositoryAt(copy).git("status", "--porcelain")).toBe("");
   });
 

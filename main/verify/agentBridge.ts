@@ -42,7 +42,7 @@ export async function prepareWorkspace(
   const laneBranch = `cv/${agent}/${task}`;
   const workspace = copyFolder(repo, agent, task);
 
-  let registration = await findRegistration(repo, workspace);
+  const registration = await findRegistration(repo, workspace);
   if (registration && !registration.prunable) {
     if (await canBeUsed(registration, workspace)) {
       const branch = registration.branch ?? laneBranch;
@@ -50,9 +50,10 @@ export async function prepareWorkspace(
       return { workspace, branch, repo, baseRef, created: false };
     }
     await runGit(repo, ["worktree", "unlock", workspace]);
-    registration = { ...registration, prunable: true };
-  }
-  if (registration) {
+    await runGit(repo, ["worktree", "remove", workspace]);
+    // Its branch may be as old as that attempt. Git keeps one that holds work of its own.
+    await tryGit(repo, ["branch", "--delete", laneBranch]);
+  } else if (registration) {
     // Only this entry: a prune would drop those of copies on a drive that is merely away.
     await runGit(repo, ["worktree", "remove", workspace]);
   }
