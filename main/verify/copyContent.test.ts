@@ -282,6 +282,7 @@ describe("an honest copy holds nothing besides its commit", () => {
           "src/__pycache__/a.pyc": "",
           ".pytest_cache/.gitignore": "*\n",
           ".pytest_cache/README.md": "",
+          "src/.DS_Store": "",
         }),
     ],
     [

@@ -90,6 +90,9 @@ async function openView(
   return { git, top, own, origin };
 }
 
+/** They come by themselves when the operator looks at a folder. */
+const LEFT_BY_FILE_MANAGERS = ".DS_Store\nThumbs.db\ndesktop.ini\n";
+
 async function layOutGitFolder(
   own: string,
   commit: string,
@@ -104,7 +107,7 @@ async function layOutGitFolder(
     HEAD: `${commit}\n`,
     config: settingsText(checkout, { own, common, commit }),
     "objects/info/alternates": `${JSON.stringify(path.join(common, "objects"))}\n`,
-    "info/exclude": EXCLUDED_DEPENDENCIES,
+    "info/exclude": EXCLUDED_DEPENDENCIES + LEFT_BY_FILE_MANAGERS,
     // Whether a file is shown as text isn't the agent's to say.
     "info/attributes": `${repositoryAttributes}\n* !diff\n`,
     "info/sparse-checkout": checkout.sparse ?? "",

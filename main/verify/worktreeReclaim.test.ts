@@ -154,6 +154,17 @@ it("saves work that appears between the plan and the act", async () => {
   expect(existsSync(path.join(copy.top, "late"))).toBe(true);
 });
 
+it("leaves a copy whose task was started again between the plan and the act", async () => {
+  const copy = await makeCopy("TASK-1");
+  const plan = await planWorktreeReclaim(shop.top, inHours(48));
+  await makeCopy("TASK-1");
+  const { removed } = await reclaimWorktrees(shop.top, { plan });
+  expect(removed).toMatchObject([
+    { refusedReason: expect.stringMatching(/^its task was started again/) },
+  ]);
+  expect(existsSync(copy.top)).toBe(true);
+});
+
 it("clears the entry of a copy that was deleted by hand", async () => {
   const copy = await makeCopy("TASK-1");
   rmSync(copy.top, { recursive: true });

@@ -15,6 +15,7 @@ import { askGit, gitPath, tryGit, withoutLineFeed } from "./bridgeGit.js";
 import { readContentBeyond, repositoryInside } from "./copyContent.js";
 import { headCommit } from "./copyView.js";
 import {
+  gitFoldersOf,
   isInsideDir,
   readOwnershipMarker,
   readWorktrees,
@@ -88,7 +89,7 @@ export async function reclaimWorktrees(
   if (!ok) return { repo, root, ok, error, removed: [], spared: [] };
   const removed: WorktreeRemoval[] = [];
   for (const entry of entries.filter((each) => each.class === "reclaimable")) {
-    const refusedReason = await removeWorktree(repo, entry, options.liveWorkspaces ?? []);
+    const refusedReason = await removeWorktree(repo, entry, options);
     removed.push({
       path: entry.path,
       branch: entry.branch,
@@ -104,7 +105,7 @@ export async function reclaimWorktrees(
 async function removeWorktree(
   repo: string,
   entry: WorktreeReclaimEntry,
-  liveWorkspaces: readonly string[],
+  { now = Date.now(), graceMs = WORKTREE_IDLE_GRACE_MS, liveWorkspaces = [] }: ReclaimOptions,
 ): Promise<string | null> {
   if (!entry.staleRegistration) {
     // An agent may have begun to write since the plan was made.
@@ -114,6 +115,13 @@ async function removeWorktree(
     }
     if (dirty.length > 0) {
       return `${dirty.length} uncommitted file(s) appeared between the plan and the act — refusing`;
+    }
+    const marker = await gitFoldersOf(entry.path).then(
+      ({ own }) => readOwnershipMarker(own),
+      () => null,
+    );
+    if (now - (marker?.startedAtMs ?? 0) < graceMs) {
+      return "its task was started again between the plan and the act — refusing";
     }
     const occupied = await occupation(entry.path, liveWorkspaces);
     if (occupied) return occupied[1];
