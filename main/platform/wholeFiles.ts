@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { renameSync } from "node:fs";
+import { renameSync, statSync } from "node:fs";
 import { type FileHandle, readdir } from "node:fs/promises";
 import path from "node:path";
 import { type FileEffects, realFileEffects } from "./fileEffects.js";
@@ -46,7 +46,9 @@ export async function replaceUnlessChanged(
 
 function holdsBytes(file: string, bytes: Uint8Array): boolean {
   try {
-    return readRegularFileSync(file).equals(bytes);
+    const { ino } = statSync(file);
+    // Reading takes longer than looking, and others replace files whole as well.
+    return readRegularFileSync(file).equals(bytes) && statSync(file).ino === ino;
   } catch (error) {
     if (isMissing(error)) return false;
     throw error;

@@ -1,7 +1,7 @@
 import { appendFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { canonicalRunReturn } from "./canonicalReturn.js";
 import { PrintedReturn } from "./printedReturn.js";
 import { ingestRunReturn, printedReturnReader } from "./runReturn.js";
@@ -128,6 +128,14 @@ test("the last block that is a return counts, and none that is shown as an examp
     "another",
   );
   expect(lastOf(`x ${long}${returned}`)).toBe("returned");
+});
+
+test("a return survives another program that had read the packet before it came", async () => {
+  output += fenced(...GOOD);
+  await ingest();
+  writeFileSync(packet, `${PACKET}note\n`);
+  await vi.waitUntil(() => signalBlocks(readFileSync(packet, "utf8")).length === 1);
+  expect(readFileSync(packet, "utf8")).toContain("note\n");
 });
 
 test("two returns and a foreign note at the same moment are all kept", async () => {

@@ -2,6 +2,7 @@ import { stat } from "node:fs/promises";
 import { replaceOrInsertState } from "../../common/packet/packet.js";
 import type { RunRecord, RunReturnLane } from "../../common/runs.js";
 import { arrivalStateOf, changePacketFile, readPacketText } from "../board/packets/packetFile.js";
+import { pause } from "../platform/heldFiles.js";
 import { canonicalRunReturn, signalStateOf } from "./canonicalReturn.js";
 import { signalBlocks } from "./signalBlocks.js";
 
@@ -49,27 +50,46 @@ export async function ingestRunReturn(
       .at(-1);
   const returned = printedReturn ?? lastReturnOf(await stagedBlocks(stagedPacketPath));
 
-  // Another agent, or the operator, may be writing the same packet: all that follows is one change
-  // of the text as it then stands, and so is a return with the State that it brings.
+  // Another agent, or the operator, may be writing the same packet: what follows is one change of the
+  // text as it then stands, and so is a return with the State that it brings.
   const withStateOf = (text: string, block: string) => {
     const state = arrivalStateOf(packetPath, text, signalStateOf(block), run.taskId);
     return state ? replaceOrInsertState(text, state) : text;
   };
+  const withReturn = (text: string, block: string) =>
+    withStateOf(`${text}\n\n## TAVRIN_SIGNAL\n\n\`\`\`text\n${block}\n\`\`\`\n`, block);
   let lane: RunReturnLane | null = null;
+  let carried: string | undefined;
   await changePacketFile(packetPath, (text) => {
-    lane = null;
     // Not simply the last one: that may be another agent's return.
     const own = lastReturnOf(signalBlocks(text));
-    if (own !== undefined) {
-      lane = "agent-direct";
-      return withStateOf(text, own);
-    }
-    if (returned === undefined) return undefined;
-    lane = "log-fallback";
-    const block = `\n\n## TAVRIN_SIGNAL\n\n\`\`\`text\n${returned}\n\`\`\`\n`;
-    return withStateOf(text + block, returned);
+    carried = own ?? returned;
+    lane = own !== undefined ? "agent-direct" : returned !== undefined ? "log-fallback" : null;
+    if (carried === undefined) return undefined;
+    return own === undefined ? withReturn(text, carried) : withStateOf(text, own);
   });
+  if (carried !== undefined) {
+    const block = carried;
+    void keepInPacket(packetPath, (text) =>
+      lastReturnOf(signalBlocks(text)) === undefined ? withReturn(text, block) : undefined,
+    );
+  }
   return lane;
+}
+
+/** By then whoever had read the packet before has saved it, or the record has the return. */
+const LOOKS = 4;
+const LOOK_EVERY_MS = 100;
+
+/** Another program may have read the packet before the return came, and save its text over it. */
+async function keepInPacket(
+  packetPath: string,
+  putBack: (text: string) => string | undefined,
+): Promise<void> {
+  for (let look = 0; look < LOOKS; look++) {
+    await pause(LOOK_EVERY_MS, { ref: false });
+    await changePacketFile(packetPath, putBack).catch(() => {});
+  }
 }
 
 /** An agent may return twice in the same words, so equal blocks are counted. */
