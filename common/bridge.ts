@@ -70,6 +70,8 @@ import type {
   GuardRulesSaveResult,
 } from "./guardSettings.js";
 import type { GuardDryRunResult, GuardInstallState, RecentGuardStatus } from "./guardStatus.js";
+import type { HostedResult } from "./hosted.js";
+import type { JsonValue } from "./json.js";
 import type { LaneCopyRequest, LaneDiff } from "./laneDiff.js";
 import type {
   AutoRefereeRecordRequest,
@@ -248,7 +250,7 @@ export interface RequestChannels {
   "fleet:approveGenerate": Request<[input: unknown]>;
   "fleet:review": Request<[input: unknown]>;
   "fleet:compare": Request<[input: unknown]>;
-  "fleet:credits": Request;
+  "fleet:credits": Request<[], HostedResult<{ wallet: JsonValue }>>;
   "fleet:verifyContextProof": Request<[verifyUrl: string]>;
   "fleet:isAuthConfigured": Request<[], boolean>;
   "fleet:dispatchBroadcast": Request<[input: unknown], never>;

@@ -12,10 +12,10 @@
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
-import { join, resolve } from "node:path";
+import { delimiter, join, resolve } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { inject } from "vitest";
@@ -29,6 +29,8 @@ export interface Machine {
   start(args?: readonly string[]): Promise<RunningApp>;
   /** Starts it without waiting for a page: a second start, or one that is to fail. */
   launch(args?: readonly string[]): StartedProgram;
+  /** Puts a program of this name first on the search path; `script` is for the shell. */
+  installProgram(name: string, script: string): Promise<void>;
   /** The command lines of the application's processes that are alive, its browser's too. */
   processes(): Promise<string[]>;
   close(): Promise<void>;
@@ -60,7 +62,7 @@ export async function openMachine(): Promise<Machine> {
   const home = await mkdtemp(join(tmpdir(), "ostrand-journey-"));
   const screen = await openScreen();
   const environment: NodeJS.ProcessEnv = {
-    PATH: process.env.PATH,
+    PATH: `${join(home, "bin")}${delimiter}${process.env.PATH}`,
     LANG: "C.UTF-8",
     HOME: home,
     DISPLAY: screen.display,
@@ -107,6 +109,11 @@ export async function openMachine(): Promise<Machine> {
     environment,
     launch,
     processes,
+    async installProgram(name, script) {
+      const file = join(home, "bin", name);
+      await mkdir(join(home, "bin"), { recursive: true });
+      await writeFile(file, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+    },
     async start(args) {
       const port = await freePort();
       const program = launch(args, { CORVANE_E2E_PORT: String(port) });
@@ -202,7 +209,7 @@ async function freePort(): Promise<number> {
   return typeof address === "object" && address ? address.port : 0;
 }
 
-function endProcess(pid: number): void {
+export function endProcess(pid: number): void {
   try {
     process.kill(pid, "SIGKILL");
   } catch {

@@ -1,11 +1,11 @@
 import { existsSync } from "node:fs";
-import { chmod, mkdir, readFile, writeFile } from "node:fs/promises";
-import { delimiter, join } from "node:path";
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { RunEventPayload, RunStartInput } from "../common/runs.js";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
 import { clickToClose, type Machine, type RunningApp, waitFor } from "./machine.js";
-import { createTask, openWorkshop } from "./workshop.js";
+import { dispatchToCodex, openWorkshop, prepareRuns } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -13,42 +13,14 @@ let repository: TestRepository;
 
 beforeEach(async () => {
   ({ machine, board, repository } = await openWorkshop(["test", "-e", "done.txt"]));
-  const [bin, temp] = [join(machine.home, "bin"), join(machine.home, "temp")];
-  await mkdir(bin);
-  await mkdir(temp);
-  Object.assign(machine.environment, {
-    PATH: `${bin}${delimiter}${process.env.PATH}`,
-    TMPDIR: temp,
-    // Makes the stand-in count as signed in.
-    OPENAI_API_KEY: "none",
-  });
+  await prepareRuns(machine);
 });
 afterEach(() => machine.close());
 
-/** A stand-in for the agent program; `script` is for the shell. */
-async function installCodex(script: string): Promise<void> {
-  const file = join(machine.home, "bin", "codex");
-  await writeFile(file, `#!/bin/sh\n${script}\n`);
-  await chmod(file, 0o755);
-}
+const installCodex = (script: string) => machine.installProgram("codex", script);
 
-/** Creates a task and hands it to Codex, in a copy of the repository. */
 async function dispatchTask(app: RunningApp): Promise<RunStartInput> {
-  const task = await createTask(app, board, "codex");
-  const { inboxPath, sandbox } = await app.ask("dispatchPacket", {
-    ...task,
-    agent: "Codex",
-    sandboxRepoPath: repository.top,
-  });
-  return {
-    boardFolderPath: board,
-    taskId: task.taskId,
-    agent: "codex",
-    mode: "execute",
-    packetPath: task.filePath,
-    handoffPath: inboxPath,
-    workspace: sandbox?.workspace ?? null,
-  };
+  return dispatchToCodex(app, board, repository);
 }
 
 async function runOf(app: RunningApp, runId: string): Promise<RunEventPayload | undefined> {

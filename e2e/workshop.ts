@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import type { RunStartInput } from "../common/runs.js";
 import {
   makeTestRepository,
   type TestRepository,
@@ -51,4 +52,38 @@ export async function createTask(
     governor: "operator",
   });
   return { boardFolderPath, filePath, taskId: /^TASK-\d+/.exec(filename)?.[0] ?? "" };
+}
+
+/** Lets the machine run stand-ins for agent programs, with the traces of their runs below its home. */
+export async function prepareRuns(machine: Machine): Promise<void> {
+  const temp = join(machine.home, "temp");
+  await mkdir(temp);
+  Object.assign(machine.environment, {
+    TMPDIR: temp,
+    // Makes the stand-in for Codex count as signed in.
+    OPENAI_API_KEY: "none",
+  });
+}
+
+/** Hands a new task to Codex, in a copy of the repository. The answer is what starts its run. */
+export async function dispatchToCodex(
+  app: RunningApp,
+  board: string,
+  repository: TestRepository,
+): Promise<RunStartInput> {
+  const task = await createTask(app, board, "codex");
+  const { inboxPath, sandbox } = await app.ask("dispatchPacket", {
+    ...task,
+    agent: "Codex",
+    sandboxRepoPath: repository.top,
+  });
+  return {
+    boardFolderPath: board,
+    taskId: task.taskId,
+    agent: "codex",
+    mode: "execute",
+    packetPath: task.filePath,
+    handoffPath: inboxPath,
+    workspace: sandbox?.workspace ?? null,
+  };
 }

@@ -3,6 +3,7 @@ import { agentHandlers } from "./agentHandlers.js";
 import { authorityHandlers } from "./authorityHandlers.js";
 import { boardHandlers } from "./boardHandlers.js";
 import { connectHandlers } from "./connectHandlers.js";
+import { hostedHandlers } from "./hostedHandlers.js";
 import { maintenanceHandlers } from "./maintenanceHandlers.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 import { runHandlers } from "./runHandlers.js";
@@ -21,6 +22,7 @@ export function allHandlers(shell: Shell): RequestHandlers[] {
     boardHandlers(shell),
     connectHandlers(shell),
     runHandlers(shell),
+    hostedHandlers(shell),
     maintenanceHandlers(),
     sourceHandlers(shell),
     switchedOffHandlers(),

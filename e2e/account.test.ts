@@ -1,0 +1,161 @@
+import { readdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import {
+  type AccountService,
+  startAccountService,
+} from "../main/account/testing/accountService.js";
+import { serveLocally } from "../main/platform/testing/localServer.js";
+import { openKeyring } from "./keyring.js";
+import { type Machine, openMachine, type RunningApp, waitFor } from "./machine.js";
+
+let machine: Machine;
+beforeEach(async () => {
+  machine = await openMachine();
+});
+afterEach(() => machine.close());
+
+async function useService(): Promise<AccountService> {
+  const service = await startAccountService();
+  onTestFinished(service.close);
+  machine.environment.CORVANE_API_BASE = service.origin;
+  await machine.installProgram("xdg-open", `echo "$1" > "${machine.home}/opened"`);
+  return service;
+}
+
+/** Signs in as the operator does: he confirms at the address that his browser was given. */
+async function signIn(app: RunningApp, service: AccountService): Promise<void> {
+  expect(await app.ask("beginBrowserSignIn")).toMatchObject({ ok: true });
+  expect(await app.ask("pollBrowserSignIn")).toMatchObject({ state: "pending" });
+  service.confirm((await readFile(join(machine.home, "opened"), "utf8")).trim());
+  const complete = { ok: true, state: "complete", email: "ada@example.com" };
+  expect(await app.ask("pollBrowserSignIn")).toEqual(complete);
+}
+
+/** Every file below the machine's home folder, the browser's own storage included. */
+async function findInFiles(texts: readonly string[]): Promise<string[]> {
+  const entries = await readdir(machine.home, { recursive: true, withFileTypes: true });
+  const found: string[] = [];
+  for (const entry of entries.filter((each) => each.isFile())) {
+    const file = join(entry.parentPath, entry.name);
+    const content = await readFile(file, "latin1").catch(() => "");
+    if (texts.some((text) => content.includes(text))) found.push(file);
+  }
+  return found;
+}
+
+test("a build without a service says so, and asks nobody on the network", async () => {
+  const spy = join(machine.home, "spy.mjs");
+  await writeFile(
+    spy,
+    `import dns from "node:dns";
+import { Socket } from "node:net";
+const { connect } = Socket.prototype;
+Socket.prototype.connect = function (...args) {
+  const [target] = args.flat();
+  if (target?.port || typeof target === "number") console.log("CONNECTION", args);
+  return Reflect.apply(connect, this, args);
+};
+const { lookup } = dns;
+dns.lookup = (...args) => (console.log("LOOK-UP", args), lookup(...args));
+`,
+  );
+  machine.environment.NODE_OPTIONS = `--import ${spy}`;
+  const app = await machine.start();
+  expect(await app.ask("authStatus")).toMatchObject({ signedIn: false, storeAvailable: false });
+  expect(await app.ask("beginBrowserSignIn")).toMatchObject({ error: "not_configured" });
+  expect(await app.ask("fleetCredits")).toMatchObject({ error: "auth_missing" });
+  expect(await app.ask("checkForUpdates")).toMatchObject({
+    phase: "error",
+    message: "Update checks run from an installed Ostrand build.",
+  });
+  await app.quit();
+  expect(app.output()).not.toMatch(/CONNECTION|LOOK-UP/);
+});
+
+test("the operator stays signed in over restarts, and no token is anywhere in clear text", async () => {
+  const service = await useService();
+  await openKeyring(machine);
+  const first = await machine.start();
+  await signIn(first, service);
+  await first.quit();
+
+  const second = await machine.start();
+  const signedIn = { signedIn: true, email: "ada@example.com" };
+  expect(await second.ask("authStatus")).toMatchObject(signedIn);
+  const paths = { hostedCall: "/v1/admin/credits", refresh: "/v1/auth/refresh" };
+  let heard = 0;
+  const other = await serveLocally((_request, response) => {
+    heard += 1;
+    response.end("{}");
+  });
+  onTestFinished(other.close);
+  for (const path of Object.values(paths)) {
+    service.expireAccessTokens();
+    service.before.set(path, async () => ({ status: 307, headers: { location: other.origin } }));
+    expect(await second.ask("fleetCredits")).toMatchObject({ ok: false });
+    service.before.clear();
+  }
+  expect(heard).toBe(0);
+  expect(await second.ask("fleetCredits")).toMatchObject({ ok: true });
+
+  // The service has spent the old token when it answers, and the operator quits meanwhile.
+  service.expireAccessTokens();
+  const held = service.hold(paths.refresh);
+  const call = second.ask("fleetCredits").catch(() => {});
+  await held.arrived;
+  const quit = second.quit();
+  await delay(2000);
+  held.release();
+  await Promise.all([call, quit]);
+
+  const third = await machine.start();
+  expect(await third.ask("authStatus")).toMatchObject(signedIn);
+  expect(await third.ask("fleetCredits")).toMatchObject({ ok: true });
+  expect(await findInFiles(service.tokens)).toEqual([]);
+  expect(await third.ask("logout")).toEqual({ ok: true });
+  await third.quit();
+
+  const fourth = await machine.start();
+  expect(await fourth.ask("authStatus")).toMatchObject({ signedIn: false, storeAvailable: true });
+  await fourth.quit();
+  const files = await readdir(join(machine.home, ".config", "Ostrand"), { recursive: true });
+  expect(files.filter((file) => file.includes("operator-"))).toEqual([]);
+  // Of the sign-in and of two refreshes.
+  expect(service.tokens).toHaveLength(6);
+  expect(await findInFiles(service.tokens)).toEqual([]);
+  for (const { output } of [first, second, third, fourth]) {
+    expect(service.tokens.filter((token) => output().includes(token))).toEqual([]);
+  }
+});
+
+test("a locked key store asks once, and keeps what it holds", async () => {
+  const service = await useService();
+  const keyring = await openKeyring(machine);
+  const app = await machine.start();
+  for (const provider of ["anthropic", "openai", "google", "kimi"]) {
+    expect(await app.ask("operatorSetProviderKey", provider, "a-key")).toMatchObject({ ok: true });
+  }
+  await keyring.lock();
+  const clear = app.ask("operatorSetProviderKey", "kimi", "");
+  await keyring.dismissDialog();
+  expect(await clear).toMatchObject({ ok: false, reason: "unavailable" });
+
+  // The page looks whenever its window gets the focus.
+  expect(await app.ask("authStatus")).toMatchObject({ storeAvailable: false });
+  expect(await app.ask("operatorDescribeProviderKeys")).toMatchObject({ storeAvailable: false });
+  expect(await keyring.isAsking()).toBe(false);
+  const begin = app.ask("beginBrowserSignIn");
+  await keyring.dismissDialog();
+  expect(await begin).toMatchObject({ error: "credential_storage" });
+  expect(service.requests).toEqual([]);
+
+  await keyring.unlock();
+  expect(await app.ask("operatorSetProviderKey", "kimi", "")).toEqual({ ok: true, cleared: true });
+  expect(await app.ask("operatorDescribeProviderKeys")).toEqual({
+    configured: { anthropic: true, openai: true, google: true, kimi: false },
+    storeAvailable: true,
+  });
+  await waitFor("the end", () => app.quit().then(() => true));
+});
