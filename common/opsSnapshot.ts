@@ -96,7 +96,7 @@ export interface ReviewFacts {
  * record. Every list has its newest entry first.
  */
 export interface OpenLaneFacts {
-  /** Each open lane's newest dispatch with a copy. */
+  /** Each open lane's newest dispatch with a copy; its pin is without `checkInputs`. */
   openLaneDispatches: RecentDispatch[];
   /** The newest verification of each of these copies. */
   openLaneVerifies: RecentVerify[];

@@ -1,7 +1,7 @@
 import type { BoardEventRecord } from "../../../common/boardRecord.js";
 import { isJsonObject, textOrAbsent } from "../../../common/json.js";
 import { laneControlId } from "../../../common/lanes.js";
-import type { OpenLaneFacts, TrustedPlace } from "../../../common/opsSnapshot.js";
+import type { OpenLaneFacts, RecentDispatch, TrustedPlace } from "../../../common/opsSnapshot.js";
 import { isConsoleAct } from "../../../common/packet/operatorActs.js";
 import { sameWorkspacePath } from "../../../common/verifyPass.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
@@ -50,10 +50,17 @@ export const openLanesOf = rememberedWithWalk((records: readonly BoardEventRecor
       });
   return {
     laneIds,
-    openLaneDispatches: entries(dispatches, dispatchOf),
+    openLaneDispatches: entries(dispatches, dispatchOf).map(withoutCheckInputs),
     openLaneVerifies: entries(verifies, verifyOf),
   };
 });
+
+/** Every open lane has an entry, and the inputs are most of it. Only the checks themselves read them. */
+function withoutCheckInputs(dispatch: RecentDispatch): RecentDispatch {
+  if (!dispatch.pin) return dispatch;
+  const { checkInputs, ...pin } = dispatch.pin;
+  return { ...dispatch, pin };
+}
 
 /** Chain positions. What concerns all lanes of a task stands under the task's id. */
 interface Places {
