@@ -267,6 +267,7 @@ export interface LatestLaneReturn {
   at?: string;
   /** As recorded: `NEEDS_OPERATOR` while it is withheld. */
   state?: string;
+  /** This and `next`: the first 4,000 characters. */
   verdict?: string;
   next?: string;
   report?: string;

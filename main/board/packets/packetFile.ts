@@ -52,22 +52,21 @@ export async function changePacketFile(
   // A linked packet is replaced at its target.
   const target = await realpath(packetPath);
   return changes.run(target, async () => {
-    const { mode } = await stat(target);
-    const deadline = performance.now() + PATIENCE_MS;
+    const options = { mode: (await stat(target)).mode & 0o7777 };
+    let deadline = performance.now() + PATIENCE_MS;
     let landed: PacketWrite | undefined;
     let next = change;
-    do {
+    while (performance.now() < deadline) {
       const replaced = await openRegularFile(target);
       try {
         const bytes = await readFromStart(replaced);
         if (!REPLACES_OPEN_FILES) await replaced.close();
         const before = foreignTextOf(bytes);
-        // An empty packet is one that somebody is saving at this moment.
-        const after = before === "" ? undefined : next(before);
-        if (before !== "" && (after === undefined || after === before)) {
+        // Nothing is in a packet only while somebody is saving it.
+        const after = before && next(before);
+        if (before && (after === undefined || after === before)) {
           return landed ?? { text: before, hash: sha256(before), written: false };
         }
-        const options = { mode: mode & 0o7777 };
         if (!after || !(await replaceUnlessChanged(target, bytes, after, options))) {
           await pause(10 + Math.random() * 20);
           continue;
@@ -77,12 +76,13 @@ export async function changePacketFile(
         const late = REPLACES_OPEN_FILES ? await readFromStart(replaced) : bytes;
         if (late.equals(bytes)) return landed;
         next = (text) => withLateText(text, before, foreignTextOf(late), change);
+        deadline = performance.now() + PATIENCE_MS;
       } catch (error) {
         if (!landed) throw error;
       } finally {
         await replaced.close();
       }
-    } while (performance.now() < deadline);
+    }
     if (landed) return landed;
     throw new Error(PACKET_CHANGED);
   });

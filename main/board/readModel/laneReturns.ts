@@ -34,6 +34,9 @@ export function laneReturnsOf(
   };
 }
 
+/** An agent's words can fill a file, and every open lane sends its own with each look at the board. */
+const WORDS_MAX = 4000;
+
 /** Each lane's returns, oldest first. */
 const returnsByLane = rememberedWithWalk(
   (records: readonly BoardEventRecord[]): ReadonlyMap<string, LatestLaneReturn[]> => {
@@ -50,8 +53,8 @@ const returnsByLane = rememberedWithWalk(
         chainHash: record.chainHash,
         at: textOrAbsent(record.at),
         state: textOrAbsent(record.state),
-        verdict: textOrAbsent(record.verdict),
-        next: textOrAbsent(record.next),
+        verdict: textOrAbsent(record.verdict)?.slice(0, WORDS_MAX),
+        next: textOrAbsent(record.next)?.slice(0, WORDS_MAX),
         report: textOrAbsent(record.report),
       });
     });
