@@ -83,8 +83,8 @@ async function addWorktree(
     await runGit(
       repo,
       known === null
-        ? ["worktree", "add", "-b", laneBranch, workspace, baseRef]
-        : ["worktree", "add", workspace, laneBranch],
+        ? ["worktree", "add", "--quiet", "-b", laneBranch, workspace, baseRef]
+        : ["worktree", "add", "--quiet", workspace, laneBranch],
     );
     return null;
   } catch (error) {

@@ -112,6 +112,16 @@ test("a file that a merge would leave out is named, and keeps the copy from bein
   expect((await records()).at(-1)).toMatchObject({ allPassed: true, workspaceClean: false });
 });
 
+test("a file that git ignores only since the task began is named", async () => {
+  const { copy, request } = await makeReturnedWork();
+  copy.write({ needed: "", "out/a": "" });
+  copy.commit({ ".gitignore": "needed\nout/\n" });
+  const { checkInputs } = await verifyReturnedPacket(request);
+  expect(checkInputs.caveats).toEqual([
+    "a merge would lack needed, out/, which git ignores only since this task changed an ignore list",
+  ]);
+});
+
 const WAIT = ["sh", "-c", "touch ../begun; until [ -e ../go ]; do sleep 0.02; done"];
 
 /** Verifies work whose one check waits, and changes the copy meanwhile. */

@@ -244,3 +244,15 @@ test("what others write to the packet meanwhile stays", async () => {
   expect(packet).toContain("\nState: BLOCKED\n");
   expect(packet).toContain("\nA note of an agent.\n\n## TAVRIN_SIGNAL\n");
 });
+
+test("a start stands although a hook of the repository failed on the new copy, and says so", async () => {
+  const folder = makeTestFolder();
+  onTestFinished(() => folder.remove());
+  const { top } = makeTestRepository(path.join(folder.path, "shop"));
+  const hook = path.join(top, ".git", "hooks", "post-checkout");
+  await writeFile(hook, "#!/bin/sh\necho no network >&2\nexit 1\n", { mode: 0o755 });
+  const { request } = await boardWithTask();
+  const { sandbox, warning } = await dispatchPacketToAgent({ ...request, sandboxRepoPath: top });
+  expect(sandbox).not.toBeNull();
+  expect(warning).toMatch(/^Saved, but a hook of the repository failed .*no network$/s);
+});
