@@ -9,6 +9,7 @@ import { type BoardClient, createBoardClient } from "./boardClient.js";
 /** Boards by folder: each file's text by its name. A folder without an entry can't be read. */
 let boards: Record<string, Record<string, string>>;
 let client: BoardClient;
+let bridge: TavrinBridge;
 let watchers: ((change: BoardChangedPayload) => void)[];
 const record = (facts: object = {}) =>
   ({ signalIngest: { signalsAppended: 0 }, ...facts }) as OpsSnapshot;
@@ -31,16 +32,18 @@ beforeEach(() => {
   localStorage.clear();
   boards = { "/a": { "TASK-1-a.md": "# TASK-1 - A" }, "/b": { "TASK-2-b.md": "# TASK-2 - B" } };
   watchers = [];
-  const bridge: Partial<TavrinBridge> = {
+  const operations: Partial<TavrinBridge> = {
     scanBoardFolder,
     readOpsSnapshot,
+    loadWendrelLinks: async () => null,
     watchBoardFolder(_folder, callback) {
       watchers.push(callback);
       return () => void watchers.splice(watchers.indexOf(callback), 1);
     },
     createTask: async () => ({ filePath: "", filename: "", hash: "new" }),
   };
-  client = createBoardClient(() => bridge as TavrinBridge);
+  bridge = operations as TavrinBridge;
+  client = createBoardClient(() => bridge);
 });
 
 afterEach(() => {
@@ -73,14 +76,7 @@ function holdNext<Args extends unknown[], Answer>(
 
 it("opens the last board again, and keeps what didn't change", async () => {
   await board().scan("/a", { connect: true });
-  client = createBoardClient(
-    () =>
-      ({
-        scanBoardFolder,
-        readOpsSnapshot,
-        watchBoardFolder: () => () => {},
-      }) as unknown as TavrinBridge,
-  );
+  client = createBoardClient(() => bridge);
   client.start();
   await vi.advanceTimersByTimeAsync(0);
   const { packets, opsSnapshot, packetsById } = board();

@@ -1,6 +1,8 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
 import type { TavrinBridge } from "../../common/bridge.js";
+import type { DispatchResult } from "../../common/dispatch.js";
 import { errorMessageOf } from "../../common/errorMessage.js";
+import type { DispatchVerdict } from "../../common/evidenceLinks.js";
 import { BROWSER_PREVIEW_ENABLED } from "../../common/featureSwitches.js";
 import type { CreateTaskRequest, CreateTaskResult } from "../../common/packet/newTask.js";
 import type {
@@ -14,10 +16,21 @@ import { oneAtATime } from "../lib/oneAtATime.js";
 import { writeStored } from "../lib/storedValues.js";
 import { type BoardReader, type BoardReading, createBoardReader } from "./boardReader.js";
 import { type BoardState, INITIAL_BOARD_STATE } from "./boardState.js";
+import {
+  createEvidenceKeeper,
+  type EvidenceKeeper,
+  type EvidenceLinks,
+  NO_EVIDENCE_LINKS,
+} from "./evidenceLinks.js";
+import {
+  type GuardedDispatchRequest,
+  guardedDispatch,
+  screenAndRecord,
+} from "./guardedDispatch.js";
 import type { PacketRecord } from "./packetRecord.js";
 
 /** The one board of the page, and what can be done with it. */
-export interface Board extends BoardState {
+export interface Board extends BoardState, EvidenceLinks {
   packetsById: ReadonlyMap<string, PacketRecord>;
 
   /** Opens a folder, or reads the open one again. Only a folder that was chosen may become a board. */
@@ -31,6 +44,10 @@ export interface Board extends BoardState {
   createTask(input: Omit<CreateTaskRequest, "folderPath">): Promise<CreateTaskResult>;
   appendPacketEvent(input: Omit<PacketEventRequest, "boardFolderPath">): Promise<PacketEventResult>;
   appendEvidenceRef(input: Omit<EvidenceRefRequest, "boardFolderPath">): Promise<EvidenceRefResult>;
+  /** Asks the operator where his rules say so. */
+  dispatchPacket(request: GuardedDispatchRequest): Promise<DispatchResult>;
+  /** Screens a task's text again. Null without a service. */
+  screenAndRecordDispatchVerdict(taskId: string): Promise<DispatchVerdict | null>;
 }
 
 export interface BoardClient extends StoreApi<Board> {
@@ -41,12 +58,17 @@ export interface BoardClient extends StoreApi<Board> {
 const REFRESH_AFTER_CHANGE_MS = 500;
 const POLL_MS = 30_000;
 
-const NO_BOARD = { ...INITIAL_BOARD_STATE, packetsById: new Map<string, PacketRecord>() };
+const NO_BOARD = {
+  ...INITIAL_BOARD_STATE,
+  ...NO_EVIDENCE_LINKS,
+  packetsById: new Map<string, PacketRecord>(),
+};
 const IDLE = { isLoading: false, isRefreshing: false };
 
 interface OpenBoard {
   folderPath: string;
   reader: BoardReader;
+  evidence: EvidenceKeeper;
   refresh(): Promise<boolean>;
   /** Ends the watch and the poll. */
   unfollow?: () => void;
@@ -60,8 +82,10 @@ export function createBoardClient(
   /** The one chosen last: another one while it is being opened. Late answers of all others are dropped. */
   let chosen: OpenBoard | undefined;
   let isStarted = false;
+  /** By folder: a board that is opened again goes on where it was. */
+  const evidenceKeepers = new Map<string, EvidenceKeeper>();
 
-  const store = createStore<Board>()(() => ({
+  const store: StoreApi<Board> = createStore<Board>()(() => ({
     ...NO_BOARD,
     scan,
     connectFolder,
@@ -73,6 +97,15 @@ export function createBoardClient(
       write((bridge, boardFolderPath) => bridge.appendPacketEvent({ ...input, boardFolderPath })),
     appendEvidenceRef: (input) =>
       write((bridge, boardFolderPath) => bridge.appendEvidenceRef({ ...input, boardFolderPath })),
+    dispatchPacket: (request) =>
+      write((bridge, folderPath, evidence) => {
+        const { packetsById } = store.getState();
+        return guardedDispatch(bridge, { folderPath, packetsById, evidence }, request);
+      }),
+    screenAndRecordDispatchVerdict: async (taskId) =>
+      shown
+        ? await screenAndRecord(shown.evidence, taskId, store.getState().packetsById.get(taskId))
+        : null,
   }));
 
   const isCurrent = (board: OpenBoard) => board === shown && board === chosen;
@@ -86,6 +119,7 @@ export function createBoardClient(
           ? packetsById
           : new Map(reading.packets.map((packet) => [packet.id, packet])),
     });
+    shown?.evidence.bindReturns(reading.packets);
   }
 
   async function scan(folderPath: string, { connect = false } = {}): Promise<boolean> {
@@ -118,8 +152,9 @@ export function createBoardClient(
     }
     shown?.unfollow?.();
     shown = board;
-    store.setState({ ...INITIAL_BOARD_STATE, folderPath });
+    store.setState({ ...INITIAL_BOARD_STATE, ...board.evidence.links(), folderPath });
     show(board.reader.newest());
+    board.evidence.load();
     writeStored(BOARD_FOLDER_STORAGE_KEY, folderPath);
     follow(bridge, board);
     return true;
@@ -132,9 +167,22 @@ export function createBoardClient(
     const board: OpenBoard = {
       folderPath,
       reader,
+      evidence: evidenceOf(bridge, folderPath),
       refresh: oneAtATime(() => refreshBoard(bridge, board)),
     };
     return board;
+  }
+
+  function evidenceOf(bridge: TavrinBridge, folderPath: string): EvidenceKeeper {
+    const held = evidenceKeepers.get(folderPath);
+    if (held) return held;
+    const keeper = createEvidenceKeeper(bridge, folderPath, (links) => {
+      if (shown?.folderPath !== folderPath) return;
+      store.setState(links);
+      keeper.bindReturns(store.getState().packets);
+    });
+    evidenceKeepers.set(folderPath, keeper);
+    return keeper;
   }
 
   async function refreshBoard(bridge: TavrinBridge, board: OpenBoard): Promise<boolean> {
@@ -192,13 +240,13 @@ export function createBoardClient(
   }
 
   async function write<Answer>(
-    send: (bridge: TavrinBridge, folderPath: string) => Promise<Answer>,
+    send: (bridge: TavrinBridge, folderPath: string, evidence: EvidenceKeeper) => Promise<Answer>,
   ): Promise<Answer> {
     const board = shown;
     if (!board) throw new Error("No board folder connected");
     const bridge = getBridge();
     if (!bridge) throw new Error("Native bridge unavailable");
-    const answer = await send(bridge, board.folderPath);
+    const answer = await send(bridge, board.folderPath, board.evidence);
     await board.refresh();
     return answer;
   }

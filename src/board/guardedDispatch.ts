@@ -1,0 +1,116 @@
+import { profileForAgent } from "../../common/agentVendors.js";
+import type { TavrinBridge } from "../../common/bridge.js";
+import type { DispatchRequest, DispatchResult } from "../../common/dispatch.js";
+import type { WendrelBundle } from "../../common/evidenceLinks.js";
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import { checkBoundary } from "../boundaries/checkBoundary.js";
+import { eventChainDispatchRefusal } from "../lanes/eventChainProblem.js";
+import { laneHoldState } from "../lanes/laneHold.js";
+import { readDefaultRepoPath } from "../settings/workSettings.js";
+import { screenDispatchContent } from "./enforceClient.js";
+import { type EvidenceKeeper, returnWatermark } from "./evidenceLinks.js";
+import type { PacketRecord } from "./packetRecord.js";
+import { assembleAndInject, type ContextBundle } from "./wendrelClient.js";
+
+/** The board is the client's own matter. */
+export type GuardedDispatchRequest = Omit<DispatchRequest, "boardFolderPath" | "wendrelBundle">;
+
+interface DispatchedBoard {
+  folderPath: string;
+  packetsById: ReadonlyMap<string, PacketRecord>;
+  evidence: EvidenceKeeper;
+}
+
+/**
+ * Hands a task to an agent, unless its lane is held or the operator's rules say no. Whatever refuses
+ * throws its sentence, and then nothing was written.
+ */
+export async function guardedDispatch(
+  bridge: Pick<TavrinBridge, "readOpsSnapshot" | "dispatchPacket">,
+  { folderPath, packetsById, evidence }: DispatchedBoard,
+  request: GuardedDispatchRequest,
+): Promise<DispatchResult> {
+  const { taskId, agent: agentLabel } = request;
+  // A hold can be younger than what the page shows.
+  const snapshot = await bridge.readOpsSnapshot(folderPath);
+  // Lanes and rules go by the agent's id; the label is only what the operator reads.
+  const agentId = request.agentId || profileForAgent(agentLabel, snapshot.agents)?.id;
+  refuseHeldLane(snapshot, taskId, agentId ?? agentLabel);
+  const boundary = await checkBoundary({
+    kind: "local-dispatch",
+    agent: agentId,
+    agentLabel,
+    projectId: null,
+  });
+  if (!boundary.allowed) throw new Error(boundary.message);
+
+  const packet = packetsById.get(taskId);
+  const lastReturn = returnWatermark(packet?.lastSignal ?? null);
+  const [injection] = await Promise.all([
+    assembleAndInject({
+      projectId: boardProjectId(folderPath),
+      agentName: agentLabel,
+      agentSurface: "corvane-desktop",
+    }),
+    screenAndRecord(evidence, taskId, packet),
+  ]);
+  const sandboxRepoPath = request.sandboxRepoPath ?? readDefaultRepoPath();
+  const result = await bridge.dispatchPacket({
+    ...request,
+    boardFolderPath: folderPath,
+    ...(sandboxRepoPath && { sandboxRepoPath }),
+    ...(injection && { wendrelBundle: wendrelBundle(injection.bundle, injection.link.scope) }),
+  });
+  if (injection) evidence.recordDispatch(taskId, injection.link, lastReturn);
+  return result;
+}
+
+function refuseHeldLane(snapshot: OpsSnapshot, taskId: string, agent: string): void {
+  const lane = laneHoldState(snapshot, taskId, agent);
+  if (lane.kind === "unverifiable") {
+    throw new Error(
+      eventChainDispatchRefusal(snapshot) ??
+        "Dispatch refused: lane-control state is UNVERIFIABLE. Repair or restore the event chain before dispatch.",
+    );
+  }
+  if (lane.kind === "held") {
+    const { laneId, level, chainPosition, reason } = lane.hold;
+    throw new Error(
+      `Dispatch refused: lane ${laneId} is HELD at ${level}, chain #${chainPosition ?? "?"} — ${reason}. RELEASE with a typed reason before dispatch.`,
+    );
+  }
+}
+
+/** Screens what an agent would read of a task. The verdict is shown and stops nothing. */
+export async function screenAndRecord(
+  evidence: EvidenceKeeper,
+  taskId: string,
+  packet: PacketRecord | undefined,
+) {
+  const content = packet ? `${packet.id} — ${packet.title}\n\n${packet.bodyMarkdown}` : "";
+  const verdict = await screenDispatchContent({ content });
+  if (verdict) evidence.recordVerdict(taskId, verdict);
+  return verdict;
+}
+
+/** The board folder's own name. */
+function boardProjectId(folderPath: string): string {
+  return folderPath.split(/[\\/]/).findLast((name) => name !== "") ?? "corvane";
+}
+
+function wendrelBundle(bundle: ContextBundle, scope: string): WendrelBundle {
+  return {
+    bundleHash: bundle.bundle_hash,
+    scope,
+    assembledAt: bundle.bundle_assembled_at,
+    records: bundle.records.map((record) => ({
+      id: record.id,
+      recordType: record.record_type,
+      sourceRef: record.source_ref,
+      contentText: record.content_text,
+      thisRecordHash: record.this_record_hash,
+    })),
+    truncated: bundle.truncated,
+    note: bundle.note,
+  };
+}

@@ -1,0 +1,105 @@
+import { useEffect, useState } from "react";
+import { Button } from "../components/ui/Button.js";
+import { Dialog } from "../components/ui/Dialog.js";
+import {
+  type BoundaryConfirmRequest,
+  boundaryUnreadableText,
+  registerBoundaryConfirmHost,
+} from "./boundaryConfirm.js";
+
+interface Question {
+  number: number;
+  request: BoundaryConfirmRequest;
+  answer: (goAhead: boolean) => void;
+}
+
+/** Puts the questions of the boundary rules to the operator, one after the other. */
+export function BoundaryPromptHost() {
+  const [questions, setQuestions] = useState<readonly Question[]>([]);
+  useEffect(() => {
+    const asked: Question[] = [];
+    const unregister = registerBoundaryConfirmHost(
+      (request) =>
+        new Promise((answer) => {
+          const question = { number: asked.length, request, answer };
+          asked.push(question);
+          setQuestions((waiting) => [...waiting, question]);
+        }),
+    );
+    return () => {
+      unregister();
+      for (const { answer } of asked) answer(false);
+    };
+  }, []);
+
+  const [first] = questions;
+  if (!first) return null;
+  return (
+    <BoundaryConfirmDialog
+      key={first.number}
+      request={first.request}
+      onDecide={(goAhead) => {
+        first.answer(goAhead);
+        setQuestions((waiting) => waiting.filter((question) => question !== first));
+      }}
+    />
+  );
+}
+
+interface Props {
+  request: BoundaryConfirmRequest;
+  onDecide: (goAhead: boolean) => void;
+}
+
+/** Its two buttons are the only way out. */
+export function BoundaryConfirmDialog({ request, onDecide }: Props) {
+  const { title, body, detail, decline, approve } = textsOf(request);
+  return (
+    <Dialog
+      open
+      role="alertdialog"
+      title={title}
+      onClose={() => {}}
+      footer={
+        <>
+          <Button onClick={() => onDecide(false)}>{decline}</Button>
+          <Button
+            kind="primary"
+            // The second press of a double click would answer the next question unread.
+            onClick={(event) => event.detail < 2 && onDecide(true)}
+          >
+            {approve}
+          </Button>
+        </>
+      }
+    >
+      <p>{body}</p>
+      {request.advisory && <p>{request.advisory}</p>}
+      <p className="measured">{detail}</p>
+    </Dialog>
+  );
+}
+
+function textsOf(request: BoundaryConfirmRequest) {
+  if (request.variant === "unreadable") {
+    return {
+      title: "Dispatch held",
+      body: boundaryUnreadableText,
+      detail: request.error,
+      decline: "Keep held",
+      approve: "Proceed this once",
+    };
+  }
+  const { laneLabel, agentLabel, projectLabel, ruleText } = request;
+  const start = agentLabel ? `${laneLabel} to ${agentLabel}` : laneLabel;
+  const where = projectLabel
+    ? `on ${projectLabel}`
+    : "outside any project scope (project rules were not applied)";
+  return {
+    title: "Your boundary asks first",
+    body: `Your boundary asks first: dispatch ${start} ${where}? This approval applies to this dispatch only.`,
+    detail: `Rule: ${ruleText}`,
+    decline: "Decline",
+    approve: "Approve this dispatch",
+  };
+}

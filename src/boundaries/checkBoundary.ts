@@ -1,0 +1,137 @@
+import { isManagedRunAgent } from "../../common/agents.js";
+import {
+  agentIdFromLabel,
+  describeRuleScope,
+  evaluateBoundary,
+  LANE_LABELS,
+  type LaneKind,
+} from "../../common/boundaryRules.js";
+import { agentDisplayName } from "../agents/agentNames.js";
+import {
+  askBoundaryConfirm,
+  type BoundaryDecision,
+  boundaryDeclinedText,
+  boundaryNeverText,
+  boundaryUnreadableText,
+  confirmUnreadableBoundary,
+} from "./boundaryConfirm.js";
+import { readBoundaryRules } from "./boundaryStore.js";
+
+/** What is about to be started. */
+export interface BoundaryRequest {
+  kind: LaneKind;
+  /** The agent's id. */
+  agent?: string | undefined;
+  agentLabel?: string | undefined;
+  /** Null or absent: only rules for all projects bind it. */
+  projectId?: string | null;
+  projectLabel?: string | null;
+}
+
+/** Judges one start by the operator's rules, and asks him where they say so. It never throws. */
+export async function checkBoundary(request: BoundaryRequest): Promise<BoundaryDecision> {
+  const { kind, projectId = null, projectLabel = null } = request;
+  const agent = request.agent ?? agentIdFromLabel(request.agentLabel ?? "");
+  const agentLabel = request.agentLabel ?? (agent === null ? null : agentDisplayName(agent));
+  const stored = readBoundaryRules();
+  if (stored.state === "absent") return { allowed: true };
+  if (stored.state === "unreadable") {
+    return await confirmUnreadableBoundary(kind, agentLabel, stored.error);
+  }
+
+  const { verb, matchedRule: rule } = evaluateBoundary(stored.rules, { agent, kind, projectId });
+  if (!rule || verb === "free") return { allowed: true };
+  if (verb === "never") {
+    const message = boundaryNeverText(kind, agentLabel, rule);
+    return { allowed: false, reason: "never", rule, message };
+  }
+  const ruleText = `ask-first — ${describeRuleScope(rule)}`;
+  const laneLabel = LANE_LABELS[kind];
+  const question = { kind, laneLabel, agentLabel, projectLabel, ruleText, advisory: null };
+  if (await askBoundaryConfirm({ variant: "ask-first", ...question })) {
+    return { allowed: true, consent: { rule, ruleText, approvedAt: new Date().toISOString() } };
+  }
+  const message = boundaryDeclinedText(kind, agentLabel);
+  return { allowed: false, reason: "declined", rule, message };
+}
+
+export interface DispatchBoundaryResult {
+  proceed: boolean;
+  /** In the order asked for. */
+  allowedAgents: string[];
+  /** These get their hand-off, and no run is started for them. */
+  supervisedRunHeld: string[];
+  refusals: { agentId: string; message: string }[];
+  consents: {
+    agentId: string;
+    kind: "local-dispatch" | "supervised-run";
+    ruleText: string;
+    approvedAt: string;
+  }[];
+  /** Why nothing was dispatched at all. */
+  holdMessage: string | null;
+  proceededUnreadable: boolean;
+}
+
+interface DispatchBoundaryRequest {
+  projectId: string;
+  projectTitle: string;
+  agents: readonly string[];
+  /** Those for which a run is started. Default: all that can have one. */
+  managedRunAgents?: readonly string[];
+}
+
+/** Judges one dispatch to several agents, each in its turn. It never throws. */
+export async function checkDispatchBoundaries({
+  projectId,
+  projectTitle: projectLabel,
+  agents,
+  managedRunAgents,
+}: DispatchBoundaryRequest): Promise<DispatchBoundaryResult> {
+  const result: DispatchBoundaryResult = {
+    proceed: false,
+    allowedAgents: [],
+    supervisedRunHeld: [],
+    refusals: [],
+    consents: [],
+    holdMessage: null,
+    proceededUnreadable: false,
+  };
+  const allowAll = { ...result, proceed: agents.length > 0, allowedAgents: [...agents] };
+  const stored = readBoundaryRules();
+  if (stored.state === "absent") return allowAll;
+  if (stored.state === "unreadable") {
+    const answer = await confirmUnreadableBoundary("local-dispatch", null, stored.error);
+    return answer.allowed
+      ? { ...allowAll, proceededUnreadable: true }
+      : { ...result, holdMessage: answer.message };
+  }
+
+  const hasRun = (agentId: string) =>
+    managedRunAgents ? managedRunAgents.includes(agentId) : isManagedRunAgent(agentId);
+  for (const agentId of agents) {
+    const check = async (kind: "local-dispatch" | "supervised-run") => {
+      const agentLabel = agentDisplayName(agentId);
+      const scope = { projectId, projectLabel };
+      const decision = await checkBoundary({ kind, agent: agentId, agentLabel, ...scope });
+      if (decision.allowed && decision.consent) {
+        const { ruleText, approvedAt } = decision.consent;
+        result.consents.push({ agentId, kind, ruleText, approvedAt });
+      }
+      return decision;
+    };
+    const decision = await check("local-dispatch");
+    if (decision.allowed) {
+      result.allowedAgents.push(agentId);
+      if (hasRun(agentId) && !(await check("supervised-run")).allowed) {
+        result.supervisedRunHeld.push(agentId);
+      }
+    } else if (decision.reason === "held-unreadable") {
+      const holdMessage = boundaryUnreadableText;
+      return { ...result, allowedAgents: [], supervisedRunHeld: [], holdMessage };
+    } else if (decision.reason === "never") {
+      result.refusals.push({ agentId, message: decision.message });
+    }
+  }
+  return { ...result, proceed: result.allowedAgents.length > 0 };
+}
