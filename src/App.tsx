@@ -8,6 +8,7 @@ import { ensureInstalledAt } from "./analytics/installation.js";
 import { recordUsageEvent } from "./analytics/usageStore.js";
 import { useAppLaunchedEvent } from "./analytics/useAppLaunchedEvent.js";
 import { useBoard } from "./board/useBoard.js";
+import { BoundaryPromptHost } from "./boundaries/BoundaryPromptHost.js";
 import { AppLayout } from "./components/shell/AppLayout.js";
 import { useMenuCommands } from "./components/shell/useMenuCommands.js";
 import { getTavrinBridge } from "./lib/bridge.js";
@@ -52,6 +53,7 @@ function DesktopApp({ bridge }: { bridge: TavrinBridge }) {
       <AppRoutes />
       <NewTaskSheetHost bridge={bridge} />
       <AccountChangeOverdueAlert />
+      <BoundaryPromptHost />
     </AppLayout>
   );
 }
