@@ -84,19 +84,28 @@ test("the operator stays signed in over restarts, and no token is anywhere in cl
   const second = await machine.start();
   const signedIn = { signedIn: true, email: "ada@example.com" };
   expect(await second.ask("authStatus")).toMatchObject(signedIn);
-  const paths = { hostedCall: "/v1/admin/credits", refresh: "/v1/auth/refresh" };
+  const paths = {
+    hostedCall: "/v1/admin/credits",
+    refresh: "/v1/auth/refresh",
+    poll: "/v1/corvane/desktop-auth/token",
+  };
   let heard = 0;
   const other = await serveLocally((_request, response) => {
     heard += 1;
     response.end("{}");
   });
   onTestFinished(other.close);
-  for (const path of Object.values(paths)) {
+  const redirect = { status: 307, headers: { location: other.origin } };
+  for (const path of [paths.hostedCall, paths.refresh]) {
     service.expireAccessTokens();
-    service.before.set(path, async () => ({ status: 307, headers: { location: other.origin } }));
+    service.before.set(path, async () => redirect);
     expect(await second.ask("fleetCredits")).toMatchObject({ ok: false });
     service.before.clear();
   }
+  service.before.set(paths.poll, async () => redirect);
+  expect(await second.ask("beginBrowserSignIn")).toMatchObject({ ok: true });
+  expect(await second.ask("pollBrowserSignIn")).toMatchObject({ error: "network" });
+  expect(await second.ask("cancelBrowserSignIn")).toEqual({ ok: true });
   expect(heard).toBe(0);
   expect(await second.ask("fleetCredits")).toMatchObject({ ok: true });
 

@@ -76,6 +76,8 @@ export async function getAccountJwtWithRefresh(account: Account): Promise<string
       const isBlocked = await isStoreQuarantined(account);
       return { token: isBlocked ? null : token, epoch: credentials.accountEpoch };
     });
+  // Not under the lock, where a sign-out would wait for the system's unlock dialog.
+  await account.store.secrets.available();
   const first = await read();
   if (first.token) return first.token;
   if (!(await refreshAccessToken(account, first.epoch)).ok) return null;

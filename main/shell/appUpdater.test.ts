@@ -136,9 +136,12 @@ describe("what the maker didn't sign", () => {
 });
 
 describe("without an update", () => {
+  const NO_FEED = "This build of Ostrand has no update feed, so it can't look for updates.";
+
   it.each([
     [{ mayCheck: false }, "Update checks run from an installed Ostrand build."],
-    [{ key: null }, "This build of Ostrand has no update feed, so it can't look for updates."],
+    [{ key: null }, NO_FEED],
+    [{ feedUrl: "no address" }, NO_FEED],
     [{ isPackaged: true }, "Couldn't check for updates — check your connection and try again."],
   ])("the operator reads why: %j", async (changes, message) => {
     feed.publish(["2.5.0"], installerProgram());

@@ -98,7 +98,7 @@ export function createAppUpdater(dependencies: AppUpdaterDependencies): AppUpdat
         const message = "Update checks run from an installed Ostrand build.";
         return publish({ phase: "error", message });
       }
-      if (!isSet(feedUrl) || !key) {
+      if (!key || !URL.canParse(feedUrl) || !isSet(feedUrl)) {
         const message = "This build of Ostrand has no update feed, so it can't look for updates.";
         return publish({ phase: "error", message });
       }
