@@ -114,6 +114,19 @@ describe("waiting for the operator", () => {
     expect(await pollBrowserSignIn(account)).toMatchObject({ state: "pending" });
   });
 
+  it("can be cancelled while the service takes its time, and then opens no browser", async () => {
+    const { account, service } = await openTestAccount();
+    const held = service.hold("/v1/corvane/desktop-auth/device");
+    const opened: string[] = [];
+    const begun = beginBrowserSignIn(account, async (url) => void opened.push(url));
+    await held.arrived;
+    expect(cancelBrowserSignIn(account)).toEqual({ ok: true });
+    expect(await pollBrowserSignIn(account)).toMatchObject({ error: "not_started" });
+    held.release();
+    expect(await begun).toMatchObject({ error: "superseded" });
+    expect(opened).toEqual([]);
+  });
+
   it("looks again after a failure of the network, and ends with a refusal", async () => {
     const { account, service, confirmSignIn } = await openTestAccount();
     const path = "/v1/corvane/desktop-auth/token";

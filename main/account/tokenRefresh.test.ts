@@ -52,6 +52,8 @@ describe("an answer about the account that comes too late", () => {
     const held = service.hold(REFRESH);
     const refresh = refreshAccessToken(account);
     await held.arrived;
+    // Nobody else waits for a slow service.
+    expect(await describeAuthSession(account)).toMatchObject({ signedIn: true });
     expect(await handleLogout(account)).toEqual({ ok: true });
     held.release();
     expect(await refresh).toMatchObject({ error: "superseded" });

@@ -1,3 +1,4 @@
+import { rm } from "node:fs/promises";
 import { errorMessageOf } from "../../common/errorMessage.js";
 import { DOWNLOAD_URL, isSet } from "../../common/product.js";
 import type { UpdateState } from "../../common/updates.js";
@@ -57,6 +58,9 @@ export function createAppUpdater(dependencies: AppUpdaterDependencies): AppUpdat
   let installer: string | undefined;
   /** A release that is being loaded or installed must not be replaced by a new look at the feed. */
   let isBusy = false;
+
+  // What an earlier start loaded is installed by now, or was never wanted.
+  void rm(dependencies.downloadFolder, { recursive: true, force: true }).catch(() => {});
 
   function publish(change: Partial<UpdateState>): UpdateState {
     state = { ...state, ...change };
