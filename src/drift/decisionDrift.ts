@@ -11,8 +11,8 @@ import {
   clipQuote,
   isDistinct,
   isPhrase,
-  type NormalizedText,
   normalizeForMatch,
+  placesInOriginal,
 } from "./matchText.js";
 
 /** One decision that a return seems to go against. */
@@ -93,7 +93,9 @@ interface Range {
 
 interface SearchedReturn {
   body: string;
-  normalized: NormalizedText;
+  normalized: string;
+  /** Of the normalized text; worked out once something is found. */
+  places: () => Uint32Array;
   lines: readonly Range[];
   /** The lines in which each word of an alternative occurs. */
   linesByToken: ReadonlyMap<string, readonly number[]>;
@@ -120,7 +122,12 @@ function readReturn(body: string, decisions: readonly CanonDecision[]): Searched
     widened(body, match.index, match.index + match[0].length),
   );
   const masks = merged([...quoted, ...discussions]);
-  return { body, normalized: normalizeForMatch(body), lines, linesByToken, masks };
+  let known: Uint32Array | undefined;
+  const places = () => {
+    known ??= placesInOriginal(body);
+    return known;
+  };
+  return { body, normalized: normalizeForMatch(body), places, lines, linesByToken, masks };
 }
 
 function lineRanges(body: string): Range[] {
@@ -137,9 +144,9 @@ function lineRanges(body: string): Range[] {
 
 /** A return that repeats a decision's own words is talking about it, there and nearby. */
 function masksFor(decision: CanonDecision, searched: SearchedReturn): readonly Range[] {
-  const echo = normalizeForMatch(decision.decisionText).text;
+  const echo = normalizeForMatch(decision.decisionText);
   if (echo.length < ECHO_MIN_CHARS) return searched.masks;
-  const echoes = [...occurrences(echo, searched.normalized)].map(({ start, end }) =>
+  const echoes = [...occurrences(echo, searched)].map(({ start, end }) =>
     widened(searched.body, start, end),
   );
   return echoes.length === 0 ? searched.masks : merged([...searched.masks, ...echoes]);
@@ -183,9 +190,9 @@ function findReproposal(
   searched: SearchedReturn,
   masks: readonly Range[],
 ): string | undefined {
-  const phrase = normalizeForMatch(alternative).text;
+  const phrase = normalizeForMatch(alternative);
   if (isPhrase(phrase)) {
-    for (const found of occurrences(phrase, searched.normalized)) {
+    for (const found of occurrences(phrase, searched)) {
       if (isMasked(found, masks)) continue;
       return searched.body.slice(found.start, found.end).slice(0, QUOTE_MAX_CHARS);
     }
@@ -197,12 +204,11 @@ function findReproposal(
 }
 
 /** Where the phrase stands in the return itself. Places may overlap. */
-function* occurrences(phrase: string, { text, positions }: NormalizedText): Generator<Range> {
+function* occurrences(phrase: string, { normalized, places }: SearchedReturn): Generator<Range> {
   if (phrase === "") return;
-  for (let at = text.indexOf(phrase); at !== -1; at = text.indexOf(phrase, at + 1)) {
-    const start = positions[at] ?? 0;
-    const last = positions[at + phrase.length - 1] ?? start;
-    yield { start, end: last + 1 };
+  for (let at = normalized.indexOf(phrase); at !== -1; at = normalized.indexOf(phrase, at + 1)) {
+    const start = places()[at] ?? 0;
+    yield { start, end: (places()[at + phrase.length - 1] ?? start) + 1 };
   }
 }
 

@@ -12,7 +12,7 @@ export function stripDontDoPrefix(text: string): string | undefined {
 
 /** Long enough to be found in a return without finding everything. */
 export function isTestableDontDo(text: string): boolean {
-  return isPhrase(normalizeForMatch(text).text) || isDistinct(contentTokens(text));
+  return isPhrase(normalizeForMatch(text)) || isDistinct(contentTokens(text));
 }
 
 /** Without its first word too, so that "add a cache" also finds "added a cache". */

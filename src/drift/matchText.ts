@@ -1,32 +1,55 @@
 /** How the words of a return are compared with those of a decision. All of it is linear. */
 
-export interface NormalizedText {
-  /** Lower-case letters and digits, one space for every gap between them. */
-  text: string;
-  /** Where each of its characters stands in the original; a space has the place of the next one. */
-  positions: readonly number[];
+const SPACE = 32;
+
+/**
+ * Lower-case letters and digits, one space for every gap. Letters outside a to z count as gaps. It is
+ * done in place: a long return in pieces would keep the garbage collector busy.
+ */
+export function normalizeForMatch(original: string): string {
+  const codes = new Uint8Array(original.length);
+  const length = normalize(original, (code, _at, place) => {
+    codes[place] = code;
+  });
+  return new TextDecoder().decode(codes.subarray(0, length));
 }
 
-/** Letters outside a to z count as gaps. */
-export function normalizeForMatch(original: string): NormalizedText {
-  const characters: string[] = [];
-  const positions: number[] = [];
+/** Where each character of the normalized text stands in the original. */
+export function placesInOriginal(original: string): Uint32Array {
+  const places = new Uint32Array(original.length);
+  normalize(original, (_code, at, place) => {
+    places[place] = at;
+  });
+  return places;
+}
+
+/** Hands out each character's code, where it stood and where it stands. Answers how many there are. */
+function normalize(
+  original: string,
+  put: (code: number, at: number, place: number) => void,
+): number {
+  let length = 0;
   let gap = false;
   for (let at = 0; at < original.length; at += 1) {
-    const character = original.charAt(at).toLowerCase();
-    if (!/^[a-z0-9]$/.test(character)) {
-      gap = characters.length > 0;
+    const code = lowerLetterOrDigit(original.charCodeAt(at));
+    if (code === undefined) {
+      gap = length > 0;
       continue;
     }
     if (gap) {
-      characters.push(" ");
-      positions.push(at);
-      gap = false;
+      put(SPACE, at, length);
+      length += 1;
     }
-    characters.push(character);
-    positions.push(at);
+    gap = false;
+    put(code, at, length);
+    length += 1;
   }
-  return { text: characters.join(""), positions };
+  return length;
+}
+
+function lowerLetterOrDigit(code: number): number | undefined {
+  if ((code >= 48 && code <= 57) || (code >= 97 && code <= 122)) return code;
+  return code >= 65 && code <= 90 ? code + 32 : undefined;
 }
 
 const CLIP_CHARS = 120;

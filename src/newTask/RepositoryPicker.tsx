@@ -1,8 +1,7 @@
 import { useState } from "react";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { sentenceText } from "../lib/errorTexts.js";
-import { pathName } from "../lib/pathName.js";
-import { chooseDefaultRepository } from "../settings/workSettings.js";
+import { chooseDefaultRepository, repoDisplayName } from "../settings/workSettings.js";
 import { isolatedCopyNote } from "./newTaskTexts.js";
 
 interface Props {
@@ -23,7 +22,7 @@ export function RepositoryPicker({ repo, onChange, testId }: Props) {
       const chosen = await chooseDefaultRepository();
       if (!chosen) return;
       onChange(chosen);
-      setOutcome(`Repository set to ${pathName(chosen)} — the default for the next task.`);
+      setOutcome(`Repository set to ${repoDisplayName(chosen)} — the default for the next task.`);
     } catch (error) {
       setOutcome(sentenceText(error));
     } finally {
@@ -34,7 +33,7 @@ export function RepositoryPicker({ repo, onChange, testId }: Props) {
   return (
     <div className="stack" data-testid={testId}>
       <p title={repo ?? undefined}>
-        <b>Repository · {repo ? pathName(repo) : "not chosen"}</b> ·{" "}
+        <b>Repository · {repoDisplayName(repo)}</b> ·{" "}
         <LinkButton busy={choosing} onClick={() => void choose()}>
           {repo ? "Change" : "Choose a folder"}
         </LinkButton>

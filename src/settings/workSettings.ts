@@ -1,4 +1,5 @@
 import { getTavrinBridge } from "../lib/bridge.js";
+import { pathName } from "../lib/pathName.js";
 import { readStored, writeStored } from "../lib/storedValues.js";
 
 /** What the page keeps for the operator about the way he works. */
@@ -9,6 +10,11 @@ const API_MODE_KEY = "corvane.apiMode";
 /** The repository of which agents get a copy, unless a dispatch names another. */
 export function readDefaultRepoPath(): string | null {
   return readStored(DEFAULT_REPO_KEY)?.trim() || null;
+}
+
+/** The repository as its folder is called. */
+export function repoDisplayName(path: string | null | undefined): string {
+  return pathName(path ?? "") || "not chosen";
 }
 
 /** An empty path removes the setting. Answers whether the change was kept. */

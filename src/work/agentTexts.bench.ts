@@ -1,0 +1,63 @@
+/** Agents write these texts. Twice as much of them may take little more than twice the time. */
+import { benchLimit, medianMs } from "../../main/platform/testing/benchLimits.js";
+import { testPacket } from "../board/testing/packets.js";
+import { detectDecisionDrift } from "../drift/decisionDrift.js";
+import { sanitizeLogTail } from "../lib/redaction.js";
+import { classifyTransmission } from "../task/classifyTransmission.js";
+import { detectFileConflicts } from "./fileConflicts.js";
+
+const MOST = 2.5;
+/** Large enough for both to need the same help of the garbage collector. */
+const SIZE = 512 * 1024;
+
+async function growth(act: (size: number) => unknown, size: number): Promise<number> {
+  const [twice = 0, once = 1] = await medianMs(
+    async () => act(2 * size),
+    async () => act(size),
+  );
+  return twice / once;
+}
+
+const SENTENCE = "The token for the shop is read from docs/notes.md, P1: and nothing else. ";
+const TEXTS = {
+  prose: (size: number) => `${SENTENCE.repeat(10)}\n`.repeat(size / (10 * SENTENCE.length)),
+  "one endless line": (size: number) => "api_token-eyJhbGci=a_P1:".repeat(size / 24),
+};
+
+const decisions = Array.from({ length: 20 }, (_, index) => ({
+  id: `d-${index}`,
+  decisionText: `Keep the prices of shop ${index} as whole cents`,
+  alternatives: [`store the prices of shop ${index} as floating numbers`],
+  decidedAt: "2026-03-02T10:00:00Z",
+  origin: "authored" as const,
+}));
+
+const ACTS: Readonly<Record<string, (text: string) => unknown>> = {
+  redaction: (text) => sanitizeLogTail(text),
+  "the drift check": (returnBody) => detectDecisionDrift({ returnBody, canon: { decisions } }),
+  "the classifier": (body) =>
+    classifyTransmission({ id: "t-1", author: "codex", body, createdAt: "" }),
+};
+
+for (const [name, act] of Object.entries(ACTS)) {
+  for (const [kind, textOf] of Object.entries(TEXTS)) {
+    const texts = new Map([SIZE, 2 * SIZE].map((size) => [size, textOf(size)]));
+    benchLimit(`${name}: twice the text, ${kind}`, MOST, () =>
+      growth((size) => act(texts.get(size) ?? ""), SIZE),
+    );
+  }
+}
+
+/** Each shares a file with three others. */
+const returns = Array.from({ length: 4000 }, (_, index) =>
+  testPacket(`TASK-${index}`, "RETURNED", {
+    agent: "codex",
+    state: "RETURNED",
+    files_changed: `src/part${index >> 2}.ts, src/own${index}.ts`,
+    workspace: `/work/copy-${index}`,
+    at: "2026-03-02T10:00:00Z",
+  }),
+);
+benchLimit("file conflicts: twice the returns", MOST, () =>
+  growth((count) => detectFileConflicts(returns.slice(0, count)), 2000),
+);
