@@ -144,7 +144,8 @@ async function ingestAgentSignals(
         (headBehind ? waiting : deferred).add(signal.id);
         continue;
       }
-      const record = scannedSignalRecord(signal, authority);
+      const ingestedAt = new Date().toISOString();
+      const record = scannedSignalRecord({ ...signal, ingestedAt }, authority);
       const landed = await appendEventLine(eventPath, record, {
         assumeLocked: true,
         addedOnly: true,

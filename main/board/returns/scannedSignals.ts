@@ -9,8 +9,8 @@ import { sha256 } from "../../platform/sha256.js";
 import type { ScannedSignalSource } from "../signalScan.js";
 import { signalRecordFromPayload } from "./signalRecord.js";
 
-/** What was last read in each board's files, by the SHA-256 of the file's text. */
-const readTexts = new Map<string, Map<string, TextAsRead>>();
+/** The returns of each board's files as last read, by the file's path and the SHA-256 of its text. */
+const readFiles = new Map<string, Map<string, AgentSignalRecord[]>>();
 
 const TURN_MS = 10;
 
@@ -19,43 +19,46 @@ export async function signalsInSources(
   boardFolderPath: string,
   sources: ScannedSignalSource[],
 ): Promise<AgentSignalRecord[]> {
-  const before = readTexts.get(boardFolderPath);
-  const now = new Map<string, TextAsRead>();
-  const signals: AgentSignalRecord[] = [];
+  const before = readFiles.get(boardFolderPath);
+  const now = new Map<string, AgentSignalRecord[]>();
   let turnEnds = performance.now() + TURN_MS;
-  for (const { path: sourcePath, mtimeMs, content, origin } of sources) {
-    const digest = sha256(content);
-    const { blocks, taskId, fileDispatchId } = before?.get(digest) ?? readText(content);
-    now.set(digest, { blocks, taskId, fileDispatchId });
-    const file = { boardFolderPath, sourcePath, sourceMtime: new Date(mtimeMs), origin };
-    for (const block of blocks) {
-      const signal = signalRecordFromPayload({ ...file, ...block, fileDispatchId });
-      // A packet speaks for its own task alone: its objective may quote a return of another one.
-      const quoted = signal?.sourceKind === "packet" && taskId && signal.taskId !== taskId;
-      if (signal && !quoted) signals.push(signal);
-    }
-    if (performance.now() >= turnEnds) {
-      await nextTurn();
-      turnEnds = performance.now() + TURN_MS;
-    }
-  }
-  readTexts.set(boardFolderPath, now);
-  return signals;
-}
-
-interface TextAsRead {
-  blocks: { payload: SignalPayload; repetition?: number }[];
-  /** Of a packet: the task that its heading names. */
-  taskId?: string;
-  fileDispatchId?: string;
-}
-
-function readText(content: string): TextAsRead {
-  return {
-    blocks: countedBlocks(content),
-    taskId: packetTaskIdFromMarkdown(content),
-    fileDispatchId: packetFieldFromMarkdown(content, "Dispatch ID"),
+  const leaveATurn = async () => {
+    if (performance.now() < turnEnds) return;
+    await nextTurn();
+    turnEnds = performance.now() + TURN_MS;
   };
+  for (const source of sources) {
+    const key = `${sha256(source.content)} ${source.path}`;
+    const known = before?.get(key);
+    const signals = known ?? [];
+    if (!known) {
+      // One file can hold tens of thousands of blocks.
+      for (const signal of signalsIn(boardFolderPath, source)) {
+        signals.push(signal);
+        await leaveATurn();
+      }
+    }
+    now.set(key, signals);
+    await leaveATurn();
+  }
+  readFiles.set(boardFolderPath, now);
+  return [...now.values()].flat();
+}
+
+function* signalsIn(
+  boardFolderPath: string,
+  { path: sourcePath, mtimeMs, content, origin }: ScannedSignalSource,
+): Generator<AgentSignalRecord> {
+  const taskId = packetTaskIdFromMarkdown(content);
+  const fileDispatchId = packetFieldFromMarkdown(content, "Dispatch ID");
+  const sourceMtime = new Date(mtimeMs);
+  const file = { boardFolderPath, sourcePath, sourceMtime, origin, fileDispatchId };
+  for (const block of countedBlocks(content)) {
+    const signal = signalRecordFromPayload({ ...file, ...block });
+    // A packet speaks for its own task alone: its objective may quote a return of another one.
+    const quoted = signal?.sourceKind === "packet" && taskId && signal.taskId !== taskId;
+    if (signal && !quoted) yield signal;
+  }
 }
 
 /** Two blocks that agree in these say the same. */
@@ -64,16 +67,22 @@ const TELLING_KEYS = [
   ...["state", "action", "verdict", "report", "next", "at"],
 ];
 
+interface CountedBlock {
+  payload: SignalPayload;
+  repetition?: number;
+}
+
 /** Each block once, however many searches found it, and blocks that say the same with their count. */
-function countedBlocks(content: string): TextAsRead["blocks"] {
-  const blocks = new Map<string, TextAsRead["blocks"][number]>();
+function* countedBlocks(content: string): Generator<CountedBlock> {
+  const seen = new Set<string>();
   const counts = new Map<string, number>();
   for (const { search, payload } of everySignalBlock(content)) {
     const said = TELLING_KEYS.map((key) => payload.get(key) ?? "").join("\n");
     const count = (counts.get(`${search}\n${said}`) ?? 0) + 1;
     counts.set(`${search}\n${said}`, count);
     const key = `${count}\n${said}`;
-    if (!blocks.has(key)) blocks.set(key, { payload, ...(count > 1 && { repetition: count }) });
+    if (seen.has(key)) continue;
+    seen.add(key);
+    yield { payload, ...(count > 1 && { repetition: count }) };
   }
-  return [...blocks.values()];
 }
