@@ -197,6 +197,17 @@ test("nothing is written to a board whose record is broken", async () => {
   expect(await work.packet()).toBe(packet);
 });
 
+test("checks that are asked for while they run are run and recorded once", async () => {
+  const work = await makeReturnedWork(["sh", "-c", "mkdir lock && sleep 0.3 && rmdir lock"]);
+  const [first, second] = await Promise.all([
+    verifyReturnedPacket(work.request),
+    verifyReturnedPacket(work.request),
+  ]);
+  expect(first).toMatchObject({ allPassed: true });
+  expect(second).toBe(first);
+  expect((await work.records()).filter(({ type }) => type === "verify")).toHaveLength(1);
+});
+
 test("a copy that no dispatch names is judged without a pin", async () => {
   const work = await makeReturnedWork(["true"]);
   const answer = await verifyReturnedPacket({ ...work.request, workspacePath: work.shop.top });

@@ -25,6 +25,7 @@ import { appendToPacket, changePacketFile, readPacketText } from "../packets/pac
 import {
   assertBoardPaths,
   assertPacketFile,
+  type PacketTarget,
   packetTargetOf,
   requestObject,
 } from "../packets/packetRequest.js";
@@ -50,9 +51,13 @@ export class VerifyDispatchMovedError extends Error {
   }
 }
 
+/** By copy. A second run beside it would fail on the files of the first. */
+const underWay = new Map<string, Promise<PacketVerification>>();
+
 /**
  * Runs the repository's own checks on returned work and records what they said. It reports only:
- * the State stays, and the operator decides. The checks run without any lock.
+ * the State stays, and the operator decides. The checks run without any lock. Whoever asks again
+ * while they run gets their answer.
  */
 export async function verifyReturnedPacket(input: unknown): Promise<PacketVerification> {
   const request = requestObject(VERIFY, input);
@@ -62,7 +67,19 @@ export async function verifyReturnedPacket(input: unknown): Promise<PacketVerifi
   assertBoardPaths(VERIFY, target);
   assertPacketFile(VERIFY, target);
 
-  const { boardFolderPath, filePath, taskId } = target;
+  const copy = JSON.stringify([target, path.resolve(workspacePath)]);
+  let verification = underWay.get(copy);
+  if (!verification) {
+    verification = verifyCopy(target, workspacePath).finally(() => underWay.delete(copy));
+    underWay.set(copy, verification);
+  }
+  return await verification;
+}
+
+async function verifyCopy(
+  { boardFolderPath, filePath, taskId }: PacketTarget,
+  workspacePath: string,
+): Promise<PacketVerification> {
   const eventPath = eventPathOf(boardFolderPath);
   // The return that is checked must not come onto the record after its check. A record that takes
   // nothing now is judged below.

@@ -1,0 +1,83 @@
+import { Button } from "../components/ui/Button.js";
+import { TextArea } from "../components/ui/TextInput.js";
+import { toneClass } from "../components/ui/tone.js";
+import { type GauntletArmingView, gauntletArmingText } from "./gauntletArming.js";
+import { useLaneAct } from "./laneActs.js";
+import { type StandDownOffer, standDown } from "./standDown.js";
+
+interface Props {
+  offer: GauntletArmingView;
+  boardFolderPath: string;
+  packetPath: string;
+  onStoodDown: (recordId: string) => void;
+}
+
+/** Which adversarial review a lane must pass, and how the operator lifts it. */
+export function GauntletStandDownControl({ offer, ...rest }: Props) {
+  const { text, tone } = gauntletArmingText(offer);
+  return (
+    <div className="stack" data-testid="stand-down">
+      <p className={toneClass(tone)}>{text}</p>
+      {offer.kind === "offered" && <StandDownForm offer={offer} {...rest} />}
+    </div>
+  );
+}
+
+function StandDownForm({
+  offer,
+  boardFolderPath,
+  packetPath,
+  onStoodDown,
+}: Props & { offer: StandDownOffer }) {
+  const { taskId, laneId, armedDispatchId, adversary } = offer;
+  const [phase, act] = useLaneAct("standDown", { boardFolderPath, taskId, lane: laneId });
+  const isSending = phase?.kind === "submitting";
+  const reason = phase?.reason ?? "";
+  const type = (typed: string, isOpen = true) => act.set({ kind: "draft", isOpen, reason: typed });
+
+  if (!isSending && !phase?.isOpen) {
+    return (
+      <Button small onClick={() => type(reason)}>
+        Stand down
+      </Button>
+    );
+  }
+  return (
+    <form
+      className="stack"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void standDown(act, offer, { boardFolderPath, packetPath }, onStoodDown);
+      }}
+    >
+      <p>
+        Standing down the adversarial review armed by dispatch <code>{armedDispatchId}</code>,
+        adversary <code>{adversary}</code>, on lane <code>{laneId}</code>. This is recorded on the
+        board's local, tamper-evident chain — a later change to an earlier entry stops lining up. It
+        does not authenticate who typed this, and it is not proof against someone who can write the
+        file.
+      </p>
+      <TextArea
+        rows={3}
+        aria-label="Why is adversarial review no longer required on this lane?"
+        placeholder="Why is adversarial review no longer required on this lane?"
+        value={reason}
+        readOnly={isSending}
+        onChange={({ target }) => type(target.value)}
+      />
+      {phase?.kind === "draft" && phase.problem && (
+        <p className="alarm" role="alert">
+          {phase.problem}
+        </p>
+      )}
+      <p className="line">
+        <Button small disabled={isSending} onClick={() => type(reason, false)}>
+          Cancel
+        </Button>
+        <Button small type="submit" busy={isSending}>
+          {isSending ? "Recording…" : "Record stand-down"}
+        </Button>
+      </p>
+    </form>
+  );
+}

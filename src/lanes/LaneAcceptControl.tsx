@@ -1,0 +1,135 @@
+import { useEffect } from "react";
+import { Banner } from "../components/ui/Banner.js";
+import { Button } from "../components/ui/Button.js";
+import { TextArea } from "../components/ui/TextInput.js";
+import { isWebShell } from "../lib/bridge.js";
+import { acceptedText, acceptLane, notVerified } from "./acceptLane.js";
+import { useLaneAct } from "./laneActs.js";
+import type { LaneTarget } from "./laneTarget.js";
+import type { VerifyState } from "./verifyState.js";
+
+interface Props {
+  verifyState: VerifyState;
+  boardFolderPath: string | null;
+  target: LaneTarget;
+  /** The agent's isolated copy. */
+  workspacePath: string | null;
+  disabled?: boolean | undefined;
+  onAccepted: (withOverride: boolean) => void;
+}
+
+/** Accepts one agent's work on a task. The main process judges it; this tells what came of it. */
+export function LaneAcceptControl(props: Props) {
+  const { verifyState, boardFolderPath, target, workspacePath, disabled, onAccepted } = props;
+  const { taskId, agentId, laneId, packetPath } = target;
+  const place = { boardFolderPath: boardFolderPath ?? "", taskId, lane: laneId };
+  const [phase, act] = useLaneAct("accept", place);
+
+  // The task was started or returned again: the accept on screen belongs to older work.
+  const isOutdated =
+    phase?.kind === "accepted" &&
+    phase.verifyKind !== verifyState.kind &&
+    (verifyState.kind === "stale" || verifyState.kind === "never_run");
+  useEffect(() => {
+    if (isOutdated) act.set(undefined);
+  });
+
+  if (isWebShell()) return null;
+  if (phase?.kind === "accepted" && !isOutdated) {
+    const { withOverride, warning } = phase;
+    return (
+      <div className="stack" role="status" data-testid="lane-accept" data-phase="accepted">
+        <p className={withOverride ? "pending" : "verified"}>{acceptedText(withOverride)}</p>
+        {warning && <p className="pending">{warning}</p>}
+      </div>
+    );
+  }
+
+  const isSubmitting = phase?.kind === "submitting";
+  const canAccept = !disabled && boardFolderPath !== null && !isSubmitting;
+  const isVerified = verifyState.kind === "passed";
+  const hasDispatch = verifyState.kind !== "no_target" || verifyState.reason !== "no_dispatch";
+  const accept = (overrideReason?: string) => {
+    if (!boardFolderPath) return;
+    const request = {
+      boardFolderPath,
+      filePath: packetPath,
+      taskId,
+      agentId,
+      // The dispatch on the record is the evidence: it names the instructions and the copy.
+      ...(hasDispatch && { evidenceCount: 1 }),
+      ...(workspacePath && { workspacePath }),
+      ...(overrideReason && { overrideReason }),
+    };
+    void acceptLane(act, request, verifyState.kind, onAccepted);
+  };
+  return (
+    <div className="stack" data-testid="lane-accept" data-phase={phase?.kind ?? "idle"}>
+      <div>
+        <Button
+          kind={isVerified && canAccept ? "primary" : "plain"}
+          busy={isSubmitting}
+          disabled={!canAccept}
+          title={
+            isVerified
+              ? "Accept this return — its checks passed against the dispatch pin."
+              : "Accept this return. The record will be checked; unverified work requires a recorded override."
+          }
+          onClick={() => accept()}
+        >
+          {isSubmitting ? "Accepting…" : "Accept"}
+        </Button>
+      </div>
+      {phase?.kind === "refused" && (
+        <Banner
+          tone="pending"
+          role="alert"
+          action={
+            <Button
+              small
+              onClick={() => act.set({ kind: "draft", override: phase.override ?? "" })}
+            >
+              Accept anyway…
+            </Button>
+          }
+        >
+          <p>{notVerified(phase)}</p>
+        </Banner>
+      )}
+      {phase?.kind === "draft" && (
+        <Banner tone="pending">
+          <div className="stack">
+            <p>
+              Accepting unverified work records your reason on the event chain (tamper-evident
+              sequence — it does not authenticate who clicked).
+            </p>
+            <TextArea
+              rows={2}
+              aria-label="Why is this acceptable without verified checks?"
+              placeholder="Why is this acceptable without verified checks?"
+              value={phase.override}
+              onChange={({ target }) => act.set({ kind: "draft", override: target.value })}
+            />
+            <p className="line">
+              <Button small onClick={() => act.set(undefined)}>
+                Cancel
+              </Button>
+              <Button
+                small
+                disabled={!canAccept || phase.override.trim() === ""}
+                onClick={() => accept(phase.override.trim())}
+              >
+                Accept with recorded override
+              </Button>
+            </p>
+          </div>
+        </Banner>
+      )}
+      {phase?.kind === "error" && (
+        <p className="alarm" role="alert">
+          {phase.text}
+        </p>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,282 @@
+import { useEffect, useState } from "react";
+import type { HeldLane } from "../../common/lanes.js";
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import { Banner } from "../components/ui/Banner.js";
+import { Button } from "../components/ui/Button.js";
+import { Field } from "../components/ui/Field.js";
+import { SelectControl } from "../components/ui/SelectControl.js";
+import { isWebShell } from "../lib/bridge.js";
+import { hasVerifiedChainHead } from "./chainHead.js";
+import {
+  type CommandDraft,
+  type CommandIntent,
+  type CommandPhase,
+  commandTexts,
+  followCommand,
+  recordCommand,
+  refreshCommand,
+  uncertainText,
+} from "./commandLane.js";
+import { LaneVerbDialog } from "./LaneVerbDialog.js";
+import { useLaneAct } from "./laneActs.js";
+import {
+  composingHolds,
+  type LaneCommandTarget,
+  pendingSteeringForLane,
+  type ReassignTarget,
+  reassignTargets,
+  resolveLaneCommandTarget,
+} from "./laneAssignments.js";
+import type { LaneTarget } from "./laneTarget.js";
+import { queuedSteerNotesText } from "./laneTexts.js";
+import { checkAssignmentEpoch, laneCommandState } from "./uncertainCommand.js";
+
+interface Props {
+  boardFolderPath: string | null;
+  target: LaneTarget;
+  ops: OpsSnapshot | null;
+  disabled?: boolean | undefined;
+  disabledReason?: string | undefined;
+  /** After every try: the board is read again. */
+  onRefresh: () => void;
+}
+
+/** Notes for an agent's next start, and handing its task to another one. */
+export function LaneCommandControl(props: Props) {
+  const { boardFolderPath, target, ops, onRefresh } = props;
+  const { taskId, laneId } = target;
+  const place = { boardFolderPath: boardFolderPath ?? "", taskId, lane: laneId };
+  const [phase, act] = useLaneAct("command", place);
+  const [isOpen, setIsOpen] = useState(false);
+  const [isRefreshing, setIsRefreshing] = useState(false);
+  const [refreshError, setRefreshError] = useState<string | null>(null);
+
+  const resolved = resolveLaneCommandTarget({ ops, ...target });
+  const assignment = resolved.kind === "resolved" ? resolved.assignment : null;
+  const identity = resolved.kind === "resolved" ? resolved.target : null;
+  const steering = assignment ? pendingSteeringForLane(ops, assignment) : [];
+  const others = assignment ? reassignTargets(ops, assignment) : [];
+  const holds = assignment ? composingHolds(ops, assignment) : [];
+
+  const receipt = phase?.kind === "recorded" ? phase : null;
+  const isShown =
+    receipt !== null &&
+    (ops?.recentLaneCommands.some(({ id }) => id === receipt.recordId) ||
+      steering.some(({ id }) => id === receipt.recordId) ||
+      (receipt.intent === "reassign" && assignment?.assignmentId !== receipt.assignmentId));
+  useEffect(() => {
+    if (isShown) act.set(undefined);
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new read model may tell
+  useEffect(() => followCommand(act, ops), [ops]);
+
+  // The assignment that the dialog was opened on is over. What was typed stays for the next one.
+  const draft = draftOf(phase);
+  const epoch = checkAssignmentEpoch({
+    openedAssignmentId: draft?.assignmentId,
+    requestId: draft?.requestId,
+    currentAssignmentId: assignment?.assignmentId,
+  });
+  const isStale = isOpen && phase?.kind === "draft" && epoch.kind === "stale";
+  useEffect(() => {
+    if (!isStale || epoch.kind !== "stale" || !draft) return;
+    act.set({ kind: "notice", text: epoch.reason, draft });
+    setIsOpen(false);
+  });
+
+  if (isWebShell()) return null;
+  const unavailable = unavailableReason(resolved, ops);
+  const awaited = receipt && !isShown ? receipt : null;
+  const isUncertain = phase?.kind === "uncertain" || phase?.kind === "blocked";
+  const isSending = phase?.kind === "submitting";
+  const isDisabled = Boolean(
+    props.disabled || !boardFolderPath || unavailable || awaited || isUncertain || isRefreshing,
+  );
+  const hint = (intent: CommandIntent) => {
+    if (props.disabledReason) return props.disabledReason;
+    if (unavailable) return unavailable;
+    if (!boardFolderPath) return "Connect the board before applying an operator verb.";
+    if (awaited) {
+      return `${awaited.intent.toUpperCase()} is recorded; awaiting the verified chain projection.`;
+    }
+    if (isUncertain) return "Refresh the verified chain state before retrying.";
+    return intent === "reassign" && others.length === 0
+      ? "No configured, unoccupied reassignment target is available."
+      : `${intent.toUpperCase()} ${laneId}`;
+  };
+
+  const open = (intent: CommandIntent) => {
+    if (!assignment) return;
+    const { assignmentId } = assignment;
+    const isSame = draft?.intent === intent && draft.assignmentId === assignmentId;
+    const text = draft?.intent === intent ? draft.text : "";
+    act.set({
+      kind: "draft",
+      draft: isSame
+        ? draft
+        : { intent, text, toAgent: null, assignmentId, requestId: crypto.randomUUID() },
+    });
+    setRefreshError(null);
+    setIsOpen(true);
+  };
+  const submit = async () => {
+    if (!boardFolderPath || !identity || !assignment || !draft) return;
+    await recordCommand(act, { boardFolderPath, identity, assignment, draft, ops });
+    setIsOpen(false);
+    onRefresh();
+  };
+  const refresh = async () => {
+    if (!boardFolderPath) return;
+    setIsRefreshing(true);
+    setRefreshError(await refreshCommand(act, boardFolderPath));
+    setIsRefreshing(false);
+    onRefresh();
+  };
+
+  const state = laneCommandState({
+    refreshing: isRefreshing,
+    submitting: isSending,
+    uncertain: isUncertain,
+    recorded: awaited !== null,
+    disabled: isDisabled,
+  });
+  const alert =
+    phase?.kind === "uncertain"
+      ? uncertainText(phase.command)
+      : phase?.kind === "blocked"
+        ? phase.reason
+        : refreshError && `Chain refresh failed: ${refreshError}`;
+  const notice = phase?.kind === "notice" ? phase.text : null;
+  return (
+    <div className="stack" data-testid="lane-command" data-lane={laneId} data-state={state}>
+      <div className="line">
+        <Button
+          small
+          busy={isSending && draft?.intent === "steer"}
+          disabled={isDisabled}
+          title={hint("steer")}
+          onClick={() => open("steer")}
+        >
+          STEER
+        </Button>
+        <Button
+          small
+          busy={isSending && draft?.intent === "reassign"}
+          disabled={isDisabled || others.length === 0}
+          title={hint("reassign")}
+          onClick={() => open("reassign")}
+        >
+          REASSIGN
+        </Button>
+        {!awaited && steering.length > 0 && (
+          <span className="muted">{queuedSteerNotesText(steering.length)}</span>
+        )}
+        {awaited && (
+          <span role="status">
+            {awaited.intent.toUpperCase()} recorded
+            {awaited.recordId && ` · ${awaited.recordId}`}; awaiting the verified chain projection.
+          </span>
+        )}
+        {awaited?.warning && <span className="pending">{awaited.warning}</span>}
+      </div>
+      {unavailable && <p className="faint">CONTROL UNAVAILABLE · {unavailable}</p>}
+      {(alert || notice) && (
+        <Banner
+          tone={alert ? "pending" : undefined}
+          role={alert ? "alert" : "status"}
+          action={
+            <Button small busy={isRefreshing} onClick={refresh}>
+              {isRefreshing ? "Refreshing chain…" : "Refresh chain state"}
+            </Button>
+          }
+        >
+          <p>{alert || `Chain refresh: ${notice}`}</p>
+        </Banner>
+      )}
+      {isOpen && draft && identity && assignment && (
+        <CommandDialog
+          draft={draft}
+          facts={[
+            ["TASK", identity.taskId],
+            ["LANE", identity.laneId],
+            ["ASSIGNEE", assignment.agent],
+            ["ASSIGNMENT", assignment.assignmentId],
+          ]}
+          holds={holds}
+          others={others}
+          isSending={isSending}
+          onChange={(changed) => act.set({ kind: "draft", draft: changed })}
+          onSubmit={submit}
+          onClose={() => {
+            act.set(undefined);
+            setIsOpen(false);
+          }}
+        />
+      )}
+    </div>
+  );
+}
+
+interface CommandDialogProps {
+  draft: CommandDraft;
+  facts: readonly (readonly [string, string])[];
+  holds: readonly HeldLane[];
+  others: readonly ReassignTarget[];
+  isSending: boolean;
+  onChange: (draft: CommandDraft) => void;
+  onSubmit: () => void;
+  onClose: () => void;
+}
+
+function CommandDialog({ draft, holds, others, onChange, ...rest }: CommandDialogProps) {
+  const { intent, text, toAgent } = draft;
+  const texts = commandTexts[intent];
+  const isReady = intent === "steer" || others.some(({ id }) => id === toAgent);
+  return (
+    <LaneVerbDialog
+      {...rest}
+      eyebrow={`Operator lane command · ${intent.toUpperCase()}`}
+      title={texts.title}
+      description={texts.description}
+      fieldLabel={texts.label}
+      placeholder={texts.placeholder}
+      help="Required. Stored verbatim on the tamper-evident event chain; filesystem access does not authenticate who typed it."
+      text={text}
+      onChangeText={(typed) => onChange({ ...draft, text: typed })}
+      canSend={text.trim() !== "" && isReady}
+      submit={texts.submit}
+    >
+      {holds.length > 0 && (
+        <Banner tone="pending" title="HOLD composition">
+          <p>{texts.heldNote}</p>
+          {holds.map(({ laneId, level, reason }) => (
+            <p key={laneId} className="hint">
+              {laneId} · {level} · {reason}
+            </p>
+          ))}
+        </Banner>
+      )}
+      {intent === "reassign" && (
+        <Field label="New configured assignee">
+          <SelectControl
+            value={toAgent}
+            placeholder="Choose an exact agent…"
+            options={others.map(({ id, label }) => ({ value: id, name: label }))}
+            onChange={(id) => onChange({ ...draft, toAgent: id })}
+          />
+        </Field>
+      )}
+    </LaneVerbDialog>
+  );
+}
+
+function unavailableReason(resolved: LaneCommandTarget, ops: OpsSnapshot | null): string | null {
+  if (resolved.kind !== "resolved") return resolved.reason;
+  return hasVerifiedChainHead(ops)
+    ? null
+    : "A verified chain head is required before applying an operator command.";
+}
+
+function draftOf(phase: CommandPhase | undefined): CommandDraft | undefined {
+  return phase && "draft" in phase ? phase.draft : undefined;
+}

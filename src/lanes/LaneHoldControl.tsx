@@ -1,0 +1,147 @@
+import { useEffect, useState } from "react";
+import { FULL_HUMAN_HOLD_LEVEL } from "../../common/lanes.js";
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import { autonomyLevelLabel } from "../board/stateLabels.js";
+import { Banner } from "../components/ui/Banner.js";
+import { Button } from "../components/ui/Button.js";
+import { isWebShell } from "../lib/bridge.js";
+import { type HoldMode, holdModeOf, holdModes, mayHaveLanded, recordHold } from "./holdLane.js";
+import { LaneVerbDialog } from "./LaneVerbDialog.js";
+import { useLaneAct } from "./laneActs.js";
+import type { LaneHoldView } from "./laneHold.js";
+import type { LaneTarget } from "./laneTarget.js";
+
+interface Props {
+  boardFolderPath: string | null;
+  target: LaneTarget;
+  holdView: LaneHoldView;
+  ops: OpsSnapshot | null;
+  agentLabel?: string | undefined;
+  disabled?: boolean | undefined;
+  disabledReason?: string | undefined;
+  /** After every try: the board is read again. */
+  onRefresh: () => void;
+}
+
+const level = autonomyLevelLabel(FULL_HUMAN_HOLD_LEVEL);
+
+/** The brake on one lane: holds it, releases it, or repairs what can't be read. */
+export function LaneHoldControl(props: Props) {
+  const { boardFolderPath, target, holdView, ops, onRefresh } = props;
+  const { taskId, laneId } = target;
+  const place = { boardFolderPath: boardFolderPath ?? "", taskId, lane: laneId };
+  const [phase, act] = useLaneAct("hold", place);
+  /** Of the open dialog. It stays, whatever the board shows meanwhile. */
+  const [mode, setMode] = useState<HoldMode | null>(null);
+
+  const receipt = phase?.kind === "recorded" ? phase : null;
+  const isShown =
+    receipt !== null &&
+    (holdView.kind === holdModes[receipt.mode].shownAs ||
+      ops?.recentLaneControls.some(({ id }) => id === receipt.recordId) === true);
+  useEffect(() => {
+    if (isShown) act.set(undefined);
+  });
+
+  if (isWebShell()) return null;
+  const currentMode = holdModeOf(holdView);
+  const awaited = receipt && !isShown ? receipt : null;
+  const label = awaited ? `${awaited.mode.toUpperCase()} recorded` : holdModes[currentMode].trigger;
+  const isMatched = holdView.laneId === laneId;
+  const isSending = phase?.kind === "submitting";
+
+  const hint = () => {
+    if (props.disabledReason) return props.disabledReason;
+    if (!isMatched) {
+      return "The rendered lane and operator target do not match. Refresh before applying an operator verb.";
+    }
+    if (!boardFolderPath) return "Connect the board before applying an operator verb.";
+    if (awaited) {
+      return `${awaited.mode.toUpperCase()} is recorded; awaiting the verified chain projection.`;
+    }
+    return `${label} ${laneId}`;
+  };
+  const close = () => {
+    // What was typed for a try that failed is there for the next one.
+    act.set(phase?.kind === "error" ? { kind: "draft", reason: phase.reason } : undefined);
+    setMode(null);
+  };
+  const submit = async (reason: string) => {
+    // A lane whose record turned unreadable, or readable again, needs another act than the one asked.
+    if (!boardFolderPath || !mode || (mode === "repair") !== (currentMode === "repair")) return;
+    const isRecorded = await recordHold(act, boardFolderPath, target, { mode, reason });
+    if (isRecorded) setMode(null);
+    onRefresh();
+  };
+
+  const held = holdView.kind === "held" ? holdView.hold : null;
+  const typed = phase && "reason" in phase ? phase.reason : "";
+  return (
+    <div className="line" data-testid="lane-hold" data-lane={laneId} data-state={holdView.kind}>
+      <Button
+        small
+        busy={isSending}
+        disabled={props.disabled || !isMatched || !boardFolderPath || awaited !== null}
+        title={hint()}
+        onClick={() => {
+          if (phase?.kind === "error") act.set({ kind: "draft", reason: phase.reason });
+          setMode(currentMode);
+        }}
+      >
+        {label}
+      </Button>
+      {held && !awaited && (
+        <span className="pending cut" title={held.reason}>
+          HELD · {held.reason}
+        </span>
+      )}
+      {awaited && (
+        <span role="status">
+          {label}
+          {awaited.recordId && ` · ${awaited.recordId}`}; awaiting the verified chain projection.
+        </span>
+      )}
+      {awaited?.warning && <span className="pending">{awaited.warning}</span>}
+      {phase?.kind === "error" && !mode && (
+        <span className="alarm" role="alert">
+          {phase.message} {mayHaveLanded}
+        </span>
+      )}
+      {mode && (
+        <LaneVerbDialog
+          eyebrow={`Operator lane control${held ? ` · ${level}` : ""}`}
+          title={holdModes[mode].title}
+          description={`${holdModes[mode].description} It does not stop or tear down the runner.`}
+          facts={[
+            ["TASK", taskId],
+            ["LANE", laneId],
+            ["AGENT", props.agentLabel ?? target.agentId],
+            ["LEVEL", level],
+          ]}
+          fieldLabel="Typed operator reason"
+          placeholder={holdModes[mode].placeholder}
+          help="Required. Stored verbatim on the tamper-evident event chain; this does not authenticate who typed it."
+          text={typed}
+          onChangeText={(reason) => {
+            if (phase?.kind !== "error") act.set({ kind: "draft", reason });
+          }}
+          problem={phase?.kind === "error" ? `${phase.message} ${mayHaveLanded}` : undefined}
+          isSending={isSending}
+          canSend={typed.trim() !== "" && phase?.kind !== "error"}
+          submit={phase?.kind === "error" ? "Refresh before retry" : holdModes[mode].submit}
+          onSubmit={() => void submit(typed)}
+          onClose={close}
+        >
+          {held && (
+            <Banner tone="pending" title="Current HOLD">
+              <p>{held.reason}</p>
+              <p className="hint">
+                position #{held.chainPosition} · {held.at}
+              </p>
+            </Banner>
+          )}
+        </LaneVerbDialog>
+      )}
+    </div>
+  );
+}

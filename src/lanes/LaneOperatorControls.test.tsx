@@ -1,0 +1,172 @@
+import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
+import { useCallback, useEffect, useState } from "react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { PacketEventRequest } from "../../common/packetEvents.js";
+import { makeReturnedWork, TASK } from "../../main/board/acceptance/testing/returnedWork.js";
+import { verifyReturnedPacket } from "../../main/board/acceptance/verifyReturned.js";
+import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
+import { dispatchPacketToAgent } from "../../main/board/dispatch/dispatch.js";
+import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
+import { LaneOperatorControls } from "./LaneOperatorControls.js";
+
+vi.setConfig({ testTimeout: 30_000 });
+
+const bridge = {
+  appendPacketEvent,
+  readOpsSnapshot,
+  verifyWorkspace: verifyReturnedPacket,
+  dispatchPacket: dispatchPacketToAgent,
+};
+
+beforeEach(() => vi.stubGlobal("tavrin", { ...bridge }));
+afterEach(async () => {
+  cleanup();
+  await Promise.all(reads.splice(0));
+  vi.unstubAllGlobals();
+});
+
+/** A board must not go while it is read. */
+const reads: Promise<unknown>[] = [];
+
+type Work = Awaited<ReturnType<typeof makeReturnedWork>>;
+
+/** The controls over a real board, which is read again after each act. */
+function Panel({ work, reviewable = true }: { work: Work; reviewable?: boolean }) {
+  const { boardFolderPath, filePath } = work.request;
+  const [ops, setOps] = useState<OpsSnapshot | null>(null);
+  const refresh = useCallback(
+    () => void reads.push(readOpsSnapshot(boardFolderPath).then(setOps)),
+    [boardFolderPath],
+  );
+  useEffect(refresh, [refresh]);
+  return (
+    <LaneOperatorControls
+      ops={ops}
+      boardFolderPath={boardFolderPath}
+      taskId={TASK}
+      packetPath={filePath}
+      reviewable={reviewable}
+      onRefresh={refresh}
+    />
+  );
+}
+
+const SLOW = { timeout: 10_000 };
+const button = (name: string) => screen.findByRole("button", { name }, SLOW);
+const press = async (name: string) => fireEvent.click(await button(name));
+const type = (label: string, value: string) =>
+  fireEvent.change(screen.getByLabelText(label), { target: { value } });
+
+async function returnedTask(command?: string[]): Promise<Work> {
+  const work = await makeReturnedWork(command);
+  await appendPacketEvent({
+    ...work.request,
+    action: "submit_review",
+    state: "REVIEW_READY",
+    verdict: "Done.",
+  });
+  return work;
+}
+
+test("work that failed its checks is accepted only with a reason, and the receipt stays", async () => {
+  const work = await returnedTask(["false"]);
+  const { rerender } = render(<Panel work={work} />);
+  await press("Run checks");
+  await screen.findByText("1 of 1 committed checks failed", {}, SLOW);
+
+  await press("Accept");
+  await press("Accept anyway…");
+  type("Why is this acceptable without verified checks?", " The check is wrong. ");
+  await press("Accept with recorded override");
+  await screen.findByText(/^Accepted with a recorded override/, {}, SLOW);
+  rerender(<Panel work={work} reviewable={false} />);
+  screen.getByText(/^Accepted with a recorded override/);
+
+  expect(await work.packet()).toContain("\nState: AUDITED\n");
+  const records = await work.records();
+  expect(records.find(({ type }) => type === "accept_override")).toMatchObject({
+    reason: "The check is wrong.",
+  });
+});
+
+test("a change request whose instructions failed writes them again, and nothing twice", async () => {
+  const work = await returnedTask();
+  const dispatchPacket = vi
+    .fn(dispatchPacketToAgent)
+    .mockRejectedValueOnce(new Error("Disk full."));
+  vi.stubGlobal("tavrin", { ...bridge, dispatchPacket });
+  render(<Panel work={work} />);
+  await press("Request changes");
+  type("What must change before this work is acceptable?", "Keep the old name.");
+  await press("Request changes");
+  await screen.findByText(/writing the new task instructions failed: Disk full\./, {}, SLOW);
+
+  await press("Write the instructions again");
+  await screen.findByText(/^Changes requested\./, {}, SLOW);
+  const records = await work.records();
+  expect(records.filter(({ type }) => type === "request_changes")).toHaveLength(1);
+  expect(dispatchPacket).toHaveBeenLastCalledWith(
+    expect.objectContaining({
+      revision: expect.objectContaining({ reason: "Keep the old name." }),
+    }),
+  );
+});
+
+test("two agents on one task are held and released each by itself", async () => {
+  const work = await returnedTask();
+  await work.dispatch({ agent: "Codex", agentId: "codex" });
+  render(<Panel work={work} />);
+  const lane = async (agent: string) => {
+    await screen.findByText(`run · ${agent}::${TASK}`, { selector: "p, span" }, SLOW);
+    const controls = screen.getAllByTestId("lane-hold");
+    const found = controls.find(({ dataset }) => dataset.lane === `${agent}::${TASK}`);
+    if (!found) throw new Error(agent);
+    return within(found);
+  };
+  fireEvent.click((await lane("codex")).getByRole("button", { name: "HOLD" }));
+  type("Typed operator reason", "Wrong branch.");
+  await press("Record HOLD");
+  await screen.findByText("HELD · Wrong branch.", {}, SLOW);
+  (await lane("claude")).getByRole("button", { name: "HOLD" });
+  (await lane("codex")).getByRole("button", { name: "RELEASE" });
+});
+
+test("a note whose answer was lost is found on the record and never sent twice", async () => {
+  const work = await returnedTask();
+  const lost = vi.fn(async (request: PacketEventRequest) => {
+    await appendPacketEvent(request);
+    throw new Error("The window lost the answer.");
+  });
+  vi.stubGlobal("tavrin", { ...bridge, appendPacketEvent: lost });
+  render(<Panel work={work} />);
+  await press("STEER");
+  type("Required steering note", "Keep it small.");
+  await press("Record STEER");
+  await screen.findByText("1 STEER note queued · required at next dispatch", {}, SLOW);
+  await waitFor(() => expect(screen.queryByText(/outcome uncertain/)).toBeNull(), SLOW);
+  expect(lost).toHaveBeenCalledOnce();
+});
+
+test("what was typed is there again after the record couldn't be trusted for a moment", async () => {
+  const work = await returnedTask();
+  const { container, rerender } = render(<Panel work={work} />);
+  await press("Request changes");
+  type("What must change before this work is acceptable?", "Half a sen");
+
+  rerender(
+    <LaneOperatorControls
+      ops={null}
+      boardFolderPath={work.request.boardFolderPath}
+      taskId={TASK}
+      packetPath={work.request.filePath}
+      reviewable
+      onRefresh={() => {}}
+    />,
+  );
+  expect(container.textContent).toBe(
+    "Operator controls need a verified board snapshot — none is loaded yet.",
+  );
+  rerender(<Panel work={work} />);
+  await waitFor(() => screen.getByDisplayValue("Half a sen"), SLOW);
+});

@@ -1,0 +1,285 @@
+import { Fragment, type ReactNode, useEffect, useRef } from "react";
+import { profileForAgent } from "../../common/agentVendors.js";
+import type { DispatchVerdict } from "../../common/evidenceLinks.js";
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import { Disclosure } from "../components/ui/Disclosure.js";
+import { DispatchScreenStrip } from "./DispatchScreenStrip.js";
+import { eventChainProblem, eventChainTexts } from "./eventChainProblem.js";
+import { GauntletStandDownControl } from "./GauntletStandDownControl.js";
+import { gauntletArming } from "./gauntletArming.js";
+import { LaneAcceptControl } from "./LaneAcceptControl.js";
+import { LaneCommandControl } from "./LaneCommandControl.js";
+import { LaneHoldControl } from "./LaneHoldControl.js";
+import { LaneRequestChangesControl } from "./LaneRequestChangesControl.js";
+import { LaneStartControl } from "./LaneStartControl.js";
+import {
+  type BegunAct,
+  dropFinishedActs,
+  type LaneActName,
+  useLaneActsOfTask,
+} from "./laneActs.js";
+import { type LaneTarget, normalizeTaskId } from "./laneTarget.js";
+import type { StartAgent } from "./startLane.js";
+import { noLaneNote, type TaskLanes, taskLanes } from "./taskLanes.js";
+import { laneVerifyRecord } from "./verifyState.js";
+import { WorkspaceVerifyStrip } from "./WorkspaceVerifyStrip.js";
+
+export type ReviewVerdict = "accepted" | "accepted_with_override" | "changes_requested";
+
+/** A started task without a run: its agent can be run again. */
+export interface ResumableRun {
+  agentId: string;
+  inboxPath: string;
+  workspace: string;
+  mode: string;
+}
+
+interface Props {
+  ops: OpsSnapshot | null;
+  boardFolderPath: string | null;
+  taskId: string;
+  packetPath: string;
+  /** The task's State admits a review. */
+  reviewable: boolean;
+  /** While an agent still works in the copy. */
+  verifyDisabled?: boolean | undefined;
+  /** The next move is to start the task with this agent. */
+  startAgent?: StartAgent | undefined;
+  resumeRun?: ResumableRun | undefined;
+  screenVerdict?: DispatchVerdict | null | undefined;
+  onRefresh: () => void;
+  /** `review`: the verdict first, all else behind "More". */
+  layout?: "stack" | "review";
+  onReviewed?: (verdict: ReviewVerdict) => void;
+}
+
+/** All that the operator can do with the lanes of one task. Every page shows them the same. */
+export function LaneOperatorControls(props: Props) {
+  const { ops } = props;
+  const board = props.boardFolderPath ?? "";
+  const taskId = normalizeTaskId(props.taskId);
+  useEffect(() => () => dropFinishedActs(board, taskId), [board, taskId]);
+  // The verdict on screen was on the return before this one.
+  const { reviewable } = props;
+  const wasReviewable = useRef(reviewable);
+  useEffect(() => {
+    if (reviewable && !wasReviewable.current) dropFinishedActs(board, taskId, isVerdict);
+    wasReviewable.current = reviewable;
+  }, [reviewable, board, taskId]);
+
+  if (!ops) {
+    return (
+      <LaneControlsNote>
+        Operator controls need a verified board snapshot — none is loaded yet.
+      </LaneControlsNote>
+    );
+  }
+  if (ops.laneControlIntegrity !== "verified") {
+    return <LaneControlsNote>{integrityNote(ops)}</LaneControlsNote>;
+  }
+  return <TaskControls {...props} ops={ops} taskId={taskId} />;
+}
+
+export function LaneControlsNote({ children }: { children: ReactNode }) {
+  return <p className="hint">{children}</p>;
+}
+
+function integrityNote(ops: OpsSnapshot): string {
+  const problem = eventChainProblem(ops);
+  if (problem === "unreadable") return eventChainTexts.unreadableControls;
+  if (problem === "changed") return eventChainTexts.changedControls;
+  return "Controls unavailable — the control record is unverifiable. Repair the event chain before applying a verb.";
+}
+
+interface TaskProps extends Props {
+  ops: OpsSnapshot;
+}
+
+function TaskControls(props: TaskProps) {
+  const { ops, boardFolderPath, taskId, packetPath, startAgent, resumeRun, onRefresh } = props;
+  const acts = useLaneActsOfTask(boardFolderPath ?? "", taskId);
+  const begun = acts.find((act) => act.name === "start")?.phase;
+
+  const start = (agent: StartAgent, resume?: ResumableRun) => (
+    <LaneStartControl
+      key={resume?.workspace ?? agent.agentId}
+      boardFolderPath={boardFolderPath}
+      packetPath={packetPath || null}
+      taskId={taskId}
+      agent={agent}
+      resume={resume && { ...resume, handoffPath: resume.inboxPath }}
+      onDispatched={onRefresh}
+    />
+  );
+  if (startAgent) return start(startAgent);
+
+  const lanes = taskLanes(ops, taskId, packetPath);
+  // What was started here is told of, though the board already offers another move.
+  const started = resumeRun
+    ? start({ label: resumeRun.agentId, agentId: resumeRun.agentId }, resumeRun)
+    : begun && start(begun.agent);
+  if (lanes.hold.length === 0) {
+    return started || <LaneControlsNote>{noLaneNote(lanes)}</LaneControlsNote>;
+  }
+  return props.layout === "review" ? (
+    <ReviewLayout {...props} lanes={lanes} acts={acts} />
+  ) : (
+    <div className="stack">
+      {started}
+      <DispatchScreenStrip verdict={props.screenVerdict} />
+      <Holds {...props} lanes={lanes} />
+      {lanes.command.map((target) =>
+        lanes.command.length > 1 ? (
+          // One is open at a time.
+          <Disclosure key={target.laneId} name="lanes" summary={laneLabel(target)}>
+            <div className="stack">
+              <LaneWork {...props} target={target} />
+              <LaneVerdict {...props} target={target} acts={acts} />
+            </div>
+          </Disclosure>
+        ) : (
+          <Fragment key={target.laneId}>
+            <LaneWork {...props} target={target} />
+            <LaneVerdict {...props} target={target} acts={acts} />
+          </Fragment>
+        ),
+      )}
+      <StandDown {...props} />
+    </div>
+  );
+}
+
+interface LayoutProps extends TaskProps {
+  lanes: TaskLanes;
+  acts: readonly BegunAct[];
+}
+
+function ReviewLayout(props: LayoutProps) {
+  const { lanes, acts } = props;
+  const isSeveral = lanes.command.length > 1;
+  const isTold = ({ laneId }: LaneTarget) =>
+    acts.some(({ name, place }) => place.lane === laneId && isVerdict(name));
+  const verdicts = lanes.command.filter((target) => props.reviewable || isTold(target));
+  return (
+    <div className="stack">
+      <DispatchScreenStrip verdict={props.screenVerdict} />
+      {verdicts.map((target) => (
+        <div key={target.laneId} className="stack">
+          {isSeveral && <p className="measured muted">{laneLabel(target)}</p>}
+          <LaneVerdict {...props} target={target} />
+        </div>
+      ))}
+      {verdicts.length === 0 && (
+        <LaneControlsNote>No return to adjudicate on this run yet.</LaneControlsNote>
+      )}
+      <Disclosure summary="More — Hold · Steer / Reassign · Verify workspace · Stand down">
+        <div className="stack">
+          <Holds {...props} />
+          {lanes.command.map((target) => (
+            <div key={target.laneId} className="stack">
+              {isSeveral && <p className="measured muted">{laneLabel(target)}</p>}
+              <LaneWork {...props} target={target} />
+            </div>
+          ))}
+          <StandDown {...props} />
+        </div>
+      </Disclosure>
+    </div>
+  );
+}
+
+const laneLabel = ({ laneId }: LaneTarget) => `run · ${laneId}`;
+
+function Holds({ lanes, ops, boardFolderPath, onRefresh }: TaskProps & { lanes: TaskLanes }) {
+  return lanes.hold.map(({ target, view }) => (
+    <div key={target.laneId} className="line">
+      {lanes.hold.length > 1 && <span className="measured muted">{laneLabel(target)}</span>}
+      <LaneHoldControl
+        boardFolderPath={boardFolderPath}
+        target={target}
+        holdView={view}
+        ops={ops}
+        onRefresh={onRefresh}
+      />
+    </div>
+  ));
+}
+
+interface LaneProps extends TaskProps {
+  target: LaneTarget;
+}
+
+/** What the agent is told, and how its work is checked. */
+function LaneWork({ ops, target, boardFolderPath, verifyDisabled, onRefresh }: LaneProps) {
+  const { state, pin } = laneVerifyRecord(ops, target.taskId, target.agentId);
+  return (
+    <>
+      <LaneCommandControl
+        boardFolderPath={boardFolderPath}
+        target={target}
+        ops={ops}
+        onRefresh={onRefresh}
+      />
+      {pin && (
+        <WorkspaceVerifyStrip
+          state={state}
+          boardFolderPath={boardFolderPath}
+          packetPath={pin.packetPath || target.packetPath}
+          taskId={target.taskId}
+          workspacePath={pin.workspacePath}
+          disabled={verifyDisabled}
+          onVerified={onRefresh}
+        />
+      )}
+    </>
+  );
+}
+
+const isVerdict = (name: LaneActName) => name === "accept" || name === "changes";
+
+/** The operator's verdict on the lane's return, also after it was given. */
+function LaneVerdict(props: LaneProps & { acts: readonly BegunAct[] }) {
+  const { ops, boardFolderPath, reviewable, acts, onRefresh, onReviewed } = props;
+  const isTold = (act: LaneActName) =>
+    acts.some(({ name, place }) => name === act && place.lane === props.target.laneId);
+  const { state, pin } = laneVerifyRecord(ops, props.target.taskId, props.target.agentId);
+  const target = pin?.packetPath ? { ...props.target, packetPath: pin.packetPath } : props.target;
+  const lane = { boardFolderPath, target, workspacePath: pin?.workspacePath ?? null };
+  return (
+    <>
+      {(reviewable || isTold("accept")) && (
+        <LaneAcceptControl
+          {...lane}
+          verifyState={state}
+          onAccepted={(withOverride) => {
+            onRefresh();
+            onReviewed?.(withOverride ? "accepted_with_override" : "accepted");
+          }}
+        />
+      )}
+      {((reviewable && pin) || isTold("changes")) && (
+        <LaneRequestChangesControl
+          {...lane}
+          agent={profileForAgent(target.agentId, ops.agents)?.name ?? target.agentId}
+          onRequested={() => {
+            onRefresh();
+            onReviewed?.("changes_requested");
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+function StandDown({ ops, taskId, boardFolderPath, packetPath, onRefresh }: TaskProps) {
+  const offer = gauntletArming(ops, taskId);
+  if (offer.kind !== "offered" || !boardFolderPath) return null;
+  return (
+    <GauntletStandDownControl
+      offer={offer}
+      boardFolderPath={boardFolderPath}
+      packetPath={packetPath}
+      onStoodDown={onRefresh}
+    />
+  );
+}

@@ -1,0 +1,117 @@
+import { Banner } from "../components/ui/Banner.js";
+import { Button } from "../components/ui/Button.js";
+import { TextArea } from "../components/ui/TextInput.js";
+import { isWebShell } from "../lib/bridge.js";
+import { useLaneAct } from "./laneActs.js";
+import type { LaneTarget } from "./laneTarget.js";
+import {
+  changesSentText,
+  isUnderWay,
+  requestChanges,
+  writeInstructions,
+} from "./requestChanges.js";
+
+interface Props {
+  boardFolderPath: string | null;
+  target: LaneTarget;
+  /** The agent's isolated copy. */
+  workspacePath: string | null;
+  /** As the agents' list names it. */
+  agent: string;
+  disabled?: boolean | undefined;
+  /** The request is on the record, whether or not the instructions could be written. */
+  onRequested: () => void;
+}
+
+/** Sends returned work back to its agent, with a reason. */
+export function LaneRequestChangesControl(props: Props) {
+  const { boardFolderPath, target, workspacePath, agent, disabled, onRequested } = props;
+  const { taskId, agentId, laneId, packetPath } = target;
+  const place = { boardFolderPath: boardFolderPath ?? "", taskId, lane: laneId };
+  const [phase, act] = useLaneAct("changes", place);
+  if (isWebShell()) return null;
+
+  if (phase?.kind === "sent") {
+    return (
+      <div className="stack" role="status" data-testid="lane-changes" data-phase="sent">
+        <p>{changesSentText}</p>
+        {phase.warning && <p className="pending">{phase.warning}</p>}
+      </div>
+    );
+  }
+
+  const request = boardFolderPath
+    ? { boardFolderPath, packetPath, taskId, agentId, agent, workspacePath }
+    : null;
+  const isBusy = isUnderWay(phase);
+  const press = () => {
+    if (phase?.kind === "recorded_only") {
+      if (request) void writeInstructions(act, request, phase.reason, onRequested);
+    } else {
+      act.set({ kind: "draft", reason: phase?.reason ?? "" });
+    }
+  };
+  return (
+    <div className="stack" data-testid="lane-changes" data-phase={phase?.kind ?? "idle"}>
+      {phase?.kind === "draft" ? (
+        <Banner>
+          <div className="stack">
+            <p>
+              Your reason is saved to the record and written word for word into the agent's new task
+              instructions. The record shows whether an entry was changed later; it does not show
+              who clicked.
+            </p>
+            <TextArea
+              rows={3}
+              aria-label="What must change before this work is acceptable?"
+              placeholder="What must change before this work is acceptable?"
+              value={phase.reason}
+              onChange={({ target }) => act.set({ kind: "draft", reason: target.value })}
+            />
+            <p className="line">
+              <Button small onClick={() => act.set(undefined)}>
+                Cancel
+              </Button>
+              <Button
+                small
+                disabled={disabled || !request || phase.reason.trim() === ""}
+                onClick={() =>
+                  request && requestChanges(act, request, phase.reason.trim(), onRequested)
+                }
+              >
+                Request changes
+              </Button>
+            </p>
+          </div>
+        </Banner>
+      ) : (
+        <div>
+          <Button
+            busy={isBusy}
+            disabled={disabled || !request}
+            title="Send this work back with a required reason. It is saved to the record and written into the agent's new task instructions."
+            onClick={press}
+          >
+            {labelOf(phase?.kind)}
+          </Button>
+        </div>
+      )}
+      {phase?.kind === "recorded_only" && (
+        <p className="pending" role="alert">
+          {phase.text}
+        </p>
+      )}
+      {phase?.kind === "error" && (
+        <p className="alarm" role="alert">
+          {phase.text}
+        </p>
+      )}
+    </div>
+  );
+}
+
+function labelOf(phase: string | undefined): string {
+  if (phase === "submitting") return "Recording…";
+  if (phase === "redispatching") return "Writing new instructions…";
+  return phase === "recorded_only" ? "Write the instructions again" : "Request changes";
+}

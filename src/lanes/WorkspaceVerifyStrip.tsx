@@ -1,0 +1,68 @@
+import { Banner } from "../components/ui/Banner.js";
+import { Button } from "../components/ui/Button.js";
+import { isWebShell } from "../lib/bridge.js";
+import { useLaneAct } from "./laneActs.js";
+import { normalizePathKey } from "./laneRecords.js";
+import { verifyStateBanner } from "./verifyBanner.js";
+import { runLaneChecks } from "./verifyLane.js";
+import type { VerifyState } from "./verifyState.js";
+
+interface Props {
+  state: VerifyState;
+  boardFolderPath: string | null;
+  packetPath: string | null;
+  taskId: string;
+  /** The agent's isolated copy. */
+  workspacePath: string | null;
+  disabled?: boolean | undefined;
+  onVerified: () => void;
+}
+
+/** What the lane's checks said, and the button that runs them. */
+export function WorkspaceVerifyStrip(props: Props) {
+  const { boardFolderPath, packetPath, taskId, workspacePath, onVerified } = props;
+  const [phase, act] = useLaneAct("checks", {
+    boardFolderPath: boardFolderPath ?? "",
+    taskId,
+    lane: normalizePathKey(workspacePath ?? ""),
+  });
+  if (isWebShell()) return null;
+
+  const isRunning = phase?.kind === "running";
+  const state = isRunning ? { kind: "running" as const } : props.state;
+  const { tone, label, detail, canRun } = verifyStateBanner(state);
+  const request =
+    boardFolderPath && packetPath && workspacePath
+      ? { boardFolderPath, filePath: packetPath, taskId, workspacePath }
+      : null;
+  return (
+    <div className="stack" data-testid="verify-strip" data-state={state.kind}>
+      <Banner
+        tone={tone}
+        title={label}
+        action={
+          <Button
+            small
+            busy={isRunning}
+            disabled={!canRun || props.disabled || !request}
+            onClick={() => request && runLaneChecks(act, request, onVerified)}
+          >
+            {isRunning ? "Running…" : "Run checks"}
+          </Button>
+        }
+      >
+        <p>{detail}</p>
+      </Banner>
+      {phase?.kind === "failed" && (
+        <p className="alarm" role="alert">
+          {phase.message}
+        </p>
+      )}
+      {phase?.kind === "noted" && (
+        <p className="pending" role="status">
+          {phase.note}
+        </p>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,94 @@
+import { ACCEPT_NEEDS_VERIFIED_WORK, type PacketEventRequest } from "../../common/packetEvents.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import { type AcceptRefusal, classifyAcceptRefusal, sentenceText } from "../lib/errorTexts.js";
+import { sendAct } from "../lib/sendAct.js";
+import type { LaneAct } from "./laneActs.js";
+import type { VerifyState } from "./verifyState.js";
+
+/** Undefined: ready to accept. `override` is the reason as typed, also while it isn't on screen. */
+export type AcceptPhase = { override?: string } & (
+  | { kind: "submitting" }
+  /** The gate doesn't count the work as verified, and nothing was written. */
+  | { kind: "refused"; reason: string }
+  /** The operator types why he accepts all the same. */
+  | { kind: "draft"; override: string }
+  | { kind: "error"; text: string }
+  | {
+      kind: "accepted";
+      withOverride: boolean;
+      /** The lane's checks at that moment. */
+      verifyKind: VerifyState["kind"];
+      warning?: string | undefined;
+    }
+);
+
+/** Accepts one agent's work. With a reason also work that isn't verified, and the record says so. */
+export async function acceptLane(
+  act: LaneAct<AcceptPhase>,
+  request: Omit<PacketEventRequest, "verdict">,
+  verifyKind: VerifyState["kind"],
+  onAccepted: (withOverride: boolean) => void,
+): Promise<void> {
+  const bridge = getTavrinBridge();
+  if (!bridge || act.phase()?.kind === "submitting") return;
+  const { overrideReason } = request;
+  const typed = act.phase()?.override ?? overrideReason;
+  const draft = typed === undefined ? {} : { override: typed };
+  act.set({ kind: "submitting", ...draft });
+  const outcome = await sendAct(() =>
+    bridge.appendPacketEvent({
+      ...request,
+      state: "AUDITED",
+      action: "accept",
+      verdict: "Operator accepted this lane.",
+    }),
+  );
+  if (outcome.kind === "done") {
+    const withOverride = outcome.answer.overrideRecorded;
+    const { warning } = outcome;
+    act.finish({ kind: "accepted", withOverride, verifyKind, warning }, acceptedText(withOverride));
+    onAccepted(withOverride);
+    return;
+  }
+  const phase = failedPhase(outcome.message, overrideReason !== undefined);
+  act.finish({ ...phase, ...draft }, phase.kind === "error" ? phase.text : notVerified(phase));
+}
+
+export function acceptedText(withOverride: boolean): string {
+  return withOverride
+    ? "Accepted with a recorded override — the reason is on the event chain."
+    : "Accepted. The task is AUDITED on the record, backed by the chain-recorded check run.";
+}
+
+export const notVerified = ({ reason }: { reason: string }) => `Not verified: ${reason}`;
+
+function failedPhase(message: string, overrideSent: boolean) {
+  const refusal = classifyAcceptRefusal(message);
+  if (refusal?.kind === "not_verified") {
+    const words = message.slice(ACCEPT_NEEDS_VERIFIED_WORK.length);
+    const [reason = words] = words.split(". To accept anyway", 1);
+    return { kind: "refused" as const, reason };
+  }
+  const why = refusal ? refusalText(refusal) : sentenceText(message);
+  const failure = `Accept did not complete${why ? `: ${why}` : "."}`;
+  return { kind: "error" as const, text: `${failure} ${leftBehind(refusal, overrideSent)}` };
+}
+
+const UNRETURNED_STATES: ReadonlySet<string | null> = new Set(["PROPOSED", "READY", "IN_PROGRESS"]);
+
+function refusalText(refusal: AcceptRefusal): string {
+  if (refusal.kind === "transition" && UNRETURNED_STATES.has(refusal.fromState)) {
+    return "the task has not been moved to a returned state yet (returns that arrive by file scan do not advance it). Use Paste return to land the return on the task, or update its state, then accept.";
+  }
+  if (refusal.kind === "transition" && refusal.fromState === "AUDITED") {
+    return "this task was already accepted.";
+  }
+  return sentenceText(refusal.message);
+}
+
+function leftBehind(refusal: AcceptRefusal | null, overrideSent: boolean): string {
+  if (refusal) return "This try accepted and recorded nothing.";
+  return overrideSent
+    ? "Ostrand can't tell whether your override reason was saved to the record or the task was accepted. Check the task's state and the record before trying again."
+    : "Ostrand can't tell whether the task was accepted. Check the task's state before trying again.";
+}

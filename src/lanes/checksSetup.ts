@@ -1,0 +1,94 @@
+/** Proposes and writes a repository's checks file. The main process works the commands out. */
+import type {
+  VerifyCommitStatus,
+  VerifyConfig,
+  VerifyProposalNote,
+} from "../../common/verifyProposal.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import { plainErrorText } from "../lib/errorTexts.js";
+
+interface Proposal {
+  /** The repository's top folder, where runs read the file. */
+  root: string;
+  config: VerifyConfig;
+  existingPresent: boolean;
+  commit: VerifyCommitStatus;
+  notes: readonly VerifyProposalNote[];
+}
+
+export type ChecksSetupState =
+  | { kind: "idle" | "loading" }
+  | { kind: "error"; step: "look" | "write"; message: string }
+  | ({ kind: "ready" | "writing" } & Proposal)
+  | Written;
+
+export interface Written {
+  kind: "written";
+  root: string;
+  path: string;
+  checkCount: number;
+  commit: VerifyCommitStatus;
+}
+
+export async function loadVerifyConfigProposal(path: string): Promise<ChecksSetupState> {
+  const bridge = getTavrinBridge();
+  if (!bridge) return { kind: "idle" };
+  try {
+    return { kind: "ready", ...(await bridge.generateVerifyConfig({ workspacePath: path })) };
+  } catch (error) {
+    return { kind: "error", step: "look", message: plainErrorText(error) };
+  }
+}
+
+/** A file that appeared meanwhile is never overwritten: it is shown first. */
+export async function writeVerifyConfigFile(
+  root: string,
+  overwrite: boolean,
+): Promise<ChecksSetupState> {
+  const bridge = getTavrinBridge();
+  if (!bridge) return { kind: "idle" };
+  try {
+    const answer = await bridge.writeVerifyConfig({ workspacePath: root, overwrite });
+    if (answer.written) return { kind: "written", ...answer };
+    if (answer.reason === "exists") return await loadVerifyConfigProposal(root);
+    return { kind: "error", step: "write", message: "the write did not complete." };
+  } catch (error) {
+    return { kind: "error", step: "write", message: plainErrorText(error) };
+  }
+}
+
+/** Whether runs have the written file by now. */
+export async function refreshVerifyCommitState(written: Written): Promise<ChecksSetupState> {
+  const found = await loadVerifyConfigProposal(written.root);
+  return found.kind === "ready" && found.existingPresent
+    ? { ...written, commit: found.commit }
+    : found;
+}
+
+const COMMIT_NOTES: Partial<Record<VerifyCommitStatus, string>> = {
+  in_last_commit:
+    "It’s in your last commit, so a new copy made at Start includes it. A task that was started before keeps the copy it was given.",
+  changed:
+    "Your last commit has a different version. Start copies your last commit, so runs use that version until you commit this one.",
+  not_committed:
+    "It isn’t committed yet. Start copies your last commit, so runs won’t have these checks until you commit .corvane/verify.json.",
+  ignored:
+    "Your .gitignore leaves it out, so a commit won’t include it and runs won’t have these checks. Take .corvane/verify.json out of .gitignore, then commit it.",
+  not_a_repository: "This folder isn’t a git repository, so Start can’t copy it.",
+  no_commit: "This repository has no commit yet, so Start has nothing to copy.",
+  unknown:
+    "Ostrand couldn’t read this repository’s last commit, so it can’t tell whether runs will have these checks.",
+};
+
+export function verifyConfigCommitNote(commit: VerifyCommitStatus): string | null {
+  return COMMIT_NOTES[commit] ?? null;
+}
+
+export const verifyConfigNotes: Readonly<Record<VerifyProposalNote, string>> = {
+  python_not_found:
+    "Python isn’t installed on this computer (or isn’t on PATH), so the pytest check can’t run yet.",
+  python_named_for_platform:
+    "Windows, macOS and Linux name Python differently, so the pytest check is written for this computer. On another kind of computer, its command may need changing in .corvane/verify.json.",
+  cargo_writes_lock:
+    "There’s no Cargo.lock, so cargo writes one in the run’s copy, and it shows among the run’s changed files unless your .gitignore leaves it out.",
+};

@@ -1,0 +1,174 @@
+import type { LaneAssignment } from "../../common/lanes.js";
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { PacketEventRequest } from "../../common/packetEvents.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import { plainErrorText } from "../lib/errorTexts.js";
+import { sendAct } from "../lib/sendAct.js";
+import type { LaneAct } from "./laneActs.js";
+import type { LaneTarget } from "./laneTarget.js";
+import { laneCommandOutcome, type UncertainLaneCommand } from "./uncertainCommand.js";
+
+export type CommandIntent = "steer" | "reassign";
+
+/** One command, from the moment in which its dialog was opened. */
+export interface CommandDraft {
+  intent: CommandIntent;
+  /** Sent again it is still the same command. */
+  requestId: string;
+  /** The assignment that the operator saw. */
+  assignmentId: string;
+  text: string;
+  /** Whom the lane is moved to. */
+  toAgent: string | null;
+}
+
+/** Undefined: nothing is typed, sent or awaited. */
+export type CommandPhase =
+  | { kind: "draft"; draft: CommandDraft }
+  | { kind: "submitting"; draft: CommandDraft }
+  /** On the record, and not yet seen in what the board shows. */
+  | {
+      kind: "recorded";
+      intent: CommandIntent;
+      assignmentId: string;
+      recordId?: string | undefined;
+      warning?: string | undefined;
+    }
+  /** No answer named its record: the record itself must tell. */
+  | { kind: "uncertain"; command: UncertainLaneCommand; draft: CommandDraft }
+  /** Not even the record can tell. */
+  | { kind: "blocked"; command: UncertainLaneCommand; draft: CommandDraft; reason: string }
+  /** Nothing was sent, or nothing landed. */
+  | { kind: "notice"; text: string; draft?: CommandDraft };
+
+export const commandTexts = {
+  steer: {
+    title: "Attach a steering note?",
+    description:
+      "STEER records the note now and makes it required content in this lane's next dispatch. There is no live-session injection in v1.",
+    label: "Required steering note",
+    placeholder: "What must the assigned agent receive at the next dispatch boundary?",
+    submit: "Record STEER",
+    heldNote:
+      "This lane is HELD. The note stays queued and is delivered only after RELEASE reaches the next dispatch boundary.",
+    action: "operator_steer",
+    verdict: "Operator attached required steering content for the next dispatch boundary.",
+  },
+  reassign: {
+    title: "Reassign this lane?",
+    description:
+      "REASSIGN mints the chain record before the projected assignee changes. It takes effect at the next dispatch boundary; any in-flight process continues.",
+    label: "Typed operator reason",
+    placeholder: "Why must this lane move to another configured agent?",
+    submit: "Record REASSIGN",
+    heldNote:
+      "This lane is HELD. Reassignment composes with the brake: HOLD remains in force until a typed RELEASE is recorded.",
+    action: "operator_reassign",
+    verdict:
+      "Operator reassigned the lane at the next dispatch boundary; in-flight work continues.",
+  },
+} as const;
+
+export interface LaneCommand {
+  boardFolderPath: string;
+  identity: LaneTarget;
+  assignment: LaneAssignment;
+  draft: CommandDraft;
+  /** What the board showed when the command was sent. */
+  ops: OpsSnapshot | null;
+}
+
+/** Records a steering note or a reassignment. A lost answer leaves it to the record to tell. */
+export async function recordCommand(
+  act: LaneAct<CommandPhase>,
+  { boardFolderPath, identity, assignment, draft, ops }: LaneCommand,
+): Promise<boolean> {
+  const bridge = getTavrinBridge();
+  if (!bridge || act.phase()?.kind === "submitting") return false;
+  const { intent, text, toAgent, requestId, assignmentId } = draft;
+  const { taskId, packetPath } = identity;
+  act.set({ kind: "submitting", draft });
+  const request: PacketEventRequest = {
+    boardFolderPath,
+    filePath: packetPath,
+    taskId,
+    action: commandTexts[intent].action,
+    verdict: commandTexts[intent].verdict,
+    agentId: assignment.agent,
+    laneCommandAssignmentId: assignmentId,
+    laneCommandRequestId: requestId,
+    ...(intent === "steer"
+      ? { steeringNote: text }
+      : { operatorReason: text, ...(toAgent && { reassignToAgent: toAgent }) }),
+  };
+  const outcome = await sendAct(() => bridge.appendPacketEvent(request));
+  const name = intent.toUpperCase();
+  if (outcome.kind === "done" && outcome.answer.laneCommandRecorded === intent) {
+    const { answer, warning } = outcome;
+    const recordId = answer.laneCommandRecordId;
+    act.finish({ kind: "recorded", intent, assignmentId, recordId, warning }, `${name} recorded.`);
+    return true;
+  }
+  const message =
+    outcome.kind === "done"
+      ? `Main did not acknowledge the expected ${name} record.`
+      : outcome.message;
+  const command: UncertainLaneCommand = {
+    message,
+    intent,
+    requestId,
+    taskId,
+    packetPath,
+    assignmentId,
+    operatorText: text,
+    ...(intent === "reassign" && toAgent && { reassignToAgent: toAgent }),
+    ...(ops?.chainHeadHash && { chainHeadHash: ops.chainHeadHash }),
+    ...(ops?.chainHeadPosition && { chainHeadPosition: ops.chainHeadPosition }),
+    refreshed: false,
+  };
+  act.finish({ kind: "uncertain", command, draft }, uncertainText(command));
+  return false;
+}
+
+export function uncertainText({ intent, message }: UncertainLaneCommand): string {
+  return `${intent.toUpperCase()} outcome uncertain: ${message} The chain record may already have landed. Refresh before retrying.`;
+}
+
+/**
+ * Lets a read model tell what became of an uncertain command. Only one that was read for it can
+ * tell that nothing landed.
+ */
+export function followCommand(
+  act: LaneAct<CommandPhase>,
+  ops: OpsSnapshot | null,
+  refreshed = false,
+): void {
+  const phase = act.phase();
+  if (phase?.kind !== "uncertain" && phase?.kind !== "blocked") return;
+  const { command, draft } = phase;
+  const outcome = laneCommandOutcome({ ...command, refreshed }, ops);
+  if (outcome.kind === "landed") act.set(undefined);
+  else if (outcome.kind === "retryable") {
+    const text =
+      "Verified chain head did not advance; no command record landed. Retry is unlocked.";
+    act.set({ kind: "notice", text, draft });
+  } else if (outcome.kind === "blocked" && phase.kind === "uncertain") {
+    act.set({ kind: "blocked", command, draft, reason: outcome.reason });
+  }
+}
+
+/** Reads the record for the command alone. Null: done; else why it couldn't be read. */
+export async function refreshCommand(
+  act: LaneAct<CommandPhase>,
+  boardFolderPath: string,
+): Promise<string | null> {
+  const bridge = getTavrinBridge();
+  if (!bridge) return "No direct verified chain refresh path is available on this surface.";
+  try {
+    const ops = await bridge.readOpsSnapshot(boardFolderPath);
+    followCommand(act, ops, true);
+    return null;
+  } catch (error) {
+    return plainErrorText(error);
+  }
+}

@@ -1,0 +1,110 @@
+import { FULL_HUMAN_HOLD_LEVEL } from "../../common/lanes.js";
+import type { PacketEventResult } from "../../common/packetEvents.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import { sendAct } from "../lib/sendAct.js";
+import type { LaneAct } from "./laneActs.js";
+import type { LaneHoldView } from "./laneHold.js";
+import type { LaneTarget } from "./laneTarget.js";
+
+/** Which of the three a lane offers: there is always exactly one. */
+export type HoldMode = "hold" | "release" | "repair";
+
+/** Undefined: nothing is typed, sent or awaited. */
+export type HoldPhase =
+  | { kind: "draft"; reason: string }
+  | { kind: "submitting"; reason: string }
+  /** It may be on the record all the same. */
+  | { kind: "error"; reason: string; message: string }
+  /** On the record, and not yet seen in what the board shows. */
+  | { kind: "recorded"; mode: HoldMode; recordId?: string; warning?: string };
+
+export function holdModeOf({ kind }: LaneHoldView): HoldMode {
+  if (kind === "unverifiable") return "repair";
+  return kind === "held" ? "release" : "hold";
+}
+
+export const holdModes = {
+  hold: {
+    trigger: "HOLD",
+    verdict: "Operator placed the lane on FULL_HUMAN HOLD.",
+    action: "operator_hold",
+    title: "Place this lane on HOLD?",
+    description: "HOLD mints a reasoned chain record before dispatch and accept are refused.",
+    placeholder: "Why must this lane stop before another operator act?",
+    submit: "Record HOLD",
+    isRecorded: (answer: PacketEventResult) => answer.laneControlRecorded === "hold",
+    shownAs: "held",
+  },
+  release: {
+    trigger: "RELEASE",
+    verdict: "Operator released the lane from FULL_HUMAN HOLD.",
+    action: "operator_release",
+    title: "Release this lane?",
+    description: "RELEASE mints a reasoned chain record before the lane can resume.",
+    placeholder: "Why may this lane resume now?",
+    submit: "Record RELEASE",
+    isRecorded: (answer: PacketEventResult) => answer.laneControlRecorded === "release",
+    shownAs: "unheld",
+  },
+  repair: {
+    trigger: "REPAIR LANE CONTROL",
+    verdict:
+      "Operator repaired the lane-control schema fail-closed; implicated lanes remain on FULL_HUMAN HOLD.",
+    action: "operator_repair_lane_control",
+    title: "Repair lane-control integrity?",
+    description:
+      "REPAIR records an explicit checkpoint over the intact hash chain and recovers every implicated lane as HELD. It never releases a lane; each recovered hold still requires a typed RELEASE.",
+    placeholder: "Why is this schema repair authorized, and what incident was adjudicated?",
+    submit: "Record fail-closed REPAIR",
+    isRecorded: (answer: PacketEventResult) => answer.laneControlRepairRecorded === true,
+    shownAs: "held",
+  },
+} as const;
+
+/** Records a hold, its release or a repair. True when the answer named that very record. */
+export async function recordHold(
+  act: LaneAct<HoldPhase>,
+  boardFolderPath: string,
+  { packetPath, taskId, agentId }: LaneTarget,
+  { mode, reason }: { mode: HoldMode; reason: string },
+): Promise<boolean> {
+  const bridge = getTavrinBridge();
+  if (!bridge || act.phase()?.kind === "submitting") return false;
+  act.set({ kind: "submitting", reason });
+  const { action, verdict, isRecorded } = holdModes[mode];
+  const outcome = await sendAct(() =>
+    bridge.appendPacketEvent({
+      boardFolderPath,
+      filePath: packetPath,
+      taskId,
+      agentId,
+      action,
+      verdict,
+      operatorReason: reason,
+      autonomyLevel: FULL_HUMAN_HOLD_LEVEL,
+    }),
+  );
+  if (outcome.kind === "done" && isRecorded(outcome.answer)) {
+    const { answer, warning } = outcome;
+    const recordId = answer.laneControlRecordId;
+    act.finish(
+      {
+        kind: "recorded",
+        mode,
+        ...(recordId && { recordId }),
+        ...(warning !== undefined && { warning }),
+      },
+      `${mode.toUpperCase()} recorded.`,
+    );
+    return true;
+  }
+  const message =
+    outcome.kind === "done"
+      ? `Main did not acknowledge the expected ${mode.toUpperCase()} record.`
+      : outcome.message;
+  act.finish({ kind: "error", reason, message }, `${message} ${mayHaveLanded}`);
+  return false;
+}
+
+export const mayHaveLanded =
+  "Because main records first, the lane-control record may already have landed before packet annotation failed. Refresh the chain before retrying.";

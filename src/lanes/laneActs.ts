@@ -1,0 +1,141 @@
+/**
+ * What every act of the operator on a lane is at, with what he typed for it. It outlives the control
+ * that began it: the board is read anew after each act, and often no longer offers that control.
+ */
+import { useEffect } from "react";
+import { useStore } from "zustand";
+import { createStore } from "zustand/vanilla";
+import { notify } from "../lib/notify.js";
+import type { AcceptPhase } from "./acceptLane.js";
+import type { CommandPhase } from "./commandLane.js";
+import type { HoldPhase } from "./holdLane.js";
+import type { ChangesPhase } from "./requestChanges.js";
+import type { StandDownPhase } from "./standDown.js";
+import type { StartPhase } from "./startLane.js";
+import type { ChecksPhase } from "./verifyLane.js";
+
+export interface LaneActPhases {
+  /** Start, resume and run are one act. */
+  start: StartPhase;
+  hold: HoldPhase;
+  command: CommandPhase;
+  checks: ChecksPhase;
+  accept: AcceptPhase;
+  changes: ChangesPhase;
+  standDown: StandDownPhase;
+}
+
+export type LaneActName = keyof LaneActPhases;
+
+export interface LanePlace {
+  boardFolderPath: string;
+  taskId: string;
+  /** The lane's id; for checks the copy that they run in. */
+  lane: string;
+}
+
+/** One act that was begun, and where it stands. */
+export type BegunAct = {
+  [Name in LaneActName]: { name: Name; place: LanePlace; phase: LaneActPhases[Name] };
+}[LaneActName];
+
+const acts = createStore<ReadonlyMap<string, BegunAct>>()(() => new Map());
+/** How many controls show an act. */
+const watchers = new Map<string, number>();
+
+const keyOf = (name: LaneActName, { boardFolderPath, taskId, lane }: LanePlace) =>
+  JSON.stringify([boardFolderPath, name, name === "checks" ? "" : taskId, lane]);
+
+export interface LaneAct<Phase> {
+  /** Undefined: nothing was begun, or nothing is left to tell. */
+  phase(): Phase | undefined;
+  set(phase: Phase | undefined): void;
+  /** Ends a step. If no control shows the act any more, the outcome is a toast. */
+  finish(phase: Phase | undefined, outcome: string): void;
+}
+
+export function laneAct<Name extends LaneActName>(
+  name: Name,
+  place: LanePlace,
+): LaneAct<LaneActPhases[Name]> {
+  const key = keyOf(name, place);
+  const set = (phase: LaneActPhases[Name] | undefined) => {
+    const next = new Map(acts.getState());
+    if (phase) next.set(key, { name, place, phase } as BegunAct);
+    else next.delete(key);
+    acts.setState(next, true);
+  };
+  return {
+    phase: () => phaseAt(acts.getState(), name, key),
+    set,
+    finish(phase, outcome) {
+      set(phase);
+      if (!watchers.has(key)) notify.info(`${place.taskId}: ${outcome}`);
+    },
+  };
+}
+
+function phaseAt<Name extends LaneActName>(
+  entries: ReadonlyMap<string, BegunAct>,
+  _name: Name,
+  key: string,
+) {
+  // The key holds the act's name, and only `laneAct` writes.
+  return entries.get(key)?.phase as LaneActPhases[Name] | undefined;
+}
+
+/** The act's phase, for the control that shows it. */
+export function useLaneAct<Name extends LaneActName>(
+  name: Name,
+  place: LanePlace,
+): [LaneActPhases[Name] | undefined, LaneAct<LaneActPhases[Name]>] {
+  const key = keyOf(name, place);
+  useEffect(() => {
+    watchers.set(key, (watchers.get(key) ?? 0) + 1);
+    return () => {
+      const left = (watchers.get(key) ?? 1) - 1;
+      if (left > 0) watchers.set(key, left);
+      else watchers.delete(key);
+    };
+  }, [key]);
+  const phase = useStore(acts, (entries) => phaseAt(entries, name, key));
+  return [phase, laneAct(name, place)];
+}
+
+/** Whether an act has something to tell, also where the board no longer offers it. */
+export function useLaneActsOfTask(boardFolderPath: string, taskId: string): readonly BegunAct[] {
+  const entries = useStore(acts);
+  return [...entries.values()].filter(
+    ({ place }) => place.boardFolderPath === boardFolderPath && place.taskId === taskId,
+  );
+}
+
+/** Under way, typed but not sent, or waiting for the record to tell. */
+const OPEN_PHASES: ReadonlySet<string> = new Set([
+  "draft",
+  "checking",
+  "dispatching",
+  "making-repo",
+  "launching",
+  "running",
+  "submitting",
+  "redispatching",
+  "recorded",
+  "uncertain",
+]);
+
+/** What is finished was read, and makes room: the operator turns away, or new work came. */
+export function dropFinishedActs(
+  boardFolderPath: string,
+  taskId: string,
+  isMeant: (name: LaneActName) => boolean = () => true,
+): void {
+  const left = [...acts.getState()].filter(
+    ([, { name, place, phase }]) =>
+      place.boardFolderPath !== boardFolderPath ||
+      place.taskId !== taskId ||
+      !isMeant(name) ||
+      OPEN_PHASES.has(phase.kind),
+  );
+  acts.setState(new Map(left), true);
+}

@@ -1,0 +1,100 @@
+import type { DispatchRequest } from "../../common/dispatch.js";
+import type { PacketEventRequest } from "../../common/packetEvents.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import { sendAct } from "../lib/sendAct.js";
+import { readDefaultRepoPath } from "../settings/workSettings.js";
+import type { LaneAct } from "./laneActs.js";
+
+/** Undefined: nothing was asked for. */
+export type ChangesPhase = { reason: string } & (
+  | { kind: "draft" }
+  /** The request is being recorded. */
+  | { kind: "submitting" }
+  /** The agent's new instructions are being written. */
+  | { kind: "redispatching" }
+  | { kind: "sent"; warning?: string | undefined }
+  /** On the record, but the instructions couldn't be written. */
+  | { kind: "recorded_only"; text: string }
+  | { kind: "error"; text: string }
+);
+
+export interface ChangesRequest {
+  boardFolderPath: string;
+  packetPath: string;
+  taskId: string;
+  /** The lane's agent. */
+  agentId: string;
+  /** As the agents' list names it. */
+  agent: string;
+  workspacePath: string | null;
+}
+
+export const changesSentText =
+  "Changes requested. Your reason is saved to the record and written into the agent's new task instructions, for the same isolated copy. No run was started: the agent gets the new instructions the next time it runs this task. Checks from before this request no longer count toward accepting it.";
+
+/** Sends returned work back: first on the record, then into new instructions for its agent. */
+export async function requestChanges(
+  act: LaneAct<ChangesPhase>,
+  request: ChangesRequest,
+  reason: string,
+  onRequested: () => void,
+): Promise<void> {
+  const bridge = getTavrinBridge();
+  if (!bridge || isUnderWay(act.phase())) return;
+  act.set({ kind: "submitting", reason });
+  const event: PacketEventRequest = {
+    boardFolderPath: request.boardFolderPath,
+    filePath: request.packetPath,
+    taskId: request.taskId,
+    state: "IN_PROGRESS",
+    action: "request_changes",
+    verdict: "Operator requested changes.",
+    changeRequestReason: reason,
+    agentId: request.agentId,
+    ...(request.workspacePath && { workspacePath: request.workspacePath }),
+  };
+  const outcome = await sendAct(() => bridge.appendPacketEvent(event));
+  if (outcome.kind !== "done") {
+    const text = `Request changes did not complete: ${outcome.message} Ostrand can't tell whether your reason was saved to the record or the task was sent back. Check the task's state and the record before trying again.`;
+    act.finish({ kind: "error", reason, text }, text);
+    return;
+  }
+  await writeInstructions(act, request, reason, onRequested, outcome.warning);
+}
+
+/** The second write alone, also after it has failed once. */
+export async function writeInstructions(
+  act: LaneAct<ChangesPhase>,
+  { boardFolderPath, packetPath, taskId, agent, agentId }: ChangesRequest,
+  reason: string,
+  onRequested: () => void,
+  earlierWarning?: string,
+): Promise<void> {
+  const bridge = getTavrinBridge();
+  if (!bridge || act.phase()?.kind === "redispatching") return;
+  act.set({ kind: "redispatching", reason });
+  const repository = readDefaultRepoPath();
+  const dispatch: DispatchRequest = {
+    boardFolderPath,
+    filePath: packetPath,
+    taskId,
+    agent,
+    agentId,
+    mode: "continue",
+    revision: { reason, requestedAt: new Date().toISOString() },
+    ...(repository && { sandboxRepoPath: repository }),
+  };
+  const outcome = await sendAct(() => bridge.dispatchPacket(dispatch));
+  if (outcome.kind === "done") {
+    const warning = [earlierWarning, outcome.warning].filter(Boolean).join(" ") || undefined;
+    act.finish({ kind: "sent", reason, warning }, changesSentText);
+  } else {
+    const text = `Your reason is saved to the record and the task is back in progress, but writing the new task instructions failed: ${outcome.message} Start the task again by hand; the reason will not be added to a manual start automatically.`;
+    act.finish({ kind: "recorded_only", reason, text }, text);
+  }
+  onRequested();
+}
+
+export function isUnderWay(phase: ChangesPhase | undefined): boolean {
+  return phase?.kind === "submitting" || phase?.kind === "redispatching";
+}

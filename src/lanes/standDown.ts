@@ -1,0 +1,53 @@
+import { getTavrinBridge } from "../lib/bridge.js";
+import { sendAct } from "../lib/sendAct.js";
+import type { GauntletArmingView } from "./gauntletArming.js";
+import type { LaneAct } from "./laneActs.js";
+import { standDownReasonError } from "./laneTexts.js";
+
+/** Undefined: nothing was typed, or it is on the record. */
+export type StandDownPhase = { reason: string } & (
+  | { kind: "draft"; isOpen: boolean; problem?: string }
+  | { kind: "submitting" }
+);
+
+export type StandDownOffer = Extract<GauntletArmingView, { kind: "offered" }>;
+
+/** Lifts the review that a dispatch required. Only the operator can, and only with a reason. */
+export async function standDown(
+  act: LaneAct<StandDownPhase>,
+  offer: StandDownOffer,
+  { boardFolderPath, packetPath }: { boardFolderPath: string; packetPath: string },
+  onStoodDown: (recordId: string) => void,
+): Promise<void> {
+  const phase = act.phase();
+  if (phase?.kind !== "draft") return;
+  const { reason } = phase;
+  const fail = (problem: string) =>
+    act.finish({ kind: "draft", isOpen: true, reason, problem }, problem);
+  const reasonError = standDownReasonError(reason);
+  if (reasonError) return fail(reasonError);
+  const bridge = getTavrinBridge();
+  if (!bridge) return fail("Ostrand bridge unavailable — nothing was recorded.");
+
+  act.set({ kind: "submitting", reason });
+  const { taskId, agent, armedDispatchId, adversary } = offer;
+  const outcome = await sendAct(() =>
+    bridge.appendPacketEvent({
+      boardFolderPath,
+      filePath: packetPath,
+      taskId,
+      action: "gauntlet_stand_down",
+      verdict: `Operator stood down adversarial review armed by ${armedDispatchId} (adversary ${adversary}).`,
+      agentId: agent,
+      operatorReason: reason,
+    }),
+  );
+  if (outcome.kind !== "done") return fail(outcome.message || "Unknown error.");
+  if (outcome.answer.gauntletRecorded !== "stand_down") {
+    return fail(
+      "The write returned without a stand-down receipt. Nothing was recorded — re-read the lane before trying again.",
+    );
+  }
+  act.finish(undefined, outcome.warning ?? "the adversarial review was stood down.");
+  onStoodDown(outcome.answer.gauntletRecordId ?? "");
+}

@@ -1,0 +1,216 @@
+import { workspaceNotMadeReason } from "../../common/dispatchErrors.js";
+import {
+  madeRepositoryNotice,
+  makeRepositoryProblem,
+  repositoryProblem,
+} from "../../common/repositoryProblemCopy.js";
+import { analyticsEvents } from "../analytics/analyticsEvents.js";
+import { recordUsageEvent } from "../analytics/usageStore.js";
+import { answerWithin } from "../lib/answerWithin.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import { runRefusalText, sentenceText } from "../lib/errorTexts.js";
+import { pathName } from "../lib/pathName.js";
+import { sendAct } from "../lib/sendAct.js";
+import type { RunOutcome } from "../runs/runOutcome.js";
+import { readDefaultRepoPath } from "../settings/workSettings.js";
+import type { LaneAct } from "./laneActs.js";
+
+export interface StartAgent {
+  /** As the operator reads it. */
+  label: string;
+  agentId: string;
+  isDefault?: boolean;
+}
+
+/** What a run of a started task needs. */
+export interface RunContext {
+  /** The instructions of this start. */
+  handoffPath: string;
+  /** The isolated copy. */
+  workspace: string | null;
+  repo: string | null;
+  mode: string;
+  /** "Saved, but …", of the start. */
+  warning?: string | undefined;
+  /** The task was started before this control was opened. */
+  isResumed?: boolean;
+}
+
+interface MakeOffer {
+  repo: string;
+  hint?: string | undefined;
+  /** It was tried before. */
+  again?: boolean;
+}
+
+/** Undefined: nothing was begun here. */
+export type StartPhase = { agent: StartAgent } & (
+  | { kind: "checking" | "dispatching" }
+  /** Nothing was written. */
+  | { kind: "refused"; message: string; make?: MakeOffer }
+  | { kind: "making-repo"; make: MakeOffer }
+  | { kind: "repo-made"; note: string }
+  | { kind: "workspace-error"; reason: string; repo: string }
+  | { kind: "error"; message: string }
+  | { kind: "sent"; run: RunContext }
+  /** `waits`: why the start takes its time. */
+  | { kind: "launching"; run: RunContext; waits: string | null }
+  | { kind: "launch-error"; run: RunContext; message: string }
+  | { kind: "running"; run: RunContext; runId: string; warning: string | null }
+  | { kind: "run-ended"; run: RunContext; runId: string; outcome: RunOutcome }
+);
+
+export type StartAct = LaneAct<StartPhase>;
+
+export interface StartRequest {
+  boardFolderPath: string;
+  packetPath: string;
+  taskId: string;
+  agent: StartAgent;
+}
+
+const EXISTS_WITHIN_MS = 5000;
+const INSPECTED_WITHIN_MS = 10_000;
+
+const BUSY: ReadonlySet<string | undefined> = new Set(["checking", "dispatching", "making-repo"]);
+export const isStartBusy = (phase: StartPhase | undefined) => BUSY.has(phase?.kind);
+
+/** Hands the task to its agent, in a copy of its own. It runs nothing yet. */
+export async function startTask(
+  act: StartAct,
+  request: StartRequest,
+  onDispatched: () => void,
+): Promise<void> {
+  const bridge = getTavrinBridge();
+  if (!bridge || isStartBusy(act.phase())) return;
+  const { boardFolderPath, packetPath, taskId, agent } = request;
+  const refuse = (message: string, make?: MakeOffer) =>
+    act.finish({ agent, kind: "refused", message, ...(make && { make }) }, message);
+
+  const repo = readDefaultRepoPath();
+  if (!repo) {
+    recordUsageEvent(analyticsEvents.runRefused("no_sandbox"));
+    refuse(
+      "Choose a repository before starting here. Agents work in an isolated copy (a git worktree). Your working tree is never touched. Nothing was dispatched.",
+    );
+    return;
+  }
+  act.set({ agent, kind: "checking" });
+  const problem = await problemOfRepository(repo);
+  if (problem) {
+    refuse(problem.message, problem.make);
+    return;
+  }
+
+  act.set({ agent, kind: "dispatching" });
+  const outcome = await sendAct(() =>
+    bridge.dispatchPacket({
+      boardFolderPath,
+      filePath: packetPath,
+      taskId,
+      agent: agent.label,
+      agentId: agent.agentId,
+      mode: "execute",
+      sandboxRepoPath: repo,
+    }),
+  );
+  if (outcome.kind === "done") {
+    const { answer, warning } = outcome;
+    const run: RunContext = {
+      handoffPath: answer.inboxPath || answer.handoffPath,
+      workspace: answer.sandbox?.workspace ?? null,
+      repo,
+      mode: "execute",
+      warning,
+    };
+    act.finish({ agent, kind: "sent", run }, `started for ${agent.label}. It hasn't run yet.`);
+    onDispatched();
+    return;
+  }
+  const { message } = outcome;
+  const refusal = runRefusalText(message);
+  if (refusal) {
+    refuse(refusal);
+    return;
+  }
+  const reason = workspaceNotMadeReason(message);
+  if (reason !== null) {
+    const phase = { kind: "workspace-error", reason, repo } as const;
+    act.finish({ agent, ...phase }, workspaceErrorText(phase));
+    return;
+  }
+  recordUsageEvent(analyticsEvents.errorShown({ surface: "my_work", kind: "dispatch_failed" }));
+  act.finish({ agent, kind: "error", message }, startErrorText(message));
+}
+
+/** Null also when it can't be told in time: the main process looks again as it makes the copy. */
+async function problemOfRepository(
+  path: string,
+): Promise<{ message: string; make?: MakeOffer } | null> {
+  const bridge = getTavrinBridge();
+  if (!bridge) return null;
+  const found = await answerWithin(
+    EXISTS_WITHIN_MS,
+    bridge.repositoryExists({ path }).catch(() => ({ exists: true })),
+  );
+  if (!found) {
+    return {
+      message: `Could not verify the repository at ${path} in time — nothing was dispatched. Check that the folder is reachable, then start again.`,
+    };
+  }
+  if (!found.exists) {
+    return {
+      message: `The repository at ${path} no longer exists — choose another. Nothing was dispatched.`,
+    };
+  }
+  const inspection = await answerWithin(INSPECTED_WITHIN_MS, bridge.inspectRepository({ path }));
+  if (!inspection || inspection.state === "timeout") return null;
+  const problem = repositoryProblem(inspection);
+  if (!problem) return null;
+  const { summary, canMakeRepository, makeRepositoryHint: hint } = problem;
+  return { message: summary, ...(canMakeRepository && { make: { repo: path, hint } }) };
+}
+
+export function workspaceErrorText({ repo, reason }: { repo: string; reason: string }): string {
+  return `Start did not complete: Ostrand couldn’t make the isolated copy of ${pathName(repo)}, so nothing was written to the record. The reason: ${reason} Check the repository, or choose another, then start again.`;
+}
+
+export function startErrorText(message: string): string {
+  return `Start did not complete: ${message} Check the chain before retrying — if the dispatch failed partway, a record may already exist (this control can't prove nothing was written).`;
+}
+
+/** Makes the chosen folder a repository, so that the task can be started in a copy of it. */
+export async function makeRepositoryForStart(
+  act: StartAct,
+  agent: StartAgent,
+  { repo, hint }: MakeOffer,
+): Promise<void> {
+  const bridge = getTavrinBridge();
+  if (!bridge || isStartBusy(act.phase())) return;
+  const make: MakeOffer = { repo, hint, again: true };
+  act.set({ agent, kind: "making-repo", make });
+  const refuse = (message: string, isAgain: boolean) =>
+    act.finish({ agent, kind: "refused", message, ...(isAgain && { make }) }, message);
+
+  const outcome = await sendAct(() => bridge.makeRepository({ path: repo }));
+  if (outcome.kind !== "done") {
+    refuse(makeUnknownText(repo, outcome.message), true);
+    return;
+  }
+  const { answer } = outcome;
+  if (answer.state === "made" || answer.state === "already") {
+    const detail =
+      madeRepositoryNotice(answer)?.detail ?? `${repo} is already a repository with a commit.`;
+    const note = `${detail} Start the task when you’re ready.`;
+    act.finish({ agent, kind: "repo-made", note }, note);
+    return;
+  }
+  const problem = makeRepositoryProblem(answer);
+  if (problem) refuse(problem.summary, problem.retryable === true);
+  else refuse(makeUnknownText(repo), true);
+}
+
+function makeUnknownText(path: string, reason = ""): string {
+  const why = reason.trim() && ` The reason: ${sentenceText(reason)}`;
+  return `Ostrand couldn’t tell whether ${path} was made a repository.${why} Nothing was dispatched. Try again, or choose another folder.`;
+}

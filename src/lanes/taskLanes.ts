@@ -1,0 +1,39 @@
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import { laneTargetsForTask } from "./laneAssignments.js";
+import { type LaneHoldView, laneHoldState } from "./laneHold.js";
+import { resolveLaneTarget } from "./laneResolution.js";
+import { type LaneTarget, laneTarget, normalizeTaskId } from "./laneTarget.js";
+
+export interface TaskLanes {
+  /** Each can be held or released by itself. */
+  hold: readonly { target: LaneTarget; view: LaneHoldView }[];
+  /** In these the task is worked on. */
+  command: readonly LaneTarget[];
+  /** Several lanes match, and none of them can be told to be the one. */
+  ambiguous: readonly string[];
+}
+
+/** The lanes of a task that an act of the operator can reach. */
+export function taskLanes(ops: OpsSnapshot, taskId: string, packetPath: string): TaskLanes {
+  const current = laneTargetsForTask(ops, taskId, packetPath);
+  const held = ops.heldLanes
+    .filter((lane) => normalizeTaskId(lane.taskId) === normalizeTaskId(taskId))
+    .map(({ agent, packetPath: ofLane }) =>
+      laneTarget({ taskId, agentId: agent, packetPath: ofLane || packetPath }),
+    )
+    .filter((target) => target !== null);
+  const known = new Map([...current, ...held].map((target) => [target.laneId, target]));
+  const resolved = known.size > 0 ? null : resolveLaneTarget({ ops, taskId, packetPath });
+  const targets = resolved?.kind === "resolved" ? [resolved.target] : [...known.values()];
+  return {
+    hold: targets.map((target) => ({ target, view: laneHoldState(ops, taskId, target.agentId) })),
+    command: current.length > 0 ? current : targets,
+    ambiguous: resolved?.kind === "ambiguous" ? resolved.laneIds : [],
+  };
+}
+
+export function noLaneNote({ ambiguous }: TaskLanes): string {
+  return ambiguous.length > 0
+    ? `Choose an exact agent run before applying verbs — matching runs: ${ambiguous.join(", ")}.`
+    : "No agent is assigned yet — start this task to open Hold / Steer / Reassign.";
+}

@@ -1,0 +1,39 @@
+import type { PacketVerificationRequest } from "../../common/packetVerification.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import { sendAct } from "../lib/sendAct.js";
+import type { LaneAct } from "./laneActs.js";
+
+/** Undefined: no checks of this page run, and the last ones left nothing to tell. */
+export type ChecksPhase =
+  | { kind: "running" }
+  | { kind: "failed"; message: string }
+  /** They ended, and something is to be known about their record. */
+  | { kind: "noted"; note: string };
+
+const UNRECORDED =
+  "The checks ran, but the board's record can't be trusted right now, so their result wasn't recorded.";
+
+/** Runs the committed checks in an agent's copy. Their result comes back with the board's record. */
+export async function runLaneChecks(
+  act: LaneAct<ChecksPhase>,
+  request: PacketVerificationRequest,
+  onVerified: () => void,
+): Promise<void> {
+  const bridge = getTavrinBridge();
+  if (!bridge || act.phase()?.kind === "running") return;
+  act.set({ kind: "running" });
+  const outcome = await sendAct(() => bridge.verifyWorkspace(request));
+  if (outcome.kind !== "done") {
+    const message = `Verification could not run: ${outcome.message} Nothing was recorded.`;
+    act.finish({ kind: "failed", message }, message);
+    return;
+  }
+  const { answer, warning } = outcome;
+  const note = answer.signalAppended ? warning : UNRECORDED;
+  act.finish(note === undefined ? undefined : { kind: "noted", note }, note ?? endOf(answer));
+  onVerified();
+}
+
+function endOf({ summary }: { summary: string }): string {
+  return `the checks have ended. ${summary}`;
+}
