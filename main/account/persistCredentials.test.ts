@@ -4,6 +4,7 @@ import { describe, expect, it, test } from "vitest";
 import type { Account } from "./account.js";
 import { pollBrowserSignIn } from "./browserSignIn.js";
 import { describeAuthSession } from "./describeAuthSession.js";
+import { markAccountQuarantined } from "./operatorCreds.js";
 import { handleLogin } from "./passwordSignIn.js";
 import { persistCredentialBundle } from "./persistCredentials.js";
 import { handleLogout } from "./signOut.js";
@@ -35,6 +36,19 @@ describe("a sign-in that can't be stored whole", () => {
     });
     expect(await describeAuthSession(account)).toMatchObject({ email: "ada@example.com" });
     expect(await getAccountJwtWithRefresh(account)).toBe(token);
+  });
+
+  it("never brings back a session that was blocked", async () => {
+    const { account, signIn, confirmSignIn } = await openTestAccount();
+    await signIn();
+    // As a process leaves it that ends in the middle of a change.
+    await markAccountQuarantined(account.store, "credential_update_in_progress");
+    await confirmSignIn();
+    failSeal(account, 2);
+    expect(await pollBrowserSignIn(account)).toMatchObject({
+      message: expect.stringContaining("The incomplete session was removed"),
+    });
+    expect(await describeAuthSession(account)).toMatchObject({ signedIn: false });
   });
 
   it("gives way to a sign-out that comes between its two writes", async () => {

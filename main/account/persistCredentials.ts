@@ -2,6 +2,7 @@ import type { Account } from "./account.js";
 import {
   clearCredentialMaterial,
   clearStoreQuarantine,
+  isStoreQuarantined,
   withCredentialMutationLock,
 } from "./credentialLock.js";
 import {
@@ -63,10 +64,14 @@ export function persistCredentialBundle(
     } catch {
       return refused("unchanged");
     }
+    const isTrusted = !(await isStoreQuarantined(account));
     if (!(await block(account))) return refused("unchanged");
     const isWritten = await writeBundle(account, bundle).catch(() => false);
     credentials.version += 1;
-    if (!isWritten) return refused(await recover(account, bundle, snapshot));
+    if (!isWritten) {
+      const previous = isTrusted ? snapshot : undefined;
+      return refused(await recover(account, bundle, previous));
+    }
     if (bundle.identity) credentials.accountEpoch += 1;
     return { ok: true };
   });
@@ -100,20 +105,21 @@ async function writeBundle(account: Account, bundle: CredentialBundle): Promise<
   return canCommit() && (await clearStoreQuarantine(account)) && canCommit();
 }
 
+/** `previous` is absent when it was blocked: half a session must not come back as a whole one. */
 async function recover(
   account: Account,
   { failureMode }: CredentialBundle,
-  snapshot: CredentialSnapshot,
+  previous: CredentialSnapshot | undefined,
 ): Promise<CredentialRecovery> {
   const { credentials, store } = account;
   if (failureMode === "clear") {
     credentials.invalidation += 1;
     credentials.accountEpoch += 1;
-  } else {
+  } else if (previous) {
     try {
       // What came in between may have found the account unblocked already.
       await block(account);
-      await restoreCredentials(store, snapshot);
+      await restoreCredentials(store, previous);
       return (await clearStoreQuarantine(account)) ? "restored" : "uncertain";
     } catch {
       // Half a session is worse than none.

@@ -73,6 +73,19 @@ describe("an answer about the account that comes too late", () => {
     expect(await readCredits(account)).toMatchObject({ ok: true });
   });
 
+  it("is stored when another sign-in has only begun, since the old token is spent", async () => {
+    const { account, service, signIn, confirmSignIn } = await openTestAccount();
+    await signIn();
+    const held = service.hold(REFRESH);
+    const refresh = refreshAccessToken(account);
+    await held.arrived;
+    await confirmSignIn();
+    held.release();
+    expect(await refresh).toMatchObject({ error: "superseded" });
+    cancelBrowserSignIn(account);
+    expect(await refreshAccessToken(account)).toEqual({ ok: true });
+  });
+
   it("is waited for at the end of the process, since the old token is spent", async () => {
     const { account, service, signIn, restart } = await openTestAccount();
     await signIn();

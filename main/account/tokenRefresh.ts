@@ -139,8 +139,10 @@ interface RefreshSnapshot {
   refreshToken: string;
   /** Of the second identity provider: its tokens are renewed there and nowhere else. */
   project: SupabaseProject | undefined;
-  /** Nothing was written, ended or begun since. */
-  isCurrent(): boolean;
+  /** The stored tokens are still those that were read. */
+  isStored(): boolean;
+  /** No other sign-in has begun since. */
+  isSameGeneration(): boolean;
 }
 
 async function refreshAccessTokenOnce(
@@ -204,10 +206,12 @@ async function refreshAccessTokenOnce(
     refreshToken: rotatedToken,
     issuer: project ? "supabase" : "orvel",
     failureMode: "clear",
-    canCommit: read.isCurrent,
+    // A sign-in that has only begun may be cancelled, and the old tokens are spent.
+    canCommit: read.isStored,
     expectedRefresh: refreshToken,
   });
-  return outcome.ok ? outcome : NOT_ROTATED[outcome.recovery];
+  if (!outcome.ok) return NOT_ROTATED[outcome.recovery];
+  return read.isSameGeneration() ? outcome : SUPERSEDED;
 }
 
 async function readRefreshSnapshot(
@@ -248,13 +252,13 @@ async function readRefreshSnapshot(
       untouched("names a sign-in project this app will not use"),
     );
   }
+  const isStored = () =>
+    credentials.version === version && credentials.invalidation === invalidation;
   return {
     refreshToken,
     project,
-    isCurrent: () =>
-      credentials.version === version &&
-      credentials.invalidation === invalidation &&
-      credentials.accountEpoch === accountEpoch,
+    isStored,
+    isSameGeneration: () => credentials.accountEpoch === accountEpoch,
   };
 }
 
@@ -301,7 +305,7 @@ const SESSION_ENDS = {
 /** Clears the credentials, but only those that were sent: a newer sign-in is never erased. */
 function endSession(
   account: Account,
-  { refreshToken, project, isCurrent }: RefreshSnapshot,
+  { refreshToken, project, isStored, isSameGeneration }: RefreshSnapshot,
   status: number,
   end: SessionEnd,
 ): Promise<TokenRefreshResult> {
@@ -309,7 +313,8 @@ function endSession(
     const { credentials, store } = account;
     const issuer = project ? "supabase" : "orvel";
     const stored = await getToken(store, issuer, "refresh").catch(() => null);
-    if (!isCurrent() || stored !== refreshToken) return { ...SUPERSEDED, status };
+    const isTheirs = isStored() && isSameGeneration() && stored === refreshToken;
+    if (!isTheirs) return { ...SUPERSEDED, status };
     credentials.version += 1;
     credentials.invalidation += 1;
     credentials.accountEpoch += 1;
