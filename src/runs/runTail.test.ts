@@ -1,5 +1,10 @@
-import { expect, test } from "vitest";
+// @vitest-environment node
+import { expect, test, vi } from "vitest";
 import { RUN_TAIL_MAX_CHARS } from "../../common/runs.js";
+import { listRuns } from "../../main/runs/runControls.js";
+import { startRun } from "../../main/runs/runManager.js";
+import { activeRuns } from "../../main/runs/runRecords.js";
+import { makeRunBoard } from "../../main/runs/testing/runBoard.js";
 import { cleanRunTail } from "./runTail.js";
 
 /** What the record keeps of this output. */
@@ -30,4 +35,27 @@ test("a private key that began before the tail goes to its end", () => {
   expect(cleanRunTail(`one\n${begin}\n${line}${end}\nnext`)).toBe(
     "one\n[REDACTED private_key]\nnext",
   );
+});
+
+test("a real run's tail has every line that it printed, and not the token", async () => {
+  const { agent, dispatch } = await makeRunBoard();
+  const link = "\\033]8;;https://docs.example\\033\\\\docs\\033]8;;\\033\\\\";
+  const lines = [
+    "\\033]0;codex\\007\\033[1mReading\\033[0m",
+    `see ${link}`,
+    "\\033[31mError: the list is empty\\033[0m",
+    `and ${link}`,
+    "MY_TOKEN=a1.b2-c3,d4",
+  ];
+  await agent("codex", `printf '${lines.join("\\n")}\\n'`);
+  const { runId } = await startRun(await dispatch());
+  await vi.waitUntil(() => !activeRuns.has(runId), { timeout: 10_000, interval: 10 });
+  const run = listRuns().find((listed) => listed.runId === runId);
+  expect(cleanRunTail(run?.tail, 12).split("\n")).toEqual([
+    "Reading",
+    "see docs",
+    "Error: the list is empty",
+    "and docs",
+    "MY_TOKEN=[REDACTED]",
+  ]);
 });
