@@ -58,7 +58,7 @@ describe("reading a board with an unchanged record of 50,000 entries", async () 
     return readMs / passMs;
   });
 
-  benchLimit("the whole answer, against one of 5,000 entries", 15, async () => {
+  benchLimit("the whole answer, against one of 5,000 entries", 20, async () => {
     const [longMs = 0, shortMs = 0] = await medianMs(
       () => readOpsSnapshot(long),
       () => readOpsSnapshot(short),

@@ -84,6 +84,7 @@ at=${signal.at}
     const body =
       block("task=TASK-0008\nstate=BLOCKED") +
       block("task=TASK-0007\naction=accept") +
+      block("task=TASK-0007\naction=verify\nstate=IN_PROGRESS") +
       block(`task=TASK-0007\nagent=codex\nstate=AUDITED\ndispatch_id=${dispatchId}`);
     const { signal } = await paste({ body, state: "BLOCKED" });
     expect(signal).toMatchObject({ agent: "claude", state: "AUDITED", dispatchId });

@@ -4,6 +4,7 @@ import path from "node:path";
 import type { AgentEntry } from "../../../common/agents.js";
 import { isJsonObject, type JsonObject } from "../../../common/json.js";
 import { safeAgentSlug } from "../../../common/lanes.js";
+import { isConsoleAct } from "../../../common/packet/operatorActs.js";
 import { safeTaskSlug, TASK_ID_RE } from "../../../common/packet/packet.js";
 import type { AgentSignalRecord, ManualReturnResult } from "../../../common/packet/returns.js";
 import { parseSignalPayloads } from "../../../common/packet/signalPayloads.js";
@@ -149,29 +150,29 @@ async function configuredAgentOf(paste: Paste): Promise<AgentEntry> {
   return agent;
 }
 
-/** The first block of the text that returns this task. The operator says who it is from. */
+/**
+ * The first block of the text that returns this task. The operator says who it is from; what the
+ * console wrote counts only when there is nothing else, for agents forget their name.
+ */
 function returnFromBlock(
   { boardFolderPath, taskId, agentId, dispatchId, body }: Paste,
   reportPath: string,
   capturedAt: Date,
 ): AgentSignalRecord | undefined {
-  for (const { payload } of parseSignalPayloads(body)) {
-    const signal = signalRecordFromPayload({
-      boardFolderPath,
-      sourcePath: reportPath,
-      sourceMtime: capturedAt,
-      payload,
-    });
-    if (signal?.taskId !== taskId) continue;
-    return {
+  const file = { boardFolderPath, sourcePath: reportPath, sourceMtime: capturedAt };
+  const signals = parseSignalPayloads(body)
+    .flatMap(({ payload }) => signalRecordFromPayload({ ...file, payload }) ?? [])
+    .filter((signal) => signal.taskId === taskId);
+  const signal = signals.find((found) => !isConsoleAct(found)) ?? signals[0];
+  return (
+    signal && {
       ...signal,
       agent: agentId,
       agentAttribution: "manual_operator",
       dispatchId: dispatchId ?? signal.dispatchId,
       declaredAgent: undefined,
-    };
-  }
-  return undefined;
+    }
+  );
 }
 
 /** How much of a text without a verdict is its verdict, in UTF-16 code units. */

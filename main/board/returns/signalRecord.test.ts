@@ -26,6 +26,7 @@ function recordOf(file: string, keys: string, origin?: SignalOrigin, mtime = "20
 test.each([
   [inboxFile, "", "claude-code", "dispatch_path", "20260301T101500123-TASK-0007-claude-code"],
   [inboxFile.replace("/claude-code/", "/claude/"), "", "claude", "dispatch_path", undefined],
+  [inboxFile, "dispatch_id=d-1", "claude-code", "dispatch_path", "d-1"],
   ["inbox/notes.md", "dispatch_id=d-1", "notes-md", "dispatch_path", "d-1"],
   ["handoffs/FOR-CODEX-NOW.md", "agent=me", "codex", "handoff_path", undefined],
   ["handoffs/notes.md", "owner=Codex One", "Codex One", "declared", undefined],
