@@ -1,8 +1,12 @@
-import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { afterAll } from "vitest";
+import { isJsonObject } from "../common/json.js";
+import { TASK_FILE_RE } from "../common/packet/packet.js";
+import { scanQueueFolder } from "../main/board/queueScan.js";
 import { createDesktop } from "../main/platform/browser/createDesktop.js";
 import { benchLimit, medianMs } from "../main/platform/testing/benchLimits.js";
 import { openScreen } from "./machine.js";
@@ -23,6 +27,12 @@ const desktop = createDesktop({
 await desktop.life.ready();
 desktop.channels.handle("bench:small", (_request, payload) => payload);
 desktop.channels.handle("bench:long", () => LONG_ANSWER);
+desktop.channels.handle("bench:scan", (_request, known) =>
+  scanQueueFolder(home, {
+    taskFileRe: TASK_FILE_RE,
+    known: new Map(Object.entries(isJsonObject(known) ? known : {})),
+  }),
+);
 const window = await desktop.windows.open({
   title: "Bench",
   width: 900,
@@ -64,3 +74,32 @@ benchLimit("an answer of 20 MB through the bridge, against one bare call", 1.5, 
   );
   return answer / call;
 });
+
+const PACKET = `# TASK-10000 - Mend\n\n${"A sentence about the work.\n".repeat(160)}`;
+await mkdir(join(home, "queue"));
+const packets = Array.from({ length: 2000 }, (_, n) => join(home, "queue", `TASK-${n}-mend.md`));
+for (const packet of packets) await writeFile(packet, PACKET);
+
+benchLimit(
+  "the queue of 2,000 packets after one change, against the first scan",
+  0.25,
+  async () => {
+    // Files that were just written are read again each time.
+    await delay(2500);
+    const scan = (known: string) =>
+      window.evaluate(`request("bench:scan", ${known}).then(({ packets }) => {
+      window.known ??= Object.fromEntries(packets.map(({ filename, sha256 }) => [filename, sha256]));
+    })`);
+    await scan("{}");
+    let changes = 0;
+    const [refreshMs = 0, firstMs = 1] = await medianMs(
+      async () => {
+        changes += 1;
+        await writeFile(packets[0] ?? "", `${PACKET}${changes}`);
+        await scan("known");
+      },
+      () => scan("{}"),
+    );
+    return refreshMs / firstMs;
+  },
+);

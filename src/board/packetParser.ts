@@ -26,9 +26,9 @@ export function parsePacket(
 ): PacketRecord | null {
   if (content === "") return null;
   const rawMarkdown = repairMojibake(content.replace(/^\ufeff/, ""));
-  const lines = rawMarkdown.split(/\r?\n/);
-  const titleAt = lines.findIndex((line) => /^#\s/.test(line));
-  const heading = titleAt === -1 ? undefined : readTitleLine(lines[titleAt] ?? "");
+  const text = rawMarkdown.replaceAll("\r\n", "\n");
+  const titleLine = /(?<![^\n])#\s[^\n]*/.exec(text);
+  const heading = titleLine && readTitleLine(titleLine[0]);
   const id = heading?.id ?? taskIdFromFilename(filename);
   if (!id) return null;
 
@@ -43,12 +43,12 @@ export function parsePacket(
   if (!heading)
     return { ...EMPTY_PACKET, id, title: withoutMd(filename), ...file, bodyMarkdown: rawMarkdown };
 
-  const { fields, end } = readHeaderFields(lines, titleAt + 1);
+  const { fields, end } = readHeaderFields(text, titleLine.index + titleLine[0].length + 1);
   const field = (name: string) => fields.get(name) ?? null;
   const rawState = field("state");
   const featureBranch = field("feature branch") ?? field("feature_branch");
   const signals = parseSignalBlocks(rawMarkdown);
-  const bodyMarkdown = lines.slice(end).join("\n").trimStart();
+  const bodyMarkdown = text.slice(end).trimStart();
   return {
     id,
     title: heading.title,
@@ -111,18 +111,18 @@ function withoutMd(filename: string): string {
 
 const CONTINUES_HEADER_RE = /^(?:state|owner|reviewer|governor|created)\s*:/i;
 
-/** The `key: value` lines from the given one on, the first of each key, and where they end. */
+/** The `key: value` lines from this place on, the first of each key, and where they end. */
 function readHeaderFields(
-  lines: readonly string[],
+  text: string,
   start: number,
 ): { fields: ReadonlyMap<string, string>; end: number } {
   const fields = new Map<string, string>();
-  let at = skipBlank(lines, start);
-  while (at < lines.length) {
-    const line = lines[at] ?? "";
+  let at = skipBlankLines(text, start);
+  while (at < text.length) {
+    const line = lineAt(text, at);
     if (line.trim() === "") {
-      const next = skipBlank(lines, at);
-      if (!CONTINUES_HEADER_RE.test(lines[next] ?? "")) break;
+      const next = skipBlankLines(text, at);
+      if (!CONTINUES_HEADER_RE.test(lineAt(text, next))) break;
       at = next;
       continue;
     }
@@ -131,14 +131,23 @@ function readHeaderFields(
     const value = line.slice(colon + 1);
     if (!/^[a-z][a-z0-9 _-]*$/.test(key) || value === "") break;
     if (!fields.has(key)) fields.set(key, value.trim());
-    at += 1;
+    at += line.length + 1;
   }
   return { fields, end: at };
 }
 
-function skipBlank(lines: readonly string[], from: number): number {
+function lineAt(text: string, start: number): string {
+  const end = text.indexOf("\n", start);
+  return text.slice(start, end === -1 ? undefined : end);
+}
+
+function skipBlankLines(text: string, from: number): number {
   let at = from;
-  while (at < lines.length && lines[at]?.trim() === "") at += 1;
+  while (at < text.length) {
+    const line = lineAt(text, at);
+    if (line.trim() !== "") break;
+    at += line.length + 1;
+  }
   return at;
 }
 
