@@ -32,7 +32,11 @@ describe("the lane that a verb applies to", () => {
     dispatch("Claude", 30, "/new"),
     dispatch("Claude", undefined, "/unproven"),
   ];
-  const ops = { recentDispatches: claude, heldLanes: [hold("kimi")] };
+  const ops = {
+    recentDispatches: claude.slice(2),
+    openLaneDispatches: claude,
+    heldLanes: [hold("kimi")],
+  };
   it.each<[string, LaneQuestion, object]>([
     [
       "is the one that the caller names",
@@ -61,6 +65,7 @@ describe("the lane that a verb applies to", () => {
         ops: {
           recentDispatches: [{ ...dispatch("Claude Code", 1, "/p"), agentId: "claude" }],
           heldLanes: [],
+          openLaneDispatches: [],
         },
       },
       { target: { laneId: "claude::TASK-0042" } },

@@ -15,7 +15,7 @@ export interface LaneQuestion {
   taskId: string;
   agentId?: string;
   packetPath?: string;
-  ops?: Pick<OpsSnapshot, "recentDispatches" | "heldLanes">;
+  ops?: Pick<OpsSnapshot, "recentDispatches" | "openLaneDispatches" | "heldLanes">;
 }
 
 /** The lane that an operator's verb applies to, when the caller may know only the task. */
@@ -54,7 +54,8 @@ function lanesOfTask(taskId: string, ops: LaneQuestion["ops"]) {
   if (!ops) return [];
   const isOfTask = (record: { taskId: string }) => normalizeTaskId(record.taskId) === taskId;
   return [
-    ...ops.recentDispatches
+    // An open lane's dispatch may have left the recent list long ago.
+    ...[...ops.recentDispatches, ...ops.openLaneDispatches]
       .filter(isOfTask)
       .sort(newestFirst)
       // The label as requested ("Claude Code") can name another lane than the agent's id.
