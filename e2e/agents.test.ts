@@ -103,9 +103,8 @@ test("an agent is woken by the approved command alone, and outlives the console"
 test("installed agents are found and never run, and their sign-in is judged from evidence", async () => {
   // This computer may have agents of its own.
   machine.environment.PATH = bin;
-  for (const program of [findBrowser(), "/usr/bin/which"]) {
-    if (program) await symlink(program, join(bin, basename(program)));
-  }
+  const browser = findBrowser();
+  if (browser) await symlink(browser, join(bin, basename(browser)));
   const app = await machine.start();
   const states = async () =>
     (await app.ask("probeAgentAuth")).map(({ id, state }) => `${id} ${state}`);

@@ -12,21 +12,21 @@ it("finds the agent programs of a machine without running them", async () => {
   const bin = path.join(home, "bin");
   await mkdir(bin);
   vi.stubEnv("HOME", home);
-  vi.stubEnv("PATH", `${bin}:/usr/bin:/bin`);
-  expect(await detectInstalledAgents()).toEqual([]);
+  vi.stubEnv("PATH", `:.:${bin}`);
+  expect(detectInstalledAgents()).toEqual([]);
 
   const codex = await makeStandIn(bin, "codex");
   await mkdir(path.join(home, ".local", "bin"), { recursive: true });
   await writeFile(path.join(home, ".local", "bin", "claude"), "");
   await writeFile(path.join(home, ".local", "bin", "kimi"), "");
-  expect(await detectInstalledAgents()).toEqual(["claude", "codex"]);
+  expect(detectInstalledAgents()).toEqual(["claude", "codex"]);
 
   const others = await Promise.all(["kimi", "cursor"].map((name) => makeStandIn(bin, name)));
-  expect(await detectInstalledAgents()).toEqual(["claude", "codex", "cursor", "kimi"]);
+  expect(detectInstalledAgents()).toEqual(["claude", "codex", "cursor", "kimi"]);
   await Promise.all(others.map(({ program }) => chmod(program, 0o644)));
-  expect(await detectInstalledAgents()).toEqual(["claude", "codex"]);
+  expect(detectInstalledAgents()).toEqual(["claude", "codex"]);
   expect(await codex.wasStarted()).toBe(false);
 
   vi.stubEnv("PATH", "");
-  expect(await detectInstalledAgents()).toEqual(["claude"]);
+  expect(detectInstalledAgents()).toEqual(["claude"]);
 });

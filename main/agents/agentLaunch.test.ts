@@ -91,10 +91,10 @@ describe("an agent with a command of its own", () => {
       "no-such-vendor {title}",
       "launchAgent: Vendor was not started, because no-such-vendor was not found on this machine. Open Vendor yourself and give it its hand-off file.",
     ],
-    ["isn't executable", "./vendor.txt", "because ./vendor.txt could not be started (EACCES)"],
+    ["isn't executable", "/etc/passwd", "because /etc/passwd could not be started (EACCES)"],
+    ["lies in the work folder", "./vendor {title}", "because ./vendor is no full path"],
   ])("is refused when its command %s", async (_, command, refusal) => {
     const vendor = await makeStandIn(bin, "vendor");
-    await writeFile(path.join(bin, "vendor.txt"), "");
     vi.stubEnv("PATH", `${bin}:${process.env.PATH}`);
     vi.stubEnv("SHELL", "/bin/sh");
     await configure(command, { approved: command !== "vendor --a" });

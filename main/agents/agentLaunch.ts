@@ -1,3 +1,4 @@
+import path from "node:path";
 import {
   isBuiltInAgentKind,
   type LaunchAgentRequest,
@@ -8,9 +9,9 @@ import { isJsonObject } from "../../common/json.js";
 import { safeAgentSlug } from "../../common/lanes.js";
 import { requireString } from "../../common/signalText.js";
 import { compactTimestamp } from "../../common/times.js";
+import { processOfCommand } from "../platform/commandLaunch.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { startDetachedProgram } from "../platform/processes.js";
-import { processOfLaunch, resolveWindowsLaunch } from "../platform/windowsLaunch.js";
 import { appendEventLine, requireVerifiableRecord } from "../record/appendEvent.js";
 import { withEventLogLock } from "../record/appendLock.js";
 import { requireBoardPath } from "../record/boardPathSafety.js";
@@ -96,10 +97,7 @@ function launchRequestOf(input: unknown): Partial<LaunchAgentRequest> {
 
 /** Finds the program now, so that nobody waits for that under the record's lock. */
 function prepareStart(wake: Wake, folder: string): () => Promise<void> {
-  const { program, args, verbatimArguments } =
-    process.platform === "win32"
-      ? processOfLaunch(resolveWindowsLaunch(wake))
-      : { ...wake, verbatimArguments: false };
+  const { program, args, verbatimArguments } = processOfCommand(wake);
   const environment = { ...process.env, ...wake.environment };
   return () => startDetachedProgram(program, args, { folder, environment, verbatimArguments });
 }
@@ -115,7 +113,11 @@ async function orSayWhyNot<Result>(
     const code = errorCodeOf(error);
     if (code === "") throw error;
     const problem =
-      code === "ENOENT" ? "was not found on this machine" : `could not be started (${code})`;
+      code !== "ENOENT"
+        ? `could not be started (${code})`
+        : program.includes("/") && !path.isAbsolute(program)
+          ? "is no full path"
+          : "was not found on this machine";
     throw new Error(
       `launchAgent: ${name} was not started, because ${program} ${problem}. Open ${name} yourself and give it its hand-off file.`,
     );

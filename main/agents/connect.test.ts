@@ -4,7 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { nextNeedingReplace, provisionRequestProblem } from "../../common/connectStatus.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { hookFolderMissing, parseProvisionReport } from "./connectProvision.js";
-import { nodeHookProbe, provisionAgents, resolveDevProvisioner } from "./connectRunner.js";
+import { nodeHookProbe, provisionAgents } from "./connectRunner.js";
 import { makeProgram } from "./testing/standIn.js";
 
 let resources: string;
@@ -116,10 +116,6 @@ it("uses the search path in a development build alone", async () => {
     ok: true,
     source: "dev",
   });
-  const files = ["bin\\corvane-connect.CMD", "D:\\x\\corvane-connect.CMD"];
-  const env = { Path: "bin;D:\\x", PATHEXT: ".EXE; .CMD" };
-  const found = resolveDevProvisioner(env, "win32", (file) => files.includes(file));
-  expect(found).toBe("D:\\x\\corvane-connect.CMD");
 });
 
 it("reads what the helper says of the guard only in its exact form", () => {

@@ -1,6 +1,6 @@
 import { readdirSync, statSync } from "node:fs";
 import type { ProvisionReport } from "../../common/connectStatus.js";
-import { pathSyntaxOf } from "../platform/paths.js";
+import { findProgram, valueInAnyCase } from "../platform/findProgram.js";
 import { runProgram } from "../platform/processes.js";
 import {
   BUNDLED_PROGRAM_NAMES,
@@ -47,27 +47,15 @@ function findConnect({ isPackaged, resourcesPath }: ApplicationPlace): FoundConn
     return { bundled, missing: needed.filter((file) => !nodeHookProbe.isFile(file)) };
   }
   if (isPackaged) return { missing: [...BUNDLED_PROGRAM_NAMES] };
-  return { devProvisioner: resolveDevProvisioner(), missing: [] };
+  return { devProvisioner: findDevProvisioner(), missing: [] };
 }
 
-export function resolveDevProvisioner(
-  env: NodeJS.ProcessEnv = process.env,
-  platform: NodeJS.Platform = process.platform,
-  isFile = nodeHookProbe.isFile,
-): string | undefined {
-  const { delimiter, isAbsolute, join } = pathSyntaxOf(platform);
-  const endings =
-    platform === "win32"
-      ? (env.PATHEXT ?? ".EXE;.CMD;.BAT;.COM")
-          .split(";")
-          .map((ending) => ending.trim())
-          .filter(Boolean)
-      : [""];
-  return (env.PATH || env.Path || "")
-    .split(delimiter)
-    .filter((folder) => isAbsolute(folder))
-    .flatMap((folder) => endings.map((ending) => join(folder, DEV_PROVISIONER + ending)))
-    .find(isFile);
+function findDevProvisioner(): string | undefined {
+  const endings = (valueInAnyCase(process.env, "PATHEXT") ?? ".EXE;.CMD;.BAT;.COM")
+    .split(";")
+    .map((ending) => ending.trim())
+    .filter(Boolean);
+  return findProgram(DEV_PROVISIONER, { endings }) ?? undefined;
 }
 
 export const nodeHookProbe: HookProbe = {

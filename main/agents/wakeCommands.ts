@@ -1,8 +1,8 @@
 import path from "node:path";
 import type { AgentKind, BuiltInAgentKind, LaunchAgentRequest } from "../../common/agents.js";
+import type { ProgramCommand } from "../platform/commandLaunch.js";
 import { pathSyntaxOf } from "../platform/paths.js";
 import { windowsFolder } from "../platform/processFacts.js";
-import type { ProgramCommand } from "../platform/windowsLaunch.js";
 
 /** What a launch is filled from. */
 export type LaunchContext = Partial<LaunchAgentRequest> & { workingDirectory?: string };

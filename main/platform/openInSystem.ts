@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { stat } from "node:fs/promises";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
+import { findProgram } from "./findProgram.js";
 import { windowsFolder, windowsSystemProgram } from "./processFacts.js";
 
 /**
@@ -83,7 +84,9 @@ export function showCommand(target: string, platform: NodeJS.Platform): OpenerCo
 /** Answers what went wrong, or "". What was opened outlives this process. */
 function run(command: OpenerCommand): Promise<string> {
   return new Promise((resolve) => {
-    const child = spawn(command.program, command.arguments, {
+    const program = findProgram(command.program);
+    if (program === null) return resolve(`${command.program} could not be started.`);
+    const child = spawn(program, command.arguments, {
       stdio: "ignore",
       detached: process.platform !== "win32",
       windowsVerbatimArguments: command.verbatimArguments ?? false,

@@ -108,7 +108,7 @@ describe("stopping a program with what it started", () => {
 it("lets a program go its own way, and says when it never began", async () => {
   const environment = { PATH: process.env.PATH, WORD: "here" };
   await startDetachedProgram("sh", ["-c", "echo $WORD > out; exit 3"], { folder, environment });
-  await expect(startDetachedProgram("no-such-program", [])).rejects.toThrow("ENOENT");
+  await expect(startDetachedProgram("no-such-program", [])).rejects.toThrow("not found");
   const written = async () => (await readFile(join(folder, "out"), "utf8").catch(() => "")).trim();
   while ((await written()) === "") await pause(20);
   expect(await written()).toBe("here");

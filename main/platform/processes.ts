@@ -1,5 +1,6 @@
 import { type ChildProcess, type ChildProcessByStdio, spawn, spawnSync } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
+import { findProgram, isFullPath, ProgramNotFoundError } from "./findProgram.js";
 import { errorCodeOf, pause } from "./heldFiles.js";
 import {
   createOutputSink,
@@ -12,8 +13,8 @@ import {
 /**
  * How the main process starts programs: one that is asked something (`runProgram`, or blocking
  * `runProgramSync`), one that lives and is watched (`startProgram`), and one that goes its own way
- * (`startDetachedProgram`). None goes through a shell. Ways to stop a program are in
- * `processStops.ts`.
+ * (`startDetachedProgram`). None goes through a shell, and a mere name is looked for with
+ * `findProgram`, never by the system. Ways to stop a program are in `processStops.ts`.
  */
 
 export interface ProgramOptions {
@@ -49,13 +50,15 @@ export function startProgram(
   programArguments: readonly string[],
   options: StartOptions = {},
 ): StartedProgram {
+  const file = findProgramToStart(program, options);
+  if (file === null) throw new ProgramNotFoundError(program);
   const how = {
-    ...spawnOptions(options),
+    ...spawnOptions(program, options),
     detached: options.ownGroup === true && process.platform !== "win32",
   };
   return options.input
-    ? spawn(program, [...programArguments], { ...how, stdio: ["pipe", "pipe", "pipe"] })
-    : spawn(program, [...programArguments], { ...how, stdio: ["ignore", "pipe", "pipe"] });
+    ? spawn(file, [...programArguments], { ...how, stdio: ["pipe", "pipe", "pipe"] })
+    : spawn(file, [...programArguments], { ...how, stdio: ["ignore", "pipe", "pipe"] });
 }
 
 export interface RunOptions extends ProgramOptions {
@@ -89,16 +92,12 @@ const DEFAULT_OUTPUT: OutputRule = { atMost: 8 * 1024 * 1024 };
 /** How long the outputs may stay open behind a program that has ended or was stopped. */
 const CLOSE_GRACE_MS = 5000;
 
-/**
- * Runs a program to its end. Never rejects: the result says how it ended. `null` stands for a program
- * that was looked for and isn't there.
- */
+/** Runs a program to its end. Never rejects: the result says how it ended. */
 export async function runProgram(
-  program: string | null,
+  program: string,
   programArguments: readonly string[],
   options: RunOptions = {},
 ): Promise<ProgramResult> {
-  if (program === null) return notFound();
   const stdout = createOutputSink(options.stdout ?? DEFAULT_OUTPUT);
   const stderr = createOutputSink(options.stderr ?? DEFAULT_OUTPUT);
   let end: ProgramEnd;
@@ -179,13 +178,17 @@ export interface SyncRunOptions extends ProgramOptions {
 
 /** Runs a program while this whole process waits. Only for questions that must be answered in one go. */
 export function runProgramSync(
-  program: string | null,
+  program: string,
   programArguments: readonly string[],
   options: SyncRunOptions,
 ): ProgramResult {
-  if (program === null) return notFound();
-  const done = spawnSync(program, [...programArguments], {
-    ...spawnOptions(options),
+  const file = findProgramToStart(program, options);
+  if (file === null) {
+    const nothing = programOutput(Buffer.alloc(0), false);
+    return { end: notStarted(new ProgramNotFoundError(program)), stdout: nothing, stderr: nothing };
+  }
+  const done = spawnSync(file, [...programArguments], {
+    ...spawnOptions(program, options),
     input: options.input ?? "",
     timeout: options.timeLimitMs,
     killSignal: "SIGKILL",
@@ -212,8 +215,10 @@ export function startDetachedProgram(
   options: ProgramOptions = {},
 ): Promise<void> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, [...programArguments], {
-      ...spawnOptions(options),
+    const file = findProgramToStart(program, options);
+    if (file === null) throw new ProgramNotFoundError(program);
+    const child = spawn(file, [...programArguments], {
+      ...spawnOptions(program, options),
       detached: true,
       windowsHide: false,
       stdio: "ignore",
@@ -244,11 +249,16 @@ export function hasExited(child: ChildProcess): boolean {
   return child.exitCode !== null || child.signalCode !== null;
 }
 
-function spawnOptions(options: ProgramOptions) {
+/** A full path is left to the system, which says best what is wrong with it. */
+function findProgramToStart(program: string, { environment }: ProgramOptions): string | null {
+  return isFullPath(program, process.platform) ? program : findProgram(program, { environment });
+}
+
+function spawnOptions(program: string, options: ProgramOptions) {
   return {
     cwd: options.folder,
     env: options.environment,
-    argv0: options.firstArgument,
+    argv0: options.firstArgument ?? program,
     windowsVerbatimArguments: options.verbatimArguments,
     windowsHide: true,
   };
@@ -257,12 +267,6 @@ function spawnOptions(options: ProgramOptions) {
 function exitOf(code: number | null, signal: NodeJS.Signals | null): ProgramEnd {
   if (code !== null) return { kind: "exited", code };
   return { kind: "signal", signal: signal ?? "SIGKILL" };
-}
-
-function notFound(): ProgramResult {
-  const error = Object.assign(new Error("the program was not found"), { code: "ENOENT" });
-  const nothing = programOutput(Buffer.alloc(0), false);
-  return { end: notStarted(error), stdout: nothing, stderr: nothing };
 }
 
 function notStarted(error: unknown): ProgramEnd {

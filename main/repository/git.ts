@@ -3,7 +3,6 @@ import { errorMessageOf } from "../../common/errorMessage.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { type ProgramResult, type RunOptions, runProgram } from "../platform/processes.js";
 import { killProcessTree } from "../platform/processStops.js";
-import { findProgramOnPath } from "../verify/checkProgram.js";
 
 /**
  * How git is started, everywhere: by its full path, since agents write in the folders it runs in, and
@@ -49,7 +48,7 @@ export async function callGit(
   options: GitCallOptions = {},
 ): Promise<ProgramResult> {
   const environment = { ...(options.environment ?? gitRunEnvironment()), ...options.variables };
-  return await runProgram(findProgramOnPath("git", environment), gitArguments, {
+  return await runProgram("git", gitArguments, {
     ...options,
     environment,
     ownGroup: true,

@@ -1,5 +1,5 @@
+import { processOfCommand } from "../platform/commandLaunch.js";
 import { type StartedProgram, startProgram } from "../platform/processes.js";
-import { processOfLaunch, resolveWindowsLaunch } from "../platform/windowsLaunch.js";
 import { claudeChildEnv, resolveClaudeCmd } from "./claudeProgram.js";
 import type { HeadlessCommand } from "./headlessCommand.js";
 import type { RecordedLaunch } from "./runTempLifecycle.js";
@@ -8,24 +8,24 @@ import type { RecordedLaunch } from "./runTempLifecycle.js";
 type CreatedProcess = Pick<StartedProgram, "spawnfile" | "spawnargs">;
 
 /**
- * Starts a run's program in its working folder, with its output in two pipes. A program that can't
- * be found may throw here, or leave a child without a process id that reports the error.
+ * Starts a run's program in its working folder, with its output in two pipes. Throws when there is no
+ * such program; one that the system refuses may instead leave a child without a process id that
+ * reports the error.
  */
 export function spawnAgent(
   command: HeadlessCommand,
   cwd: string,
 ): { child: StartedProgram; launch: RecordedLaunch } {
   const isClaude = command.cmd === "claude";
-  const program = isClaude ? resolveClaudeCmd() : command.cmd;
-  const options = { folder: cwd, environment: isClaude ? claudeChildEnv() : undefined };
-  if (process.platform !== "win32") {
-    const child = startWithOutput(program, command.args, options);
-    return { child, launch: recordedLaunch(child) };
-  }
-
-  const launch = processOfLaunch(resolveWindowsLaunch({ program, args: command.args }));
-  const { verbatimArguments } = launch;
-  const child = startProgram(launch.program, launch.args, { ...options, verbatimArguments });
+  const { program, args, verbatimArguments } = processOfCommand({
+    program: isClaude ? resolveClaudeCmd() : command.cmd,
+    args: command.args,
+  });
+  const child = startWithOutput(program, args, {
+    folder: cwd,
+    environment: isClaude ? claudeChildEnv() : undefined,
+    verbatimArguments,
+  });
   return { child, launch: recordedLaunch(child, { verbatim: verbatimArguments }) };
 }
 

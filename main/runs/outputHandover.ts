@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import type { Readable } from "node:stream";
+import { findProgram } from "../platform/findProgram.js";
 import type { StartedProgram } from "../platform/processes.js";
 
 /**
@@ -24,9 +25,11 @@ export function handOverAtExit({ stdout, stderr }: StartedProgram): void {
 }
 
 function emptyOpenOutputs(): void {
+  const cat = findProgram("cat");
+  if (cat === null) return;
   for (const output of openOutputs) {
     try {
-      spawn("cat", { stdio: [output, "ignore", "ignore"], detached: true });
+      spawn(cat, { stdio: [output, "ignore", "ignore"], detached: true });
     } catch {
       // It closed at this very moment, and nobody writes to it any more.
     }

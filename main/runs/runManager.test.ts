@@ -192,7 +192,11 @@ test("a running agent is asked to stop once, and stays running while it ignores 
   expect(JSON.parse(readFileSync(marker, "utf8"))).toMatchObject({
     ownerPid: process.pid,
     childPid: run.pid,
-    launch: { file: "codex", args: expect.arrayContaining(["exec", "--cd"]), commandLine: null },
+    launch: {
+      file: expect.stringMatching(/\/bin\/codex$/),
+      args: expect.arrayContaining(["exec", "--cd"]),
+      commandLine: null,
+    },
   });
   expect(await stopRun(run.runId)).toBe(true);
   expect(await stopRun(run.runId)).toBe(true);
@@ -269,10 +273,23 @@ test("whatever a start fails at, nothing stays held", async () => {
   for (const [changes, message] of refused) {
     await expect(startRun({ ...input, ...changes })).rejects.toThrow(message);
   }
-  // The program is missing: the system says so only after the start.
-  const missing = await ended(await startRun(input));
+  // No such program, though the copy has a file of that name.
+  const planted = path.join(input.workspace ?? "", "codex");
+  await writeFile(planted, "#!/bin/sh\necho planted\n", { mode: 0o755 });
+  vi.stubEnv("PATH", `.::${process.env.PATH}`);
+  const notFound = "codex was not found on PATH";
+  await expect(startRun(input)).rejects.toThrow(notFound);
+  const [missing] = listRuns();
   expect(missing).toMatchObject({ status: "failed", pid: null, returnLane: null });
-  expect(readFileSync(missing.logPath, "utf8")).toMatch(/\[process error\] .*ENOENT\n$/);
+  expect(readFileSync(missing?.logPath ?? "", "utf8")).toContain(
+    `[spawn failed] Error: ${notFound}`,
+  );
+  // The interpreter is missing: the system says so only after the start.
+  const program = await agent("codex", "");
+  await writeFile(program, "#!/none\n");
+  const unread = await ended(await startRun(input));
+  expect(unread).toMatchObject({ status: "failed", pid: null, returnLane: null });
+  expect(readFileSync(unread.logPath, "utf8")).toMatch(/\[process error\] .*ENOENT\n$/);
   // A file in place of the copy: the start itself fails.
   await agent("codex", "echo x");
   const workspace = input.workspace ?? "";

@@ -1,5 +1,6 @@
+import { hasFolder, isFullPath } from "../platform/findProgram.js";
 import { comparableName, pathSyntaxOf } from "../platform/paths.js";
-import { hasExtension, hasFolder, isFullPath, isRelativeToDrive } from "./checkProgram.js";
+import { hasExtension, isRelativeToDrive } from "./checkProgram.js";
 
 /**
  * Which files and folders decide the program that a check really runs, and the keys that name them:

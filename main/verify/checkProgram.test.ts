@@ -2,13 +2,7 @@ import { chmod, mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import {
-  cmdExtensions,
-  findCheckProgram,
-  findProgramOnPath,
-  relativePathEntry,
-  windowsPathEntries,
-} from "./checkProgram.js";
+import { cmdExtensions, findCheckProgram, relativePathEntry } from "./checkProgram.js";
 
 let folder: string;
 const here = process.cwd();
@@ -77,9 +71,7 @@ describe("on Windows", () => {
     expect(answer()).toEqual(expected);
   });
 
-  it("reads PATH and PATHEXT as Windows does", () => {
-    expect(findProgramOnPath("npm", env("C:rel;;C:\\tools"), "win32")).toBe("C:\\tools\\npm.exe");
-    expect(windowsPathEntries('"C:\\a;b";C:\\c;')).toEqual(['"C:\\a;b"', "C:\\c", ""]);
+  it("reads PATHEXT as cmd.exe does", () => {
     expect(cmdExtensions({ PathExt: ".CMD;EXE;" })).toEqual([".cmd", "exe"]);
   });
 });

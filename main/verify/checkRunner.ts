@@ -1,17 +1,13 @@
 import { readdir } from "node:fs/promises";
 import { errorMessageOf } from "../../common/errorMessage.js";
 import type { CheckResult } from "../../common/verification.js";
+import { pathValue } from "../platform/findProgram.js";
 import { errorCodeOf, pause } from "../platform/heldFiles.js";
 import { type StartedProgram, startProgram } from "../platform/processes.js";
 import { killProcessTreeAtOnce, killRestOfGroup } from "../platform/processStops.js";
 import { AgentBridgeError } from "./bridgeGit.js";
 import { checkEnv, checkLaunch, cmdNotRecognized, resolveCheckSpawn } from "./checkLaunch.js";
-import {
-  checkPathValue,
-  cmdExtensions,
-  findCheckProgram,
-  relativePathEntry,
-} from "./checkProgram.js";
+import { cmdExtensions, findCheckProgram, relativePathEntry } from "./checkProgram.js";
 import {
   cmdWouldRewriteProblem,
   lookupProblem,
@@ -115,7 +111,7 @@ function startCheck(
   const shell = resolveCheckSpawn(command);
   const lookup = findCheckProgram(program, workspace, { env: environment, shell });
   if (lookup.kind === "in-run-copy") return lookupProblem(name, program, lookup, process.platform);
-  const relative = relativePathEntry(checkPathValue(environment));
+  const relative = relativePathEntry(pathValue(environment));
   if (relative !== null) return relativePathProblem(name, relative);
   if (lookup.kind !== "found") return lookupProblem(name, program, lookup, process.platform);
   const launch = checkLaunch(command, lookup.path);

@@ -1,5 +1,5 @@
+import { hasFolder, isFullPath } from "../platform/findProgram.js";
 import type { CheckProgramLookup } from "./checkProgram.js";
-import { hasFolder, isFullPath } from "./checkProgram.js";
 
 /** Why a check gave no verdict. The companion program reports the same sentences. */
 

@@ -1,6 +1,6 @@
 import path from "node:path";
+import { findProgram } from "../platform/findProgram.js";
 import { runProgram } from "../platform/processes.js";
-import { findProgramOnPath } from "./checkProgram.js";
 
 /** Which command starts Python on Windows, where the one on PATH may be a mere placeholder. */
 
@@ -28,7 +28,7 @@ export async function probeProgram(
   program: string,
   programArguments: readonly string[],
 ): Promise<ProbeAnswer> {
-  const file = findProgramOnPath(program);
+  const file = findProgram(program);
   if (file === null) return "failed";
   const { end } = await runProgram(file, programArguments, {
     folder: path.dirname(file),

@@ -1,5 +1,5 @@
-import { accessSync, constants } from "node:fs";
 import path from "node:path";
+import { findProgram } from "../findProgram.js";
 
 const LINUX_NAMES = [
   "chromium",
@@ -16,31 +16,27 @@ const WINDOWS_PATHS = [
   "Microsoft\\Edge\\Application\\msedge.exe",
 ];
 
-/** Every place where a browser that can draw the windows may be, the best first. */
-export function browserPlaces(platform: NodeJS.Platform, environment: NodeJS.ProcessEnv): string[] {
+/** The best browser of this machine that can draw the windows. */
+export function findBrowser(): string | undefined {
+  const { platform, env } = process;
+  const hasPlaces = platform === "win32" || platform === "darwin";
+  const candidates = hasPlaces ? browserPlaces(platform, env) : LINUX_NAMES;
+  return candidates.map((candidate) => findProgram(candidate)).find((found) => found !== null);
+}
+
+/** Where Windows and macOS install them, the best first. */
+export function browserPlaces(
+  platform: "win32" | "darwin",
+  environment: NodeJS.ProcessEnv,
+): string[] {
   if (platform === "win32") {
     const roots = ["LOCALAPPDATA", "PROGRAMFILES", "PROGRAMFILES(X86)"].flatMap(
       (name) => environment[name] ?? [],
     );
     return WINDOWS_PATHS.flatMap((place) => roots.map((root) => path.win32.join(root, place)));
   }
-  if (platform === "darwin") {
-    const roots = ["/Applications", path.posix.join(environment.HOME ?? "/", "Applications")];
-    return MACOS_APPS.flatMap((name) =>
-      roots.map((root) => `${root}/${name}.app/Contents/MacOS/${name}`),
-    );
-  }
-  const folders = (environment.PATH ?? "").split(":").filter((folder) => path.isAbsolute(folder));
-  return LINUX_NAMES.flatMap((name) => folders.map((folder) => path.posix.join(folder, name)));
-}
-
-export function findBrowser(): string | undefined {
-  return browserPlaces(process.platform, process.env).find((place) => {
-    try {
-      accessSync(place, constants.X_OK);
-      return true;
-    } catch {
-      return false;
-    }
-  });
+  const roots = ["/Applications", path.posix.join(environment.HOME ?? "/", "Applications")];
+  return MACOS_APPS.flatMap((name) =>
+    roots.map((root) => `${root}/${name}.app/Contents/MacOS/${name}`),
+  );
 }

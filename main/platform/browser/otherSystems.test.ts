@@ -5,7 +5,6 @@ import { browserPlaces } from "./findBrowser.js";
 import { createTaskbar } from "./taskbar.js";
 
 test.each([
-  ["linux", { PATH: "/opt/bin:bin:/usr/bin" }, "/opt/bin/chromium", "/usr/bin/google-chrome"],
   [
     "win32",
     { PROGRAMFILES: "C:\\Programs", LOCALAPPDATA: "C:\\Ada" },

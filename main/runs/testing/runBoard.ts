@@ -55,10 +55,11 @@ export async function openRunBoard() {
     at: (...names: string[]) => path.join(board, ...names),
 
     /** A stand-in on the search path; `script` is for the shell. */
-    async agent(name: string, script: string): Promise<void> {
+    async agent(name: string, script: string): Promise<string> {
       const file = path.join(bin, name);
       await writeFile(file, `#!/bin/sh\n${script}\n`);
       await chmod(file, 0o755);
+      return file;
     },
 
     /** Hands the task to the agent, and answers with the run that this allows. */

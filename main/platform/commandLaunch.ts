@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
-import { runProgramSync } from "./processes.js";
+import { findProgram } from "./findProgram.js";
 import { windowsSystemProgram } from "./processFacts.js";
 
 /** A program and its arguments, as a run or a wake asks for them. */
@@ -8,6 +8,29 @@ export interface ProgramCommand {
   program: string;
   args: readonly string[];
 }
+
+/** What the process of a command is made from. */
+export interface CommandProcess {
+  program: string;
+  args: readonly string[];
+  /** Windows: the command shell gets its line untouched. */
+  verbatimArguments: boolean;
+}
+
+/** Only Windows needs more than the command itself: there a batch file is no program. */
+export function processOfCommand({ program, args }: ProgramCommand): CommandProcess {
+  return process.platform === "win32"
+    ? processOfLaunch(resolveWindowsLaunch({ program, args }))
+    : { program, args, verbatimArguments: false };
+}
+
+/** The full path of the program that a command starts, or null. */
+export function findCommandProgram(name: string): string | null {
+  return findProgram(name, { endings: COMMAND_ENDINGS });
+}
+
+/** Windows: a command may also be a batch file. */
+const COMMAND_ENDINGS = [".com", ".exe", ".bat", ".cmd"];
 
 /** How a command is started on Windows. */
 interface WindowsLaunch {
@@ -19,8 +42,8 @@ interface WindowsLaunch {
 }
 
 interface WindowsLaunchDeps {
-  /** Where the search path has the program, in its order. Throws when it has none. */
-  where?: (name: string) => string[];
+  /** The search path's first program of this name with one of these endings. */
+  find?: (name: string, endings: readonly string[]) => string | null;
   readFile?: (path: string) => string;
   exists?: (path: string) => boolean;
 }
@@ -31,7 +54,7 @@ interface WindowsLaunchDeps {
  */
 const NPM_SHIM_ENTRY_RE = /"%dp0%\\(node_modules\\[^"\r\n]+?\.(?:js|cjs|mjs))"/i;
 
-class ProgramNotFoundError extends Error {
+class AgentProgramNotFoundError extends Error {
   readonly code = "ENOENT";
 
   constructor(program: string) {
@@ -42,21 +65,13 @@ class ProgramNotFoundError extends Error {
 /** Native programs and unwrapped shims start without a command shell. */
 export function resolveWindowsLaunch(
   command: ProgramCommand,
-  { where = defaultWhere, readFile = readText, exists = existsSync }: WindowsLaunchDeps = {},
+  { find = findOnPath, readFile = readText, exists = existsSync }: WindowsLaunchDeps = {},
 ): WindowsLaunch {
   const args = [...command.args];
-  const find = (name: string, ending: RegExp) => {
-    try {
-      return where(name).find((hit) => ending.test(hit));
-    } catch {
-      return undefined;
-    }
-  };
-
   const program = path.win32.isAbsolute(command.program)
     ? command.program
-    : find(command.program, /\.(?:exe|com|cmd|bat)$/i);
-  if (program === undefined) throw new ProgramNotFoundError(command.program);
+    : find(command.program, COMMAND_ENDINGS);
+  if (program === null) throw new AgentProgramNotFoundError(command.program);
   if (/\.(?:exe|com)$/i.test(program)) return { file: program, args, shell: false };
   if (!/\.(?:cmd|bat)$/i.test(program)) {
     throw new Error(`Agent executable has an unsupported extension on Windows: ${program}`);
@@ -67,20 +82,15 @@ export function resolveWindowsLaunch(
     const folder = path.win32.dirname(program);
     const script = path.win32.join(folder, entry);
     const ownNode = path.win32.join(folder, "node.exe");
-    const interpreter = exists(ownNode) ? ownNode : find("node", /\.exe$/i);
-    if (interpreter !== undefined && exists(script)) {
+    const interpreter = exists(ownNode) ? ownNode : find("node", [".exe"]);
+    if (interpreter !== null && exists(script)) {
       return { file: interpreter, args: [script, ...args], shell: false };
     }
   }
   return { file: windowsShimCommand({ program, args }), args: [], shell: true };
 }
 
-/** What the process is made from. The command shell gets its line untouched. */
-export function processOfLaunch({ file, args, shell }: WindowsLaunch): {
-  program: string;
-  args: string[];
-  verbatimArguments: boolean;
-} {
+function processOfLaunch({ file, args, shell }: WindowsLaunch): CommandProcess {
   return shell
     ? {
         program: windowsSystemProgram("cmd.exe"),
@@ -101,15 +111,8 @@ function windowsShimCommand({ program, args }: ProgramCommand): string {
   return parts.map((part) => `"${part}"`).join(" ");
 }
 
-function defaultWhere(name: string): string[] {
-  const { end, stdout } = runProgramSync(windowsSystemProgram("where.exe"), [name], {
-    timeLimitMs: 3000,
-  });
-  if (end.kind !== "exited" || end.code !== 0) throw new ProgramNotFoundError(name);
-  return stdout.text
-    .split(/\r?\n/)
-    .map((line) => line.trim())
-    .filter(Boolean);
+function findOnPath(name: string, endings: readonly string[]): string | null {
+  return findProgram(name, { endings });
 }
 
 function textOrEmpty(file: string, readFile: (path: string) => string): string {

@@ -1,16 +1,13 @@
 import { expect, it } from "vitest";
-import { resolveWindowsLaunch } from "./windowsLaunch.js";
+import { resolveWindowsLaunch } from "./commandLaunch.js";
 
 const SHIM = '@"%dp0%\\node.exe" "%dp0%\\node_modules\\codex\\bin\\codex.js" %*\r\n';
 
 /** A search path and the files behind it. */
 function machine(hits: Record<string, string[]>, files: Record<string, string> = {}) {
   return {
-    where(name: string) {
-      const found = hits[name];
-      if (!found) throw new Error("nothing found");
-      return found;
-    },
+    find: (name: string, endings: readonly string[]) =>
+      hits[name]?.find((hit) => endings.some((end) => hit.toLowerCase().endsWith(end))) ?? null,
     readFile(path: string) {
       const text = files[path];
       if (text === undefined) throw new Error("no such file");
