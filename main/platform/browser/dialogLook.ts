@@ -43,16 +43,18 @@ ${style}
 /** By day and by night, under the names and with the values of the page's own tokens. */
 export const DIALOG_COLOURS: Record<string, [day: string, night: string]> = {
   ground: [DAY_OPS_GROUND, NIGHT_OPS_GROUND],
-  surface: ["#fdfcf9", "#12161d"],
-  line: ["#dad7cc", "#232933"],
-  "line-strong": ["#b5b1a3", "#3d4654"],
-  text: ["#1c2027", "#e9e7e0"],
-  "text-muted": ["#565b64", "#a6abb4"],
-  accent: ["#8a5207", "#e5aa4c"],
-  "on-accent": ["#fffdf8", "#1b1203"],
-  pending: ["#80560a", "#e0b25a"],
-  alarm: ["#a32a1e", "#f0897b"],
-  live: ["#1f5d96", "#7fb5e6"],
+  surface: ["#ffffff", "#151a21"],
+  line: ["#dfdcd3", "#242b35"],
+  "line-strong": ["#bcb9ae", "#3f4958"],
+  "line-field": ["#87867f", "#6b7585"],
+  text: ["#171b22", "#e7e9ed"],
+  "text-muted": ["#4d535d", "#a9afb9"],
+  accent: ["#171b22", "#e7e9ed"],
+  "accent-hover": ["#363d49", "#ffffff"],
+  "on-accent": ["#ffffff", "#10141a"],
+  pending: ["#855000", "#e3b255"],
+  alarm: ["#a92b1d", "#f28c7e"],
+  live: ["#1b5c97", "#82b7e8"],
 };
 
 const LOOK = Object.entries(DIALOG_COLOURS)
