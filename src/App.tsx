@@ -9,6 +9,7 @@ import { recordUsageEvent } from "./analytics/usageStore.js";
 import { useAppLaunchedEvent } from "./analytics/useAppLaunchedEvent.js";
 import { useBoard } from "./board/useBoard.js";
 import { BoundaryPromptHost } from "./boundaries/BoundaryPromptHost.js";
+import { startBoundaryRuleSync } from "./boundaries/boundarySync.js";
 import { AppLayout } from "./components/shell/AppLayout.js";
 import { useMenuCommands } from "./components/shell/useMenuCommands.js";
 import { getTavrinBridge } from "./lib/bridge.js";
@@ -44,6 +45,7 @@ function DesktopApp({ bridge }: { bridge: TavrinBridge }) {
   useRouteLog(hasFolder, isLoading);
   useAppLaunchedEvent();
   useEffect(() => {
+    startBoundaryRuleSync();
     ensureInstalledAt();
     return startAnalyticsFlusher();
   }, []);

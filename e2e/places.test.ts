@@ -1,0 +1,74 @@
+import { mkdir, readdir, rename } from "node:fs/promises";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type Machine, openMachine, type RunningApp, waitFor } from "./machine.js";
+
+let machine: Machine;
+let board: string;
+beforeEach(async () => {
+  machine = await openMachine();
+  board = join(machine.home, "board");
+  await mkdir(board);
+});
+afterEach(() => machine.close());
+
+const address = ({ page }: RunningApp) => page.evaluate(() => location.hash);
+
+async function openBoard(app: RunningApp): Promise<void> {
+  await app.ask("scanBoardFolder", board, { connect: true });
+  await app.page.evaluate((folder) => {
+    localStorage.setItem("tavrin-desktop.boardFolderPath", folder);
+    location.hash = "#/agents";
+    location.reload();
+  }, board);
+  await app.page.getByTestId("agents-surface").waitFor({ state: "attached" });
+}
+
+test("each click on a notice leads to its task, a second one as well", async () => {
+  const app = await machine.start();
+  await openBoard(app);
+  await app.page.evaluate("Notification = function () { notices.push(this); }; notices = [];");
+  const seen: { focusTaskId: string; focusNonce: number }[] = [];
+  for (const kind of ["first-drift", "escalation"] as const) {
+    await app.ask("notifyDrift", { title: "Drift", body: "", taskId: "TASK-0007", kind });
+    await waitFor("the notice", () => app.page.evaluate("notices.length > 0"));
+    await app.page.evaluate("notices.pop().onclick()");
+    const state = await waitFor("the task", () =>
+      app.page.evaluate((last) => {
+        const told = history.state.usr;
+        return told?.focusNonce > last ? told : undefined;
+      }, seen.at(-1)?.focusNonce ?? 0),
+    );
+    expect(await address(app)).toBe("#/ledger");
+    seen.push(state);
+  }
+  expect(seen.map(({ focusTaskId }) => focusTaskId)).toEqual(["TASK-0007", "TASK-0007"]);
+});
+
+test("a task asked for while the board is restored waits for it, and a board that is gone is named", async () => {
+  const first = await machine.start();
+  await openBoard(first);
+  await first.quit();
+  const second = await machine.start(["--new-task"]);
+  await second.page.getByRole("dialog", { name: "New task" }).waitFor();
+  await second.quit();
+
+  await rename(board, `${board}-elsewhere`);
+  const third = await machine.start(["--new-task"]);
+  await third.page.getByText(board).waitFor();
+  expect(await address(third)).toBe("#/welcome");
+  expect(await third.page.getByRole("dialog").count()).toBe(0);
+});
+
+test("the pictures of a page are taken as soon as it stands", async () => {
+  const out = join(machine.home, "pictures");
+  await mkdir(join(board, "queue"));
+  Object.assign(machine.environment, {
+    CV_CAPTURE_BOARD: board,
+    CV_CAPTURE_OUT: out,
+    CV_CAPTURE_ROUTE: "#/agents",
+  });
+  const app = machine.launch();
+  expect(await app.exited, app.output()).toBe(0);
+  expect(await readdir(out)).toEqual(["agents-day-ops.png", "agents-night-ops.png"]);
+});
