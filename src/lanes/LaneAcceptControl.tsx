@@ -1,11 +1,11 @@
 import { useEffect } from "react";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
-import { TextArea } from "../components/ui/TextInput.js";
 import { isWebShell } from "../lib/bridge.js";
 import { acceptedText, acceptLane, notVerified } from "./acceptLane.js";
 import { useLaneAct } from "./laneActs.js";
 import type { LaneTarget } from "./laneTarget.js";
+import { ReasonForm } from "./ReasonForm.js";
 import type { VerifyState } from "./verifyState.js";
 
 interface Props {
@@ -97,33 +97,17 @@ export function LaneAcceptControl(props: Props) {
         </Banner>
       )}
       {phase?.kind === "draft" && (
-        <Banner tone="pending">
-          <div className="stack">
-            <p>
-              Accepting unverified work records your reason on the event chain (tamper-evident
-              sequence — it does not authenticate who clicked).
-            </p>
-            <TextArea
-              rows={2}
-              aria-label="Why is this acceptable without verified checks?"
-              placeholder="Why is this acceptable without verified checks?"
-              value={phase.override}
-              onChange={({ target }) => act.set({ kind: "draft", override: target.value })}
-            />
-            <p className="line">
-              <Button small onClick={() => act.set(undefined)}>
-                Cancel
-              </Button>
-              <Button
-                small
-                disabled={!canAccept || phase.override.trim() === ""}
-                onClick={() => accept(phase.override.trim())}
-              >
-                Accept with recorded override
-              </Button>
-            </p>
-          </div>
-        </Banner>
+        <ReasonForm
+          tone="pending"
+          note="Accepting unverified work records your reason on the event chain (tamper-evident sequence — it does not authenticate who clicked)."
+          question="Why is this acceptable without verified checks?"
+          reason={phase.override}
+          onChange={(override) => act.set({ kind: "draft", override })}
+          submit="Accept with recorded override"
+          disabled={!canAccept}
+          onSubmit={accept}
+          onCancel={() => act.set(undefined)}
+        />
       )}
       {phase?.kind === "error" && (
         <p className="alarm" role="alert">

@@ -1,9 +1,8 @@
-import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
-import { TextArea } from "../components/ui/TextInput.js";
 import { isWebShell } from "../lib/bridge.js";
 import { useLaneAct } from "./laneActs.js";
 import type { LaneTarget } from "./laneTarget.js";
+import { ReasonForm } from "./ReasonForm.js";
 import {
   changesSentText,
   isUnderWay,
@@ -54,36 +53,16 @@ export function LaneRequestChangesControl(props: Props) {
   return (
     <div className="stack" data-testid="lane-changes" data-phase={phase?.kind ?? "idle"}>
       {phase?.kind === "draft" ? (
-        <Banner>
-          <div className="stack">
-            <p>
-              Your reason is saved to the record and written word for word into the agent's new task
-              instructions. The record shows whether an entry was changed later; it does not show
-              who clicked.
-            </p>
-            <TextArea
-              rows={3}
-              aria-label="What must change before this work is acceptable?"
-              placeholder="What must change before this work is acceptable?"
-              value={phase.reason}
-              onChange={({ target }) => act.set({ kind: "draft", reason: target.value })}
-            />
-            <p className="line">
-              <Button small onClick={() => act.set(undefined)}>
-                Cancel
-              </Button>
-              <Button
-                small
-                disabled={disabled || !request || phase.reason.trim() === ""}
-                onClick={() =>
-                  request && requestChanges(act, request, phase.reason.trim(), onRequested)
-                }
-              >
-                Request changes
-              </Button>
-            </p>
-          </div>
-        </Banner>
+        <ReasonForm
+          note="Your reason is saved to the record and written word for word into the agent's new task instructions. The record shows whether an entry was changed later; it does not show who clicked."
+          question="What must change before this work is acceptable?"
+          reason={phase.reason}
+          onChange={(reason) => act.set({ kind: "draft", reason })}
+          submit="Request changes"
+          disabled={disabled || !request}
+          onSubmit={(reason) => request && requestChanges(act, request, reason, onRequested)}
+          onCancel={() => act.set(undefined)}
+        />
       ) : (
         <div>
           <Button

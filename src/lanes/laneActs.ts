@@ -9,6 +9,7 @@ import { notify } from "../lib/notify.js";
 import type { AcceptPhase } from "./acceptLane.js";
 import type { CommandPhase } from "./commandLane.js";
 import type { HoldPhase } from "./holdLane.js";
+import type { PromotionPhase } from "./promoteLane.js";
 import type { ChangesPhase } from "./requestChanges.js";
 import type { StandDownPhase } from "./standDown.js";
 import type { StartPhase } from "./startLane.js";
@@ -23,6 +24,7 @@ export interface LaneActPhases {
   accept: AcceptPhase;
   changes: ChangesPhase;
   standDown: StandDownPhase;
+  promotion: PromotionPhase;
 }
 
 export type LaneActName = keyof LaneActPhases;

@@ -1,0 +1,48 @@
+import { memo } from "react";
+import type { LedgerRow } from "../board/ledger/ledgerRow.js";
+import { Measured } from "../components/ui/Measured.js";
+import { AgentReportLine, CueTypeChip, LaneFacts, TruthGapChip } from "./LaneFacts.js";
+import { laneCueType } from "./laneCues.js";
+
+interface Props {
+  card: LedgerRow;
+  onSelect: (taskId: string) => void;
+}
+
+/** One task of the board. The whole card opens it. */
+export const LaneCard = memo(function LaneCard({ card, onSelect }: Props) {
+  const { taskId, title, owner, truthGap, agentReport, nextAction } = card;
+  const cue = laneCueType(card);
+  return (
+    <li>
+      {/* biome-ignore lint/a11y/useSemanticElements: a button can't hold a list of facts */}
+      <div
+        className="row lane"
+        role="button"
+        tabIndex={0}
+        aria-label={`${taskId} ${title ?? ""}`.trim()}
+        onClick={() => onSelect(taskId)}
+        onKeyDown={(event) => {
+          if (event.key !== "Enter" && event.key !== " ") return;
+          event.preventDefault();
+          onSelect(taskId);
+        }}
+      >
+        <header>
+          <Measured className="faint">{taskId}</Measured>
+          <strong className="cut" title={title ?? undefined}>
+            {title ?? "(untitled)"}
+          </strong>
+          <span className="muted cut">· {owner}</span>
+          <span className="end line">
+            {cue && <CueTypeChip type={cue} title="the lane's outstanding Cue" />}
+            <TruthGapChip gap={truthGap} />
+          </span>
+        </header>
+        <LaneFacts row={card} withFailure />
+        <AgentReportLine report={agentReport} />
+        {nextAction.actor !== "nobody" && <p className="muted">Next · {nextAction.text}</p>}
+      </div>
+    </li>
+  );
+});

@@ -1,0 +1,140 @@
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import { isSettledState, RETURN_ON_TABLE_STATES } from "../../common/packet/states.js";
+import type { LedgerRow, WhoseMove } from "../board/ledger/ledgerRow.js";
+import { agentReportsWorking } from "../board/ledger/whoseMove.js";
+import { Banner } from "../components/ui/Banner.js";
+import { Block } from "../components/ui/Block.js";
+import { Chip } from "../components/ui/Chip.js";
+import { Drawer } from "../components/ui/Drawer.js";
+import { Measured } from "../components/ui/Measured.js";
+import { toneClass } from "../components/ui/tone.js";
+import { AgentReportLine, CueTypeChip, LaneFacts, TruthGapChip } from "./LaneFacts.js";
+import { LaneOperatorControls } from "./LaneOperatorControls.js";
+import { cueTone, type LaneCue, laneCue, splitLaneVerbs } from "./laneCues.js";
+import "./laneInspector.css";
+
+interface Props {
+  card: LedgerRow;
+  ops: OpsSnapshot | null;
+  boardFolderPath: string | null;
+  onRefresh: () => void;
+  onClose: () => void;
+}
+
+/** One task in full: whether a move waits, what is known, and what the operator can do. */
+export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }: Props) {
+  const { taskId, owner, title, packetPath, state } = card;
+  const cue = laneCue(card);
+  return (
+    <Drawer
+      open
+      closeOnPressOutside
+      onClose={onClose}
+      className="lane-inspector"
+      title={title ?? "(untitled)"}
+      label={`Task ${taskId}`}
+      subtitle={
+        <Measured className="muted">
+          {taskId} · {owner}
+        </Measured>
+      }
+    >
+      {cue ? <OutstandingCue cue={cue} whoseMove={card.whoseMove} /> : <Silence card={card} />}
+      <section className="stack record">
+        <p className="line">
+          <b>The record</b>
+          <span className="end">
+            <TruthGapChip gap={card.truthGap} />
+          </span>
+        </p>
+        <LaneFacts row={card} />
+        <AgentReportLine report={card.agentReport} />
+      </section>
+      {cue && <Moves cue={cue} />}
+      <Block heading="Operator controls">
+        <LaneOperatorControls
+          ops={ops}
+          boardFolderPath={boardFolderPath}
+          taskId={taskId}
+          packetPath={packetPath}
+          reviewable={RETURN_ON_TABLE_STATES.has(state)}
+          onRefresh={onRefresh}
+        />
+      </Block>
+    </Drawer>
+  );
+}
+
+const MOVES: Readonly<Record<WhoseMove, string>> = {
+  your: "Your move",
+  model: "Model's move",
+  gate: "Gate's move",
+  parked: "Parked",
+};
+
+function OutstandingCue({ cue, whoseMove }: { cue: LaneCue; whoseMove: WhoseMove }) {
+  return (
+    <section className="stack cue">
+      <p className="line">
+        <CueTypeChip type={cue.type} />
+        <b>{MOVES[whoseMove]}</b>
+      </p>
+      <h3>{cue.headline}</h3>
+      {cue.reason && <p className="muted">{cue.reason}</p>}
+    </section>
+  );
+}
+
+function Silence({ card }: { card: LedgerRow }) {
+  return (
+    <section className="stack cue">
+      <Chip>No outstanding Cue</Chip>
+      <p>{silenceText(card)}</p>
+      <p className="muted">
+        The resting state is silence. Ostrand taps you on the shoulder when a move becomes valid —
+        it does not invent one to fill the space.
+      </p>
+    </section>
+  );
+}
+
+function silenceText(card: LedgerRow): string {
+  if (isSettledState(card.state)) return "This task is parked — nobody’s move.";
+  return agentReportsWorking(card)
+    ? "The agent reports it is working — nothing for you until it returns or goes quiet."
+    : "The model is working — nothing for you until it returns or a gap opens.";
+}
+
+/** What the record knows as the next moves. Most have their controls below. */
+function Moves({ cue }: { cue: LaneCue }) {
+  const { recognized } = splitLaneVerbs(cue.verbs);
+  const [first] = cue.verbs;
+  return (
+    <Block heading={recognized.length > 0 ? "Recognized moves" : ""}>
+      {recognized.length > 0 && (
+        <p className="line">
+          {recognized.map(({ verb, label, primary }) =>
+            primary ? (
+              <b key={verb} className={toneClass(cueTone(cue.type))}>
+                {label}
+              </b>
+            ) : (
+              <span key={verb} className="faint">
+                {label}
+              </span>
+            ),
+          )}
+        </p>
+      )}
+      <Banner>
+        <p>
+          {first?.label} · {cue.consequence}
+        </p>
+      </Banner>
+      <p className="hint">
+        Live operator controls are below; the remaining moves are recognized on the chain and wire
+        to inline controls next.
+      </p>
+    </Block>
+  );
+}

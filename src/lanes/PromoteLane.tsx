@@ -1,0 +1,120 @@
+import { useState } from "react";
+import { laneControlId } from "../../common/lanes.js";
+import type { PromotionResult } from "../../common/promotion.js";
+import { Button } from "../components/ui/Button.js";
+import { LinkButton } from "../components/ui/LinkButton.js";
+import { isWebShell } from "../lib/bridge.js";
+import { useLaneAct } from "./laneActs.js";
+import { canOverride, mergeCommand, promoteLane, promotionText } from "./promoteLane.js";
+import { ReasonForm } from "./ReasonForm.js";
+
+interface Props {
+  boardFolderPath: string | null;
+  taskId: string;
+  agentId: string;
+  /** The operator's own repository. */
+  repoPath: string | null;
+  disabled?: boolean;
+  onPromoted: (result: PromotionResult) => void;
+}
+
+/** Merges a lane's work into the operator's branch. */
+export function PromoteLane({ boardFolderPath, repoPath, ...props }: Props) {
+  if (isWebShell() || !boardFolderPath || !repoPath) return null;
+  return <Promotion {...props} boardFolderPath={boardFolderPath} repoPath={repoPath} />;
+}
+
+function Promotion({
+  disabled,
+  onPromoted,
+  ...lane
+}: Props & { boardFolderPath: string; repoPath: string }) {
+  const { boardFolderPath, taskId, agentId, repoPath } = lane;
+  const place = { boardFolderPath, taskId, lane: laneControlId(taskId, agentId) };
+  const [phase, act] = useLaneAct("promotion", place);
+  const branch = `cv/${agentId}/${taskId}`;
+
+  if (phase?.kind === "answered") {
+    const { result } = phase;
+    const isFact = result.merged && result.chainRecorded;
+    return (
+      <div className="stack" role="status">
+        <p className={isFact ? "verified" : result.merged ? "pending" : "muted"}>
+          {promotionText(result)}
+        </p>
+        {result.merged && !result.chainRecorded && <p className="pending">{result.note}</p>}
+      </div>
+    );
+  }
+  if (!phase) {
+    return (
+      <p className="line">
+        <Button
+          small
+          disabled={disabled}
+          title={`Merge the chain-pinned lane branch into the repo's current branch. Gated in main: verified-green work only, or an explicit chain-recorded override. Expected branch: ${branch}`}
+          onClick={() => act.set({ kind: "draft", override: "" })}
+        >
+          Land this lane…
+        </Button>
+        <CopyCommand command={mergeCommand(repoPath, branch)} />
+      </p>
+    );
+  }
+  const isMerging = phase.kind === "submitting";
+  const problem = phase.kind === "draft" ? phase.problem : undefined;
+  const merge = (overrideReason?: string) =>
+    void promoteLane(act, { ...lane, ...(overrideReason && { overrideReason }) }, onPromoted);
+  return (
+    <div className="stack">
+      <p>
+        Merge {branch} into the repo's current branch? The gate refuses unverified work; a
+        conflicted merge is aborted and your tree left untouched. (Git protects tracked and
+        untracked files, but a merge can overwrite .gitignore'd files such as build outputs.)
+      </p>
+      <p className="line">
+        <Button small busy={isMerging} disabled={disabled} onClick={() => merge()}>
+          {isMerging ? "Merging…" : "Merge now"}
+        </Button>
+        <LinkButton disabled={isMerging} onClick={() => act.set(undefined)}>
+          cancel
+        </LinkButton>
+      </p>
+      {problem && (
+        <p className="alarm" role="alert">
+          {problem}
+        </p>
+      )}
+      {canOverride(problem) && (
+        <ReasonForm
+          tone="pending"
+          question="Override reason — recorded on the event chain before the merge."
+          reason={phase.override}
+          onChange={(override) => act.set({ ...phase, override })}
+          submit="Merge with recorded override"
+          onSubmit={merge}
+          onCancel={() => act.set(undefined)}
+        />
+      )}
+    </div>
+  );
+}
+
+/** For who merges by hand: that isn't on the record. */
+function CopyCommand({ command }: { command: string | null }) {
+  const [isCopied, setIsCopied] = useState(false);
+  if (command === null) return null;
+  const copy = async () => {
+    await navigator.clipboard.writeText(command).catch(() => undefined);
+    setIsCopied(true);
+    setTimeout(() => setIsCopied(false), 2000);
+  };
+  return (
+    <LinkButton
+      title={`${command} — note: a manual merge bypasses the gate and is NOT chain-recorded`}
+      onClick={copy}
+    >
+      {isCopied ? "copied" : "copy git commands"}
+    </LinkButton>
+  );
+}

@@ -1,0 +1,61 @@
+import {
+  PROMOTION_NEEDS_VERIFIED_WORK,
+  type PromotionRequest,
+  type PromotionResult,
+} from "../../common/promotion.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import { sendAct } from "../lib/sendAct.js";
+import type { LaneAct } from "./laneActs.js";
+
+/** Undefined: nothing was begun. */
+export type PromotionPhase =
+  | { kind: "draft"; override: string; problem?: string }
+  | { kind: "submitting"; override: string }
+  | { kind: "answered"; result: PromotionResult };
+
+/** Merges a lane's work. It can take as long as the repository's own hooks. */
+export async function promoteLane(
+  act: LaneAct<PromotionPhase>,
+  request: PromotionRequest,
+  onPromoted: (result: PromotionResult) => void,
+): Promise<void> {
+  const bridge = getTavrinBridge();
+  const phase = act.phase();
+  if (!bridge || phase?.kind !== "draft") return;
+  const { override } = phase;
+  act.set({ kind: "submitting", override });
+  const outcome = await sendAct(() => bridge.promoteLane(request));
+  if (outcome.kind !== "done") {
+    const problem = outcome.message.replace(/^promoteLaneBranch: /, "");
+    act.finish({ kind: "draft", override, problem }, problem);
+    return;
+  }
+  const { answer: result } = outcome;
+  act.finish({ kind: "answered", result }, promotionText(result));
+  onPromoted(result);
+}
+
+/** The gate was red: a recorded reason lets the merge through. */
+export function canOverride(problem: string | undefined): boolean {
+  return problem?.includes(PROMOTION_NEEDS_VERIFIED_WORK.trim().replace(/:$/, "")) === true;
+}
+
+export function promotionText(result: PromotionResult): string {
+  if (!result.merged) return result.note ?? "Nothing to merge.";
+  const { laneBranch, baseBranch, chainRecorded, overrideRecorded, gateGreen } = result;
+  const facts = [
+    `Landed ${laneBranch} → ${baseBranch}`,
+    `merge ${shortHash(result)}`,
+    chainRecorded && "chain-recorded",
+    overrideRecorded ? "with recorded override" : gateGreen && "gate green",
+  ];
+  return facts.filter(Boolean).join(" · ");
+}
+
+const shortHash = ({ mergeCommit }: PromotionResult) => mergeCommit?.slice(0, 10) ?? "unknown";
+
+/** For the operator's own terminal. Null where the path would say something else to a shell. */
+export function mergeCommand(repoPath: string, laneBranch: string): string | null {
+  if (/["$%!`\r\n]/.test(repoPath)) return null;
+  return `git -C "${repoPath}" merge --no-ff ${laneBranch}`;
+}
