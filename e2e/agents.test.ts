@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { makeProgram, makeStandIn } from "../main/agents/testing/standIn.js";
 import { findBrowser } from "../main/platform/browser/findBrowser.js";
 import { startHolder } from "../main/record/testing/secondWriter.js";
-import { type Machine, openMachine, type RunningApp } from "./machine.js";
+import { type Machine, openMachine, openOnBoard, type RunningApp } from "./machine.js";
 
 let machine: Machine;
 let board: string;
@@ -24,7 +24,7 @@ afterEach(() => machine.close());
 
 async function startWithBoard(): Promise<RunningApp> {
   const app = await machine.start();
-  await app.ask("scanBoardFolder", board, { connect: true });
+  await openOnBoard(app, board);
   return app;
 }
 

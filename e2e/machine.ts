@@ -170,6 +170,17 @@ async function connect(program: StartedProgram, port: number): Promise<Browser> 
   });
 }
 
+/** Opens the board as if it had been open the last time. The page makes one of its own otherwise. */
+export async function openOnBoard(app: RunningApp, boardFolderPath: string): Promise<void> {
+  await app.ask("scanBoardFolder", boardFolderPath, { connect: true });
+  await app.page.evaluate((folder) => {
+    localStorage.setItem("tavrin-desktop.boardFolderPath", folder);
+    location.hash = "#/";
+    location.reload();
+  }, boardFolderPath);
+  await app.page.getByTestId("ledger-surface").waitFor({ state: "attached" });
+}
+
 /** Presses a dialog's button. The window may be gone before it is up again, so only its end counts. */
 export async function clickToClose(dialog: Page, button: string): Promise<void> {
   const closed = dialog.waitForEvent("close");

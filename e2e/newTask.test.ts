@@ -4,7 +4,7 @@ import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { RAIL_DESTINATIONS } from "../common/navigation.js";
 import { makeProgram } from "../main/agents/testing/standIn.js";
-import { type Machine, openMachine, type RunningApp, waitFor } from "./machine.js";
+import { type Machine, openMachine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
 
 let machine: Machine;
 let board: string;
@@ -21,16 +21,9 @@ beforeEach(async () => {
 });
 afterEach(() => machine.close());
 
-/** As if this board had been open the last time. */
 async function startOnBoard(): Promise<RunningApp> {
   const app = await machine.start();
-  await app.ask("scanBoardFolder", board, { connect: true });
-  await app.page.evaluate((folder) => {
-    localStorage.setItem("tavrin-desktop.boardFolderPath", folder);
-    location.hash = "#/";
-    location.reload();
-  }, board);
-  await app.page.getByTestId("ledger-surface").waitFor({ state: "attached" });
+  await openOnBoard(app, board);
   return app;
 }
 
