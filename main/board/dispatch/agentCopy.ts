@@ -1,6 +1,7 @@
 import { SAVED_PREFIX } from "../../../common/boardTexts.js";
 import { workspaceNotMadeMessage } from "../../../common/dispatchErrors.js";
 import type { DispatchPin } from "../../../common/examPin.js";
+import { createKeyedQueue } from "../../../common/keyedQueue.js";
 import { requireString } from "../../../common/signalText.js";
 import { findAgentRegistryEntry } from "../../agents/agentRegistry.js";
 import {
@@ -8,12 +9,8 @@ import {
   assertWorkdirOutsideBoard,
 } from "../../agents/boardWorkdir.js";
 import { existingFolderOf } from "../../agents/workFolder.js";
-import { prepareWorkspace } from "../../verify/agentBridge.js";
-import {
-  type CheckInputsAhead,
-  captureConfigPin,
-  noteCheckInputsAhead,
-} from "../../verify/examPin.js";
+import { type PreparedWorkspace, prepareWorkspace } from "../../verify/agentBridge.js";
+import { captureConfigPin, noteCheckInputsAhead } from "../../verify/examPin.js";
 import type { AskedDispatch } from "./dispatchRequest.js";
 import { bindPin } from "./examBinding.js";
 import { type RevisionRepo, resolveRevisionRepo, revalidateRevisionRepo } from "./revisionRepo.js";
@@ -27,59 +24,63 @@ export interface AgentCopy {
   warning: string | undefined;
 }
 
-/** The slow questions about the copy, asked before the board is locked. */
-export interface CopyAhead {
+/** A copy that no start rests on yet. */
+export interface MadeCopy {
+  /** With the exam as it lies there. null: the task was given no repository. */
+  copy: { prepared: PreparedWorkspace; found: DispatchPin } | null;
   /** Only for a change-request round. */
   revisionRepo: RevisionRepo | undefined;
-  checkInputs: CheckInputsAhead | null;
 }
 
-export async function readCopyAhead(asked: AskedDispatch, agentId: string): Promise<CopyAhead> {
-  const { boardFolderPath, taskId, mode, revision, sandboxRepoPath } = asked;
+/** Two starts at the same moment would make one copy twice. */
+const copiesInWork = createKeyedQueue();
+
+/** Makes the copy, or takes the one that is there, while the board stays open to others. */
+export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Promise<MadeCopy> {
+  const { boardFolderPath, taskId, mode } = asked;
   const revisionRepo =
-    mode === "continue" && revision !== undefined
+    mode === "continue" && asked.revision !== undefined
       ? await resolveRevisionRepo(boardFolderPath, taskId, agentId)
       : undefined;
-  const repository =
-    revisionRepo?.kind === "repo"
-      ? revisionRepo.repo
-      : typeof sandboxRepoPath === "string" && sandboxRepoPath.trim();
-  return {
-    revisionRepo,
-    checkInputs: repository ? await noteCheckInputsAhead(repository, agentId, taskId) : null,
-  };
-}
+  if (revisionRepo?.kind === "refused") throw new Error(revisionRepo.message);
 
-/** Makes the copy, or takes the one that is there. null: the task was given no repository. */
-export async function prepareAgentCopy(
-  asked: AskedDispatch,
-  agentId: string,
-  { revisionRepo, checkInputs }: CopyAhead,
-): Promise<AgentCopy | null> {
-  const { boardFolderPath, taskId } = asked;
-  const round =
-    revisionRepo && (await revalidateRevisionRepo(boardFolderPath, taskId, agentId, revisionRepo));
-  if (round?.kind === "refused") throw new Error(round.message);
-
-  const chosen = round?.kind === "repo" ? round.repo : asked.sandboxRepoPath;
+  const chosen = revisionRepo?.kind === "repo" ? revisionRepo.repo : asked.sandboxRepoPath;
   const agent = await findAgentRegistryEntry(boardFolderPath, agentId);
   const kind = agent?.kind ?? agentId;
   if (chosen === undefined) {
     const folder = await existingFolderOf(asked.workFolder);
     if (folder !== undefined) await assertWorkdirOutsideBoard(kind, folder, boardFolderPath);
-    return null;
+    return { copy: null, revisionRepo };
   }
   const repository = requireString(chosen, "sandboxRepoPath");
   await assertRepositoryOutsideBoard(kind, repository, boardFolderPath);
 
-  const prepared = await prepareWorkspace(repository, agentId, taskId).catch((error: Error) => {
-    throw new Error(workspaceNotMadeMessage(error.message), { cause: error });
+  return await copiesInWork.run(`${agentId}::${taskId}`, async () => {
+    const checkInputs = await noteCheckInputsAhead(repository, agentId, taskId);
+    const prepared = await prepareWorkspace(repository, agentId, taskId).catch((error: Error) => {
+      throw new Error(workspaceNotMadeMessage(error.message), { cause: error });
+    });
+    const { workspace, branch } = prepared;
+    const found = await captureConfigPin(workspace, branch, { ahead: checkInputs });
+    return { copy: { prepared, found }, revisionRepo };
   });
-  const { workspace, branch } = prepared;
-  const found = await captureConfigPin(workspace, branch, { ahead: checkInputs });
+}
+
+/** Ties the copy to a start. Runs under the lock, since the record decides which exam binds it. */
+export async function bindAgentCopy(
+  { copy, revisionRepo }: MadeCopy,
+  { boardFolderPath, taskId }: AskedDispatch,
+  agentId: string,
+): Promise<AgentCopy | null> {
+  const round =
+    revisionRepo && (await revalidateRevisionRepo(boardFolderPath, taskId, agentId, revisionRepo));
+  if (round?.kind === "refused") throw new Error(round.message);
+  if (copy === null) return null;
+  const { prepared, found } = copy;
+  const { workspace, branch, hookFailure } = prepared;
   const pin = await bindPin(found, boardFolderPath, taskId, prepared);
   const warning =
-    prepared.hookFailure &&
-    `${SAVED_PREFIX}a hook of the repository failed when the isolated copy was made, so what it sets up may be missing there: ${prepared.hookFailure}`;
+    hookFailure &&
+    `${SAVED_PREFIX}a hook of the repository failed when the isolated copy was made, so what it sets up may be missing there: ${hookFailure}`;
   return { workspace, branch, pin, warning };
 }

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { readdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
@@ -132,6 +133,28 @@ test("a lane that is held or was moved away gets no dispatch", async () => {
   await expect(dispatchPacketToAgent(request)).rejects.toThrow(
     `dispatch refused: claude is a FORMER assignee for ${TASK} at chain #3; the recorded assignee is codex.`,
   );
+});
+
+test("while the copy is made others write the board, and are heard", async () => {
+  const folder = makeTestFolder();
+  onTestFinished(() => folder.remove());
+  const { top } = makeTestRepository(path.join(folder.path, "shop"));
+  const sign = (name: string) => path.join(folder.path, name);
+  const wait = `touch ${sign("begun")}; n=0; while [ ! -e ${sign("go")} ] && [ $n -lt 200 ]; do sleep 0.05; n=$((n+1)); done; touch ${sign("ended")}`;
+  const hook = path.join(top, ".git", "hooks", "post-checkout");
+  await writeFile(hook, `#!/bin/sh\n${wait}\n`, { mode: 0o755 });
+  const { boardFolderPath, filePath, request, traces } = await boardWithTask();
+
+  const dispatch = dispatchPacketToAgent({ ...request, sandboxRepoPath: top });
+  dispatch.catch(() => {});
+  await vi.waitUntil(() => existsSync(sign("begun")), 20_000);
+  const target = laneTarget(TASK, "claude", filePath);
+  await appendBoardEventLine(boardFolderPath, holdRecord(target, "Wait for Ada."));
+  expect(existsSync(sign("ended"))).toBe(false);
+  const before = await traces();
+  await writeFile(sign("go"), "");
+  await expect(dispatch).rejects.toThrow("is HELD at FULL_HUMAN");
+  expect(await traces()).toEqual(before);
 });
 
 test("what a packet says about its review is stated, and can't be dropped in silence", async () => {

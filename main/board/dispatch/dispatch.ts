@@ -30,7 +30,7 @@ import {
   assertPacketFile,
   readPacketOfTask,
 } from "../packets/packetRequest.js";
-import { type CopyAhead, prepareAgentCopy, readCopyAhead } from "./agentCopy.js";
+import { bindAgentCopy, type MadeCopy, makeAgentCopy } from "./agentCopy.js";
 import { buildDispatchMarkdown } from "./brief.js";
 import { sanitizeContinuityCanon, sanitizeWendrelBundle } from "./briefInputs.js";
 import { type AskedDispatch, askedDispatch, askedRevision, DISPATCH } from "./dispatchRequest.js";
@@ -40,7 +40,8 @@ import { reviewToState } from "./reviewPolicy.js";
 
 /**
  * Hands a task to an agent: its copy of the repository, its brief, the record, and only then the
- * packet. From the first look at the lane to the last write nobody else writes the board.
+ * packet. Making the copy can take minutes, so others write the board meanwhile; what they wrote is
+ * judged again, and from then to the last write nobody else does. A refused start may leave a copy.
  */
 export async function dispatchPacketToAgent(
   request: unknown,
@@ -51,22 +52,19 @@ export async function dispatchPacketToAgent(
   assertBoardPaths(DISPATCH, asked);
   const agentId = await resolveStableAgentId(boardFolderPath, asked.agent, asked.agentId);
   assertPacketFile(DISPATCH, asked);
-  const ahead = await readCopyAhead(asked, agentId);
+  await judgeStart(asked, agentId);
+  const made = await makeAgentCopy(asked, agentId);
   return await withLaneVerbWrite(
     boardFolderPath,
     taskId,
-    () => dispatchLocked(asked, agentId, ahead, effects),
+    () => dispatchLocked(asked, agentId, made, effects),
     { effects },
   );
 }
 
-async function dispatchLocked(
-  asked: AskedDispatch,
-  agentId: string,
-  ahead: CopyAhead,
-  effects: BoardEffects,
-): Promise<DispatchResult> {
-  const { boardFolderPath, filePath, taskId, agent, mode, note } = asked;
+/** What the start rests on. Refuses a lane that can't be given this task now. */
+async function judgeStart(asked: AskedDispatch, agentId: string) {
+  const { boardFolderPath, filePath, taskId } = asked;
   const packet = await readPacketOfTask(filePath, taskId);
   assertExpectedHash(packet, asked.expectedHash, "sending");
 
@@ -78,11 +76,20 @@ async function dispatchLocked(
   const review = await reviewToState(packet, lane, arming.lanes.get(lane.laneId), (text) =>
     resolveStableAgentId(boardFolderPath, "", text),
   );
+  return { packet, orders, review, revision: askedRevision(asked.revision) };
+}
 
+async function dispatchLocked(
+  asked: AskedDispatch,
+  agentId: string,
+  made: MadeCopy,
+  effects: BoardEffects,
+): Promise<DispatchResult> {
+  const { boardFolderPath, filePath, taskId, agent, mode, note } = asked;
+  const { packet, orders, review, revision } = await judgeStart(asked, agentId);
   const wendrelBundle = sanitizeWendrelBundle(asked.wendrelBundle);
   const continuityCanon = sanitizeContinuityCanon(asked.continuityCanon);
-  const revision = askedRevision(asked.revision);
-  const copy = await prepareAgentCopy(asked, agentId, ahead);
+  const copy = await bindAgentCopy(made, asked, agentId);
   const sandbox = copy && { workspace: copy.workspace, branch: copy.branch };
 
   const stateBefore = currentStateFromMarkdown(packet);
@@ -150,7 +157,7 @@ async function dispatchLocked(
     mode,
     inboxPath: record.inboxPath,
     handoffPath: record.handoffPath,
-    eventPath,
+    eventPath: eventPathOf(boardFolderPath),
     sandbox,
     continuityCanonIncluded: (continuityCanon?.lines.length ?? 0) > 0,
   };
@@ -159,7 +166,7 @@ async function dispatchLocked(
 
 /**
  * The dispatch stands by now, so nothing that fails here fails it: a second start would open the
- * lane twice. Making the copy can take minutes, and what was written to the packet meanwhile stays.
+ * lane twice. What others wrote to the packet meanwhile stays.
  */
 async function noteOnPacket(
   { packetPath, startedFrom }: DispatchRecord,
