@@ -26,6 +26,7 @@ export interface CopyContent {
   beyond: StatusEntry[];
   /** What the commit's own ignore lists leave out, dependencies aside. */
   ignored: string[];
+  tracked: TrackedEntry[];
 }
 
 /** A submodule that holds something else than its commit. */
@@ -48,7 +49,8 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
   const hiding = entries
     .filter((entry) => isIgnored(entry) && /(?:^|\/)\.gitignore$/.test(entry.name))
     .map(({ name }) => name.slice(0, -".gitignore".length));
-  const content: CopyContent = { beyond: [], ignored: [] };
+  const tracked = trackedEntries(await view.git(["ls-files", "--stage", "-z"]));
+  const content: CopyContent = { beyond: [], ignored: [], tracked };
   for (const entry of entries) {
     const { code, name } = entry;
     const isNew = code === "??" || isIgnored(entry);
@@ -65,7 +67,6 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
     const unlisted = names.filter((name) => !listed.has(name));
     content.beyond.push(...unlisted.map((name) => ({ code, name, source: null })));
   };
-  const tracked = trackedEntries(await view.git(["ls-files", "--stage", "-z"]));
   add(CHANGED_SUBMODULE, await changedSubmodules(view, tracked));
   add("??", await hiddenGitFolders(view, tracked));
   add(" M", await newlyConverted(view));
@@ -152,12 +153,15 @@ export async function repositoryInside(folder: string): Promise<string | null> {
   return null;
 }
 
-/** The commit's files that were touched in the copy since an instant, whatever they hold now. */
-export async function filesTouchedSince({ git, top }: CopyView, since: number): Promise<string[]> {
-  const names = (await git(["ls-files", "-z"])).split("\0").filter((name) => name !== "");
+/** The names of tracked files that were touched since an instant, whatever they hold now. */
+export async function filesTouchedSince(
+  { top }: CopyView,
+  tracked: readonly TrackedEntry[],
+  since: number,
+): Promise<string[]> {
   const touched: string[] = [];
-  for (let at = 0; at < names.length; at += LOOKS_AT_ONCE) {
-    const looks = names.slice(at, at + LOOKS_AT_ONCE).map(async (name) => {
+  for (let at = 0; at < tracked.length; at += LOOKS_AT_ONCE) {
+    const looks = tracked.slice(at, at + LOOKS_AT_ONCE).map(async ({ name }) => {
       // An agent can set a file's other times.
       const status = await lstat(path.join(top, name)).catch(() => null);
       return status?.isDirectory() === false && status.ctimeMs >= since ? [name] : [];

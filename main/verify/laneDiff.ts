@@ -7,7 +7,7 @@ import { AgentBridgeError, GIT_MAX_BUFFER, runGit } from "./bridgeGit.js";
 import { CHANGED_SUBMODULE, compareWithHead } from "./copyContent.js";
 import { type LaneOrigin, withCopyView } from "./copyView.js";
 import { nameStatusEntries, type StatusEntry } from "./gitLists.js";
-import { changedCopy, normalizeName } from "./worktreeChanges.js";
+import { changedCopy, currentBranch, normalizeName } from "./worktreeChanges.js";
 
 /** A larger patch is shown cut: nobody reads it here. In characters. */
 export const LANE_DIFF_PATCH_CAP = 500 * 1024;
@@ -31,8 +31,9 @@ export async function computeLaneDiff(
   if ((await runGit(workspace, ["rev-parse", "--is-inside-work-tree"])).trim() !== "true") {
     throw new AgentBridgeError(`not a git worktree: ${workspace}`);
   }
-  const copy = await changedCopy(workspace, origin);
-  const { branch, base, baseTree } = copy;
+  const branch = await currentBranch(workspace);
+  const copy = await changedCopy(workspace, branch, origin);
+  const { base, baseTree } = copy;
   const [stat, names, patch, { beyond }] = await withCopyView(copy, async (view) => {
     const { git } = view;
     // Reads every file once, so that the four questions needn't. It fails when files differ.

@@ -14,7 +14,7 @@ import { AgentBridgeError } from "./bridgeGit.js";
 import type { LaneOrigin } from "./copyView.js";
 import { type Exam, examFilePath, examOf } from "./examFiles.js";
 import { branchGlob, type Matcher, pathGlob } from "./globMatch.js";
-import { changedCopy, normalizeName, observeChanges } from "./worktreeChanges.js";
+import { changedCopy, currentBranch, normalizeName, observeChanges } from "./worktreeChanges.js";
 
 /** The operator's rules for what an agent may change, from `.corvane/policy.json`. */
 export interface ScopePolicy {
@@ -35,10 +35,11 @@ export async function enforceWorkspacePolicy(
   exam = examOf(workspace),
 ): Promise<PolicyOutcome> {
   await requireWorkspace(workspace);
-  const copy = await changedCopy(workspace, origin);
-  const { branch } = copy;
+  const branch = await currentBranch(workspace);
   const policy = await loadPolicy(workspace, exam);
-  const { files, count } = policy ? await observeChanges(copy) : { files: [], count: 0 };
+  const { files, count } = policy
+    ? await observeChanges(await changedCopy(workspace, branch, origin))
+    : { files: [], count: 0 };
   const violations = policy ? await violationsOf(policy, branch, files, count) : [];
   return {
     schemaVersion: POLICY_SCHEMA_VERSION,

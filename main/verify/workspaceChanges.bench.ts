@@ -29,7 +29,7 @@ describe("a copy with 100,000 untracked files", () => {
       await runGit(copy, ["status", "--porcelain", "-z", "--untracked-files=all"], { atMost });
     };
     const [observedMs = 0, gitMs = 0] = await medianMs(
-      async () => observeChanges(await changedCopy(copy, null)),
+      async () => observeChanges(await changedCopy(copy, "lane", null)),
       gitAlone,
     );
     return observedMs / gitMs;

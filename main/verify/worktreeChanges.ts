@@ -26,23 +26,29 @@ const DEFAULT_BRANCH_CANDIDATES = ["main", "master", "origin/HEAD", "origin/main
 
 /** What is compared to tell the changes of a copy. */
 export interface ChangedCopy extends CopyAtCommit {
-  /** `HEAD` when the folder is on no branch. */
-  branch: string;
   /** The commit from which its changes count; null when it can't be found. */
   base: string | null;
   /** The same as a tree, where everything counts when there is no such commit. */
   baseTree: string;
 }
 
-export async function changedCopy(folder: string, origin: LaneOrigin | null): Promise<ChangedCopy> {
-  const branch = (await runGit(folder, ["rev-parse", "--abbrev-ref", "HEAD"])).trim();
+/** `HEAD` when the folder is on no branch. */
+export async function currentBranch(folder: string): Promise<string> {
+  return (await runGit(folder, ["rev-parse", "--abbrev-ref", "HEAD"])).trim();
+}
+
+export async function changedCopy(
+  folder: string,
+  branch: string,
+  origin: LaneOrigin | null,
+): Promise<ChangedCopy> {
   const commit = await headCommit(folder);
   // An agent can move every branch, so the record decides wherever it names the lane's first commit.
   const base = origin?.commit
     ? await mergeBase(await repositoryOfCopy(await realpath(folder)), commit, origin.commit)
     : await branchingPoint(folder, branch);
   const emptyTree = commit.length === EMPTY_TREE_SHA256.length ? EMPTY_TREE_SHA256 : EMPTY_TREE;
-  return { folder, commit, origin, branch, base, baseTree: base ?? emptyTree };
+  return { folder, commit, origin, base, baseTree: base ?? emptyTree };
 }
 
 /** The commit where the copy's branch seems to have left another. */

@@ -27,7 +27,7 @@ export async function readGradedWork(
   workspace: string,
   lookup: PinnedDispatchLookup,
   graded: Exam,
-  since = Number.POSITIVE_INFINITY,
+  since?: number,
 ): Promise<GradedWork> {
   const exam = await resolveExamPin(lookup, graded);
   const commit = await readFoundCommit(workspace, lookup, since).catch(() => undefined);
@@ -37,17 +37,17 @@ export async function readGradedWork(
 async function readFoundCommit(
   folder: string,
   lookup: PinnedDispatchLookup,
-  since: number,
+  since: number | undefined,
 ): Promise<FoundCommit> {
   const head = await headCommit(folder);
   const copy = { folder, commit: head, origin: originOf(lookup) };
   return await withCopyView(copy, async (view) => {
-    const { beyond, ignored } = await compareWithHead(view);
+    const { beyond, ignored, tracked } = await compareWithHead(view);
     return {
       head,
       beyond: beyond.map(({ name }) => name),
       leftOut: await newlyIgnored(view, ignored),
-      touched: since === Number.POSITIVE_INFINITY ? [] : await filesTouchedSince(view, since),
+      touched: since === undefined ? [] : await filesTouchedSince(view, tracked, since),
     };
   });
 }

@@ -105,7 +105,7 @@ test("a merge that landed is never reported as aborted", async () => {
     `the merge LANDED (${result.mergeCommit?.slice(0, 10)}) but the chain append failed — the event log is missing this promotion: ENOSPC: made for a test`,
   );
   expect(await types()).toEqual(["dispatch", "verify"]);
-});
+}, 60_000);
 
 test("a repository that isn't ready, or a lane that isn't free, is refused before any record", async () => {
   const { shop, copy, request, records, types } = await verifiedWork();

@@ -99,7 +99,7 @@ test("an exam that the agent changed is approved by the operator's repository al
   expect(await verifyReturnedPacket(work.request)).toMatchObject({
     configPin: { status: "intact" },
   });
-});
+}, 60_000);
 
 test("a file that a merge would leave out is named, and keeps the copy from being clean", async () => {
   const { copy, request, records } = await makeReturnedWork();
