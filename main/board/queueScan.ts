@@ -3,8 +3,7 @@ import path from "node:path";
 import { errorMessageOf } from "../../common/errorMessage.js";
 import type { QueueScanResult, ScannedPacket } from "../../common/packet/queueScan.js";
 import { byCollation } from "../../common/signalText.js";
-import { foreignTextOf } from "../platform/foreignText.js";
-import { readRegularFile } from "../platform/regularFiles.js";
+import { readForeignText } from "../platform/foreignText.js";
 import { sha256 } from "../platform/sha256.js";
 
 const MAX_FILE_BYTES = 1_000_000;
@@ -106,7 +105,7 @@ async function readPacket(
     }
 
     const isSettled = Date.now() - Number(ctimeNs) / 1e6 >= SETTLED_AFTER_MS;
-    const content = foreignTextOf(await readRegularFile(file));
+    const content = await readForeignText(file);
     const hash = sha256(content);
     if (isSettled) hashes.set(filename, { version, sha256: hash });
     else hashes.delete(filename);

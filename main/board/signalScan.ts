@@ -4,9 +4,8 @@ import { errorMessageOf } from "../../common/errorMessage.js";
 import { mapWithConcurrency } from "../../common/mapWithConcurrency.js";
 import type { SignalDeferral } from "../../common/packet/returns.js";
 import { byCollation } from "../../common/signalText.js";
-import { foreignTextOf } from "../platform/foreignText.js";
+import { readForeignText } from "../platform/foreignText.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
-import { readRegularFile } from "../platform/regularFiles.js";
 
 /**
  * Reads every Markdown file in which an agent may have left a return. A board only grows, so each
@@ -236,10 +235,10 @@ async function readBatch(paths: string[], origin: SignalOrigin, pass: BatchState
   }
   const read = await mapWithConcurrency(admitted, limits.concurrency, async (file) => {
     // Gone since it was looked up: the next pass sees whatever is there.
-    const bytes = await readRegularFile(file.path).catch(() => undefined);
-    return bytes
-      ? [{ path: file.path, mtimeMs: file.mtimeMs, content: foreignTextOf(bytes), origin }]
-      : [];
+    const content = await readForeignText(file.path).catch(() => undefined);
+    return content === undefined
+      ? []
+      : [{ path: file.path, mtimeMs: file.mtimeMs, content, origin }];
   });
   pass.sources.push(...read.flat());
 }

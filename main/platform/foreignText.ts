@@ -1,5 +1,14 @@
 import { isUtf8 } from "node:buffer";
 import { windows1252Text } from "../../common/windows1252.js";
+import { readRegularFileUpTo } from "./regularFiles.js";
+
+/** Such files are a few kilobytes. One that an agent blew up must not take all memory. */
+export const FOREIGN_TEXT_MAX_BYTES = 16 * 1024 * 1024;
+
+/** A leading byte order mark stays in the text. */
+export async function readForeignText(file: string): Promise<string> {
+  return foreignTextOf(await readRegularFileUpTo(file, FOREIGN_TEXT_MAX_BYTES));
+}
 
 /**
  * The text of a file that people and other programs write too. What isn't UTF-8 is read as

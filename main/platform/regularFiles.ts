@@ -37,17 +37,25 @@ export async function readRegularFile(file: string, encoding?: "utf8"): Promise<
 export async function readRegularFileUpTo(file: string, maxBytes: number): Promise<Buffer> {
   const handle = await openRegularFile(file);
   try {
-    const parts: Buffer[] = [];
-    for await (const part of handle.createReadStream({ end: maxBytes, autoClose: false })) {
-      parts.push(part);
-    }
-    const bytes = Buffer.concat(parts);
-    if (bytes.length <= maxBytes) return bytes;
-    const reason = `${file} is larger than ${Math.round(maxBytes / 1024 / 1024)} MB`;
-    throw Object.assign(new Error(reason), { code: "EFBIG" });
+    return await readOpenFileUpTo(handle, file, maxBytes);
   } finally {
     await handle.close();
   }
+}
+
+/** The same for a file that is open already, from its beginning. */
+export async function readOpenFileUpTo(
+  handle: FileHandle,
+  file: string,
+  maxBytes: number,
+): Promise<Buffer> {
+  const parts: Buffer[] = [];
+  const part = { start: 0, end: maxBytes, autoClose: false };
+  for await (const bytes of handle.createReadStream(part)) parts.push(bytes);
+  const bytes = Buffer.concat(parts);
+  if (bytes.length <= maxBytes) return bytes;
+  const reason = `${file} is larger than ${Math.round(maxBytes / 1024 / 1024)} MB`;
+  throw Object.assign(new Error(reason), { code: "EFBIG" });
 }
 
 /** Makes the file when there is none. */

@@ -46,9 +46,10 @@ export async function replaceUnlessChanged(
 
 function holdsBytes(file: string, bytes: Uint8Array): boolean {
   try {
-    const { ino } = statSync(file);
+    const { ino, size } = statSync(file);
+    if (size !== bytes.length || !readRegularFileSync(file).equals(bytes)) return false;
     // Reading takes longer than looking, and others replace files whole as well.
-    return readRegularFileSync(file).equals(bytes) && statSync(file).ino === ino;
+    return statSync(file).ino === ino;
   } catch (error) {
     if (isMissing(error)) return false;
     throw error;

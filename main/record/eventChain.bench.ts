@@ -3,7 +3,7 @@ import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, describe } from "vitest";
-import { benchLimit, medianMs } from "../platform/testing/benchLimits.js";
+import { benchLimit, median, medianMs } from "../platform/testing/benchLimits.js";
 import { appendBoardEventLine } from "./appendEvent.js";
 import { openBoardFolder } from "./boardPathSafety.js";
 import { diagnoseCrashLeftovers } from "./crashDiagnosis.js";
@@ -63,15 +63,19 @@ describe("a record of 50,000 entries", () => {
     "longest stretch without a turn for other work",
     50,
     async () => {
-      let longest = 0;
-      let last = performance.now();
-      const turns = setInterval(() => {
-        longest = Math.max(longest, performance.now() - last);
-        last = performance.now();
-      }, 1);
-      await checkAll(long);
-      clearInterval(turns);
-      return longest;
+      const stretches: number[] = [];
+      for (let round = 0; round < 7; round++) {
+        let longest = 0;
+        let last = performance.now();
+        const turns = setInterval(() => {
+          longest = Math.max(longest, performance.now() - last);
+          last = performance.now();
+        }, 1);
+        await checkAll(long);
+        clearInterval(turns);
+        stretches.push(longest);
+      }
+      return median(stretches);
     },
     "ms",
   );

@@ -4,7 +4,7 @@ import type { AgentEntry } from "../../common/agents.js";
 import type { RunEventPayload, RunRecord, RunStartInput } from "../../common/runs.js";
 import { findAgentRegistryEntry } from "../agents/agentRegistry.js";
 import { assertRunDispatchMatches } from "../board/dispatch/runDispatchMatch.js";
-import { readPacketText } from "../board/packets/packetFile.js";
+import { readForeignText } from "../platform/foreignText.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
 import {
   type BrakeReservation,
@@ -87,7 +87,7 @@ async function startOnLane(input: RunStartInput, lane: RunLane): Promise<RunEven
     const record = createRunRecord(input);
     startInputs.set(record.runId, { ...input });
     brake.logName = path.basename(record.logPath);
-    const packetAtStart = await readPacketText(packetPath);
+    const packetAtStart = await readForeignText(packetPath);
     return await admitRun({ input, lane, cwd, command, brake, record, packetAtStart });
   } catch (error) {
     dropReservation(brake);

@@ -1,7 +1,8 @@
 import { stat } from "node:fs/promises";
 import { replaceOrInsertState } from "../../common/packet/packet.js";
 import type { RunRecord, RunReturnLane } from "../../common/runs.js";
-import { arrivalStateOf, changePacketFile, readPacketText } from "../board/packets/packetFile.js";
+import { arrivalStateOf, changePacketFile } from "../board/packets/packetFile.js";
+import { readForeignText } from "../platform/foreignText.js";
 import { pause } from "../platform/heldFiles.js";
 import { canonicalRunReturn, signalStateOf } from "./canonicalReturn.js";
 import { signalBlocks } from "./signalBlocks.js";
@@ -107,7 +108,7 @@ async function stagedBlocks(stagedPacketPath: string | null): Promise<string[]> 
   try {
     const entry = await stat(stagedPacketPath);
     if (!entry.isFile() || entry.size > STAGED_PACKET_MAX_BYTES) return [];
-    return signalBlocks(await readPacketText(stagedPacketPath));
+    return signalBlocks(await readForeignText(stagedPacketPath));
   } catch {
     return [];
   }

@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { readRegularFile } from "../platform/regularFiles.js";
+import { readForeignText } from "../platform/foreignText.js";
 
 /** Copies that an agent may edit without coming near the board. */
 export interface StagedPaths {
@@ -33,8 +33,8 @@ export async function stageTaskFiles(
   if (!staged) return null;
   try {
     await mkdir(stageDir, { recursive: true });
-    await writeFile(staged.handoff, await readRegularFile(handoffPath));
-    await writeFile(staged.packet, await readRegularFile(packetPath));
+    await writeFile(staged.handoff, await readForeignText(handoffPath));
+    await writeFile(staged.packet, await readForeignText(packetPath));
     return stageDir;
   } catch {
     return null;

@@ -6,6 +6,7 @@ import type { ExamPinGrade, PacketVerification } from "../../../common/packetVer
 import type { PolicyOutcome } from "../../../common/scopePolicy.js";
 import { requireString } from "../../../common/signalText.js";
 import type { CheckKind, VerifyOutcome } from "../../../common/verification.js";
+import { readForeignText } from "../../platform/foreignText.js";
 import { sha256 } from "../../platform/sha256.js";
 import { appendEventLine } from "../../record/appendEvent.js";
 import { withEventLogLock } from "../../record/appendLock.js";
@@ -21,7 +22,7 @@ import {
 } from "../../verify/verifyWorkspace.js";
 import { newRecordId } from "../lanes/fields.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
-import { appendToPacket, changePacketFile, readPacketText } from "../packets/packetFile.js";
+import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
 import {
   assertBoardPaths,
   assertPacketFile,
@@ -100,7 +101,7 @@ async function verifyCopy(
   const compared = outcome.checkInputs ?? checkInputsStatus(basis);
   const checkInputs = { ...compared, caveats: [...compared.caveats, ...graded.caveats] };
   const answer = { ...outcome, checkInputs, policy, configPin: graded.exam, filePath };
-  const packet = await readPacketText(filePath);
+  const packet = await readForeignText(filePath);
   // A result can't be recorded honestly on a record that is broken already.
   if (!writable) return { ...answer, hash: sha256(packet), signalAppended: false };
 

@@ -12,6 +12,7 @@ import { signalBlock } from "../../../common/packet/signalBlock.js";
 import { isAllowedTransition } from "../../../common/packet/states.js";
 import { singleLine } from "../../../common/signalText.js";
 import { compactTimestamp } from "../../../common/times.js";
+import { readForeignText } from "../../platform/foreignText.js";
 import { errorCodeOf } from "../../platform/heldFiles.js";
 import { sha256 } from "../../platform/sha256.js";
 import { packetNotUpdatedText, withLandedWarning } from "../../record/durableWrites.js";
@@ -23,7 +24,7 @@ import { laneTarget } from "../lanes/fields.js";
 import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
 import { gauntletArmingUnverifiableRefusal } from "../lanes/refusals.js";
 import { gauntletArmingFromEventPath } from "../lanes/reviewArming.js";
-import { appendToPacket, changePacketFile, readPacketText } from "../packets/packetFile.js";
+import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
 import {
   assertBoardPaths,
   assertExpectedHash,
@@ -182,7 +183,7 @@ async function noteOnPacket(
     const code = errorCodeOf(error) || "EBUSY";
     const warning = SAVED_PREFIX + packetNotUpdatedText(code);
     console.warn(`[board] ${warning} (${packetPath})`);
-    const text = await readPacketText(packetPath).catch(() => textBefore);
+    const text = await readForeignText(packetPath).catch(() => textBefore);
     return {
       hash: sha256(text),
       unfinished: [{ step: "packet", path: packetPath, code }],

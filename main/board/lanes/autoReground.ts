@@ -9,8 +9,7 @@ import {
 import { currentStateFromMarkdown } from "../../../common/packet/packet.js";
 import type { StateRead } from "../../../common/packet/states.js";
 import { singleLine } from "../../../common/signalText.js";
-import { foreignTextOf } from "../../platform/foreignText.js";
-import { readRegularFile } from "../../platform/regularFiles.js";
+import { readForeignText } from "../../platform/foreignText.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { autoRegroundRecord } from "./commandRecords.js";
 import { canonicalTaskId, isBlank, isCanonicalTaskId } from "./fields.js";
@@ -109,7 +108,7 @@ function regroundRefusal(reason: string): Error {
 
 async function packetState(packetPath: string): Promise<StateRead> {
   try {
-    return currentStateFromMarkdown(foreignTextOf(await readRegularFile(packetPath)));
+    return currentStateFromMarkdown(await readForeignText(packetPath));
   } catch {
     return "UNKNOWN";
   }

@@ -6,6 +6,7 @@ import {
   readFileSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from "node:fs";
 import { mkdtemp, readdir, readlink, rm } from "node:fs/promises";
@@ -92,6 +93,12 @@ it("keeps the letters of a packet in Windows-1252, and of what was added to it i
   writeFileSync(packet, Buffer.concat([Buffer.from(text), old, Buffer.from("– Zoë\n")]));
   await changePacketFile(packet, (current) => `${current}mine\n`);
   expect(readFileSync(packet, "utf8")).toBe(`${text}\n“Grüße”: 5 €\n– Zoë\nmine\n`);
+});
+
+it("refuses a packet that an agent blew up, before it takes all memory", async () => {
+  truncateSync(packet, 2 ** 33);
+  const change = changePacketFile(packet, (current) => `${current}mine\n`);
+  await expect(change).rejects.toThrow("is larger than 16 MB");
 });
 
 it("makes changes of one packet one after another, through links too", async () => {

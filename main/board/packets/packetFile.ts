@@ -1,6 +1,5 @@
-import { type FileHandle, realpath, stat } from "node:fs/promises";
+import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
-import { buffer } from "node:stream/consumers";
 import { createKeyedQueue } from "../../../common/keyedQueue.js";
 import {
   currentStateFromMarkdown,
@@ -14,10 +13,10 @@ import {
   type PacketState,
 } from "../../../common/packet/states.js";
 import { singleLine } from "../../../common/signalText.js";
-import { foreignTextOf } from "../../platform/foreignText.js";
+import { FOREIGN_TEXT_MAX_BYTES, foreignTextOf } from "../../platform/foreignText.js";
 import { pause } from "../../platform/heldFiles.js";
 import { isPathInside } from "../../platform/paths.js";
-import { openRegularFile, readRegularFile } from "../../platform/regularFiles.js";
+import { openRegularFile, readOpenFileUpTo } from "../../platform/regularFiles.js";
 import { sha256 } from "../../platform/sha256.js";
 import { replaceUnlessChanged } from "../../platform/wholeFiles.js";
 
@@ -59,7 +58,7 @@ export async function changePacketFile(
     while (performance.now() < deadline) {
       const replaced = await openRegularFile(target);
       try {
-        const bytes = await readFromStart(replaced);
+        const bytes = await readOpenFileUpTo(replaced, target, FOREIGN_TEXT_MAX_BYTES);
         if (!REPLACES_OPEN_FILES) await replaced.close();
         const before = foreignTextOf(bytes);
         // Nothing is in a packet only while somebody is saving it.
@@ -73,7 +72,9 @@ export async function changePacketFile(
         }
         landed = { text: after, hash: sha256(after), written: true };
         // Whoever had opened the old file by then has written to it, and not to the new one.
-        const late = REPLACES_OPEN_FILES ? await readFromStart(replaced) : bytes;
+        const late = REPLACES_OPEN_FILES
+          ? await readOpenFileUpTo(replaced, target, FOREIGN_TEXT_MAX_BYTES)
+          : bytes;
         if (late.equals(bytes)) return landed;
         next = (text) => withLateText(text, before, foreignTextOf(late), change);
         deadline = performance.now() + PATIENCE_MS;
@@ -101,15 +102,6 @@ function withLateText(
   } catch {
     return late;
   }
-}
-
-function readFromStart(file: FileHandle): Promise<Buffer> {
-  return buffer(file.createReadStream({ start: 0, autoClose: false }));
-}
-
-/** A leading byte order mark stays in the text. */
-export async function readPacketText(packetPath: string): Promise<string> {
-  return foreignTextOf(await readRegularFile(packetPath));
 }
 
 /** The packet with a block at its end, as every act appends one. */

@@ -6,10 +6,11 @@ import {
   TASK_ID_RE,
 } from "../../../common/packet/packet.js";
 import { requireString } from "../../../common/signalText.js";
+import { readForeignText } from "../../platform/foreignText.js";
 import { sha256 } from "../../platform/sha256.js";
 import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
 import { canonicalTaskId } from "../lanes/fields.js";
-import { assertQueueChild, readPacketText } from "./packetFile.js";
+import { assertQueueChild } from "./packetFile.js";
 
 /**
  * The checks that every request about one packet begins with: operator acts, dispatches, evidence
@@ -52,7 +53,7 @@ export function assertPacketFile(name: string, { boardFolderPath, filePath }: Pa
 
 /** The packet's text, once its heading and its name both say that it is this task's. */
 export async function readPacketOfTask(filePath: string, taskId: string): Promise<string> {
-  const text = await readPacketText(filePath);
+  const text = await readForeignText(filePath);
   assertPacketTaskId(filePath, taskId, text);
   return text;
 }

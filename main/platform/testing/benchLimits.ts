@@ -39,5 +39,9 @@ export async function medianMs(...acts: (() => Promise<unknown>)[]): Promise<num
       times[index]?.push(performance.now() - start);
     }
   }
-  return times.map((rounds) => rounds.sort((a, b) => a - b)[rounds.length >> 1] ?? 0);
+  return times.map(median);
+}
+
+export function median(figures: number[]): number {
+  return figures.toSorted((a, b) => a - b)[figures.length >> 1] ?? 0;
 }
