@@ -4,6 +4,7 @@ import { defineConfig } from "vitest/config";
 export default defineConfig({
   test: {
     include: ["{common,main,src,e2e}/**/*.bench.ts"],
+    globalSetup: "e2e/buildOnce.ts",
     fileParallelism: false,
     reporters: ["./tools/benchTable.ts"],
   },

@@ -1,0 +1,83 @@
+import { act, cleanup, renderHook } from "@testing-library/react";
+import { MemoryRouter, useLocation } from "react-router-dom";
+import { toast } from "sonner";
+import { afterEach, expect, test, vi } from "vitest";
+import type { CreateTaskResult } from "../../common/packet/newTask.js";
+import { boardClient } from "../board/useBoard.js";
+import { closeNewTaskSheet, newTaskSheetStore, openNewTaskSheet } from "./newTaskSheetStore.js";
+import { type NewTaskOrder, useCreateTask } from "./useCreateTask.js";
+
+afterEach(() => {
+  cleanup();
+  closeNewTaskSheet();
+  vi.restoreAllMocks();
+});
+
+const ORDER: NewTaskOrder = {
+  input: {
+    title: "Sort",
+    objective: "Sort.",
+    owner: "codex",
+    reviewer: "operator",
+    governor: "operator",
+  },
+  agent: { id: "codex", kind: "codex" },
+  hasRepo: false,
+};
+const CREATED = { filename: "TASK-0012-sort.md" } as CreateTaskResult;
+
+/** Presses "Create task" on an open sheet, and lets the test decide what happens before the answer. */
+async function create(meanwhile: () => void, answer: () => CreateTaskResult) {
+  let finish = () => {};
+  const createTask = () =>
+    new Promise<CreateTaskResult>((resolve, reject) => {
+      finish = () => {
+        try {
+          resolve(answer());
+        } catch (error) {
+          reject(error);
+        }
+      };
+    });
+  boardClient.setState({ createTask });
+  openNewTaskSheet("sheet");
+  const { result } = renderHook(() => ({ ...useCreateTask(), address: useLocation() }), {
+    wrapper: MemoryRouter,
+  });
+  await act(async () => {
+    const created = result.current.create(ORDER);
+    meanwhile();
+    finish();
+    await created;
+  });
+  return result.current;
+}
+
+const refuse = () => {
+  throw new Error("Error invoking remote method 'board:createTask': BoardWriteError: No room left");
+};
+
+test("an answer for the open sheet closes it and leads to the task, or stands in it", async () => {
+  const refused = await create(() => {}, refuse);
+  expect([refused.problem, newTaskSheetStore.getState().open]).toEqual(["No room left.", true]);
+  const { address } = await create(
+    () => {},
+    () => CREATED,
+  );
+  expect([address.pathname, address.state]).toEqual(["/ledger", { focusTaskId: "TASK-0012" }]);
+  expect(newTaskSheetStore.getState().open).toBe(false);
+});
+
+test("an answer for a sheet that was closed is told by a toast and touches no other", async () => {
+  const success = vi.spyOn(toast, "success");
+  const error = vi.spyOn(toast, "error");
+  const beginAnew = () => {
+    closeNewTaskSheet();
+    openNewTaskSheet("sheet");
+  };
+  const { address } = await create(beginAnew, () => CREATED);
+  await create(beginAnew, refuse);
+  expect(success.mock.lastCall).toEqual(["TASK-0012 was created."]);
+  expect(error.mock.lastCall).toEqual(["No room left."]);
+  expect([address.pathname, newTaskSheetStore.getState().open]).toEqual(["/", true]);
+});
