@@ -8,6 +8,7 @@ import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { EXCLUDED_DEPENDENCIES } from "../repository/firstCommitRules.js";
 import { type BridgeGitOptions, OBSERVE_MAX_BUFFER, runGit } from "./bridgeGit.js";
 import { type Checkout, checkoutAsNoted, readCheckout } from "./checkoutSettings.js";
+import { indexInfo, rawEntries } from "./gitLists.js";
 import { gitFoldersOf } from "./worktreeLifecycle.js";
 
 /** A folder and the commit that it is compared with. */
@@ -167,11 +168,7 @@ async function addStagedNames(git: CopyView["git"], own: string, top: string): P
   const index = path.join((await gitFoldersOf(top)).own, "index");
   await writeFile(copied, await readRegularFileUpTo(index, INDEX_MAX_BYTES));
   const list = ["diff-index", "--cached", "--raw", "-z", "--no-renames", "--no-abbrev", "HEAD"];
-  const fields = (await git(list, { variables: { GIT_INDEX_FILE: copied } })).split("\0");
-  let input = "";
-  for (let at = 0; at + 1 < fields.length; at += 2) {
-    const [, mode, , id] = (fields[at] ?? "").split(" ");
-    input += `${mode} ${id}\t${fields[at + 1]}\0`;
-  }
-  if (input !== "") await git(["update-index", "-z", "--index-info"], { input });
+  const staged = rawEntries(await git(list, { variables: { GIT_INDEX_FILE: copied } }));
+  if (staged.length === 0) return;
+  await git(["update-index", "-z", "--index-info"], { input: indexInfo(staged) });
 }

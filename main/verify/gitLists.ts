@@ -64,3 +64,19 @@ export function trackedEntries(text: string): TrackedEntry[] {
     return mode && id && name ? [{ mode, id, name }] : [];
   });
 }
+
+/** What the second side of `git diff --raw -z --no-renames --no-abbrev` has; mode 0 when nothing. */
+export function rawEntries(text: string): TrackedEntry[] {
+  const fields = text.split("\0");
+  const entries: TrackedEntry[] = [];
+  for (let at = 0; at + 1 < fields.length; at += 2) {
+    const [, mode = "", , id = ""] = (fields[at] ?? "").split(" ");
+    entries.push({ mode, id, name: fields[at + 1] ?? "" });
+  }
+  return entries;
+}
+
+/** The input of `git update-index -z --index-info`. */
+export function indexInfo(entries: readonly TrackedEntry[]): string {
+  return entries.map(({ mode, id, name }) => `${mode} ${id}\t${name}\0`).join("");
+}

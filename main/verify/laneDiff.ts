@@ -7,7 +7,7 @@ import { AgentBridgeError, GIT_MAX_BUFFER, runGit } from "./bridgeGit.js";
 import { CHANGED_SUBMODULE, compareWithHead } from "./copyContent.js";
 import { type LaneOrigin, withCopyView } from "./copyView.js";
 import { nameStatusEntries, type StatusEntry } from "./gitLists.js";
-import { changedCopy, currentBranch, normalizeName } from "./worktreeChanges.js";
+import { baseTreeOf, changedCopy, currentBranch, normalizeName } from "./worktreeChanges.js";
 
 /** A larger patch is shown cut: nobody reads it here. In characters. */
 export const LANE_DIFF_PATCH_CAP = 500 * 1024;
@@ -33,9 +33,9 @@ export async function computeLaneDiff(
   }
   const branch = await currentBranch(workspace);
   const copy = await changedCopy(workspace, branch, origin);
-  const { base, baseTree } = copy;
   const [stat, names, patch, { beyond }] = await withCopyView(copy, async (view) => {
     const { git } = view;
+    const baseTree = await baseTreeOf(view, copy);
     // Reads every file once, so that the four questions needn't. It fails when files differ.
     await git(["update-index", "-q", "--refresh"]).catch(() => {});
     return await Promise.all([
@@ -49,7 +49,7 @@ export async function computeLaneDiff(
     schemaVersion: "corvane-lane-diff.v1",
     workspace,
     branch,
-    base,
+    base: copy.base,
     stat: stat.trimEnd(),
     files: changedFiles(names, beyond),
     patch: patch.slice(0, LANE_DIFF_PATCH_CAP),

@@ -1,10 +1,23 @@
 import { realpath } from "node:fs/promises";
 import { devNull } from "node:os";
+import path from "node:path";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { runGit, tryGit } from "./bridgeGit.js";
 import { compareWithHead } from "./copyContent.js";
-import { type CopyAtCommit, headCommit, type LaneOrigin, withCopyView } from "./copyView.js";
-import { type NameStatusEntry, nameStatusEntries, type StatusEntry } from "./gitLists.js";
+import {
+  type CopyAtCommit,
+  type CopyView,
+  headCommit,
+  type LaneOrigin,
+  withCopyView,
+} from "./copyView.js";
+import {
+  indexInfo,
+  type NameStatusEntry,
+  nameStatusEntries,
+  rawEntries,
+  type StatusEntry,
+} from "./gitLists.js";
 
 /**
  * What changed in an isolated copy since its branch began. The companion program judges scope from
@@ -28,8 +41,6 @@ const DEFAULT_BRANCH_CANDIDATES = ["main", "master", "origin/HEAD", "origin/main
 export interface ChangedCopy extends CopyAtCommit {
   /** The commit from which its changes count; null when it can't be found. */
   base: string | null;
-  /** The same as a tree, where everything counts when there is no such commit. */
-  baseTree: string;
 }
 
 /** `HEAD` when the folder is on no branch. */
@@ -47,8 +58,7 @@ export async function changedCopy(
   const base = origin?.commit
     ? await mergeBase(await repositoryOfCopy(await realpath(folder)), commit, origin.commit)
     : await branchingPoint(folder, branch);
-  const emptyTree = commit.length === EMPTY_TREE_SHA256.length ? EMPTY_TREE_SHA256 : EMPTY_TREE;
-  return { folder, commit, origin, base, baseTree: base ?? emptyTree };
+  return { folder, commit, origin, base };
 }
 
 /** The commit where the copy's branch seems to have left another. */
@@ -73,9 +83,40 @@ async function mergeBase(folder: string, one: string, other: string): Promise<st
   return answer?.trim() || null;
 }
 
+/** What the files of a copy are compared with. */
+export async function baseTreeOf(view: CopyView, { base, commit }: ChangedCopy): Promise<string> {
+  if (base !== null) return view.origin?.commit ? await withOperatorsWork(view, base) : base;
+  return commit.length === EMPTY_TREE_SHA256.length ? EMPTY_TREE_SHA256 : EMPTY_TREE;
+}
+
+/**
+ * A lane may have taken in the operator's newer work, or he the lane's. So a file counts as unchanged
+ * when it is the same in the operator's last commit and in his own folder, where no agent writes.
+ */
+async function withOperatorsWork({ git, top, own }: CopyView, base: string): Promise<string> {
+  const repository = await repositoryOfCopy(top);
+  const latest = repository === top ? base : await headCommit(repository);
+  const shared =
+    latest === base ? base : await mergeBase(repository, latest, await headCommit(top));
+  if (shared === base) return base;
+
+  const there = { GIT_WORK_TREE: repository, GIT_INDEX_FILE: path.join(own, "operator.index") };
+  await git(["read-tree", latest], { variables: there });
+  const compare = ["diff", "--name-only", "-z", "--no-renames", "HEAD"];
+  const differing = new Set((await git(compare, { variables: there })).split("\0"));
+  const changed = await git(["diff", "--raw", "-z", "--no-renames", "--no-abbrev", base, "HEAD"]);
+  const known = rawEntries(changed).filter(({ name }) => !differing.has(name));
+  if (known.length === 0) return base;
+  const variables = { GIT_INDEX_FILE: path.join(own, "base.index") };
+  await git(["read-tree", base], { variables });
+  await git(["update-index", "-z", "--index-info"], { variables, input: indexInfo(known) });
+  return (await git(["write-tree"], { variables })).trim();
+}
+
 export async function observeChanges(copy: ChangedCopy): Promise<ObservedChanges> {
   return await withCopyView(copy, async (view) => {
-    const list = ["diff", "--name-status", "-z", "--ignore-submodules=none", copy.baseTree, "HEAD"];
+    const baseTree = await baseTreeOf(view, copy);
+    const list = ["diff", "--name-status", "-z", "--ignore-submodules=none", baseTree, "HEAD"];
     return readChanges(
       nameStatusEntries(await view.git(list)),
       (await compareWithHead(view)).beyond,

@@ -25,6 +25,20 @@ test("pushing its branch hides nothing that an agent committed", async () => {
   expect((await verifyReturnedPacket(request)).policy.violations).toMatchObject([violation]);
 });
 
+test("the operator's own newer work isn't an agent's, unless an agent only says that it is", async () => {
+  const { copy, shop, request } = await makeReturnedWork();
+  shop.commit({ "secrets/own": "x\n", "README.md": "newer\n", ".corvane/policy.json": NO_SECRETS });
+  copy.git("merge", "--quiet", "--no-edit", "main");
+  const names = async () => (await diffReturnedCopy(request)).files.map((file) => file.path);
+  expect(await names()).toEqual(["done.txt"]);
+  expect(await enforceReturnedPacketPolicy(request)).toMatchObject({ changedFileCount: 1 });
+
+  copy.commit({ "secrets/planted": "x\n" });
+  copy.git("update-ref", "refs/heads/main", "HEAD");
+  expect(await names()).toEqual(["done.txt", "secrets/planted"]);
+  expect(await enforceReturnedPacketPolicy(request)).toMatchObject({ allowed: false });
+});
+
 test("an untouched copy shows no change, whatever the repository's branch is called", async () => {
   const { copy, shop, request } = await makeReturnedWork();
   shop.git("branch", "--move", "trunk");
