@@ -99,6 +99,7 @@ import type {
 } from "./packetEvents.js";
 import type { PacketVerification, PacketVerificationRequest } from "./packetVerification.js";
 import type { PromotionRequest, PromotionResult } from "./promotion.js";
+import type { ReconcileAnswer, ReconcileRequest } from "./reconcile.js";
 import type { DriftCompareRequest, DriftCompareResult } from "./referee.js";
 import type {
   MakeRepositoryResult,
@@ -157,7 +158,7 @@ export interface RequestChannels {
   "board:verifyWorkspace": Request<[input: PacketVerificationRequest], PacketVerification>;
   "board:enforcePolicy": Request<[input: LaneCopyRequest], PolicyOutcome>;
   "board:laneDiff": Request<[input: LaneCopyRequest], LaneDiff>;
-  "board:reconcileLane": Request<[input: unknown]>;
+  "board:reconcileLane": Request<[input: ReconcileRequest], ReconcileAnswer>;
   "board:promoteLane": Request<[input: PromotionRequest], PromotionResult>;
   "board:signAcceptance": Request<[input: unknown]>;
   "board:readDependencyRelease": Request<[input: unknown]>;

@@ -20,7 +20,7 @@ export interface WitnessPremise {
   title: string;
   detail: string;
   position: number | null;
-  evidence: ChainRef | null;
+  evidence: Pick<ChainRef, "position" | "hash"> | null;
 }
 
 export function unavailablePremise(

@@ -1,0 +1,135 @@
+import { X } from "lucide-react";
+import { useState } from "react";
+import type { Divergence, ReconcileRequest, ReconcileResponse } from "../../common/reconcile.js";
+import { Banner } from "../components/ui/Banner.js";
+import { Button } from "../components/ui/Button.js";
+import { Quote } from "../components/ui/Quote.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import { sendAct } from "../lib/sendAct.js";
+import { countNoun } from "../lib/shortTexts.js";
+import {
+  reconcileAlignedText,
+  reconcileMethodBanner,
+  reconcileNoClaimsText,
+} from "./reconcileTexts.js";
+
+interface Props extends Omit<ReconcileRequest, "boardFolderPath" | "workspacePath"> {
+  boardFolderPath: string | null;
+  /** The agent's isolated copy. */
+  workspacePath: string | null;
+  disabled?: boolean;
+}
+
+/** Holds an agent's own words against its changes and its checks. It records and gates nothing. */
+export function ReconcilePanel({ boardFolderPath, workspacePath, disabled, ...lane }: Props) {
+  const [isRunning, setIsRunning] = useState(false);
+  const [isDismissed, setIsDismissed] = useState(false);
+  const [response, setResponse] = useState<ReconcileResponse | null>(null);
+  const [failure, setFailure] = useState<string | null>(null);
+  const bridge = getTavrinBridge();
+  if (!bridge || isDismissed) return null;
+
+  const run = async () => {
+    if (!boardFolderPath || !workspacePath) return;
+    setIsRunning(true);
+    setFailure(null);
+    const outcome = await sendAct(() =>
+      bridge.reconcileLane({ ...lane, boardFolderPath, workspacePath }),
+    );
+    const answer = outcome.kind === "done" ? outcome.answer : outcome;
+    if ("response" in answer) setResponse(answer.response);
+    else setFailure(answer.message);
+    setIsRunning(false);
+  };
+  return (
+    <div className="stack" data-testid="reconcile">
+      <p className="line">
+        <b>Narrative vs. its own evidence</b>
+        <Button
+          small
+          busy={isRunning}
+          disabled={disabled || !boardFolderPath || !workspacePath}
+          onClick={run}
+        >
+          {isRunning ? "Reconciling…" : response ? "Re-check" : "Reconcile"}
+        </Button>
+        {response && (
+          <Button
+            kind="quiet"
+            small
+            icon={X}
+            aria-label="Dismiss reconcile result"
+            onClick={() => setIsDismissed(true)}
+          />
+        )}
+      </p>
+      {response ? (
+        <Findings response={response} />
+      ) : (
+        <p className="hint">
+          Check the agent’s summary against the real diff + test output. Ordinal reconciliation —
+          advisory, never a gate.
+        </p>
+      )}
+      {failure !== null && (
+        <p className="alarm" role="alert">
+          Reconcile could not run: {failure} Nothing was recorded.
+        </p>
+      )}
+    </div>
+  );
+}
+
+function Findings({ response }: { response: ReconcileResponse }) {
+  const { method, claimMethod, claimsSent } = response;
+  const { contradicted, neutral } = reconcileView(response);
+  const headline = method === "none" ? reconcileNoClaimsText : reconcileAlignedText;
+  return (
+    <>
+      <p className="hint">{reconcileMethodBanner(method)}</p>
+      {contradicted.length + neutral.length === 0 && <p>{headline}</p>}
+      {contradicted.map((claim) => (
+        <Claim key={claim.claim} of={claim} isContradicted />
+      ))}
+      {neutral.map((claim) => (
+        <Claim key={claim.claim} of={claim} />
+      ))}
+      <p className="hint">
+        Claims: split from the return by sentence/bullet ({claimMethod}); evidence: deterministic
+        diff + test output ({countNoun(claimsSent, "claim")} checked).
+      </p>
+    </>
+  );
+}
+
+/** Words alone can't establish a contradiction: only a judged one counts as such. */
+export function reconcileView({ divergences }: Pick<ReconcileResponse, "divergences">) {
+  const isContradicted = ({ label, method }: Divergence) =>
+    label === "contradicts" && method === "llm-nli";
+  return {
+    contradicted: divergences.filter(isContradicted),
+    neutral: [
+      ...divergences.filter(({ label }) => label === "neutral"),
+      ...divergences.filter((entry) => entry.label === "contradicts" && !isContradicted(entry)),
+    ],
+  };
+}
+
+function Claim({ of: { claim, rationale }, isContradicted = false }: ClaimProps) {
+  return (
+    <Banner
+      tone={isContradicted ? "tampered" : "pending"}
+      title={
+        isContradicted ? "Contradicted by its own evidence" : "Unconfirmed by its own evidence"
+      }
+    >
+      <Quote claim>“{claim}”</Quote>
+      {rationale && <p>{rationale}</p>}
+    </Banner>
+  );
+}
+
+interface ClaimProps {
+  of: Divergence;
+  isContradicted?: boolean;
+}

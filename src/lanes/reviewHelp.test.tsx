@@ -1,0 +1,77 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import type { PromotionResult } from "../../common/promotion.js";
+import type { ReconcileAnswer } from "../../common/reconcile.js";
+import { PromoteLane } from "./PromoteLane.js";
+import { mergeCommand } from "./promoteLane.js";
+import { ReconcilePanel } from "./ReconcilePanel.js";
+
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+const press = (name: string | RegExp) => fireEvent.click(screen.getByRole("button", { name }));
+const lane = { boardFolderPath: "/board", taskId: "TASK-0042", agentId: "claude" };
+
+test("a merge that the gate refuses lands with a reason, and says what is on the record", async () => {
+  const merged: PromotionResult = {
+    merged: true,
+    baseBranch: "main",
+    laneBranch: "cv/claude/TASK-0042",
+    laneHead: "a1",
+    mergeCommit: "0123456789abcdef",
+    overrideRecorded: true,
+    gateGreen: false,
+    chainRecorded: true,
+  };
+  const promoteLane = vi
+    .fn(async () => merged)
+    .mockRejectedValueOnce(
+      new Error(
+        "Error invoking remote method 'board:promoteLane': Error: promoteLaneBranch: promotion requires verified work: no checks ran.",
+      ),
+    );
+  vi.stubGlobal("tavrin", { promoteLane });
+  render(<PromoteLane {...lane} repoPath="/shop" onPromoted={() => {}} />);
+  press("Land this lane…");
+  press("Merge now");
+  await screen.findByText("promotion requires verified work: no checks ran.");
+  fireEvent.change(screen.getByRole("textbox"), { target: { value: " Tried by hand. " } });
+  press("Merge with recorded override");
+  await screen.findByText(
+    "Landed cv/claude/TASK-0042 → main · merge 0123456789 · chain-recorded · with recorded override",
+  );
+  expect(promoteLane).toHaveBeenLastCalledWith({
+    ...lane,
+    repoPath: "/shop",
+    overrideReason: "Tried by hand.",
+  });
+});
+
+test("no command is offered for a path that a shell would read in another way", () => {
+  expect(mergeCommand("/my shop", "cv/claude/T")).toBe(
+    'git -C "/my shop" merge --no-ff cv/claude/T',
+  );
+  for (const path of ['/a"b', "/a$(x)", "C:\\%TEMP%", "/a`b`", "/a!b", "/a\nb"]) {
+    expect(mergeCommand(path, "cv/claude/T")).toBeNull();
+  }
+});
+
+test("a contradiction that only words suggest is shown as unconfirmed", async () => {
+  const answer: ReconcileAnswer = {
+    ok: true,
+    response: {
+      method: "lexical-fallback",
+      note: "",
+      claimMethod: "deterministic-sentence-split",
+      claimsSent: 1,
+      divergences: [{ claim: "All tests pass.", label: "contradicts", method: "lexical-fallback" }],
+    },
+  };
+  vi.stubGlobal("tavrin", { reconcileLane: async () => answer });
+  render(<ReconcilePanel {...lane} workspacePath="/copy" />);
+  press("Reconcile");
+  await screen.findByText("Unconfirmed by its own evidence");
+  screen.getByText(/\(1 claim checked\)/);
+});
