@@ -9,6 +9,7 @@ import { RecordFolderSetupPage } from "./firstRun/RecordFolderSetupPage.js";
 import { WelcomePage } from "./firstRun/WelcomePage.js";
 import { PageSurface } from "./lib/pageSurface.js";
 import { openNewTaskSheet } from "./newTask/newTaskSheetStore.js";
+import { AgentRunsPage } from "./runs/AgentRunsPage.js";
 import { SettingsPage } from "./settings/SettingsPage.js";
 
 interface PageRoute {
@@ -25,7 +26,7 @@ const PAGES: readonly PageRoute[] = [
   { path: "/project/:projectId", page: <MissingPage /> },
   { path: "/board", page: <MissingPage /> },
   { path: "/ledger", page: <MissingPage /> },
-  { path: "/agents", page: <MissingPage /> },
+  { path: "/agents", page: <AgentRunsPage /> },
   { path: "/chain", page: <MissingPage /> },
   { path: "/authority", page: <MissingPage /> },
   { path: "/drift", page: <MissingPage /> },

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import type { RunRecord } from "../../common/runs.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import { keepUnchanged } from "../lib/keepUnchanged.js";
@@ -45,12 +45,14 @@ export function useAgentRuns(folderPath: string | null | undefined): AgentRuns {
   const { records } = shown;
   useEffect(() => reportEndedRuns(records), [records]);
 
+  const refresh = useCallback(() => setRefreshes((count) => count + 1), []);
+
   return {
     runRecords: records,
     runListObserved: shown.observed,
     lastSnapshotAt: shown.lastSnapshotAt,
     error: shown.error,
-    refresh: () => setRefreshes((count) => count + 1),
+    refresh,
   };
 }
 

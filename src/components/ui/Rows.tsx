@@ -26,6 +26,8 @@ interface RowProps extends Omit<ComponentProps<"button">, "title"> {
   mark?: MarkState;
   /** One line, cut where it is too long and whole in its tooltip. */
   title: string;
+  /** Goes on in the same line, weaker. */
+  more?: string | undefined;
   /** The second line. */
   detail?: ReactNode;
   selected?: boolean;
@@ -37,6 +39,7 @@ interface RowProps extends Omit<ComponentProps<"button">, "title"> {
 export function Row({
   mark,
   title,
+  more,
   detail,
   selected,
   aside,
@@ -53,8 +56,9 @@ export function Row({
         className={classNames("row", !mark && "unmarked", !!aside && "has-aside", className)}
       >
         {mark && <Mark state={mark} />}
-        <strong className="cut" title={title}>
+        <strong className="cut" title={more ? `${title} ${more}` : title}>
           {title}
+          {more && <span className="muted"> {more}</span>}
         </strong>
         {detail && <small>{detail}</small>}
         {children}

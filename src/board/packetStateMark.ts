@@ -1,0 +1,16 @@
+import {
+  acceptedStates,
+  preDispatchStates,
+  RETURN_ON_TABLE_STATES,
+  type StateRead,
+} from "../../common/packet/states.js";
+import type { MarkState } from "../components/ui/Mark.js";
+
+/** A task's State as its mark. Nobody watched the work, so none of them says that it goes on. */
+export function packetStateMark(state: StateRead, acceptedWithOverride: boolean): MarkState {
+  if (RETURN_ON_TABLE_STATES.has(state)) return "yours";
+  if (acceptedStates.has(state)) return acceptedWithOverride ? "override" : "done";
+  if (preDispatchStates.has(state)) return "waiting";
+  if (state === "BLOCKED") return "caution";
+  return state === "DEFERRED" ? "parked" : "plain";
+}

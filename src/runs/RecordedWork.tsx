@@ -1,0 +1,66 @@
+import type { ReactNode } from "react";
+import { boardFocusLink } from "../board/focusRequests.js";
+import type { PacketRecord } from "../board/packetRecord.js";
+import { packetStateLabel, reportedStateLabel } from "../board/stateLabels.js";
+import { Disclosure } from "../components/ui/Disclosure.js";
+import { Facts } from "../components/ui/Facts.js";
+import { PageLink } from "../components/ui/PageLink.js";
+
+interface Props {
+  packet: PacketRecord;
+  acceptedWithOverride: boolean;
+  /** What the operator can do with the task. */
+  controls: ReactNode;
+}
+
+/** What the task's record says, apart from what its programs do. */
+export function RecordedWork({ packet, acceptedWithOverride, controls }: Props) {
+  const { id, title, state, lastSignal, evidenceRefs } = packet;
+  const review = boardFocusLink(id);
+  return (
+    <section className="recorded-work stack" aria-label={`Recorded work of ${id}`}>
+      <header className="line">
+        <h2>Recorded work · {id}</h2>
+        <PageLink className="end" to={review.to} state={review.state}>
+          Review and controls
+        </PageLink>
+      </header>
+      <h3>{title}</h3>
+      <Facts
+        facts={[
+          ["Task record", packetStateLabel(state, { acceptedWithOverride })],
+          ["Owner", packet.owner ?? "Not assigned"],
+          ["Reviewer", packet.reviewer ?? "Not assigned"],
+        ]}
+      />
+      {lastSignal?.state && (
+        <p>Agent says: {reportedStateLabel(lastSignal.state)} (its own report, not checked)</p>
+      )}
+      <p>{lastSignal?.verdict || "No return verdict has been recorded."}</p>
+      {lastSignal?.next && <p>Next: {lastSignal.next}</p>}
+      {controls && (
+        <>
+          <h3>Direct this task</h3>
+          {controls}
+        </>
+      )}
+      <Disclosure summary={`Evidence references (${evidenceRefs.length})`}>
+        {evidenceRefs.length === 0 ? (
+          <p>No evidence references recorded.</p>
+        ) : (
+          <ul>
+            {evidenceRefs.map((reference) => (
+              <li key={reference}>
+                <code>{reference}</code>
+              </li>
+            ))}
+          </ul>
+        )}
+      </Disclosure>
+      <p className="hint">
+        The task record's statements are agent reports, not independent verification.{" "}
+        <PageLink to="/chain">Open record</PageLink> · <PageLink to="/drift">Drift check</PageLink>
+      </p>
+    </section>
+  );
+}

@@ -1,0 +1,144 @@
+import { memo } from "react";
+import type { RunRecord } from "../../common/runs.js";
+import type { PacketRecord } from "../board/packetRecord.js";
+import { packetStateMark } from "../board/packetStateMark.js";
+import { packetStateLabel } from "../board/stateLabels.js";
+import { Choice } from "../components/ui/Choice.js";
+import { Row, Rows } from "../components/ui/Rows.js";
+import { SearchField } from "../components/ui/SearchField.js";
+import { emptyStates } from "../lib/emptyStates.js";
+
+import type { RunListView } from "./runList.js";
+import { runMark, seenStatusLabel } from "./runMark.js";
+
+const VIEWS: readonly { value: RunListView; name: string }[] = [
+  { value: "all", name: "All" },
+  { value: "active", name: "Active" },
+  { value: "attention", name: "Attention" },
+];
+
+interface Props {
+  search: string;
+  onSearch: (text: string) => void;
+  view: RunListView;
+  onView: (view: RunListView) => void;
+  runs: readonly RunRecord[];
+  /** The board has runs, shown or not. */
+  hasRuns: boolean;
+  observed: boolean;
+  fresh: boolean;
+  packetsById: ReadonlyMap<string, PacketRecord>;
+  selectedRunId: string | undefined;
+  onRun: (runId: string) => void;
+  tasks: readonly PacketRecord[];
+  overrideAcceptedTaskIds: ReadonlySet<string>;
+  selectedTaskId: string | undefined;
+  onTask: (taskId: string) => void;
+}
+
+/** Finds a run or a task of the board. */
+export function RunFinder(props: Props) {
+  const { runs, tasks, fresh, packetsById, selectedRunId, onRun } = props;
+  return (
+    <section className="run-finder" aria-label="Runs and tasks">
+      <SearchField
+        value={props.search}
+        onChange={props.onSearch}
+        placeholder="Find a task or agent…"
+        label="Search tasks and agents"
+      />
+      <h2>
+        AGENT RUNS <span className="muted">{runs.length}</span>
+      </h2>
+      <Choice label="Runs shown" value={props.view} options={VIEWS} onChange={props.onView} />
+      {runs.length === 0 && <p className="hint">{noRunsText(props)}</p>}
+      <Rows>
+        {runs.map((run) => (
+          <RunRow
+            key={run.runId}
+            run={run}
+            title={packetsById.get(run.taskId)?.title ?? run.taskId}
+            fresh={fresh}
+            selected={run.runId === selectedRunId}
+            onSelect={onRun}
+          />
+        ))}
+      </Rows>
+      <h2>
+        TASKS <span className="muted">{tasks.length}</span>
+      </h2>
+      <TaskRows
+        tasks={tasks}
+        overrideAcceptedTaskIds={props.overrideAcceptedTaskIds}
+        selectedTaskId={props.selectedTaskId}
+        onTask={props.onTask}
+      />
+    </section>
+  );
+}
+
+function noRunsText({ hasRuns, observed }: Props): string {
+  if (hasRuns) return "No matching runs.";
+  return observed ? emptyStates.agentRunsRail.title : "Runs have not been observed.";
+}
+
+interface RunRowProps {
+  run: RunRecord;
+  title: string;
+  fresh: boolean;
+  selected: boolean;
+  onSelect: (runId: string) => void;
+}
+
+const RunRow = memo(function RunRow({ run, title, fresh, selected, onSelect }: RunRowProps) {
+  return (
+    <Row
+      mark={runMark(run, fresh).mark}
+      title={run.agent}
+      more={title}
+      detail={`${run.taskId} · ${seenStatusLabel(run, fresh)}`}
+      selected={selected}
+      onClick={() => onSelect(run.runId)}
+    />
+  );
+});
+
+type TaskRowsProps = Pick<Props, "tasks" | "overrideAcceptedTaskIds" | "selectedTaskId" | "onTask">;
+
+/** There can be thousands, and no push of a run concerns them. */
+const TaskRows = memo(function TaskRows(props: TaskRowsProps) {
+  const { tasks, overrideAcceptedTaskIds, selectedTaskId, onTask } = props;
+  return (
+    <Rows>
+      {tasks.map((packet) => (
+        <TaskRow
+          key={packet.id}
+          packet={packet}
+          acceptedWithOverride={overrideAcceptedTaskIds.has(packet.id)}
+          selected={packet.id === selectedTaskId}
+          onSelect={onTask}
+        />
+      ))}
+    </Rows>
+  );
+});
+
+interface TaskRowProps {
+  packet: PacketRecord;
+  acceptedWithOverride: boolean;
+  selected: boolean;
+  onSelect: (taskId: string) => void;
+}
+
+const TaskRow = memo(function TaskRow(props: TaskRowProps) {
+  const { packet, acceptedWithOverride, selected, onSelect } = props;
+  return (
+    <Row
+      mark={packetStateMark(packet.state, acceptedWithOverride)}
+      title={packet.title}
+      detail={`${packet.id} · ${packetStateLabel(packet.state, { acceptedWithOverride })}`}
+      selected={selected}
+      onClick={() => onSelect(packet.id)}
+    />
+  );
+});

@@ -1,0 +1,244 @@
+import { Maximize2 } from "lucide-react";
+import { memo, type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import type { RunRecord } from "../../common/runs.js";
+import type { PacketRecord } from "../board/packetRecord.js";
+import { Button } from "../components/ui/Button.js";
+import { Card } from "../components/ui/Card.js";
+import { Chip } from "../components/ui/Chip.js";
+import { Disclosure } from "../components/ui/Disclosure.js";
+import { Facts } from "../components/ui/Facts.js";
+import { LinkButton } from "../components/ui/LinkButton.js";
+import { Log } from "../components/ui/Log.js";
+import { PageLink } from "../components/ui/PageLink.js";
+import { UserMessageView } from "../components/ui/UserMessageView.js";
+import { plainErrorText } from "../lib/errorTexts.js";
+import { lastTwoPathParts } from "../lib/pathName.js";
+import { redactSecrets } from "../lib/redaction.js";
+import { type UserMessage, userMessage } from "../lib/userMessage.js";
+import { runFailureHint } from "./runFailureHint.js";
+import { runMark, seenStatusLabel } from "./runMark.js";
+import { runFailureReason } from "./runOutcome.js";
+import {
+  isLiveStatus,
+  neverStarted,
+  STOP_ACCEPTED_NOTE,
+  stopNoteText,
+  unknownAfterQuitNote,
+} from "./runStatus.js";
+import { cleanRunTail } from "./runTail.js";
+import "./runPanel.css";
+
+interface Props {
+  run: RunRecord;
+  /** The run's task. */
+  packet: PacketRecord | undefined;
+  /** The run's record was read just now. */
+  fresh: boolean;
+  /** Answers whether the stop was taken on. */
+  onStop?: ((runId: string) => Promise<boolean>) | undefined;
+  onFocus?: (runId: string) => void;
+  expanded?: boolean;
+}
+
+/** One run: what it prints, how it stands, and the way to stop it. It is drawn anew only by itself. */
+export const RunPanel = memo(function RunPanel(props: Props) {
+  const { run, packet, fresh, onStop, onFocus, expanded } = props;
+  const { agent, taskId, workspace, exitCode } = run;
+  const { mark, tone } = runMark(run, fresh);
+  const stop = useRunStop(run, onStop);
+  return (
+    <Card className="run-panel" tabIndex={-1} aria-label={`${agent} on ${taskId}`}>
+      <header>
+        <span className="initials measured" aria-hidden>
+          {agent.slice(0, 2).toUpperCase()}
+        </span>
+        <p className="cut" title={`${agent} ${taskId} · ${run.mode}`}>
+          <strong>{agent}</strong>{" "}
+          <span className="measured muted">
+            {taskId} · {run.mode}
+          </span>
+        </p>
+        <Chip tone={tone} mark={mark}>
+          {seenStatusLabel(run, fresh)}
+        </Chip>
+        {onFocus && (
+          <Button
+            kind="quiet"
+            small
+            icon={Maximize2}
+            aria-label={`Focus ${agent} ${taskId}`}
+            title="Show this run alone"
+            onClick={() => onFocus(run.runId)}
+          />
+        )}
+      </header>
+      <h3 className="cut" title={packet?.title}>
+        {packet?.title ?? "Task details not available"}
+      </h3>
+      <RunNotes run={run} />
+      <RunOutput run={run} />
+      <footer className="line">
+        <span className="measured muted cut" title={workspace ?? undefined}>
+          {workspace ? lastTwoPathParts(workspace) : "Workspace not recorded"}
+        </span>
+        {onStop && isLiveStatus(run.status) && (
+          <Button ref={keepFocusInPanel} className="end" busy={stop.stopping} onClick={stop.press}>
+            {stop.stopping ? "Requesting…" : "Stop"}
+          </Button>
+        )}
+        {exitCode !== null && <span className="measured end">Exit {exitCode}</span>}
+      </footer>
+      {stop.note && <p role="status">{stopNoteText(run, stop.note)}</p>}
+      <StopFailureNote failure={stop.failure} status={run.status} />
+      {expanded && <RunDetails run={run} />}
+    </Card>
+  );
+});
+
+/** When a run ends, its Stop button goes, and the focus on it would be lost. */
+function keepFocusInPanel(button: HTMLButtonElement | null) {
+  return () => {
+    if (!button || document.activeElement !== button) return;
+    button.closest<HTMLElement>("[tabindex='-1']")?.focus({ preventScroll: true });
+  };
+}
+
+function useRunStop({ runId }: RunRecord, onStop: Props["onStop"]) {
+  const [stopping, setStopping] = useState(false);
+  const [note, setNote] = useState<string>();
+  const [failure, setFailure] = useState<UserMessage>();
+
+  async function press(): Promise<void> {
+    if (stopping || !onStop) return;
+    setNote(undefined);
+    setFailure(undefined);
+    setStopping(true);
+    try {
+      const accepted = await onStop(runId);
+      setNote(
+        accepted ? STOP_ACCEPTED_NOTE : "Stop was not confirmed. Refresh to check the process.",
+      );
+    } catch (error) {
+      setFailure(stopFailureMessage(error));
+    }
+    setStopping(false);
+  }
+
+  return { stopping, note, failure, press: () => void press() };
+}
+
+export function stopFailureMessage(error: unknown): UserMessage {
+  return userMessage({
+    headline: "The stop request didn't go through",
+    changed: "The run may still be going",
+    next: "Refresh to check, then try Stop again",
+    details: plainErrorText(error),
+  });
+}
+
+interface StopFailureProps extends Pick<RunRecord, "status"> {
+  failure: UserMessage | undefined;
+}
+
+/** Only while there is something left to stop. */
+export function StopFailureNote({ failure, status }: StopFailureProps) {
+  return failure && isLiveStatus(status) ? <UserMessageView message={failure} /> : null;
+}
+
+function RunNotes({ run }: { run: RunRecord }) {
+  const { returnLane, historical, historyError, endedAt, usageWarning, waitMessage } = run;
+  const hint = runFailureHint(run);
+  const notes: [key: string, note: ReactNode][] = [
+    ["return", returnLane && "Return recorded · independent review still required"],
+    [
+      "history",
+      historical && (
+        <span title="Restored from this board's local run-history file, which any process with board access can edit. Not a chain record.">
+          Recorded locally, unverified ·{" "}
+          {endedAt ? new Date(endedAt).toLocaleString() : "End time unavailable"}
+        </span>
+      ),
+    ],
+    [
+      "unsaved",
+      historyError && (
+        <span role="alert" className="alarm">
+          {redactSecrets(historyError)}
+        </span>
+      ),
+    ],
+    ["quit", unknownAfterQuitNote(run)],
+    [
+      "hint",
+      hint && (
+        <>
+          {hint} <PageLink to="/settings#settings-connections">Agent settings</PageLink>
+        </>
+      ),
+    ],
+    ["reason", runFailureReason(run)],
+    ["usage", usageWarning && <span className="pending">{redactSecrets(usageWarning)}</span>],
+    ["wait", waitMessage],
+  ];
+  return notes.map(([key, note]) => note && <p key={key}>{note}</p>);
+}
+
+function RunOutput({ run }: { run: RunRecord }) {
+  const { agent, tail, status, logBytes } = run;
+  /** The text on which the operator paused. */
+  const [held, setHeld] = useState<string>();
+  const box = useRef<HTMLPreElement>(null);
+  const text = held || cleanRunTail(tail);
+  const follows = held === undefined;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the text moves the box
+  useLayoutEffect(() => {
+    if (follows && box.current) box.current.scrollTop = box.current.scrollHeight;
+  }, [text, follows]);
+
+  return (
+    <>
+      <Log ref={box} aria-label={`Output from ${agent}`}>
+        {text.trim() !== ""
+          ? text
+          : status === "queued"
+            ? "Queued by the supervisor. No output yet."
+            : "No output has been captured."}
+      </Log>
+      <p className="line hint">
+        <span>
+          Captured output tail ·{" "}
+          {logBytes === null ? "size not observed" : `${logBytes.toLocaleString()} bytes in log`}
+        </span>
+        <LinkButton className="end" onClick={() => setHeld(follows ? text : undefined)}>
+          {follows ? "Pause scroll" : "Follow output"}
+        </LinkButton>
+      </p>
+    </>
+  );
+}
+
+function RunDetails({ run }: { run: RunRecord }) {
+  const { endedAt, workspace, returnLane } = run;
+  return (
+    <Disclosure summary="Run details">
+      <Facts
+        facts={[
+          ["Run ID", run.runId],
+          ["Started", run.startedAt],
+          ["Ended", endedAt ?? "Not recorded"],
+          ["Workspace", workspace ?? "Not recorded"],
+          ["Output log", run.logPath],
+          ["Return", returnLane ?? missingReturnText(run)],
+        ]}
+      />
+    </Disclosure>
+  );
+}
+
+function missingReturnText(run: RunRecord): string {
+  if (isLiveStatus(run.status)) return "Not observed yet";
+  return neverStarted(run)
+    ? "None recorded"
+    : "None recorded — the output above shows how the run ended";
+}
