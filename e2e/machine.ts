@@ -170,9 +170,11 @@ async function connect(program: StartedProgram, port: number): Promise<Browser> 
   });
 }
 
-/** Opens the board as if it had been open the last time. The page makes one of its own otherwise. */
+/** Opens the board as if it had been open the last time. */
 export async function openOnBoard(app: RunningApp, boardFolderPath: string): Promise<void> {
   await app.ask("scanBoardFolder", boardFolderPath, { connect: true });
+  // On a new machine the page makes a board of its own, and remembers that one when it is done.
+  await app.page.waitForFunction(() => localStorage.getItem("tavrin-desktop.boardFolderPath"));
   await app.page.evaluate((folder) => {
     localStorage.setItem("tavrin-desktop.boardFolderPath", folder);
     location.hash = "#/";

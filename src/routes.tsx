@@ -7,6 +7,7 @@ import { MissingPage } from "./components/shell/MissingPage.js";
 import { RouteGuard } from "./components/shell/RouteGuard.js";
 import { RecordFolderSetupPage } from "./firstRun/RecordFolderSetupPage.js";
 import { WelcomePage } from "./firstRun/WelcomePage.js";
+import { BoardPage } from "./lanes/BoardPage.js";
 import { PageSurface } from "./lib/pageSurface.js";
 import { openNewTaskSheet } from "./newTask/newTaskSheetStore.js";
 import { AgentRunsPage } from "./runs/AgentRunsPage.js";
@@ -24,7 +25,7 @@ const PAGES: readonly PageRoute[] = [
   { path: "/setup", page: <RecordFolderSetupPage />, withoutBoard: true },
   { path: "/settings", page: <SettingsPage /> },
   { path: "/project/:projectId", page: <MissingPage /> },
-  { path: "/board", page: <MissingPage /> },
+  { path: "/board", page: <BoardPage /> },
   { path: "/ledger", page: <MissingPage /> },
   { path: "/agents", page: <AgentRunsPage /> },
   { path: "/chain", page: <MissingPage /> },

@@ -1,9 +1,9 @@
 import { Square } from "lucide-react";
 import { type ReactNode, useState } from "react";
+import { errorWhyText } from "../board/boardStatus.js";
 import { Button } from "../components/ui/Button.js";
 import { Mark, type MarkState } from "../components/ui/Mark.js";
 import { UserMessageView } from "../components/ui/UserMessageView.js";
-import { sentenceText } from "../lib/errorTexts.js";
 import { useNow } from "../lib/useNow.js";
 import { userMessage } from "../lib/userMessage.js";
 import { retryRun, stopRun } from "./consoleActs.js";
@@ -56,7 +56,7 @@ export function RunConsole({ variant = "panel", onOpen }: Props) {
 
 function ListFailure({ details, onRetry }: { details: string; onRetry: () => void }) {
   const { headline, changed, action } = runConsoleTexts;
-  const message = userMessage({ headline, changed, why: sentenceText(details), action, details });
+  const message = userMessage({ headline, changed, why: errorWhyText(details), action, details });
   return <UserMessageView message={message} onAction={onRetry} />;
 }
 

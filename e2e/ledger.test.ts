@@ -1,0 +1,126 @@
+import { appendFile, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { TestRepository } from "../main/repository/testing/testRepository.js";
+import { type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
+import { createTask, openWorkshop } from "./workshop.js";
+
+let machine: Machine;
+let board: string;
+let repository: TestRepository;
+
+beforeEach(async () => {
+  ({ machine, board, repository } = await openWorkshop(["true"]));
+});
+afterEach(() => machine.close());
+
+async function openBoardPage(app: RunningApp): Promise<void> {
+  await openOnBoard(app, board);
+  await app.page.evaluate(() => {
+    location.hash = "#/board";
+  });
+}
+
+/** What the page says of each task: its group and its chip. */
+async function tasksOnPage({ page }: RunningApp): Promise<Record<string, string>> {
+  const tasks = await page.locator(".task-group li").evaluateAll((items) =>
+    items.map((item) => {
+      const group = item.closest("section")?.querySelector("h2")?.textContent ?? "";
+      const text = (part: string) => item.querySelector(part)?.textContent ?? "";
+      return [text(".measured"), `${group.split(" · ")[0]}: ${text(".chip")}`] as const;
+    }),
+  );
+  return Object.fromEntries(tasks);
+}
+
+async function waitForTasks(app: RunningApp, expected: Record<string, string>): Promise<void> {
+  let seen = {};
+  await waitFor("the tasks", async () => {
+    seen = await tasksOnPage(app);
+    return JSON.stringify(seen) === JSON.stringify(expected) || undefined;
+  }).catch(() => expect(seen).toEqual(expected));
+}
+
+const returnBlock = (taskId: string) =>
+  `\n## TAVRIN_SIGNAL\n\n\`\`\`text\nTAVRIN_SIGNAL:\ntask=${taskId}\nstate=RETURNED\nverdict=Sorted.\n\`\`\`\n`;
+
+test("returns go to the gate, however they come in, and the record never seems to disagree", async () => {
+  const app = await machine.start();
+  const tasks = [await createTask(app, board, "claude"), await createTask(app, board, "codex")];
+  await openBoardPage(app);
+  await waitForTasks(app, {
+    "TASK-0001": "Your move: Dispatch",
+    "TASK-0002": "Your move: Dispatch",
+  });
+  await app.page.evaluate(() => {
+    new MutationObserver(() => {
+      if (document.body.textContent.includes("Records disagree")) document.title = "disagreed";
+    }).observe(document.body, { subtree: true, childList: true, characterData: true });
+  });
+
+  const inboxPaths: string[] = [];
+  for (const { filePath, taskId } of tasks) {
+    const agent = taskId === "TASK-0001" ? "claude" : "codex";
+    const request = { boardFolderPath: board, filePath, taskId, agent };
+    const { inboxPath } = await app.ask("dispatchPacket", {
+      ...request,
+      sandboxRepoPath: repository.top,
+    });
+    inboxPaths.push(inboxPath);
+  }
+  await waitForTasks(app, {
+    "TASK-0001": "Your move: No run observed",
+    "TASK-0002": "Your move: No run observed",
+  });
+
+  await appendFile(inboxPaths[0] ?? "", returnBlock("TASK-0001"));
+  await app.ask("ingestManualAgentReturn", {
+    boardFolderPath: board,
+    projectId: "p-1",
+    taskId: "TASK-0002",
+    agentId: "codex",
+    agent: "Codex",
+    body: "The list is sorted.",
+  });
+  await waitForTasks(app, {
+    "TASK-0001": "Gate's move: Gate open",
+    "TASK-0002": "Gate's move: Gate open",
+  });
+  expect(await app.page.title()).not.toBe("disagreed");
+
+  // One byte of the record: nothing that rests on it counts any more.
+  const record = join(board, ".tavrin", "events.jsonl");
+  const text = await readFile(record, "utf8");
+  await writeFile(record, text.replace("TASK-0001", "TASK-0009"));
+  await writeFile(
+    join(board, "queue", "TASK-0003-more.md"),
+    "# TASK-0003 - More\n\nState: READY\n",
+  );
+  await waitForTasks(app, {
+    "TASK-0001": "Your move: Fail closed",
+    "TASK-0002": "Your move: Fail closed",
+    "TASK-0003": "Your move: Fail closed",
+  });
+  await app.quit();
+});
+
+test("a task is handed to its owner from the page, and stands there again after a restart", async () => {
+  let app = await machine.start();
+  await createTask(app, board, "claude");
+  await app.page.evaluate(
+    (path) => localStorage.setItem("corvane.sandboxRepoPath", path),
+    repository.top,
+  );
+  await openBoardPage(app);
+  await app.page.getByRole("button", { name: "Send to claude" }).click();
+  await app.page.getByText("TASK-0001 was handed to").waitFor();
+  await waitForTasks(app, { "TASK-0001": "Your move: No run observed" });
+  await app.quit();
+
+  app = await machine.start();
+  await app.page.evaluate(() => {
+    location.hash = "#/board";
+  });
+  await waitForTasks(app, { "TASK-0001": "Your move: No run observed" });
+  await app.quit();
+});
