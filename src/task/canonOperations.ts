@@ -1,4 +1,5 @@
 import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import { slugMatches } from "../agents/assignee.js";
 import { truncateWithEllipsis } from "../lib/shortTexts.js";
 import type { CrewLaneStatus } from "./projectRecord.js";
 
@@ -25,7 +26,7 @@ export function canonOpsFromSignals(
     if (status !== "returned" || !taskId || !lastEventAt) return [];
     const signal = signals.find(
       ({ taskId: task, at, agent }) =>
-        task === taskId && at === lastEventAt && isNameOf(agent, agentId),
+        task === taskId && at === lastEventAt && slugMatches(agent, agentId),
     );
     if (!signal) return [];
     const { at, state, verdict = "" } = signal;
@@ -51,9 +52,4 @@ export function canonOpsFromSignals(
     }
     return operations;
   });
-}
-
-/** Agents sign with a name such as "Claude Code". */
-function isNameOf(name: string, agentId: string): boolean {
-  return name.trim().toLowerCase().replace(/\s+/g, "-").includes(agentId);
 }
