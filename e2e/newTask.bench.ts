@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll } from "vitest";
 import { benchLimit } from "../main/platform/testing/benchLimits.js";
-import { type Machine, openMachine } from "./machine.js";
+import { type Machine, openMachine, openOnBoard } from "./machine.js";
 
 const PACKETS = 2000;
 const LETTERS = 60;
@@ -20,16 +20,9 @@ async function openSheet(packets: number): Promise<{ page: Page; packet: string 
   for (let number = 1; number <= packets; number += 1) {
     await writeFile(packet(number), textOf(number));
   }
-  const { page } = await machine.start();
-  await page.evaluate(
-    (folder) => {
-      localStorage.setItem("tavrin-desktop.boardFolderPath", folder);
-      location.hash = "#/";
-      location.reload();
-    },
-    join(queue, ".."),
-  );
-  await page.getByTestId("ledger-surface").waitFor({ state: "attached" });
+  const app = await machine.start();
+  await openOnBoard(app, join(queue, ".."));
+  const { page } = app;
   await page.keyboard.press("Control+n");
   await page.getByLabel("Objective").focus();
   return { page, packet: packet(1) };

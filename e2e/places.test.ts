@@ -1,7 +1,7 @@
 import { mkdir, readdir, rename } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type Machine, openMachine, type RunningApp, waitFor } from "./machine.js";
+import { type Machine, openMachine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
 
 let machine: Machine;
 let board: string;
@@ -14,19 +14,10 @@ afterEach(() => machine.close());
 
 const address = ({ page }: RunningApp) => page.evaluate(() => location.hash);
 
-async function openBoard(app: RunningApp): Promise<void> {
-  await app.ask("scanBoardFolder", board, { connect: true });
-  await app.page.evaluate((folder) => {
-    localStorage.setItem("tavrin-desktop.boardFolderPath", folder);
-    location.hash = "#/agents";
-    location.reload();
-  }, board);
-  await app.page.getByTestId("agents-surface").waitFor({ state: "attached" });
-}
-
 test("each click on a notice leads to its task, a second one as well", async () => {
   const app = await machine.start();
-  await openBoard(app);
+  await openOnBoard(app, board);
+  await app.page.keyboard.press("Control+2");
   await app.page.evaluate("Notification = function () { notices.push(this); }; notices = [];");
   const seen: { focusTaskId: string; focusNonce: number }[] = [];
   for (const kind of ["first-drift", "escalation"] as const) {
@@ -47,7 +38,7 @@ test("each click on a notice leads to its task, a second one as well", async () 
 
 test("a task asked for while the board is restored waits for it, and a board that is gone is named", async () => {
   const first = await machine.start();
-  await openBoard(first);
+  await openOnBoard(first, board);
   await first.quit();
   const second = await machine.start(["--new-task"]);
   await second.page.getByRole("dialog", { name: "New task" }).waitFor();

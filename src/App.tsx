@@ -12,6 +12,7 @@ import { BoundaryPromptHost } from "./boundaries/BoundaryPromptHost.js";
 import { startBoundaryRuleSync } from "./boundaries/boundarySync.js";
 import { AppLayout } from "./components/shell/AppLayout.js";
 import { useMenuCommands } from "./components/shell/useMenuCommands.js";
+import { Page } from "./components/ui/Page.js";
 import { getTavrinBridge } from "./lib/bridge.js";
 import { appendDiagnosticEvent } from "./lib/diagnostics.js";
 import { useGoTo } from "./lib/goTo.js";
@@ -24,8 +25,8 @@ import { useReturnAttention } from "./work/useReturnAttention.js";
 /** The page's root: the frame, its screens, and what runs beside them. */
 export function App() {
   const bridge = getTavrinBridge();
-  if (!bridge) return <p>This page belongs to the desktop application. Start Ostrand there.</p>;
-  return <DesktopApp bridge={bridge} />;
+  if (bridge) return <DesktopApp bridge={bridge} />;
+  return <Page>This page belongs to the desktop application. Start Ostrand there.</Page>;
 }
 
 function DesktopApp({ bridge }: { bridge: TavrinBridge }) {
