@@ -88,11 +88,14 @@ describe("opening a board", () => {
     expect(await readdir(folder)).toEqual(["file"]);
   });
 
-  it("fails where a file stands in a start folder's place", async () => {
+  it("starts none where a file stands in a folder's place, and opens one all the same", async () => {
+    const folder = await makeFolder();
+    await writeFile(join(folder, "docs"), "");
+    await expect(openBoardFolder(folder, { connect: true })).rejects.toThrow("EEXIST");
     const board = await makeBoard();
     await rm(join(board, "docs"), { recursive: true });
     await writeFile(join(board, "docs"), "");
-    await expect(openBoardFolder(board)).rejects.toThrow("EEXIST");
+    await openBoardFolder(board);
   });
 
   it("knows a board by its markers", async () => {

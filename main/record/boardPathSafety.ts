@@ -167,10 +167,11 @@ export async function openBoardFolder(
   const { connect = false, effects = realEffects } = options;
   assertBoardPathSafe(folderPath);
   await requireBoardRoot(folderPath, effects);
-  if (!connect && !(await isStartedBoard(folderPath, effects))) {
-    throw new BoardFolderNotABoardError(folderPath);
-  }
-  await ensureBoardDirectories(folderPath, effects);
+  const started = await isStartedBoard(folderPath, effects);
+  if (!connect && !started) throw new BoardFolderNotABoardError(folderPath);
+  const completed = ensureBoardDirectories(folderPath, effects);
+  // On a board, a file that an agent left in a folder's place must not keep the operator out.
+  await (started ? completed.catch(() => {}) : completed);
 }
 
 /** The one operation that starts a board. */

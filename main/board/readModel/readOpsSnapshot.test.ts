@@ -1,10 +1,11 @@
 import { appendFileSync } from "node:fs";
-import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { describe, expect, it } from "vitest";
 import { EMPTY_SIGNAL_INGEST_REPORT } from "../../../common/packet/returns.js";
 import { makeFolder } from "../../platform/testing/folders.js";
 import { appendBoardEventLine, type NewBoardEvent } from "../../record/appendEvent.js";
+import { openBoardFolder } from "../../record/boardPathSafety.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { makeBoard } from "../../record/testing/boards.js";
 import { holdRecord } from "../lanes/controlRecords.js";
@@ -106,6 +107,16 @@ it("takes in a new return before it answers", async () => {
   const { recentSignals, signalIngest } = await readOpsSnapshot(board);
   expect(signalIngest.signalsAppended).toBe(1);
   expect(recentSignals).toMatchObject([{ taskId: TASK, chainPosition: 1 }]);
+});
+
+it("shows the board although a file lies in a folder's place", async () => {
+  const board = await boardWith(verify("v-1"));
+  await rm(path.join(board, "handoffs"), { recursive: true });
+  await writeFile(path.join(board, "handoffs"), "");
+  await openBoardFolder(board);
+  const { recentVerifies, signalIngest } = await readOpsSnapshot(board);
+  expect(recentVerifies).toHaveLength(1);
+  expect(signalIngest.skipped).toMatchObject([{ path: path.join(board, "handoffs") }]);
 });
 
 it("proves nothing by lines that the chain doesn't cover", async () => {

@@ -52,7 +52,8 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
   };
   if (started) {
     const folders = [paths.inboxRoot, below("handoffs"), below(".tavrin"), paths.screenshotsPath];
-    await Promise.all(folders.map((folder) => mkdir(folder, { recursive: true })));
+    // A full disk, or a file in a folder's place, must not keep the operator from what is there.
+    await Promise.allSettled(folders.map((folder) => mkdir(folder, { recursive: true })));
   }
 
   const { status, walk, recentLines, report } = started
