@@ -61,6 +61,27 @@ test("no other page reaches the main process, and the application comes back", a
   }
 });
 
+test("markup in the page runs no script of another folder", async () => {
+  const planted = join(machine.home, "planted.js");
+  await writeFile(planted, "window.planted = true;");
+  const app = await machine.start();
+  const outcome = await app.page.evaluate(
+    (source) =>
+      new Promise<string>((resolve) => {
+        const script = document.createElement("script");
+        script.onload = () => resolve(`ran: ${"planted" in window}`);
+        script.onerror = () => resolve("refused");
+        script.src = source;
+        document.body.append(script);
+      }),
+    `file://${planted}`,
+  );
+  expect(outcome).toBe("refused");
+  await app.page.reload();
+  await waitFor("the application's page", () => app.ask("launchFacts").catch(() => undefined));
+  await app.quit();
+});
+
 test("the browser's own shortcuts are dead, and those for writing live", async () => {
   const expected = {
     "Control+t": "dead",

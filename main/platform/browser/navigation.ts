@@ -1,5 +1,8 @@
+import path from "node:path";
+import { fileURLToPath } from "node:url";
 import type { WindowEvents } from "../desktop.js";
 import type { EventSource } from "../events.js";
+import { isPathInside } from "../paths.js";
 import { attempt } from "./attempt.js";
 import type { Frames } from "./frames.js";
 import type { ProtocolConnection, ProtocolSession } from "./protocol.js";
@@ -26,31 +29,38 @@ export async function guideNavigation(
   let home: string | undefined;
   let loaded = false;
   let shown = false;
-  let leavingSince = 0;
+  let leavingSince = Number.NEGATIVE_INFINITY;
   let judge: (address: string) => boolean = () => true;
 
   function go(address: string): void {
-    leavingSince = Date.now();
+    leavingSince = performance.now();
     attempt(session.send("Page.navigate", { url: address }));
   }
 
-  session.on("Fetch.requestPaused", ({ requestId, request }) => {
-    if (judge(request.url + (request.urlFragment ?? ""))) {
+  session.on("Fetch.requestPaused", ({ requestId, request, resourceType }) => {
+    if (resourceType === "Script") {
+      if (home !== undefined && isOwnScript(request.url, home)) {
+        attempt(session.send("Fetch.continueRequest", { requestId }));
+      } else {
+        console.warn(`nav: blocked a script that is not the page's own (${request.url})`);
+        attempt(session.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" }));
+      }
+    } else if (judge(request.url + (request.urlFragment ?? ""))) {
       attempt(session.send("Fetch.continueRequest", { requestId }));
     } else {
-      leavingSince = 0;
+      leavingSince = Number.NEGATIVE_INFINITY;
       attempt(session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }));
     }
   });
   session.on("Page.frameRequestedNavigation", ({ frameId, disposition }) => {
-    if (frames.isTop(frameId) && disposition === "currentTab") leavingSince = Date.now();
+    if (frames.isTop(frameId) && disposition === "currentTab") leavingSince = performance.now();
   });
   session.on("Page.navigatedWithinDocument", () => {
-    leavingSince = 0;
+    leavingSince = Number.NEGATIVE_INFINITY;
   });
   session.on("Page.frameNavigated", ({ frame }) => {
     if (!frames.isTop(frame.id)) return;
-    leavingSince = 0;
+    leavingSince = Number.NEGATIVE_INFINITY;
     loaded = false;
     events.emit("documentReplaced", undefined);
   });
@@ -73,7 +83,9 @@ export async function guideNavigation(
     attempt(session.send("Page.resetNavigationHistory"));
     events.emit("readyToShow", undefined);
   });
-  await session.send("Fetch.enable", { patterns: [{ resourceType: "Document" }] });
+  await session.send("Fetch.enable", {
+    patterns: [{ resourceType: "Document" }, { resourceType: "Script" }],
+  });
 
   return {
     load(address) {
@@ -82,11 +94,26 @@ export async function guideNavigation(
       go(address);
     },
     isLoaded: () => loaded,
-    isLeaving: () => Date.now() - leavingSince < LEAVING_MS,
+    isLeaving: () => performance.now() - leavingSince < LEAVING_MS,
     judge(judgeAddress) {
       judge = judgeAddress;
     },
   };
+}
+
+/**
+ * For a page that is a file, its content policy's "self" means every file of the computer, also those
+ * that agents write. Only what lies in the page's own folder is the application's.
+ */
+function isOwnScript(address: string, page: string): boolean {
+  const [script, home] = [new URL(address), new URL(page)];
+  if (home.protocol !== "file:") return script.origin === home.origin;
+  try {
+    const folder = path.dirname(fileURLToPath(home));
+    return isPathInside(fileURLToPath(script), folder, { self: false });
+  } catch {
+    return false;
+  }
 }
 
 /** What the application's page may do without asking. Everything else stays as the browser has it. */
