@@ -4,7 +4,7 @@ import { byDeadline } from "./deadlines.js";
 it("never waits past a deadline, and ignores what comes after it", async () => {
   const late = await byDeadline(
     () => new Promise<string>((_, reject) => setTimeout(() => reject(new Error("late")), 60)),
-    Date.now() + 20,
+    performance.now() + 20,
     () => "in time",
   );
   expect(late).toBe("in time");

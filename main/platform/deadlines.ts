@@ -8,7 +8,7 @@ export async function byDeadline<T, L = T>(
   late: () => L,
 ): Promise<T | L> {
   if (deadline === undefined) return await work();
-  const left = deadline - Date.now();
+  const left = deadline - performance.now();
   if (left <= 0) return late();
   let timer: NodeJS.Timeout | undefined;
   const overdue = new Promise<L>((resolve) => {
@@ -26,5 +26,5 @@ export const TIMED_OUT = Symbol("timed out");
 
 /** The work's result, or `TIMED_OUT` once the time has passed. A failure of the work is passed on. */
 export function bounded<T>(work: () => Promise<T>, ms: number): Promise<T | typeof TIMED_OUT> {
-  return byDeadline(work, Date.now() + ms, () => TIMED_OUT);
+  return byDeadline(work, performance.now() + ms, () => TIMED_OUT);
 }

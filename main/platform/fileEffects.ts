@@ -7,7 +7,10 @@ import { readRegularFile } from "./regularFiles.js";
  * or a wait of minutes can be shown anywhere in no time.
  */
 export interface FileEffects {
+  /** The time of day. */
   now(): number;
+  /** For limits and waits: milliseconds on a clock that nobody sets. */
+  elapsed(): number;
   /** With `ref` false the wait doesn't keep the process alive. */
   pause(ms: number, options?: { ref?: boolean }): Promise<void>;
   platform: NodeJS.Platform;
@@ -21,6 +24,7 @@ export type FileOperations = { readFile: typeof readRegularFile } & Pick<
 
 export const realFileEffects: FileEffects = {
   now: () => Date.now(),
+  elapsed: () => performance.now(),
   pause,
   platform: process.platform,
   files: { ...files, readFile: readRegularFile },

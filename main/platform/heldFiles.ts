@@ -24,18 +24,18 @@ export function pause(ms: number, options: { ref?: boolean } = {}): Promise<void
 
 /** Looks every 50 ms, until it is no longer true or the time is up. */
 export async function waitWhile(isTrue: () => boolean, atMostMs: number): Promise<void> {
-  const deadline = Date.now() + atMostMs;
-  while (isTrue() && Date.now() < deadline) await pause(50);
+  const deadline = performance.now() + atMostMs;
+  while (isTrue() && performance.now() < deadline) await pause(50);
 }
 
 export interface HeldFileRetry {
   pauseMs: number;
   budgetMs: number;
   /** For tests, which don't wait. */
-  clock?: { now(): number; pause(ms: number): Promise<void> };
+  clock?: { elapsed(): number; pause(ms: number): Promise<void> };
 }
 
-const realClock = { now: () => Date.now(), pause };
+const realClock = { elapsed: () => performance.now(), pause };
 
 /**
  * Repeats the whole step while it fails because another program holds a file, until the budget is
@@ -45,12 +45,12 @@ export async function retryWhileHeld<T>(
   step: () => Promise<T>,
   { pauseMs, budgetMs, clock = realClock }: HeldFileRetry,
 ): Promise<T> {
-  const deadline = clock.now() + budgetMs;
+  const deadline = clock.elapsed() + budgetMs;
   for (;;) {
     try {
       return await step();
     } catch (error) {
-      if (!isHeldHandleCode(errorCodeOf(error)) || clock.now() >= deadline) throw error;
+      if (!isHeldHandleCode(errorCodeOf(error)) || clock.elapsed() >= deadline) throw error;
     }
     await clock.pause(pauseMs);
   }

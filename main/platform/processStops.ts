@@ -101,9 +101,9 @@ async function groupEnds(
   pid: number,
   { withinMs, pollMs }: { withinMs: number; pollMs: number },
 ): Promise<boolean> {
-  const deadline = Date.now() + withinMs;
+  const deadline = performance.now() + withinMs;
   while (signalGroup(pid, 0) !== "gone") {
-    if (Date.now() >= deadline) return false;
+    if (performance.now() >= deadline) return false;
     await pause(pollMs);
   }
   return true;

@@ -137,8 +137,8 @@ function untilEnd(
       stopping = true;
       clearTimeout(timer);
       await stop(child).catch(() => {});
-      const deadline = Date.now() + CLOSE_GRACE_MS;
-      while (!closed && Date.now() < deadline) await pause(20);
+      const deadline = performance.now() + CLOSE_GRACE_MS;
+      while (!closed && performance.now() < deadline) await pause(20);
       settle(how);
     };
     if (timeLimitMs !== undefined) {
@@ -235,9 +235,9 @@ export const TERM_GRACE_MS = 2000;
 /** Asks the one process, and ends it when it doesn't listen. Its children are left alone. */
 export async function stopProcessAlone(child: ChildProcess): Promise<void> {
   child.kill("SIGTERM");
-  const deadline = Date.now() + TERM_GRACE_MS;
+  const deadline = performance.now() + TERM_GRACE_MS;
   while (!hasExited(child)) {
-    if (Date.now() >= deadline) {
+    if (performance.now() >= deadline) {
       child.kill("SIGKILL");
       return;
     }

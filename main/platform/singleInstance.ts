@@ -58,7 +58,11 @@ export async function claimInstance(
   };
 
   let letter: string | undefined;
-  for (const deadline = Date.now() + HAND_OVER_MS; Date.now() < deadline; await pause(RETRY_MS)) {
+  for (
+    const deadline = performance.now() + HAND_OVER_MS;
+    performance.now() < deadline;
+    await pause(RETRY_MS)
+  ) {
     if (await hold(dataFolder, address, readLetters)) {
       // The holder ended before it read this process's own letter.
       if (letter) rmSync(letter, { force: true });

@@ -137,6 +137,7 @@ describe("on a board with records", () => {
     const appended = await appendBoardEventLine(board, event("e-3"), {
       ...blocked,
       now: () => now,
+      elapsed: () => now,
       pause: async (ms) => {
         now += ms;
       },

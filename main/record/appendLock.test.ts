@@ -26,6 +26,7 @@ function fakeClock(changes: Partial<BoardEffects> = {}): BoardEffects & { waited
     ...realEffects,
     bootTime: () => BOOT,
     now: () => now,
+    elapsed: () => now,
     pause: async (ms) => {
       waited.push(ms);
       now += ms;

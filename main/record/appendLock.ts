@@ -115,7 +115,7 @@ async function acquireCrossProcessEventLock(
   await effects.files.mkdir(path.dirname(lockPath), { recursive: true });
   await leaveOthersATurn(canonicalEventPath, effects);
 
-  const start = effects.now();
+  const start = effects.elapsed();
   let judgedAt = Number.NEGATIVE_INFINITY;
   let creationCode: string | undefined;
   for (;;) {
@@ -136,11 +136,11 @@ async function acquireCrossProcessEventLock(
         creationCode = errorCodeOf(error);
       }
     }
-    if (effects.now() - judgedAt >= JUDGE_EVERY_MS) {
-      judgedAt = effects.now();
+    if (effects.elapsed() - judgedAt >= JUDGE_EVERY_MS) {
+      judgedAt = effects.elapsed();
       refuseDeadHolder(lockPath, await judgeLockFile(lockPath, effects));
     }
-    if (effects.now() - start >= ACQUIRE_BUDGET_MS) {
+    if (effects.elapsed() - start >= ACQUIRE_BUDGET_MS) {
       const uncreated = creationCode !== undefined && !(await pathPresent(lockPath, effects));
       const detail = uncreated ? ` (the lock file ${LOCK_NOT_CREATED}: ${creationCode})` : "";
       throw new Error(`${LOCK_BUSY_PREFIX}${lockPath}${detail}; refusing to race another writer`);
@@ -244,19 +244,19 @@ const streaks = new Map<string, { since: number; freedAt: number }>();
 /** Processes don't queue for the lease, so a busy one would starve the others. */
 async function leaveOthersATurn(key: string, effects: BoardEffects): Promise<void> {
   const streak = streaks.get(key);
-  const now = effects.now();
+  const now = effects.elapsed();
   if (!streak || now - streak.freedAt >= BACK_TO_BACK_MS) return;
   if (now - streak.since >= LONGEST_STREAK_MS) await effects.pause(FREE_TURN_MS);
 }
 
 function noteTaken(key: string, effects: BoardEffects): void {
   const last = streaks.get(key);
-  const now = effects.now();
+  const now = effects.elapsed();
   const backToBack = last && now - last.freedAt < BACK_TO_BACK_MS;
   streaks.set(key, { since: backToBack ? last.since : now, freedAt: now });
 }
 
 function noteFreed(key: string, effects: BoardEffects): void {
   const streak = streaks.get(key);
-  if (streak) streak.freedAt = effects.now();
+  if (streak) streak.freedAt = effects.elapsed();
 }

@@ -68,7 +68,7 @@ it("gives older head records their marker, and waits for one that is held open",
     const pause = async (ms: number) => {
       now += ms;
     };
-    return { ...realEffects, files, now: () => now, pause };
+    return { ...realEffects, files, now: () => now, elapsed: () => now, pause };
   };
   expect(await verifyEventChain(log, { effects: heldFor(300) })).toMatchObject({ valid: true });
   expect(await verifyEventChain(log, { effects: heldFor(600) })).toMatchObject({ valid: false });

@@ -37,7 +37,7 @@ export async function releaseLease(
     );
   };
   const releaseWithin = async (budgetMs: number) => {
-    const deadline = effects.now() + budgetMs;
+    const deadline = effects.elapsed() + budgetMs;
     try {
       await retryWhileHeld(() => releaseOnce(lockPath, isOwn, deadline, effects), {
         pauseMs: RETRY_PAUSE_MS,
@@ -111,7 +111,7 @@ async function keepReleasingInBackground(
   releaseWithin: (budgetMs: number) => Promise<void>,
   effects: BoardEffects,
 ): Promise<void> {
-  const start = effects.now();
+  const start = effects.elapsed();
   let pauseMs = FIRST_BACKGROUND_PAUSE_MS;
   do {
     await effects.pause(pauseMs, { ref: false });
@@ -123,7 +123,7 @@ async function keepReleasingInBackground(
       if (!(error instanceof EventLockReleaseBlockedError)) return;
     }
     pauseMs = Math.min(pauseMs * 2, LONGEST_BACKGROUND_PAUSE_MS);
-  } while (effects.now() - start < BLOCKED_RELEASE_RETRY_MS);
+  } while (effects.elapsed() - start < BLOCKED_RELEASE_RETRY_MS);
 }
 
 /** Removes the Clear's own lock file in the same way. A file that is anybody else's stays. */
@@ -132,7 +132,7 @@ export async function releaseOwnedFile(
   token: string,
   effects: BoardEffects = realEffects,
 ): Promise<void> {
-  const deadline = effects.now() + RELEASE_BUDGET_MS;
+  const deadline = effects.elapsed() + RELEASE_BUDGET_MS;
   const isOwn = (raw: Buffer) => {
     const lease = parsedLease(raw);
     return lease?.pid === process.pid && lease.leaseToken === token;
@@ -149,7 +149,7 @@ export async function releaseOwnedFile(
       return;
     } catch (error) {
       if (error instanceof LeaseNotPutBackError) throw error;
-      if (!mayTryAgain(errorCodeOf(error)) || effects.now() >= deadline) return;
+      if (!mayTryAgain(errorCodeOf(error)) || effects.elapsed() >= deadline) return;
     }
     await effects.pause(RETRY_PAUSE_MS);
   }
@@ -178,7 +178,7 @@ async function takeLeaseAside(
   const aside = temporarySibling(filePath);
   const untilDeadline = () => ({
     pauseMs: RETRY_PAUSE_MS,
-    budgetMs: deadline - effects.now(),
+    budgetMs: deadline - effects.elapsed(),
     clock: effects,
   });
   const before = await recordState(filePath, effects);

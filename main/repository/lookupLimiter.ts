@@ -15,12 +15,12 @@ export function createLimiter(capacity: number, { maxQueue }: { maxQueue: number
     while (running < capacity) {
       const next = waiting.shift();
       if (!next) return;
-      if (next.deadline <= Date.now()) next.giveUp();
+      if (next.deadline <= performance.now()) next.giveUp();
       else next.start();
     }
   };
   const dropOverdue = () => {
-    const now = Date.now();
+    const now = performance.now();
     for (const entry of waiting) if (entry.deadline <= now) entry.giveUp();
     waiting = waiting.filter((entry) => entry.deadline > now);
   };

@@ -88,16 +88,19 @@ it("knows local paths and safe pointers by their text", () => {
 it("runs few look-ups at once, and a late one keeps its place", async () => {
   const limiter = createLimiter(1, { maxQueue: 1 });
   let finish = () => {};
-  const slow = limiter.run(() => new Promise<void>((resolve) => (finish = resolve)), Date.now());
+  const slow = limiter.run(
+    () => new Promise<void>((resolve) => (finish = resolve)),
+    performance.now(),
+  );
   expect(await slow).toBeNull();
   const running = limiter.run(
     () => new Promise<string>((resolve) => (finish = () => resolve("a"))),
-    Date.now() + 5000,
+    performance.now() + 5000,
   );
-  const waiting = limiter.run(async () => "b", Date.now() + 30);
-  expect(await limiter.run(async () => "c", Date.now() + 5000)).toBeNull();
+  const waiting = limiter.run(async () => "b", performance.now() + 30);
+  expect(await limiter.run(async () => "c", performance.now() + 5000)).toBeNull();
   await pause(40);
-  const last = limiter.run(async () => "d", Date.now() + 5000);
+  const last = limiter.run(async () => "d", performance.now() + 5000);
   expect(await waiting).toBeNull();
   finish();
   expect(await Promise.all([running, last])).toEqual(["a", "d"]);

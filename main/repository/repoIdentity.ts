@@ -68,7 +68,7 @@ async function identify(text: string, board: string, area: Area): Promise<string
   if (!isSafePointer(workspace, platform)) return null;
   const absolute = pathSyntaxOf(platform).resolve(board, workspace);
   if (!isLocalAbsolutePath(absolute, platform) || !area.mayLookAt(absolute)) return null;
-  const deadline = Date.now() + REPO_LOOKUP_DEADLINE_MS;
+  const deadline = performance.now() + REPO_LOOKUP_DEADLINE_MS;
   const lookUp = async () => {
     const real = await area.permitted(absolute);
     const stopAt = real === null ? undefined : await area.rootOf(real);
@@ -146,7 +146,7 @@ async function findRealRoots(lexical: readonly LexicalRoot[], platform: Platform
     }
     return found;
   };
-  return (await orNullBy(Date.now() + REPO_LOOKUP_DEADLINE_MS, find)) ?? [];
+  return (await orNullBy(performance.now() + REPO_LOOKUP_DEADLINE_MS, find)) ?? [];
 }
 
 async function isWhereItsNameSays(folder: string, real: string, platform: Platform) {

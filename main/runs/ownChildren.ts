@@ -2,6 +2,7 @@ import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject, parseJson } from "../../common/json.js";
 import type { ProcessEvidence, ProcessSample } from "../../common/leftovers.js";
+import { processStartMark } from "../platform/processFacts.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import type { ProcessInventory } from "./processInventory.js";
 import {
@@ -19,6 +20,7 @@ export interface OwnChildRecord {
   /** The application's process that started it; -1 when unknown. */
   ownerPid: number;
   recordedAt: string;
+  startMark?: string;
   tempDir: string;
   launch: RecordedLaunch | null;
 }
@@ -44,13 +46,14 @@ async function readOwnChild(tempDir: string): Promise<OwnChildRecord | undefined
   const text = await readRegularFile(path.join(tempDir, RUN_TEMP_MARKER), "utf8").catch(() => "");
   const marker = parseJson(text);
   if (!isJsonObject(marker) || !isPid(marker.childPid)) return undefined;
-  const { childPid, runId, ownerPid, childRecordedAt, createdAt, launch } = marker;
+  const { childPid, runId, ownerPid, childRecordedAt, createdAt, childStartMark, launch } = marker;
   const recordedAt = [childRecordedAt, createdAt].find((time) => typeof time === "string");
   return {
     pid: childPid,
     runId: typeof runId === "string" ? runId : path.basename(tempDir),
     ownerPid: typeof ownerPid === "number" && Number.isInteger(ownerPid) ? ownerPid : -1,
     recordedAt: recordedAt ?? new Date(0).toISOString(),
+    ...(typeof childStartMark === "string" && { startMark: childStartMark }),
     tempDir,
     launch: isRecordedLaunch(launch) ? launch : null,
   };
@@ -103,9 +106,13 @@ export function attributeOwnChild(
   sample: ProcessSample,
   inventory: Pick<ProcessInventory, "unavailableFields">,
 ): OwnChildAttribution {
+  const startMark = record.startMark && processStartMark(record.pid);
   const startedAfterRecord = Date.parse(sample.startedAt ?? "") - Date.parse(record.recordedAt);
-  const isInWindow =
-    startedAfterRecord >= -OWN_CHILD_LOOKBEHIND_MS && startedAfterRecord <= OWN_CHILD_LOOKAHEAD_MS;
+  // The time of a start is worked out from the clock, which may have been set since.
+  const isInWindow = startMark
+    ? startMark === record.startMark
+    : startedAfterRecord >= -OWN_CHILD_LOOKBEHIND_MS &&
+      startedAfterRecord <= OWN_CHILD_LOOKAHEAD_MS;
   const commandLine = checkOwnChildCommandLine(record, sample, inventory);
   const ours = isInWindow && (commandLine === "match" || commandLine === "not-collected");
   return {

@@ -1,3 +1,4 @@
+import { realOrResolved } from "../platform/paths.js";
 import { activeRuns, queuedRuns } from "./runRecords.js";
 
 /** Two runs of one lane would work in the same worktree. */
@@ -50,8 +51,9 @@ export function refuseIfLaneLive(lane: RunLane, ownRunId?: string): void {
 
 function isSameLane(one: RunLane, other: RunLane): boolean {
   return (
-    one.boardFolderPath === other.boardFolderPath &&
     one.taskId.toLowerCase() === other.taskId.toLowerCase() &&
-    one.agent.toLowerCase() === other.agent.toLowerCase()
+    one.agent.toLowerCase() === other.agent.toLowerCase() &&
+    // Through a link it is the same board.
+    realOrResolved(one.boardFolderPath) === realOrResolved(other.boardFolderPath)
   );
 }

@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { existsSync, readdirSync, readFileSync } from "node:fs";
-import { appendFile, rm, writeFile } from "node:fs/promises";
+import { appendFile, rm, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
 import type { RunEventPayload } from "../../common/runs.js";
@@ -120,14 +120,17 @@ test("of two starts in the same instant one runs, and the lane is free again aft
   const { agent, dispatch, machine, board } = await makeRunBoard();
   await agent("codex", `echo start >> ${machine}/starts; sleep 0.2`);
   const input = await dispatch();
-  const [first, second] = await Promise.allSettled([startRun(input), startRun(input)]);
+  const linked = path.join(machine, "linked");
+  await symlink(board, linked);
+  const starts = [board, linked].map((boardFolderPath) => startRun({ ...input, boardFolderPath }));
+  const [first, second] = await Promise.allSettled(starts);
   expect(second).toMatchObject({
     reason: {
       message:
         "start refused: TASK-0007 → codex is already starting. Wait for it to appear in Agent runs.",
     },
   });
-  if (first.status === "rejected") throw first.reason;
+  if (first?.status !== "fulfilled") throw first?.reason;
   await ended(first.value);
   expect(readFileSync(path.join(machine, "starts"), "utf8")).toBe("start\n");
   await ended(await startRun(input));

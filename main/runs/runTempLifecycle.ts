@@ -4,7 +4,12 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { isJsonObject, parseJson } from "../../common/json.js";
 import type { RunTempFolder, RunTempSweepResult } from "../../common/leftovers.js";
-import { isProcessAlive, ownBootedAtMs, sameBootInstant } from "../platform/processFacts.js";
+import {
+  isProcessAlive,
+  ownBootedAtMs,
+  processStartMark,
+  sameBootInstant,
+} from "../platform/processFacts.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 
 /**
@@ -29,6 +34,8 @@ export interface RunTempMarker {
   createdAt: string;
   childPid?: number;
   childRecordedAt?: string;
+  /** Where the system tells it, see `processStartMark`. */
+  childStartMark?: string;
   launch?: RecordedLaunch;
 }
 
@@ -83,6 +90,7 @@ export async function registerRunChild(
       ...marker,
       childPid,
       childRecordedAt: new Date().toISOString(),
+      childStartMark: processStartMark(childPid),
       ...(isRecordedLaunch(launch) && { launch }),
     });
     return true;

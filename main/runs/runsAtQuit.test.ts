@@ -51,8 +51,10 @@ test("an agent that is kept at quit runs to its end, and holds its lane until th
     /\n\[Ostrand quit at \S+ while this run was live; its outcome was not observed\]\n$/,
   );
 
-  // The next start of the application.
-  holdStartupOwnChildren(await readOwnChildRegistry());
+  // The next start of the application, after the clock was set back by a day.
+  const recordedAt = new Date(Date.now() + 24 * 3_600_000).toISOString();
+  const children = await readOwnChildRegistry();
+  holdStartupOwnChildren(children.map((child) => ({ ...child, recordedAt })));
   await expect(startRun(input)).rejects.toThrow(
     `start refused: TASK-0007 → codex is still running from before Ostrand was closed (${run.runId}, pid ${pid}). Stop it or wait for it to finish.`,
   );

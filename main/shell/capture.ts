@@ -131,9 +131,9 @@ export async function waitForExpression(
   expression: string,
   timeoutMs: number,
 ): Promise<void> {
-  const deadline = Date.now() + timeoutMs;
+  const deadline = performance.now() + timeoutMs;
   while (!(await evaluateAnyway(window, expression))) {
-    if (Date.now() > deadline) {
+    if (performance.now() > deadline) {
       const page = await window
         .evaluate(DIAGNOSTICS)
         .catch((error: unknown) => `diag failed: ${error}`);

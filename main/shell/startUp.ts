@@ -56,8 +56,8 @@ function reopenAfterBrowserLoss(shell: Shell): void {
   let lastLoss = Number.NEGATIVE_INFINITY;
   life.on("processGone", ({ type }) => {
     if (type !== "browser") return;
-    const lostAgain = Date.now() - lastLoss < BROWSER_RETRY_MS;
-    lastLoss = Date.now();
+    const lostAgain = performance.now() - lastLoss < BROWSER_RETRY_MS;
+    lastLoss = performance.now();
     if (lostAgain || shell.quitSequence.isSettled()) life.quit();
     else void reopen();
   });

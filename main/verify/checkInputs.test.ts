@@ -76,7 +76,7 @@ it("reads up to its limits and no further", async () => {
 
 it("gives every key a state when the time is over", async () => {
   const { inputs } = await captureCheckInputs(copy, [["./run"]], {
-    deadline: Date.now(),
+    deadline: performance.now(),
     extraKeys: ["x"],
   });
   expect(new Set(inputs.map(({ state }) => state))).toEqual(new Set(["unread"]));

@@ -206,7 +206,7 @@ async function readFolder(
   }: ReadingLimits,
 ): Promise<{ entries: number; sha256: string }> {
   const inTime = () => {
-    if (Date.now() >= deadline) throw new DeadlinePassed();
+    if (performance.now() >= deadline) throw new DeadlinePassed();
   };
   const names: string[] = [];
   // Name by name, so that a folder of millions stops at the first one too many.

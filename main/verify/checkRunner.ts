@@ -53,12 +53,12 @@ export async function stopRunningChecks(): Promise<void> {
 /** Runs one check in a folder. Whatever happens is a result, except that quitting stops it. */
 export async function runCheck(workspace: string, check: VerifyCheck): Promise<CheckResult> {
   throwIfChecksStopped();
-  const begun = Date.now();
+  const begun = performance.now();
   const outcome = await runToOutcome(workspace, check);
   return {
     name: check.name,
     command: check.command,
-    durationS: Math.round((Date.now() - begun) / 10) / 100,
+    durationS: Math.round((performance.now() - begun) / 10) / 100,
     exitCode: outcome.exitCode ?? null,
     passed: outcome.kind === "pass",
     outputTail: outcome.outputTail,
@@ -161,8 +161,8 @@ function untilCheckEnds(child: StartedProgram, timeoutMs: number): Promise<Check
     const stopNow = async (reason: StopReason) => {
       clearTimeout(timer);
       await killProcessTreeAtOnce(child, CLOSE_GRACE_MS);
-      const deadline = Date.now() + CLOSE_GRACE_MS;
-      while (!closed && Date.now() < deadline) await pause(20);
+      const deadline = performance.now() + CLOSE_GRACE_MS;
+      while (!closed && performance.now() < deadline) await pause(20);
       child.stdout.destroy();
       child.stderr.destroy();
       settle({ kind: "stopped", reason, output: outputSoFar() });

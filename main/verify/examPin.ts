@@ -102,7 +102,7 @@ async function noteExistingCopy(copyPath: string, boundMs: number): Promise<Chec
     checks.map(({ command }) => command),
     {
       extraKeys: checks.flatMap((check) => npmSettingsKeys(check, copyPath)),
-      deadline: Date.now() + boundMs,
+      deadline: performance.now() + boundMs,
     },
   );
   return { path: copyPath, copy: { head, gitDir }, records: inputs };
@@ -111,7 +111,7 @@ async function noteExistingCopy(copyPath: string, boundMs: number): Promise<Chec
 /** The copy's own inputs will come from a fresh checkout. */
 async function noteFoldersAbove(copyPath: string, boundMs: number): Promise<CheckInputsAhead> {
   const keys = captureInputKeys([], foldersAbove(copyPath)).filter((key) => key.startsWith("../"));
-  const deadline = Date.now() + boundMs;
+  const deadline = performance.now() + boundMs;
   const records = await readCheckInputs(copyPath, orderCheapestFirst(keys), { deadline });
   return { path: copyPath, copy: null, records };
 }
@@ -137,11 +137,11 @@ export async function captureConfigPin(
   ]);
   const head = (await tryGit(workspace, ["rev-parse", "HEAD"]))?.trim() || null;
 
-  const deadline = Date.now() + boundMs;
+  const deadline = performance.now() + boundMs;
   const loaded = () => loadVerifyConfig(sandboxWorkspace).catch(() => []);
   const checks = await byDeadline(loaded, deadline, () => []);
   const npmKeys = checks.flatMap((check) =>
-    Date.now() < deadline
+    performance.now() < deadline
       ? npmSettingsKeys(check, sandboxWorkspace)
       : npmSettingsKeysNow(check, sandboxWorkspace, null),
   );
@@ -185,7 +185,7 @@ async function isSameCopy(
   head: string | null,
   deadline: number,
 ): Promise<boolean> {
-  const timeLimitMs = deadline - Date.now();
+  const timeLimitMs = deadline - performance.now();
   if (!copy?.head || !copy.gitDir || copy.head !== head || timeLimitMs <= 0) return false;
   const question = ["rev-parse", "--absolute-git-dir"];
   const asked = () => tryGit(copyPath, question, { timeLimitMs });

@@ -121,11 +121,11 @@ async function runCheckAgainstInputs(
   ]);
   if (keys.length === 0) return await runCheck(runCopy, check);
   throwIfChecksStopped();
-  const begun = Date.now();
+  const begun = performance.now();
   const refuse = (reason: string, checkInputs: "changed" | "unknown"): CheckResult => ({
     name: check.name,
     command: check.command,
-    durationS: Math.round((Date.now() - begun) / 10) / 100,
+    durationS: Math.round((performance.now() - begun) / 10) / 100,
     exitCode: null,
     passed: false,
     outputTail: reason.slice(0, OUTPUT_TAIL_CHARS),

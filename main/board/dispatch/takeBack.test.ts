@@ -13,6 +13,7 @@ function fastEffects() {
   return {
     ...realEffects,
     now: () => now,
+    elapsed: () => now,
     pause: async (ms: number) => {
       now += ms;
     },

@@ -56,7 +56,7 @@ const RETRY_MS = 100;
  * takes the new start over and ends with it, so that is tried again.
  */
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
-  const deadline = Date.now() + TAKEOVER_TIME_MS;
+  const deadline = performance.now() + TAKEOVER_TIME_MS;
   removeForeignLock(options.profileFolder);
   do {
     const launched = launch(options);
@@ -64,7 +64,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       return { ...launched, openPage: await createPageOpener(launched, options) };
     }
     await delay(RETRY_MS);
-  } while (Date.now() < deadline);
+  } while (performance.now() < deadline);
   throw new Error(
     `The browser that draws the windows doesn't start. Start ${options.program} by itself to see why.`,
   );
@@ -225,7 +225,11 @@ async function createPageOpener(
  */
 async function untilShown(session: ProtocolSession, token: string): Promise<void> {
   const expression = `document.readyState === "complete" && location.href.includes("${token}")`;
-  for (const deadline = Date.now() + CLOSE_TIME_MS; Date.now() < deadline; await delay(10)) {
+  for (
+    const deadline = performance.now() + CLOSE_TIME_MS;
+    performance.now() < deadline;
+    await delay(10)
+  ) {
     const { result } = await session
       .send("Runtime.evaluate", { expression })
       // The empty document may go away in the middle of the question.
