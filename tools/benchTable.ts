@@ -1,4 +1,4 @@
-import type { Reporter, TestCase, TestModule } from "vitest/node";
+import type { Reporter, TestCase, TestModule, TestSuite } from "vitest/node";
 
 /** Prints what was measured as one table, a row as soon as its figure is known. */
 export default class BenchTable implements Reporter {
@@ -9,7 +9,7 @@ export default class BenchTable implements Reporter {
   onTestCaseResult(test: TestCase): void {
     const { figure } = test.meta();
     const { state, errors = [] } = test.result();
-    const name = test.fullName.replaceAll(" > ", ": ");
+    const name = nameOf(test);
     if (figure) {
       const { value, limit, unit } = figure;
       const mark = value > limit ? "  ABOVE" : "";
@@ -23,6 +23,10 @@ export default class BenchTable implements Reporter {
   onTestModuleEnd(module: TestModule): void {
     for (const { stack, message } of module.errors()) console.error(stack ?? message);
   }
+}
+
+function nameOf({ name, parent }: TestCase | TestSuite): string {
+  return parent.type === "suite" ? `${nameOf(parent)}: ${name}` : name;
 }
 
 function row(name: string, figure: string, limit: string): string {
