@@ -170,17 +170,29 @@ async function connect(program: StartedProgram, port: number): Promise<Browser> 
   });
 }
 
-/** Opens the board as if it had been open the last time. */
-export async function openOnBoard(app: RunningApp, boardFolderPath: string): Promise<void> {
-  await app.ask("scanBoardFolder", boardFolderPath, { connect: true });
-  // On a new machine the page makes a board of its own, and remembers that one when it is done.
-  await app.page.waitForFunction(() => localStorage.getItem("tavrin-desktop.boardFolderPath"));
-  await app.page.evaluate((folder) => {
-    localStorage.setItem("tavrin-desktop.boardFolderPath", folder);
-    location.hash = "#/";
+/**
+ * Opens the board as if it had been open the last time. What the page has stored by then is written
+ * right before it begins: the one that is left may still remember a board that it made by itself.
+ */
+export async function openOnBoard(
+  { ask, page }: RunningApp,
+  boardFolderPath: string,
+  { address = "#/", stored = {} }: { address?: string; stored?: Record<string, string> } = {},
+): Promise<void> {
+  await ask("scanBoardFolder", boardFolderPath, { connect: true });
+  await page.addInitScript(
+    (values) => {
+      for (const [key, value] of Object.entries(values)) localStorage.setItem(key, value);
+    },
+    { "tavrin-desktop.boardFolderPath": boardFolderPath, ...stored },
+  );
+  const loaded = page.waitForEvent("load");
+  await page.evaluate((hash) => {
+    location.hash = hash;
     location.reload();
-  }, boardFolderPath);
-  await app.page.getByTestId("ledger-surface").waitFor({ state: "attached" });
+  }, address);
+  await loaded;
+  await page.getByTestId(/-surface$/).waitFor({ state: "attached" });
 }
 
 /** Presses a dialog's button. The window may be gone before it is up again, so only its end counts. */

@@ -80,6 +80,7 @@ export function AccountMenu(props: Props) {
           {title}
         </MenuItem>
       ))}
+      {props.onSettings && <DropdownMenu.Separator />}
       {item(Settings, "Settings", props.onSettings)}
       {links.length > 0 && <DropdownMenu.Separator />}
       {links}

@@ -6,6 +6,7 @@ import {
   boundaryUnreadableText,
   registerBoundaryConfirmHost,
 } from "./boundaryConfirm.js";
+import "./boundaryConfirm.css";
 
 interface Question {
   number: number;
@@ -75,7 +76,7 @@ export function BoundaryConfirmDialog({ request, onDecide }: Props) {
     >
       <p>{body}</p>
       {request.advisory && <p>{request.advisory}</p>}
-      <p className="measured">{detail}</p>
+      <p className="measured boundary-rule">{detail}</p>
     </Dialog>
   );
 }

@@ -1,0 +1,168 @@
+import { chmod, mkdir, readdir, readFile, rename, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { makeProgram } from "../main/agents/testing/standIn.js";
+import { startHolder } from "../main/record/testing/secondWriter.js";
+import type { TestRepository } from "../main/repository/testing/testRepository.js";
+import { clickToClose, type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
+import { createTask, openWorkshop } from "./workshop.js";
+
+let machine: Machine;
+let board: string;
+let repository: TestRepository;
+
+beforeEach(async () => {
+  ({ machine, board, repository } = await openWorkshop(["true"]));
+});
+afterEach(() => machine.close());
+
+/** Writes a task as any program on the machine could. */
+function writeTask(folder: string, taskId: string, title: string, owner = "claude") {
+  const text = `# ${taskId} - ${title}\n\nState: READY\nOwner: ${owner}\n`;
+  return writeFile(join(folder, "queue", `${taskId}-task.md`), text);
+}
+
+/** The page's Board, with one task on it. */
+async function startOnBoard(stored: Record<string, string> = {}): Promise<RunningApp> {
+  const app = await machine.start();
+  await createTask(app, board, "claude");
+  await openOnBoard(app, board, { address: "#/board", stored });
+  await task(app.page, "Sort the list").waitFor();
+  return app;
+}
+
+/** A task's line on the Board. */
+function task(page: Page, title: string) {
+  return page.getByRole("main").getByRole("listitem").filter({ hasText: title });
+}
+
+test("what others write is there without a click, and a folder that was away comes back", async () => {
+  const { page } = await startOnBoard();
+  const numbers = ["2", "3", "4", "5", "6"];
+  await Promise.all(numbers.map((n) => writeTask(board, `TASK-000${n}`, `From outside ${n}`)));
+  for (const n of numbers) await task(page, `From outside ${n}`).waitFor();
+
+  await rename(board, `${board} aside`);
+  await writeTask(`${board} aside`, "TASK-0007", "Written meanwhile");
+  const unread = page.getByText("Couldn't read your tasks.");
+  await unread.waitFor();
+  expect(await task(page, "From outside").count()).toBe(5);
+  await rename(`${board} aside`, board);
+  // At the next look, half a minute later at most.
+  await unread.waitFor({ state: "detached", timeout: 45_000 });
+  await task(page, "Written meanwhile").waitFor();
+  // The folder is watched again.
+  await writeTask(board, "TASK-0008", "Written afterwards");
+  await task(page, "Written afterwards").waitFor({ timeout: 15_000 });
+});
+
+test("a busy record leaves the tasks as they are, and a dead writer's lock can be cleared", async () => {
+  const { page } = await startOnBoard();
+  const before = await task(page, "Sort the list").textContent();
+  const holder = await startHolder(board);
+  await writeTask(board, "TASK-0002", "Written meanwhile");
+  await task(page, "Written meanwhile").waitFor();
+  await page.getByText("Couldn't read the board's event log.").waitFor();
+  expect(await task(page, "Sort the list").textContent()).toBe(before);
+
+  holder.kill("SIGKILL");
+  const banner = page.getByRole("alert").filter({ hasText: "Board writes are blocked" });
+  await banner.getByText(`no longer running (pid ${holder.pid}`).waitFor({ timeout: 45_000 });
+  await page.getByRole("button", { name: "Clear stale lock" }).click();
+  await banner.waitFor({ state: "detached" });
+  await page.getByText("Couldn't read the board's event log.").waitFor({ state: "detached" });
+  const record = await readFile(join(board, ".tavrin", "events.jsonl"), "utf8");
+  expect(record).toContain(`${holder.pid}`);
+});
+
+test("a new task is listed while another one's repository is checked out", async () => {
+  const hook = join(repository.top, ".git", "hooks", "post-checkout");
+  const done = join(machine.home, "checked-out");
+  await writeFile(hook, `#!/bin/sh\nsleep 20\ntouch "${done}"\n`);
+  await chmod(hook, 0o755);
+  const bin = join(machine.home, "bin");
+  await mkdir(bin);
+  await makeProgram(join(bin, "codex"), "echo codex 1.0");
+  Object.assign(machine.environment, { PATH: `${bin}:/usr/bin:/bin`, OPENAI_API_KEY: "sk-test" });
+  const { page } = await startOnBoard({ "corvane.sandboxRepoPath": repository.top });
+  await task(page, "Sort the list").getByRole("button", { name: /^Send/ }).click();
+  await waitFor(
+    "the lock of the dispatch",
+    async () =>
+      (await readdir(join(board, ".tavrin"))).some((name) => name.endsWith(".append.lock")) ||
+      undefined,
+  );
+  await page.keyboard.press("Control+n");
+  const sheet = page.getByRole("dialog", { name: "New task" });
+  await sheet.getByLabel("Task title").fill("Count them");
+  await sheet.getByLabel("Objective").fill("Count the entries.");
+  await sheet.getByRole("button", { name: "Create task" }).click();
+  await sheet.waitFor({ state: "detached" });
+  await page.getByTestId("simpler-left-nav").getByText("Count them").waitFor();
+  expect(await readdir(machine.home)).not.toContain("checked-out");
+});
+
+test("three dispatches ask one after the other, and a declined one writes nothing", async () => {
+  const rule = {
+    ...{ id: "abr-1", agent: "security-reviewer", kind: "*", projectId: "*" },
+    ...{ verb: "ask-first", createdAt: "2026-03-02" },
+  };
+  const rules = JSON.stringify({ version: 1, rules: [rule] });
+  const app = await startOnBoard({ "corvane.autonomyBoundaries.v1": rules });
+  const { page } = app;
+  const agent = { name: "Security Reviewer" };
+  await app.ask("saveAgentProfile", { boardFolderPath: board, agent });
+  const ids = ["TASK-0002", "TASK-0003", "TASK-0004"];
+  for (const taskId of ids) await writeTask(board, taskId, `Review ${taskId}`, agent.name);
+  await task(page, "TASK-0004").waitFor();
+  // At once: no pointer reaches the others once the first question is there.
+  await page.getByRole("button", { name: "Send to Security Reviewer" }).evaluateAll((buttons) => {
+    for (const button of buttons) button.dispatchEvent(new MouseEvent("click", { bubbles: true }));
+  });
+  const question = page.getByRole("alertdialog", { name: "Your boundary asks first" });
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  for (const key of ["Enter", "Tab", "Enter"]) {
+    await question.waitFor();
+    await waitFor("the focus", async () => (await focused()) === "Decline" || undefined);
+    await page.keyboard.press("Escape");
+    await page.keyboard.press(key);
+    if (key === "Tab") await page.keyboard.press("Enter");
+  }
+  await question.waitFor({ state: "detached" });
+  const states = async () =>
+    (await app.ask("scanBoardFolder", board)).packets
+      .slice(1)
+      .map(({ content }) => /^State: (\w+)/m.exec(content ?? "")?.[1]);
+  await waitFor("the dispatch", async () => (await states()).includes("IN_PROGRESS") || undefined);
+  expect((await states()).sort()).toEqual(["IN_PROGRESS", "READY", "READY"]);
+});
+
+test("a board that is chosen stays, whatever is still read of the one before", async () => {
+  const app = await startOnBoard();
+  const { page } = app;
+  const other = join(machine.home, "other");
+  await mkdir(other);
+  await app.ask("scanBoardFolder", other, { connect: true });
+  await writeTask(other, "TASK-0001", "Of the other board");
+
+  await page.evaluate(() => {
+    location.hash = "#/setup";
+  });
+  const holder = await startHolder(board);
+  await writeTask(board, "TASK-0002", "Too late");
+  await page.getByRole("button", { name: "Change folder" }).click();
+  const picker = await app.otherPage("Connect Ostrand board folder");
+  await picker.getByRole("option", { name: "other" }).click();
+  await clickToClose(picker, "Connect");
+  await page.getByTestId("simpler-left-nav").getByText("Of the other board").waitFor();
+  await page.evaluate(() => {
+    new MutationObserver(() => {
+      if (document.body.textContent?.includes("Sort the list")) document.title = "went back";
+    }).observe(document.body, { subtree: true, childList: true, characterData: true });
+  });
+  holder.stdin.end();
+  await writeTask(other, "TASK-0002", "Written afterwards");
+  await page.getByTestId("simpler-left-nav").getByText("Written afterwards").waitFor();
+  expect(await page.title()).not.toBe("went back");
+});
