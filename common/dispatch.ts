@@ -24,9 +24,18 @@ export interface DispatchRequest {
   /** Checked at the border; a bad one is left out of the brief. */
   wendrelBundle?: WendrelBundle;
   /** Checked at the border; a bad one is left out of the brief. */
-  continuityCanon?: unknown;
+  continuityCanon?: DispatchCanon;
   /** A change-request round. */
   revision?: DispatchRevision;
+}
+
+/** The operator's recorded decisions for the project, as the agent reads them. */
+export interface DispatchCanon {
+  projectId: string;
+  lines: string[];
+  decisionCount: number;
+  snapshotRecordId?: string;
+  snapshotVerifyUrl?: string;
 }
 
 export interface DispatchRevision {

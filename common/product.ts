@@ -17,6 +17,8 @@ export const VERIFICATION_ORIGINS: readonly string[] = [
 export const EVIDENCE_SERVICE_ADDRESS = "https://evidence.ostrand.invalid";
 /** Empty: the service knows the tenant from the operator's token. */
 export const EVIDENCE_TENANT_ID: string = "";
+/** Whether that service may put the narration of a board into prose. */
+export const NARRATIVE_ENABLED: boolean = false;
 /** The folder that holds `releases.json`. */
 export const UPDATE_FEED_URL = "https://updates.ostrand.invalid/";
 /** Of the key that signs releases, the public half: Ed25519, SPKI in base64. */

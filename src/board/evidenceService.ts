@@ -34,10 +34,17 @@ export function serviceUrl(service: EvidenceService, path: string): string {
   return `${service.address.replace(/\/$/, "")}${path}`;
 }
 
+const TIMEOUT_SUBJECTS = {
+  Wendrel: "Wendrel request",
+  Enforce: "enforce",
+  Veldrum: "verify",
+} as const;
+type ServicePart = keyof typeof TIMEOUT_SUBJECTS;
+
 /** The service refused a request, or it was refused here before anything was sent (status 0). */
 export class EvidenceServiceError extends Error {
   constructor(
-    part: "Wendrel" | "Enforce",
+    part: ServicePart,
     readonly status: number,
     readonly detail: string,
     message = `${part} ${status}: ${detail}`,
@@ -47,20 +54,22 @@ export class EvidenceServiceError extends Error {
 }
 
 interface ServiceRequest extends ServiceOptions {
-  part: "Wendrel" | "Enforce";
+  part: ServicePart;
   path: string;
-  /** Sent by POST; without one, GET. */
   body?: object;
+  /** Default: POST with a body, GET without one. */
+  method?: "POST";
+  timeoutMs?: number;
 }
 
 export async function askService(
   service: EvidenceService,
-  { part, path, body, jwt }: ServiceRequest,
+  { part, path, body, method, timeoutMs = TIMEOUT_MS, jwt }: ServiceRequest,
 ): Promise<JsonObject> {
   const answer = await boundedFetch(
     serviceUrl(service, path),
     {
-      method: body ? "POST" : "GET",
+      method: method ?? (body ? "POST" : "GET"),
       headers: {
         Accept: "application/json",
         ...(body && { "Content-Type": "application/json" }),
@@ -69,7 +78,7 @@ export async function askService(
       body: body && JSON.stringify(body),
     },
     {
-      timeoutMs: TIMEOUT_MS,
+      timeoutMs,
       maxBytes: MAX_ANSWER_BYTES,
       secrets: jwt ? [jwt] : [],
       ...(service.fetch && { fetch: service.fetch }),
@@ -77,9 +86,7 @@ export async function askService(
   );
   if (!answer.answered) {
     if (answer.reason !== "timed_out") throw new Error(answer.message);
-    throw new Error(
-      `${part === "Enforce" ? "enforce" : "Wendrel request"} timed out after ${TIMEOUT_MS} ms`,
-    );
+    throw new Error(`${TIMEOUT_SUBJECTS[part]} timed out after ${timeoutMs} ms`);
   }
   if (answer.tooLong) throw new Error("the answer is longer than 4 MiB");
   const content = parseJson(answer.text);

@@ -5,6 +5,7 @@ import {
 } from "../../common/continuityCanon.js";
 import type { PlanStep, ProjectPlan } from "./projectRecord.js";
 
+export const DECISIONS_HEADING = "Recorded decisions (newest first):";
 const TARGET_CHARS = 6000;
 
 export interface CanonPromptOptions {
@@ -28,7 +29,7 @@ export function canonPromptLines(
   if (plan) page.take([planLine(plan)]);
 
   if (decisions.length > 0) {
-    page.take(["Recorded decisions (newest first):"]);
+    page.take([DECISIONS_HEADING]);
     const groups = decisions.toReversed().map(canonDecisionLines);
     let shown = takeWhileShort(page, groups, target);
     const total = decisions.length + droppedDecisionCount;

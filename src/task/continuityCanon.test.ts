@@ -12,6 +12,8 @@ import {
   resolveCanonThreadRecord,
   validateContinuityCanon,
 } from "./continuityCanon.js";
+import { dispatchCanonFor } from "./dispatchCanon.js";
+import { serializeCanonForReview } from "./hostedReviewPrompt.js";
 
 const time = (minute: number) => `2026-03-02T10:${String(minute).padStart(2, "0")}:00.000Z`;
 const decision = (id: string, minute: number, text = id): CanonDecision => ({
@@ -164,4 +166,18 @@ test("a brief shows the newest decisions and says how many it leaves out", () =>
   expect(canonPromptLines(canonWith({ openThreads: many.openThreads.slice(1) }), { plan })).toEqual(
     [],
   );
+});
+
+test("a dispatch counts the decisions that it tells, and a review without any is told nothing", () => {
+  const decisions = [decision("a", 1, "Open threads:"), decision("b", 2, "x".repeat(7000))];
+  const openThreads = [thread("t", 1, "open")];
+  const canon = canonWith({ decisions, openThreads, droppedDecisionCount: 7 });
+  const dispatched = dispatchCanonFor({ id: "p-1", canon });
+  expect(dispatched).toMatchObject({ projectId: "p-1", decisionCount: 1 });
+  expect(dispatched?.lines).toContain("Showing 1 of 9 recorded decisions (older entries elided).");
+  expect(serializeCanonForReview({ id: "p-1", canon })).toBe(dispatched?.lines.join("\n"));
+  expect(dispatchCanonFor({ id: "p-1", canon: canonWith({}) })).toBeUndefined();
+  const undecided = canonWith({ openThreads });
+  expect(dispatchCanonFor({ id: "p-1", canon: undecided })?.decisionCount).toBe(0);
+  expect(serializeCanonForReview({ id: "p-1", canon: undecided })).toBeNull();
 });

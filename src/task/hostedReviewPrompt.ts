@@ -1,6 +1,8 @@
-import type { ChatMessage } from "./projectRecord.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
+import { canonPromptLines } from "./canonPrompt.js";
+import type { ChatMessage, ProjectRecord } from "./projectRecord.js";
 
-/** What a hosted review is told of the conversation. */
+/** What a hosted review is told of the conversation and of what the operator decided. */
 
 export const hostedReviewPromptLimit = 48_000;
 const LINE_LIMIT = 1_200;
@@ -26,4 +28,18 @@ export function recentConversationText(thread: readonly ChatMessage[]): string {
 
 export function clipReviewText(text: string, limit = LINE_LIMIT): string {
   return text.length <= limit ? text : `${text.slice(0, limit)}...`;
+}
+
+/** Null without a decision. A canon that can't be told never blocks a review. */
+export function serializeCanonForReview({
+  id,
+  canon,
+}: Pick<ProjectRecord, "id" | "canon">): string | null {
+  if (!canon?.decisions.length) return null;
+  try {
+    return canonPromptLines(canon).join("\n") || null;
+  } catch (error) {
+    console.warn(`[continuity-canon] review serialize failed for ${id}: ${errorMessageOf(error)}`);
+    return null;
+  }
 }

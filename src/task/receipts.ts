@@ -1,3 +1,5 @@
+import { isWebShell, savedBoardFolderPath } from "../lib/bridge.js";
+
 /** What a decision's signed receipt may claim. */
 
 export type ReceiptStatus =
@@ -52,4 +54,9 @@ export function decisionRecordLabel(decision: {
   if (decision.isRecordedLocally) return "decision recorded on this device";
   const isLocalOut = decision.isRecordedLocally === false || !decision.canRecordLocally;
   return isLocalOut && !decision.isPlatformConfigured ? "not recorded" : DECISION_UNCONFIRMED_LABEL;
+}
+
+/** A decision is recorded on the board that is open, and only by the desktop. */
+export function canRecordDecisionLocally(): boolean {
+  return !isWebShell() && savedBoardFolderPath() !== null;
 }

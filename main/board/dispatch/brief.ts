@@ -1,7 +1,6 @@
-import type { DispatchMode, DispatchRevision } from "../../../common/dispatch.js";
+import type { DispatchCanon, DispatchMode, DispatchRevision } from "../../../common/dispatch.js";
 import type { WendrelBundle } from "../../../common/evidenceLinks.js";
 import type { StateRead } from "../../../common/packet/states.js";
-import type { DispatchCanon } from "./briefInputs.js";
 
 /** What the agent is given for one dispatch. */
 export interface BriefInput {

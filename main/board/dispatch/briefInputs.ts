@@ -1,4 +1,5 @@
 import { CONTINUITY_CANON_MAX_CHARS } from "../../../common/continuityCanon.js";
+import type { DispatchCanon } from "../../../common/dispatch.js";
 import type { WendrelBundle, WendrelBundleRecord } from "../../../common/evidenceLinks.js";
 import { isJsonObject } from "../../../common/json.js";
 import { singleLine } from "../../../common/signalText.js";
@@ -7,15 +8,6 @@ import { singleLine } from "../../../common/signalText.js";
  * Two optional parts of the brief come from the page and are checked here. A bad one is left out and
  * logged: it never blocks a dispatch.
  */
-
-/** The operator's recorded decisions for the project. */
-export interface DispatchCanon {
-  projectId: string;
-  lines: string[];
-  decisionCount: number;
-  snapshotRecordId?: string;
-  snapshotVerifyUrl?: string;
-}
 
 export function sanitizeWendrelBundle(raw: unknown): WendrelBundle | undefined {
   return withoutBadInput("[wendrel] dispatch bundle dropped", raw, () => {

@@ -7,6 +7,7 @@ import type {
 } from "../../../common/opsSnapshot.js";
 import { singleLine } from "../../../common/signalText.js";
 import { VERIFY_FAULTS } from "../../../common/verifyPass.js";
+import { clipOneLine } from "../../lib/shortTexts.js";
 
 export const TOWER_TICK_LIMIT = 50;
 export const TOWER_STRIP_TICKS = 12;
@@ -88,6 +89,11 @@ export function assignmentStatusClass(signal: object): "absent" | "valid" | "inv
   return status === "former_assignee" || status === "assignment_unbound" ? "valid" : "invalid";
 }
 
+/** For a status that nobody knows: quoted as it was written. */
+export function assignmentStatusText({ assignmentStatus }: { assignmentStatus?: unknown }): string {
+  return JSON.stringify(assignmentStatus) ?? String(assignmentStatus);
+}
+
 export function isWatchdogSignal(signal: Pick<RecentSignal, "action" | "state">): boolean {
   return /watchdog/i.test(`${signal.action ?? ""}\n${signal.state}`);
 }
@@ -125,6 +131,16 @@ export function verifyHoldReason(verify: RecentVerify): "scope_escape" | "pin_dr
   if (!verify.policyAllowed) return "scope_escape";
   const isOtherExam = verify.pinStatus === "drift" || verify.pinStatus === "workspace_mismatch";
   return isOtherExam ? "pin_drift" : undefined;
+}
+
+const POLICY_ERROR_CHARS = 60;
+
+/** Of a verification that its scope policy didn't let pass: refused, or never checked, and why. */
+export function policyDenial({ policyError }: Pick<RecentVerify, "policyError">): {
+  denied: boolean;
+  why: string;
+} {
+  return { denied: !policyError, why: clipOneLine(policyError, POLICY_ERROR_CHARS) };
 }
 
 // Several records as one

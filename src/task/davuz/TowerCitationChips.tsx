@@ -1,0 +1,12 @@
+import { Chip } from "../../components/ui/Chip.js";
+import type { TowerCitation } from "./narration.js";
+
+/** The records on which a sentence rests. */
+export function TowerCitationChips({ citations }: { citations: readonly TowerCitation[] }) {
+  return citations.map(({ kind, id, chainPosition }) => (
+    <Chip key={`${kind}:${id}`} tone="muted" title={id}>
+      {kind === "chain" ? "chain head" : id}
+      {chainPosition !== undefined && ` #${chainPosition}`}
+    </Chip>
+  ));
+}
