@@ -13,15 +13,17 @@ import { applyReclaim, reclaimedPids, startedAtBinding } from "./reclaim.js";
 import { createRunTempDir, registerRunChild } from "./runTempLifecycle.js";
 
 /** A process without children, since those would protect it. */
-function startSleeper(): ChildProcess & { pid: number } {
-  const sleeper = spawn("sleep", ["60"], { stdio: "ignore" });
-  onTestFinished(() => void sleeper.kill());
+function startSleeper({ isStubborn = false } = {}): ChildProcess & { pid: number } {
+  const sleeper = isStubborn
+    ? spawn("sh", ["-c", "trap '' TERM; exec sleep 60"], { stdio: "ignore" })
+    : spawn("sleep", ["60"], { stdio: "ignore" });
+  onTestFinished(() => void sleeper.kill("SIGKILL"));
   return Object.assign(sleeper, { pid: sleeper.pid ?? 0 });
 }
 
 /** A run's process whose application is gone, with the marker that proves it. */
-async function leaveRun(base: string, runId: string) {
-  const child = startSleeper();
+async function leaveRun(base: string, runId: string, options?: { isStubborn: boolean }) {
+  const child = startSleeper(options);
   const marker = path.join(await createRunTempDir(runId, base), ".cv-run.json");
   await registerRunChild(runId, child.pid, null, base);
   const text = await readFile(marker, "utf8");
@@ -67,6 +69,23 @@ test("a leftover run is stopped between its plan and its result on the record", 
   const again = await applyReclaim({ boardFolderPath: board, base });
   expect([again.noop, again.planRecordId]).toEqual([true, undefined]);
   expect(await recordsOf(board)).toHaveLength(2);
+});
+
+test("a leftover that ignores the signal isn't called stopped, and is offered again", async () => {
+  const board = await makeBoard();
+  const base = await makeFolder();
+  const child = await leaveRun(base, "run-1", { isStubborn: true });
+  const { ownProcessesKilled } = await applyReclaim({ boardFolderPath: board, base });
+  expect(ownProcessesKilled).toMatchObject([
+    {
+      pid: child.pid,
+      killed: false,
+      refusedReason: "it was asked to stop and is still running",
+    },
+  ]);
+  expect((await recordsOf(board))[1]).toMatchObject({ ownProcessesKilled: [{ killed: false }] });
+  const { corvaneOrphans } = await surveyReclaim({ base });
+  expect(corvaneOrphans.map(({ pid }) => pid)).toEqual([child.pid]);
 });
 
 test("when the plan can't be recorded nothing is touched", async () => {

@@ -165,6 +165,8 @@ async function act(
   // The sweep spares the folder of an agent that lives, and one that was asked needs a moment.
   const asked = reclaimedPids(outcome);
   await waitWhile(() => asked.some(isProcessAlive), STOPPED_WITHIN_MS);
+  outcome.ownProcessesKilled = outcome.ownProcessesKilled.map(asItTurnedOut);
+  outcome.approvedForeignOutcomes = outcome.approvedForeignOutcomes.map(asItTurnedOut);
   outcome.tempSweep = await sweepRunTempDirs(base, { now });
   for (const [index, repoPath] of repoPaths.entries()) {
     const section = outcome.survey.worktrees[index];
@@ -177,6 +179,13 @@ async function act(
 function outcomeOf({ pid, name, evidence }: ProcessJudgement, killed: boolean): KillOutcome {
   const refusal = killed ? {} : { refusedReason: "the signal did not land (already gone?)" };
   return { pid, name, killed, ...refusal, evidence };
+}
+
+/** A program may ignore the signal. */
+function asItTurnedOut(outcome: KillOutcome): KillOutcome {
+  if (!outcome.killed || !isProcessAlive(outcome.pid)) return outcome;
+  const refusedReason = "it was asked to stop and is still running";
+  return { ...outcome, killed: false, refusedReason };
 }
 
 /** What was recorded is what is removed, and no second opinion. */
