@@ -105,7 +105,7 @@ function isRefereeCompany(id: string): boolean {
 
 export type Judged<Value> = { ok: true; value: Value } | { ok: false; message: string };
 
-const MAX_COMPANY_NAME_CHARS = 64;
+export const MAX_COMPANY_NAME_CHARS = 64;
 
 /** The companies that one typed name stands for. Slips and hosts are refused, so that they show. */
 export function judgeTypedCompany(typed: string): Judged<string[]> {

@@ -4,7 +4,7 @@ import { MAKE_REPOSITORY_ACTION } from "../../common/repositoryProblemCopy.js";
 import { useErrorShownEvent } from "../analytics/useErrorShownEvent.js";
 import { Button } from "../components/ui/Button.js";
 import { isWebShell } from "../lib/bridge.js";
-import { RepositoryPicker } from "../newTask/RepositoryPicker.js";
+import { RepositoryPicker } from "../settings/RepositoryPicker.js";
 import { chooseDefaultRepository, readDefaultRepoPath } from "../settings/workSettings.js";
 import { ChecksSetup } from "./ChecksSetup.js";
 import { LaneRunView } from "./LaneRunView.js";

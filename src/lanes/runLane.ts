@@ -1,14 +1,11 @@
 import type { RunRecord } from "../../common/runs.js";
-import { agentKindOf } from "../agents/agentNames.js";
 import { checkRunSignIn } from "../agents/agentSignIn.js";
-import { analyticsEvents } from "../analytics/analyticsEvents.js";
-import { firstRunMark } from "../analytics/installation.js";
-import { recordUsageEvent } from "../analytics/usageStore.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sendAct } from "../lib/sendAct.js";
 import { queuedRunWait } from "../runs/queuedRun.js";
 import { runOutcome } from "../runs/runOutcome.js";
 import { onRunPushes } from "../runs/runPushes.js";
+import { countStartedRun } from "../runs/startedRuns.js";
 import type { RunContext, StartAct, StartRequest } from "./startLane.js";
 
 /** Runs the agent in its copy, and follows the run until it has ended and its return is known. */
@@ -60,13 +57,7 @@ export async function runLane(
   runId = answer.runId;
   act.set({ agent, kind: "running", run, runId, warning });
   if (answer.status !== "killed" && answer.status !== "failed") {
-    recordUsageEvent(
-      analyticsEvents.runStarted({
-        agentKind: agentKindOf({ id: agent.agentId }),
-        sandboxed: run.workspace !== null,
-        ...firstRunMark(),
-      }),
-    );
+    countStartedRun({ id: agent.agentId }, run.workspace !== null);
   }
   follow(act, answer);
   const pushed = early.get(runId);

@@ -11,6 +11,7 @@ import { Field } from "../components/ui/Field.js";
 import { TextArea, TextInput } from "../components/ui/TextInput.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import { pathName } from "../lib/pathName.js";
+import { RepositoryPicker } from "../settings/RepositoryPicker.js";
 import { readDefaultRepoPath } from "../settings/workSettings.js";
 import { AgentChoice } from "./AgentChoice.js";
 import { dontDoWarnings } from "./dontDoWarnings.js";
@@ -22,7 +23,6 @@ import {
   validateNewTask,
 } from "./newTaskInput.js";
 import { closeNewTaskSheet, newTaskSheetStore } from "./newTaskSheetStore.js";
-import { RepositoryPicker } from "./RepositoryPicker.js";
 import { useCreateTask } from "./useCreateTask.js";
 import "./newTaskSheet.css";
 

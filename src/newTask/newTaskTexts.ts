@@ -4,6 +4,3 @@ export const sampleAuditTask = {
   objective:
     "Read README.md and report every claim the code does not back. Quote the claim and the file. Change nothing.",
 } as const;
-
-export const isolatedCopyNote =
-  "Agents work in an isolated copy (a git worktree). Your working tree is never touched.";

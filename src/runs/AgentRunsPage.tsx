@@ -7,8 +7,15 @@ import { useBoard } from "../board/useBoard.js";
 import { LaneOperatorControls } from "../lanes/LaneOperatorControls.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { AgentWorkspace } from "./AgentWorkspace.js";
+import { BuilderBand } from "./BuilderBand.js";
+import { LaunchForm } from "./LaunchForm.js";
+import { LeftoverProcessNotice } from "./LeftoverProcessNotice.js";
+import { RecordedUsagePanel } from "./RecordedUsagePanel.js";
 import { hasLiveRun } from "./runList.js";
+import { nonHumanAgents } from "./supervisedStart.js";
 import { useAgentRuns } from "./useAgentRuns.js";
+import { useLaunchRequests } from "./useLaunchRequests.js";
+import { useLeftovers } from "./useLeftovers.js";
 
 /** Where the operator gives agents work, watches them, and stops them. */
 export function AgentRunsPage() {
@@ -17,6 +24,10 @@ export function AgentRunsPage() {
   const { runRecords, runListObserved, lastSnapshotAt, error, refresh } = useAgentRuns(folderPath);
   const bridge = getTavrinBridge();
   const failure = boardReadFailure(board);
+  const isBoardRead = board.error === null && board.opsError === null;
+  const leftovers = useLeftovers(bridge, folderPath);
+  const requests = useLaunchRequests();
+  const builders = useMemo(() => nonHumanAgents(opsSnapshot?.agents ?? []), [opsSnapshot]);
 
   const refreshAll = useCallback(() => {
     refresh();
@@ -37,7 +48,7 @@ export function AgentRunsPage() {
   const taskControls = (packet: PacketRecord) => (
     <LaneOperatorControls
       key={packet.id}
-      ops={board.error === null && board.opsError === null ? opsSnapshot : null}
+      ops={isBoardRead ? opsSnapshot : null}
       boardFolderPath={folderPath}
       taskId={packet.id}
       packetPath={packet.filePath}
@@ -63,6 +74,28 @@ export function AgentRunsPage() {
       overrideAcceptedTaskIds={overridden}
       onStop={bridge && stop}
       taskControls={taskControls}
+      leftovers={<LeftoverProcessNotice {...leftovers} />}
+      launchRequest={requests.count}
+      launchControls={
+        <LaunchForm
+          key={`${requests.count} ${folderPath}`}
+          board={board}
+          onRefresh={refreshAll}
+          initialAgentId={requests.assignAgent}
+          declareAgent={requests.declareAgent}
+          onDeclared={requests.clearDeclare}
+        />
+      }
+      bandControls={
+        <>
+          <BuilderBand
+            agents={builders}
+            available={opsSnapshot !== null && isBoardRead}
+            onAssign={requests.assign}
+          />
+          <RecordedUsagePanel folder={folderPath} />
+        </>
+      }
     />
   );
 }

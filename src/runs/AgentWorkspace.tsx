@@ -1,11 +1,20 @@
 import { RefreshCw } from "lucide-react";
-import { type ReactNode, useCallback, useDeferredValue, useMemo, useState } from "react";
+import {
+  type ReactNode,
+  useCallback,
+  useDeferredValue,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import type { RunRecord } from "../../common/runs.js";
 import { BoardWriteBlockedBanner } from "../board/BoardWriteBlockedBanner.js";
 import { boardReadErrorMessage } from "../board/boardStatus.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
+import { Card } from "../components/ui/Card.js";
 import { Choice } from "../components/ui/Choice.js";
 import { EmptyState } from "../components/ui/EmptyState.js";
 import { Mark, type MarkState } from "../components/ui/Mark.js";
@@ -45,12 +54,20 @@ interface Props {
   /** Answers whether the stop was taken on. */
   onStop?: ((runId: string) => Promise<boolean>) | undefined;
   taskControls?: (packet: PacketRecord) => ReactNode;
+  /** What an earlier start left running. */
+  leftovers?: ReactNode;
+  /** Gives an agent a task. Each new number other than 0 asks to open it. */
+  launchControls?: ReactNode;
+  launchRequest?: number;
+  /** Beside the runs: the board's agents and what they used. */
+  bandControls?: ReactNode;
 }
 
 /** The board's runs side by side, or one of them beside what its task's record says. */
 export function AgentWorkspace(props: Props) {
   const { folderPath, packets, packetsById, overrideAcceptedTaskIds, onStop } = props;
   const view = useWorkspaceView(folderPath);
+  const launch = useLaunchSection(props.launchRequest ?? 0);
   // Freshness follows the clock, also when nothing arrives.
   useNow(2000);
   const fresh = props.available && runListFresh(props.lastSnapshotAt, props.error, Date.now());
@@ -68,13 +85,34 @@ export function AgentWorkspace(props: Props) {
   const focusedPacket = focusedTaskId === undefined ? undefined : packetsById.get(focusedTaskId);
   const isGrid = view.layout === "grid";
   const isEmpty = shownRuns.length === 0 && view.taskId === undefined;
+  const isFiltered = view.search.trim() !== "" || view.filter !== "all";
 
   return (
     <Page width="wide">
-      <PageHeader {...pageTitleFor("/agents")} />
+      <PageHeader
+        {...pageTitleFor("/agents")}
+        actions={
+          <Button
+            // One button of a screen stands out: the next step, wherever it is.
+            kind={launch.isOpen || (isEmpty && !isFiltered) ? "plain" : "primary"}
+            aria-expanded={launch.isOpen}
+            onClick={launch.toggle}
+          >
+            Start an agent
+          </Button>
+        }
+      />
       <WorkspaceStatus {...props} runs={boardRuns} fresh={fresh} />
       <Notices {...props} fresh={fresh} />
+      {props.leftovers}
+      {launch.wasOpened && (
+        // It stays while it is closed: a prepared task is already on the record.
+        <Card ref={launch.section} tabIndex={-1} hidden={!launch.isOpen}>
+          {props.launchControls}
+        </Card>
+      )}
       <div className="runs-workspace">
+        {props.bandControls && <aside className="band">{props.bandControls}</aside>}
         <RunFinder
           search={view.search}
           onSearch={view.setSearch}
@@ -127,12 +165,7 @@ export function AgentWorkspace(props: Props) {
               expanded
             />
           )}
-          {isEmpty && (
-            <NoRuns
-              isFiltered={view.search.trim() !== "" || view.filter !== "all"}
-              observed={props.observed}
-            />
-          )}
+          {isEmpty && <NoRuns isFiltered={isFiltered} observed={props.observed} />}
           {!isGrid && focusedPacket && (
             <RecordedWork
               packet={focusedPacket}
@@ -196,6 +229,26 @@ function useWorkspaceView(folderPath: string | null) {
     focusRun,
     focusTask,
   };
+}
+
+function useLaunchSection(request: number) {
+  const [isOpen, setOpen] = useState(request !== 0);
+  const [wasOpened, setWasOpened] = useState(isOpen);
+  const [seenRequest, setSeenRequest] = useState(request);
+  if (request !== seenRequest) {
+    setSeenRequest(request);
+    if (request !== 0) setOpen(true);
+  }
+  if (isOpen && !wasOpened) setWasOpened(true);
+
+  // It may be far above the button that asked for it.
+  const section = useRef<HTMLElement>(null);
+  useEffect(() => {
+    if (request !== 0 && !section.current?.contains(document.activeElement)) {
+      section.current?.focus();
+    }
+  }, [request]);
+  return { isOpen, wasOpened, section, toggle: () => setOpen(!isOpen) };
 }
 
 function findTasks(packets: readonly PacketRecord[], search: string): readonly PacketRecord[] {

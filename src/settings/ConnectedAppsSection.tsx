@@ -11,11 +11,10 @@ import { CONNECT_AGENTS } from "../connect/antivirusAdvice.js";
 import { ConnectReport } from "../connect/ConnectReport.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import { notify } from "../lib/notify.js";
-import { isolatedCopyNote } from "../newTask/newTaskTexts.js";
 import { AgentCard } from "./AgentCard.js";
 import { SettingsSection } from "./SettingsSection.js";
 import { useConnectedApps } from "./useConnectedApps.js";
-import { chooseDefaultRepository, readDefaultRepoPath } from "./workSettings.js";
+import { chooseDefaultRepository, isolatedCopyNote, readDefaultRepoPath } from "./workSettings.js";
 
 /** The agents of the board: wired up, signed in, and allowed to run. */
 export function ConnectedAppsSection({ bridge }: { bridge: TavrinBridge }) {

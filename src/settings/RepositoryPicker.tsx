@@ -1,18 +1,18 @@
 import { useState } from "react";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { sentenceText } from "../lib/errorTexts.js";
-import { chooseDefaultRepository, repoDisplayName } from "../settings/workSettings.js";
-import { isolatedCopyNote } from "./newTaskTexts.js";
+import { chooseDefaultRepository, isolatedCopyNote, repoDisplayName } from "./workSettings.js";
 
 interface Props {
   /** The default repository; null while there is none. */
   repo: string | null;
   onChange: (repo: string) => void;
+  disabled?: boolean;
   testId?: string;
 }
 
 /** The repository of which agents get their copies, and the way to another. */
-export function RepositoryPicker({ repo, onChange, testId }: Props) {
+export function RepositoryPicker({ repo, onChange, disabled, testId }: Props) {
   const [choosing, setChoosing] = useState(false);
   const [outcome, setOutcome] = useState("");
 
@@ -34,7 +34,7 @@ export function RepositoryPicker({ repo, onChange, testId }: Props) {
     <div className="stack" data-testid={testId}>
       <p title={repo ?? undefined}>
         <b>Repository · {repoDisplayName(repo)}</b> ·{" "}
-        <LinkButton busy={choosing} onClick={() => void choose()}>
+        <LinkButton busy={choosing} disabled={disabled} onClick={() => void choose()}>
           {repo ? "Change" : "Choose a folder"}
         </LinkButton>
       </p>

@@ -12,6 +12,9 @@ export function readDefaultRepoPath(): string | null {
   return readStored(DEFAULT_REPO_KEY)?.trim() || null;
 }
 
+export const isolatedCopyNote =
+  "Agents work in an isolated copy (a git worktree). Your working tree is never touched.";
+
 /** The repository as its folder is called. */
 export function repoDisplayName(path: string | null | undefined): string {
   return pathName(path ?? "") || "not chosen";

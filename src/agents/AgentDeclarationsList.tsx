@@ -1,0 +1,84 @@
+import { useRef, useState } from "react";
+import type { AgentProfile } from "../../common/agents.js";
+import { profileForAgent } from "../../common/agentVendors.js";
+import { Button } from "../components/ui/Button.js";
+import { Disclosure } from "../components/ui/Disclosure.js";
+import { AgentDeclarationForm } from "./AgentDeclarationForm.js";
+import { agentDeclarationSummary } from "./modelCompanies.js";
+import "./agentForms.css";
+
+interface Props {
+  agents: readonly AgentProfile[];
+  /** The board's folder, while it can be written. */
+  folder: string | null;
+  onSaved: () => void;
+  /** Whose declaration is asked for, by id or name. */
+  focusAgent: string | null;
+  onFocusDone: () => void;
+}
+
+/** The board's agents, each with what it is for and whose models it runs on. */
+export function AgentDeclarationsList(props: Props) {
+  const { folder, onSaved, focusAgent, onFocusDone } = props;
+  // While the board is read anew there are none for a moment.
+  const [agents, setAgents] = useState(props.agents);
+  if (props.agents.length > 0 && props.agents !== agents) setAgents(props.agents);
+
+  const [isOpen, setOpen] = useState(false);
+  const [editedId, setEditedId] = useState<string>();
+  const [answeredFocus, setAnsweredFocus] = useState<string | null>(null);
+  const focused = profileForAgent(focusAgent, agents);
+  if (focused && focusAgent !== answeredFocus) {
+    setAnsweredFocus(focusAgent);
+    setEditedId(focused.id);
+    setOpen(true);
+  }
+  /** Its button comes back when its form closes, and takes the focus. */
+  const closedId = useRef<string>(undefined);
+
+  if (agents.length === 0) return null;
+  return (
+    <Disclosure
+      summary="Your agents — roles and whose model they run on"
+      open={isOpen}
+      onToggle={setOpen}
+    >
+      <ul className="agent-declarations">
+        {agents.map((agent) => (
+          <li key={agent.id}>
+            <p>
+              <b>{agent.name || agent.id}</b>
+              <br />
+              <span className="muted">{agentDeclarationSummary(agent)}</span>
+            </p>
+            {agent.id === editedId ? (
+              <AgentDeclarationForm
+                agent={agent}
+                folder={folder}
+                onSaved={onSaved}
+                onDone={() => {
+                  closedId.current = agent.id;
+                  setEditedId(undefined);
+                  if (agent.id === focused?.id) onFocusDone();
+                }}
+              />
+            ) : (
+              <Button
+                small
+                ref={(button) => {
+                  if (!button || closedId.current !== agent.id) return;
+                  closedId.current = undefined;
+                  button.focus();
+                }}
+                aria-label={`Change ${agent.name || agent.id}`}
+                onClick={() => setEditedId(agent.id)}
+              >
+                Change
+              </Button>
+            )}
+          </li>
+        ))}
+      </ul>
+    </Disclosure>
+  );
+}

@@ -1,0 +1,70 @@
+import type { AgentEntry, AgentProfile } from "../../common/agents.js";
+import { type HeadlessExecDecl, normalizeHeadlessExecDecl } from "../../common/headlessExec.js";
+import { parseJson } from "../../common/json.js";
+
+export const MAX_AGENT_NAME_CHARS = 80;
+
+/** `handoff`: the agent works in its own app. `cli`: the console runs it by a command. */
+export type AgentConnection = "handoff" | "cli";
+
+interface CustomAgent {
+  id: string;
+  name: string;
+  role: string;
+  modelVendors: readonly string[];
+  connection: AgentConnection;
+  executable: string;
+  /** A JSON array, as typed. */
+  argumentsText: string;
+}
+
+/** The operator's own agent as the board lists it. Throws the sentence that refuses it. */
+export function buildCustomAgentEntry(
+  agent: CustomAgent,
+  configured: readonly Pick<AgentProfile, "name">[],
+): Partial<AgentEntry> {
+  const name = agent.name.trim();
+  if (name === "" || name.length > MAX_AGENT_NAME_CHARS) {
+    throw new Error(`Use an agent name between 1 and ${MAX_AGENT_NAME_CHARS} characters.`);
+  }
+  const key = name.toLowerCase();
+  if (configured.some((other) => other.name.trim().toLowerCase() === key)) {
+    throw new Error("That agent name is already configured. Choose a distinct name.");
+  }
+  const isRun = agent.connection === "cli";
+  return {
+    id: agent.id,
+    name,
+    kind: "custom",
+    role: agent.role,
+    description: "Builder-configured agent",
+    capabilities: [],
+    launchHint: isRun
+      ? "Run through the supervised workspace."
+      : "Open your agent and give it the prepared handoff.",
+    bridgeCapability: "manual",
+    ...(isRun && { headlessExec: commandOf(agent) }),
+    ...(agent.modelVendors.length > 0 && { modelVendors: [...agent.modelVendors] }),
+  };
+}
+
+/** The main process drops a command that breaks a rule; here the operator reads which one. */
+function commandOf({
+  executable,
+  argumentsText,
+}: Pick<CustomAgent, "executable" | "argumentsText">): HeadlessExecDecl {
+  const args = parseJson(argumentsText);
+  if (args === undefined) throw new Error("Arguments must be a JSON array of strings.");
+  const command = normalizeHeadlessExecDecl({ cmd: executable.trim(), args });
+  if (!command) {
+    throw new Error(
+      "Use a bare agent executable and separate arguments. Shells, scripts and shell operators are not supported.",
+    );
+  }
+  if (!command.args.some((argument) => argument === "{prompt}" || argument === "{handoffPath}")) {
+    throw new Error(
+      "Include {prompt} or {handoffPath} as a whole argument so the agent receives its task.",
+    );
+  }
+  return command;
+}

@@ -1,0 +1,133 @@
+/**
+ * An agent gets to work in two steps, so that nothing is spent before the operator has seen what was
+ * prepared. Both look again at what may have changed, and throw the sentence that stopped them.
+ */
+import type { AgentProfile } from "../../common/agents.js";
+import type { TavrinBridge } from "../../common/bridge.js";
+import type { DispatchResult } from "../../common/dispatch.js";
+import type { RunRecord } from "../../common/runs.js";
+import { laneSignInGate } from "../agents/agentSignIn.js";
+import type { Board } from "../board/boardClient.js";
+import type { PacketRecord } from "../board/packetRecord.js";
+import { checkBoundary } from "../boundaries/checkBoundary.js";
+import { runFailureReason } from "./runOutcome.js";
+
+export type RunBridge = Pick<TavrinBridge, "probeAgentAuth" | "startAgentRun">;
+
+/** A task that was handed over, and hasn't run yet. */
+export interface PreparedHandoff {
+  result: DispatchResult;
+  /** The isolated copy. */
+  workspace: string;
+  taskId: string;
+  agentId: string;
+  boardFolderPath: string;
+}
+
+interface PrepareRequest {
+  packet: PacketRecord;
+  agentId: string;
+  boardFolderPath: string;
+  repoPath: string | null;
+  bridge: RunBridge;
+  dispatch: Board["dispatchPacket"];
+  /** Asked before each request. */
+  continueScheduling?: () => boolean;
+}
+
+export async function prepareIsolatedHandoff(request: PrepareRequest): Promise<PreparedHandoff> {
+  const { packet, agentId, boardFolderPath, repoPath, bridge, dispatch } = request;
+  if (!repoPath) {
+    throw new Error(
+      "Choose a repository before starting an agent here — agents work in an isolated copy of it.",
+    );
+  }
+  await refuseWithoutSignIn(bridge, agentId, repoPath);
+  if (request.continueScheduling?.() === false) {
+    throw new Error("Scheduling stopped before dispatch.");
+  }
+  const result = await dispatch({
+    filePath: packet.filePath,
+    taskId: packet.id,
+    agent: agentId,
+    agentId,
+    mode: "execute",
+    ...(packet.fileHash !== null && { expectedHash: packet.fileHash }),
+    sandboxRepoPath: repoPath,
+  });
+  const workspace = result.sandbox?.workspace;
+  if (!result.inboxPath || !result.filePath || !workspace) {
+    throw new Error(
+      "Dispatch did not confirm both an exact handoff and an isolated workspace. The agent was not started.",
+    );
+  }
+  return { result, workspace, taskId: packet.id, agentId, boardFolderPath };
+}
+
+interface StartRequest {
+  boardFolderPath: string;
+  bridge: RunBridge;
+  continueScheduling?: () => boolean;
+}
+
+export async function startPreparedRun(
+  { result, workspace, taskId, agentId, boardFolderPath }: PreparedHandoff,
+  { boardFolderPath: openBoard, bridge, continueScheduling }: StartRequest,
+): Promise<RunRecord> {
+  if (openBoard !== boardFolderPath) {
+    throw new Error("The prepared handoff belongs to another board.");
+  }
+  await refuseWithoutSignIn(bridge, agentId, workspace);
+  const boundary = await checkBoundary({
+    kind: "supervised-run",
+    agent: agentId,
+    agentLabel: agentId,
+  });
+  if (!boundary.allowed) throw new Error(boundary.message);
+  if (continueScheduling?.() === false) {
+    throw new Error("Scheduling stopped before the run request.");
+  }
+  const run = await bridge.startAgentRun({
+    boardFolderPath,
+    taskId,
+    agent: agentId,
+    mode: "execute",
+    packetPath: result.filePath,
+    handoffPath: result.inboxPath,
+    workspace,
+  });
+  if (!run.runId || run.taskId !== taskId || run.agent !== agentId) {
+    throw new Error(
+      "The supervisor did not confirm the requested run. Check existing runs before retrying.",
+    );
+  }
+  // A start that was stopped while it waited is answered with its record, too.
+  if (run.status === "killed" || run.status === "failed") {
+    throw new Error(runFailureReason(run) ?? "The run ended before its start was confirmed.");
+  }
+  return run;
+}
+
+/** An agent may be signed in through the settings of the folder that it works in. */
+async function refuseWithoutSignIn(
+  bridge: RunBridge,
+  agentId: string,
+  folder: string,
+): Promise<void> {
+  const probes = await bridge.probeAgentAuth(folder).catch(() => null);
+  const gate = laneSignInGate(agentId, probes);
+  if (!gate.allow) throw new Error(gate.refusalMessage);
+}
+
+export function nonHumanAgents(agents: readonly AgentProfile[]): AgentProfile[] {
+  return agents.filter(({ kind }) => kind !== "human");
+}
+
+export function agentRunModeLabel({ hasManagedRun }: Pick<AgentProfile, "hasManagedRun">): string {
+  return hasManagedRun ? "Supervised run" : "Handoff only";
+}
+
+/** For an agent that the console can't run. */
+export function handoffInstructionsText(inboxPath: string, workspace: string): string {
+  return `Work in the isolated workspace at ${workspace}. Read and follow the exact task handoff at ${inboxPath}. Return through the instructions in that handoff. Do not treat process exit as approval.`;
+}

@@ -1,0 +1,113 @@
+import { type RefObject, useRef, useState } from "react";
+import type { AgentProfile } from "../../common/agents.js";
+import type { TavrinBridge } from "../../common/bridge.js";
+import type { Board } from "../board/boardClient.js";
+import type { PacketRecord } from "../board/packetRecord.js";
+import { sentenceText } from "../lib/errorTexts.js";
+import { notify } from "../lib/notify.js";
+import { sendAct } from "../lib/sendAct.js";
+import { countStartedRun } from "./startedRuns.js";
+import {
+  type PreparedHandoff,
+  prepareIsolatedHandoff,
+  startPreparedRun,
+} from "./supervisedStart.js";
+
+/** Where one start of an agent stands. A step that fails leads back to the one before it. */
+export type LaunchPhase =
+  | { kind: "choosing" | "preparing" }
+  /** `recorded`: the supervisor has the run. */
+  | { kind: "prepared" | "requesting" | "recorded"; handoff: PreparedHandoff };
+
+export const isLaunchBusy = ({ kind }: LaunchPhase) =>
+  kind === "preparing" || kind === "requesting";
+
+export interface LaunchNote {
+  text: string;
+  failed?: boolean;
+}
+
+interface LaunchContext {
+  bridge: TavrinBridge | undefined;
+  board: Pick<Board, "folderPath" | "dispatchPacket">;
+  onRefresh: () => void;
+}
+
+export interface Launch {
+  phase: LaunchPhase;
+  note: LaunchNote | undefined;
+  /** Stands on the element that shows the note. */
+  noteRef: RefObject<HTMLParagraphElement | null>;
+  setNote(note: LaunchNote | undefined): void;
+  prepare(packet: PacketRecord, agent: AgentProfile, repoPath: string | null): Promise<void>;
+  run(agent: AgentProfile): Promise<void>;
+  /** Begins with another task. What was prepared stays on the record. */
+  startOver(): void;
+}
+
+/** The two steps by which a task gets to an agent, one at a time. */
+export function useLaunch({ bridge, board, onRefresh }: LaunchContext): Launch {
+  const [phase, setPhase] = useState<LaunchPhase>({ kind: "choosing" });
+  const [note, setNote] = useState<LaunchNote>();
+  const noteRef = useRef<HTMLParagraphElement>(null);
+
+  /** An outcome that nobody can read here is a toast. */
+  function tell(taskId: string, outcome: LaunchNote): void {
+    setNote(outcome);
+    if (noteRef.current && !noteRef.current.closest("[hidden]")) return;
+    const text = `${taskId}: ${outcome.text}`;
+    if (outcome.failed) notify.error(text);
+    else notify.info(text);
+  }
+
+  return {
+    phase,
+    note,
+    noteRef,
+    setNote,
+    async prepare(packet, agent, repoPath) {
+      const { folderPath: boardFolderPath, dispatchPacket: dispatch } = board;
+      if (!bridge || !boardFolderPath || phase.kind !== "choosing") return;
+      setPhase({ kind: "preparing" });
+      setNote(undefined);
+      const agentId = agent.id;
+      const request = { packet, agentId, boardFolderPath, repoPath, bridge, dispatch };
+      const outcome = await sendAct(() => prepareIsolatedHandoff(request));
+      if (outcome.kind !== "done") {
+        setPhase({ kind: "choosing" });
+        const text = `${sentenceText(outcome.message)} Check the task record before retrying; a partial dispatch may already exist.`;
+        tell(packet.id, { text, failed: true });
+        return;
+      }
+      const handoff = outcome.answer;
+      setPhase({ kind: "prepared", handoff });
+      const text = "Handoff prepared in an isolated workspace. The agent has not run yet.";
+      const { warning } = handoff.result;
+      tell(packet.id, { text: warning ? `${text} ${warning}` : text });
+      onRefresh();
+    },
+    async run(agent) {
+      if (!bridge || !board.folderPath || phase.kind !== "prepared") return;
+      const { handoff } = phase;
+      const request = { boardFolderPath: board.folderPath, bridge };
+      setPhase({ kind: "requesting", handoff });
+      setNote(undefined);
+      const outcome = await sendAct(() => startPreparedRun(handoff, request));
+      if (outcome.kind !== "done") {
+        setPhase({ kind: "prepared", handoff });
+        const text = `Run start was not confirmed: ${outcome.message}`;
+        tell(handoff.taskId, { text, failed: true });
+        return;
+      }
+      countStartedRun(agent, true);
+      setPhase({ kind: "recorded", handoff });
+      const text = `Supervisor recorded ${outcome.answer.runId}. Watch its status and output below.`;
+      tell(handoff.taskId, { text });
+      onRefresh();
+    },
+    startOver() {
+      setPhase({ kind: "choosing" });
+      setNote(undefined);
+    },
+  };
+}

@@ -1,0 +1,54 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import { useLocation } from "react-router-dom";
+import { isJsonObject } from "../../common/json.js";
+import { useGoTo } from "../lib/goTo.js";
+
+export interface LaunchRequests {
+  /** Goes up with each request; the form begins anew. */
+  count: number;
+  /** The agent that is to get a task. */
+  assignAgent: string;
+  /** The agent, by id or name, whose model company another page asks for. */
+  declareAgent: string | null;
+  assign(agentId: string): void;
+  clearDeclare(): void;
+}
+
+/** What asks for the form that gives an agent a task: this page's band, or another page's link. */
+export function useLaunchRequests(): LaunchRequests {
+  const { pathname, state, key } = useLocation();
+  const goTo = useGoTo();
+  const asked = declareAgentFromState(state);
+  const [request, setRequest] = useState({
+    count: asked === null ? 0 : 1,
+    assignAgent: "",
+    declareAgent: asked,
+  });
+  const takenKey = useRef(asked === null ? null : key);
+
+  useEffect(() => {
+    if (asked === null) return;
+    if (key !== takenKey.current) {
+      takenKey.current = key;
+      setRequest(({ count }) => ({ count: count + 1, assignAgent: "", declareAgent: asked }));
+    }
+    // Neither a reload nor "back" asks again.
+    goTo(pathname, { replace: true });
+  }, [asked, key, pathname, goTo]);
+
+  const assign = useCallback(
+    (assignAgent: string) =>
+      setRequest(({ count }) => ({ count: count + 1, assignAgent, declareAgent: null })),
+    [],
+  );
+  const clearDeclare = useCallback(
+    () => setRequest((held) => ({ ...held, declareAgent: null })),
+    [],
+  );
+  return { ...request, assign, clearDeclare };
+}
+
+export function declareAgentFromState(state: unknown): string | null {
+  const agent = isJsonObject(state) ? state.declareAgent : undefined;
+  return typeof agent === "string" ? agent.trim() || null : null;
+}
