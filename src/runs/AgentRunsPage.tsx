@@ -8,8 +8,10 @@ import { LaneOperatorControls } from "../lanes/LaneOperatorControls.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { AgentWorkspace } from "./AgentWorkspace.js";
 import { BuilderBand } from "./BuilderBand.js";
+import { IndependentBatchForm } from "./IndependentBatchForm.js";
 import { LaunchForm } from "./LaunchForm.js";
 import { LeftoverProcessNotice } from "./LeftoverProcessNotice.js";
+import { PlanStatusPanel } from "./PlanStatusPanel.js";
 import { RecordedUsagePanel } from "./RecordedUsagePanel.js";
 import { hasLiveRun } from "./runList.js";
 import { nonHumanAgents } from "./supervisedStart.js";
@@ -93,6 +95,8 @@ export function AgentRunsPage() {
             available={opsSnapshot !== null && isBoardRead}
             onAssign={requests.assign}
           />
+          <IndependentBatchForm key={folderPath} board={board} onRefresh={refreshAll} />
+          <PlanStatusPanel folder={folderPath} />
           <RecordedUsagePanel folder={folderPath} />
         </>
       }
