@@ -1,7 +1,7 @@
-import { mkdir, readdir, symlink } from "node:fs/promises";
+import { mkdir, readdir, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type Machine, openMachine } from "./machine.js";
+import { clickToClose, type Machine, openMachine } from "./machine.js";
 
 let machine: Machine;
 beforeEach(async () => {
@@ -32,6 +32,45 @@ test("a machine that got another name still opens its window", async () => {
   await symlink("old-name-1234", join(profile, "SingletonLock"));
   const app = await machine.start();
   expect(await app.ask("launchFacts")).toBeTruthy();
+});
+
+test("a start without a usable display or profile folder says so at once", async () => {
+  const { DISPLAY } = machine.environment;
+  machine.environment.DISPLAY = ":7777";
+  const blind = machine.launch();
+  expect(await blind.exited).toBe(1);
+  expect(blind.output()).toContain("The display :7777 doesn't answer.");
+
+  machine.environment.DISPLAY = DISPLAY;
+  const settings = join(machine.home, ".config", "Ostrand");
+  await rm(join(settings, "Browser"), { recursive: true, force: true });
+  await writeFile(join(settings, "Browser"), "");
+  const unsettled = machine.launch();
+  expect(await unsettled.exited).toBe(1);
+  expect(unsettled.output()).toContain(
+    `Ostrand keeps its settings in ${settings}, and can't write`,
+  );
+});
+
+test("a double click opens one picker, wholly on the screen", async () => {
+  const app = await machine.start();
+  const driver = await app.page.context().newCDPSession(app.page);
+  const { windowId } = await driver.send("Browser.getWindowForTarget");
+  const corner = { left: 1500, top: 900, width: 900, height: 700 };
+  await driver.send("Browser.setWindowBounds", { windowId, bounds: corner });
+  const [first, second] = [app.ask("pickBoardFolder"), app.ask("pickBoardFolder")];
+  expect(await Promise.race([first, second])).toBeNull();
+  const picker = await app.otherPage("Connect Ostrand board folder");
+  await picker.getByRole("button", { name: "Connect" }).waitFor();
+  const [right, bottom] = await picker.evaluate(() => [
+    window.screenX + window.outerWidth,
+    window.screenY + window.outerHeight,
+  ]);
+  expect(right).toBeLessThanOrEqual(1600);
+  expect(bottom).toBeLessThanOrEqual(1000);
+  await clickToClose(picker, "Cancel");
+  expect(await Promise.all([first, second])).toEqual([null, null]);
+  await app.quit();
 });
 
 test("by keyboard alone the picker makes a folder and answers its path", async () => {

@@ -1,9 +1,7 @@
 import { createHash, randomUUID } from "node:crypto";
 import {
-  accessSync,
   constants,
   existsSync,
-  mkdirSync,
   openSync,
   readdirSync,
   readFileSync,
@@ -16,6 +14,7 @@ import { connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { errorCodeOf, pause } from "./heldFiles.js";
+import { makeDataFolder } from "./userFolders.js";
 
 /** How long a second start tries to reach the holder. */
 const HAND_OVER_MS = 5000;
@@ -35,15 +34,7 @@ export async function claimInstance(
   ownArguments: readonly string[],
   onSecondStart: (theirArguments: readonly string[]) => void,
 ): Promise<boolean> {
-  const letters = join(dataFolder, "second-starts");
-  try {
-    mkdirSync(letters, { recursive: true, mode: 0o700 });
-    accessSync(letters, constants.W_OK);
-  } catch (error) {
-    throw new Error(
-      `Ostrand keeps its settings in ${dataFolder}, and can't write there (${errorCodeOf(error)}).`,
-    );
-  }
+  const letters = makeDataFolder(dataFolder, "second-starts");
   const address = instanceAddress(realpathSync(dataFolder));
   const readLetters = () => {
     const whole = readdirSync(letters).filter((name) => name.endsWith(WHOLE));

@@ -1,7 +1,8 @@
-import { readFileSync, statSync } from "node:fs";
+import { accessSync, constants, mkdirSync, readFileSync, statSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import path from "node:path";
 import type { FolderName } from "./desktop.js";
+import { errorCodeOf } from "./heldFiles.js";
 import { runProgramSync } from "./processes.js";
 import { windowsSystemProgram } from "./processFacts.js";
 
@@ -28,6 +29,20 @@ export function userFolder(name: FolderName, productName: string): string {
   const folder =
     namedFolder(name) ?? existingFolder(path.join(homedir(), DOCUMENT_FOLDERS[name].name));
   if (folder === undefined) throw new Error(`This system has no ${name} folder.`);
+  return folder;
+}
+
+/** A folder of this application's own, which is there and can be written when this returns. */
+export function makeDataFolder(dataFolder: string, name: string): string {
+  const folder = path.join(dataFolder, name);
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    accessSync(folder, constants.R_OK | constants.W_OK | constants.X_OK);
+  } catch (error) {
+    throw new Error(
+      `Ostrand keeps its settings in ${dataFolder}, and can't write there (${errorCodeOf(error)}).`,
+    );
+  }
   return folder;
 }
 

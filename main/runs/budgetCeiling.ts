@@ -1,6 +1,9 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
+import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject, parseJson } from "../../common/json.js";
+import { createKeyedQueue } from "../../common/keyedQueue.js";
+import { writeFileAtomic } from "../platform/wholeFiles.js";
 
 /** Every check reads this variable afresh, so a new ceiling holds from the next start on. */
 const CEILING_VARIABLE = "CORVANE_BUDGET_CEILING";
@@ -34,16 +37,25 @@ function readPersistedCeiling(filePath: string): number {
   }
 }
 
+/** The last value given must be the last one stored. */
+const writes = createKeyedQueue();
+
 /** The new ceiling is in force even when it can't be stored: then until the application ends. */
-export function setBudgetCeiling(filePath: string, value: unknown, env = process.env): number {
+export async function setBudgetCeiling(
+  filePath: string,
+  value: unknown,
+  env = process.env,
+): Promise<number> {
   const ceiling = normalizeCeiling(value);
-  try {
-    mkdirSync(path.dirname(filePath), { recursive: true });
-    writeFileSync(filePath, `${JSON.stringify({ ceiling })}\n`);
-  } catch (error) {
-    console.warn("[budget] the start brake could not be stored:", error);
-  }
   putIntoEnv(ceiling, env);
+  await writes.run(filePath, async () => {
+    try {
+      await mkdir(path.dirname(filePath), { recursive: true });
+      await writeFileAtomic(filePath, `${JSON.stringify({ ceiling })}\n`);
+    } catch (error) {
+      console.warn("[budget] the start brake could not be stored:", error);
+    }
+  });
   return ceiling;
 }
 

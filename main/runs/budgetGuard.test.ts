@@ -110,14 +110,14 @@ test.each([
   [1e21, Number.MAX_SAFE_INTEGER],
 ])("the ceiling %j is %j", (value, ceiling) => expect(normalizeCeiling(value)).toBe(ceiling));
 
-test("the operator's ceiling outlives a restart, and one given at launch goes before it", () => {
+test("the operator's ceiling outlives a restart, and one given at launch goes before it", async () => {
   const file = join(board, "budget-ceiling.json");
   const env: NodeJS.ProcessEnv = {};
-  expect(setBudgetCeiling(file, "50000", env)).toBe(50000);
+  expect(await setBudgetCeiling(file, "50000", env)).toBe(50000);
   expect(budgetCeilingFromEnv(env)).toBe(50000);
   expect(loadBudgetCeilingIntoEnv(file, {})).toBe(50000);
   expect(loadBudgetCeilingIntoEnv(file, { CORVANE_BUDGET_CEILING: "70000" })).toBe(70000);
-  expect(setBudgetCeiling(file, "", env)).toBe(0);
+  expect(await setBudgetCeiling(file, "", env)).toBe(0);
   expect(env).toEqual({});
   expect(loadBudgetCeilingIntoEnv(file, {})).toBe(0);
 });

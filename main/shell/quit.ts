@@ -22,13 +22,13 @@ const FINAL_FLUSH: readonly ((shell: Shell) => Promise<unknown>)[] = [
  * A quit passes two stages, and each holds it back and issues another: first the question about
  * live runs, then the final flush.
  */
-export function watchQuit(shell: Shell): void {
+export function watchQuit(shell: Shell, openWindow: () => Promise<void>): void {
   const { life, facts } = shell.desktop;
   let flush: "not started" | "running" | "done" = "not started";
 
   life.on("quitAsked", (quit) => {
     if (!shell.quitSequence.isSettled()) {
-      void settleBeforeQuit(shell, quit);
+      void settleBeforeQuit(shell, quit, openWindow);
     } else if (flush !== "done") {
       quit.hold();
       if (flush === "running") return;
@@ -51,11 +51,17 @@ export function quitAfterSettle(shell: Shell): void {
   shell.desktop.life.quit();
 }
 
-async function settleBeforeQuit(shell: Shell, quit: Holdable): Promise<void> {
+async function settleBeforeQuit(
+  shell: Shell,
+  quit: Holdable,
+  openWindow: () => Promise<void>,
+): Promise<void> {
   quit.hold();
-  const { windows } = shell.desktop;
+  const { windows, facts } = shell.desktop;
   const parent = windows.focused() ?? windows.all()[0];
-  if (await shell.quitSequence.settle(parent)) quitAfterSettle(shell);
+  if (await shell.quitSequence.settle(parent)) return quitAfterSettle(shell);
+  // Its browser died, and the operator who cancelled wants to go on. macOS keeps its Dock icon.
+  if (windows.all().length === 0 && facts.platform !== "darwin") await openWindow();
 }
 
 async function finishEverything(shell: Shell): Promise<void> {

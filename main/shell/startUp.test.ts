@@ -143,6 +143,17 @@ test("a browser that dies opens the window again; the second time the applicatio
   expect(crashes.match(/"child-process-gone","detail":{"type":"browser"/g)).toHaveLength(2);
 });
 
+test("a browser that dies twice under a live run: who cancels the quit gets a window again", async () => {
+  live = [RUN];
+  await start();
+  for (const lost of [1, 2]) {
+    mainWindow().state.destroyed = true;
+    desktop.emit("processGone", { type: "browser", reason: "crashed", exitCode: 139 });
+    await vi.waitFor(() => expect(desktop.opened).toHaveLength(lost + 1));
+  }
+  expect([desktop.messageBoxes.length, desktop.quits]).toEqual([1, 0]);
+});
+
 test("a change of a run reaches the page, and the taskbar shows whether any is live", async () => {
   await start();
   const record = createRunRecord({

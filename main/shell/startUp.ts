@@ -18,7 +18,7 @@ export async function startUp(shell: Shell): Promise<void> {
   life.on("processGone", (gone) => shell.appendRuntimeCrashLog("child-process-gone", { ...gone }));
   reopenAfterBrowserLoss(shell);
   life.on("secondStart", (start) => void answerSecondStart(shell, start.arguments));
-  watchQuit(shell);
+  watchQuit(shell, () => openAgain(shell));
   await getReady(shell);
 }
 
@@ -59,17 +59,18 @@ function reopenAfterBrowserLoss(shell: Shell): void {
     const lostAgain = performance.now() - lastLoss < BROWSER_RETRY_MS;
     lastLoss = performance.now();
     if (lostAgain || shell.quitSequence.isSettled()) life.quit();
-    else void reopen();
+    else void openAgain(shell);
   });
+}
 
-  async function reopen(): Promise<void> {
-    try {
-      await life.ready();
-      await createMainWindow(shell);
-    } catch (error) {
-      console.error("[window] not opened again:", error);
-      life.quit();
-    }
+async function openAgain(shell: Shell): Promise<void> {
+  const { life } = shell.desktop;
+  try {
+    await life.ready();
+    await createMainWindow(shell);
+  } catch (error) {
+    console.error("[window] not opened again:", error);
+    life.quit();
   }
 }
 

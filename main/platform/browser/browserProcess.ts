@@ -6,6 +6,7 @@ import { constants, hostname } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
+import { displayAnswers } from "./displayAnswers.js";
 import { htmlAddress } from "./groundPage.js";
 import { connectProtocol, type ProtocolConnection, type ProtocolSession } from "./protocol.js";
 
@@ -62,6 +63,11 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     const launched = launch(options);
     if (await answers(launched)) {
       return { ...launched, openPage: await createPageOpener(launched, options) };
+    }
+    if (!(await displayAnswers())) {
+      throw new Error(
+        `The display ${process.env.DISPLAY} doesn't answer. Start Ostrand from a desktop session.`,
+      );
     }
     await delay(RETRY_MS);
   } while (performance.now() < deadline);

@@ -65,10 +65,12 @@ export async function openDialogWindow(
 
   async function place(height: number): Promise<void> {
     if (around && display) {
-      const left = Math.round(around.x + (around.width - page.width) / 2);
+      const middle = around.x + (around.width - page.width) / 2;
       const wanted = around.y + Math.max(0, around.height - height) / 3;
       // Wholly on the display, or its buttons could be out of reach.
+      const rightmost = display.x + display.width - page.width;
       const lowest = display.y + tallest - height;
+      const left = Math.round(Math.max(display.x, Math.min(middle, rightmost)));
       const top = Math.round(Math.max(display.y, Math.min(wanted, lowest)));
       await connection.send("Browser.setWindowBounds", { windowId, bounds: { left, top } });
     }

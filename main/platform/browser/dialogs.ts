@@ -21,12 +21,35 @@ export function createDialogs(
   let theme: ThemePreference = "system";
   let lastFolder: string | undefined;
 
-  async function open(page: DialogPage, over: AppWindow | undefined): Promise<DialogWindow> {
-    const running = await browser.get();
-    return openDialogWindow(running, page, {
-      owner: ownerOf(over),
-      workAreas: browser.workAreas(),
-    });
+  const dialogs = new Set<{ title: string; ended: Promise<void> }>();
+
+  /**
+   * One at a time: each waits for those before it. null: the same one is open or waits already, as
+   * after a double click.
+   */
+  async function open(page: DialogPage, over: AppWindow | undefined): Promise<DialogWindow | null> {
+    const earlier = [...dialogs];
+    if (earlier.some(({ title }) => title === page.title)) return null;
+    let end = () => {};
+    const dialog = { title: page.title, ended: new Promise<void>((resolve) => (end = resolve)) };
+    dialogs.add(dialog);
+    const leave = () => {
+      dialogs.delete(dialog);
+      end();
+    };
+    try {
+      await Promise.all(earlier.map(({ ended }) => ended));
+      const running = await browser.get();
+      const window = await openDialogWindow(running, page, {
+        owner: ownerOf(over),
+        workAreas: await browser.readWorkAreas(),
+      });
+      void window.closed.then(leave);
+      return window;
+    } catch (error) {
+      leave();
+      throw error;
+    }
   }
 
   return {
@@ -38,12 +61,13 @@ export function createDialogs(
       const size = { width: MESSAGE_BOX_WIDTH, height: "fit" as const };
       const background = dialogGround(theme);
       const window = await open({ title: box.title, html, ...size, background }, over);
-      return chosenButton(window, box);
+      return window ? chosenButton(window, box) : box.cancelButton;
     },
     async pickPath(picker, over) {
       const html = pickerPage(picker, await pickerPlaces(folder), theme);
       const background = dialogGround(theme);
       const window = await open({ title: picker.title, html, ...PICKER_SIZE, background }, over);
+      if (!window) return null;
       const closed = window.closed.then(() => null);
       const picked = await Promise.race([
         pickedPath(window, picker, lastFolder ?? folder("home")).catch(() => closed),
@@ -53,6 +77,10 @@ export function createDialogs(
       if (picked !== null) lastFolder = path.dirname(picked);
       return picked;
     },
-    openPrompt: open,
+    async openPrompt(prompt, over) {
+      const window = await open(prompt, over);
+      if (!window) throw new Error(`"${prompt.title}" is open already.`);
+      return window;
+    },
   };
 }

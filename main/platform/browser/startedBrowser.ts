@@ -1,4 +1,6 @@
+import path from "node:path";
 import type { Rectangle } from "../desktop.js";
+import { makeDataFolder } from "../userFolders.js";
 import {
   type Browser,
   type BrowserEnd,
@@ -12,8 +14,10 @@ export interface StartedBrowser {
   get(): Promise<Browser>;
   isRunning(): boolean;
   pid(): number | undefined;
-  /** The usable areas of all displays, as they were when the browser started. */
+  /** The usable areas of all displays, as they were when last read. */
   workAreas(): readonly Rectangle[];
+  /** Displays come and go while the application runs. */
+  readWorkAreas(): Promise<readonly Rectangle[]>;
   close(): Promise<void>;
 }
 
@@ -27,6 +31,8 @@ export function keepBrowser(
   let areas: Rectangle[] = [];
 
   async function start(): Promise<Browser> {
+    // With a folder that it can't use, the browser would take the one of its user instead.
+    makeDataFolder(path.dirname(options.profileFolder), path.basename(options.profileFolder));
     const browser = await startBrowser({ ...options, program: browserProgram() });
     areas = await readWorkAreas(browser);
     running = browser;
@@ -50,6 +56,10 @@ export function keepBrowser(
     isRunning: () => running !== undefined,
     pid: () => running?.pid,
     workAreas: () => areas,
+    async readWorkAreas() {
+      if (running) areas = await readWorkAreas(running);
+      return areas;
+    },
     async close() {
       await running?.close();
     },

@@ -1,0 +1,35 @@
+import { existsSync } from "node:fs";
+import { connect } from "node:net";
+
+const ANSWER_TIME_MS = 2000;
+
+/**
+ * Whether anything listens where the environment says that the display is. True where it can't be
+ * told: only a display that surely isn't there may end a start.
+ */
+export async function displayAnswers(
+  { DISPLAY = "", WAYLAND_DISPLAY }: NodeJS.ProcessEnv = process.env,
+  platform = process.platform,
+): Promise<boolean> {
+  const [, host = "", number] = /^([^:/]*):(\d+)(?:\.\d+)?$/.exec(DISPLAY) ?? [];
+  if (platform !== "linux" || WAYLAND_DISPLAY || number === undefined) return true;
+  if (host !== "" && host !== "unix") return await listens({ host, port: 6000 + Number(number) });
+  const socket = `/tmp/.X11-unix/X${number}`;
+  // Some displays listen only under the name that is no file.
+  return (
+    (existsSync(socket) && (await listens({ path: socket }))) || listens({ path: `\0${socket}` })
+  );
+}
+
+function listens(address: { path: string } | { host: string; port: number }): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(address);
+    const answer = (listening: boolean) => {
+      socket.destroy();
+      resolve(listening);
+    };
+    socket.setTimeout(ANSWER_TIME_MS, () => answer(false));
+    socket.once("connect", () => answer(true));
+    socket.once("error", () => answer(false));
+  });
+}
