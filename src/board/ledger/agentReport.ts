@@ -114,7 +114,7 @@ export function agentReportLine({ status, ageSec }: AgentReport): string {
     : `No word since the agent’s report ${reportAge(ageSec)}`;
 }
 
-function reportAge(seconds: number): string {
+export function reportAge(seconds: number): string {
   if (seconds < 60) return `${Math.round(seconds)}s ago`;
   const minutes = seconds / 60;
   if (minutes < 60) return `${Math.round(minutes)}m ago`;

@@ -1,0 +1,120 @@
+/** How the runs of all open tasks keep to what the record says. */
+import type { AutoRefereeVerdict, OpsSnapshot } from "../../common/opsSnapshot.js";
+import { isSettledState } from "../../common/packet/states.js";
+import { byCollation } from "../../common/signalText.js";
+import type { LedgerRow, TruthGap } from "../board/ledger/ledgerRow.js";
+import { truthGapOrder } from "../board/ledger/whoseMove.js";
+import type { Tone } from "../components/ui/tone.js";
+import { countNoun } from "../lib/shortTexts.js";
+
+export interface FleetRow {
+  taskId: string;
+  agent: string;
+  gap: TruthGap;
+  /** How often a decision was called back to this agent. */
+  regroundCount: number;
+  /** The newest verdict on the task. */
+  referee: Pick<AutoRefereeVerdict, "outcome" | "contradictionCount"> | null;
+}
+
+export interface FleetFacts {
+  lanes: readonly LedgerRow[];
+  autoRegrounds: OpsSnapshot["autoRegrounds"];
+  autoReferees: OpsSnapshot["autoReferees"];
+  normalizeAgent: (agent: string) => string;
+}
+
+export function fleetRows(facts: FleetFacts): FleetRow[] {
+  const { lanes, normalizeAgent } = facts;
+  const regrounds = new Map<string, number>();
+  for (const { agent } of facts.autoRegrounds) {
+    const key = normalizeAgent(agent);
+    regrounds.set(key, (regrounds.get(key) ?? 0) + 1);
+  }
+  const verdicts = new Map<string, AutoRefereeVerdict>();
+  for (const verdict of facts.autoReferees) {
+    const known = verdicts.get(verdict.taskId);
+    if (!known || verdict.at >= known.at) verdicts.set(verdict.taskId, verdict);
+  }
+  return lanes
+    .filter(({ state }) => !isSettledState(state))
+    .map(({ taskId, owner, truthGap }) => ({
+      taskId,
+      agent: owner,
+      gap: truthGap,
+      regroundCount: regrounds.get(normalizeAgent(owner)) ?? 0,
+      referee: verdicts.get(taskId) ?? null,
+    }))
+    .sort((a, b) => truthGapOrder[a.gap] - truthGapOrder[b.gap] || byCollation(a.taskId, b.taskId));
+}
+
+export interface FleetSentence {
+  kind: "stopped" | "drifted" | "contradiction" | "reground";
+  count: number;
+  text: string;
+  firstTaskId: string;
+  tone: Extract<Tone, "urgent" | "attention" | "neutral">;
+}
+
+export interface FleetSummary {
+  sentences: readonly FleetSentence[];
+  calm: string;
+  alignedCount: number;
+  unobservedCount: number;
+  totalLive: number;
+}
+
+interface Concern extends Pick<FleetSentence, "kind" | "tone"> {
+  concerns: (row: FleetRow) => boolean;
+  text: (count: number) => string;
+}
+
+const CONCERNS: readonly Concern[] = [
+  {
+    kind: "stopped",
+    tone: "urgent",
+    concerns: ({ gap }) => gap === "died_silently",
+    text: (count) => `${countNoun(count, "run")} stopped without a return`,
+  },
+  {
+    kind: "drifted",
+    tone: "attention",
+    concerns: ({ gap }) => gap === "drifted",
+    text: (count) =>
+      `${countNoun(count, "run")} out of sync — the record and what's running don't match`,
+  },
+  {
+    kind: "contradiction",
+    tone: "attention",
+    concerns: ({ referee }) => referee?.outcome === "confirmed" && referee.contradictionCount > 0,
+    text: (count) =>
+      `${countNoun(count, "return")} ${count === 1 ? "contradicts" : "contradict"} a recorded decision — referee`,
+  },
+  {
+    kind: "reground",
+    tone: "neutral",
+    concerns: ({ regroundCount }) => regroundCount > 0,
+    text: (count) =>
+      `${countNoun(count, "run")} regrounded — a return contradicted a decision, local check`,
+  },
+];
+
+export function fleetSummary(rows: readonly FleetRow[]): FleetSummary {
+  const sentences = CONCERNS.flatMap(({ kind, tone, concerns, text }) => {
+    const concerned = rows.filter(concerns);
+    const first = concerned[0];
+    const count = concerned.length;
+    return first ? [{ kind, tone, count, text: text(count), firstTaskId: first.taskId }] : [];
+  });
+  const alignedCount = rows.filter(({ gap }) => gap === "aligned").length;
+  const unobservedCount = rows.filter(({ gap }) => gap === "unobserved").length;
+  const aligned = `${alignedCount} aligned`;
+  const unobserved = unobservedCount > 0 ? ` · ${unobservedCount} unobserved` : "";
+  return {
+    sentences,
+    calm: `${sentences.length === 0 ? `Fleet on task — ${aligned}` : aligned}${unobserved}`,
+    alignedCount,
+    unobservedCount,
+    totalLive: rows.length,
+  };
+}

@@ -1,0 +1,42 @@
+import { textOrAbsent } from "../../common/json.js";
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { StateRead } from "../../common/packet/states.js";
+import type { RunRecord } from "../../common/runs.js";
+import type { ResumableRun } from "../lanes/LaneOperatorControls.js";
+import { laneDispatches } from "../lanes/laneRecords.js";
+import { normalizeTaskId } from "../lanes/laneTarget.js";
+import { isLiveStatus } from "../runs/runStatus.js";
+
+/** How a task in progress on which nothing runs can go on: in its copy, or only by a new start. */
+export type ResumeChoice =
+  ({ kind: "run" } & ResumableRun) | { kind: "start-again"; agentId: string };
+
+export interface ResumeQuestion {
+  ops: OpsSnapshot | null;
+  taskId: string;
+  state: StateRead;
+  /** Those of this board. */
+  runs: readonly RunRecord[];
+}
+
+export function resumeRunChoice({ ops, taskId, state, runs }: ResumeQuestion): ResumeChoice | null {
+  if (state !== "IN_PROGRESS" || ops?.laneControlIntegrity !== "verified") return null;
+  const task = normalizeTaskId(taskId);
+  const isOfTask = (record: { taskId: string }) => normalizeTaskId(record.taskId) === task;
+  if (runs.some((run) => isOfTask(run) && isLiveStatus(run.status))) return null;
+
+  const started = ops.laneAssignments.filter(isOfTask).flatMap(({ assignmentId, agent }) => {
+    const dispatch = laneDispatches(ops, task, agent).find(({ id }) => id === assignmentId);
+    return dispatch ? [{ agentId: agent, dispatch }] : [];
+  });
+  const [newest] = started.sort(
+    (a, b) => (b.dispatch.chainPosition ?? 0) - (a.dispatch.chainPosition ?? 0),
+  );
+  if (!newest) return null;
+  const { agentId, dispatch } = newest;
+  const workspace = textOrAbsent(dispatch.pin?.sandboxWorkspace);
+  const { inboxPath, mode } = dispatch;
+  return workspace && inboxPath
+    ? { kind: "run", agentId, inboxPath, workspace, mode }
+    : { kind: "start-again", agentId };
+}

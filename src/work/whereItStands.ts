@@ -1,0 +1,188 @@
+import {
+  acceptedStates,
+  preDispatchStates,
+  RETURN_ON_TABLE_STATES,
+  type StateRead,
+} from "../../common/packet/states.js";
+import { agentReportLine, reportAge } from "../board/ledger/agentReport.js";
+import type { AgentReport, LedgerRow, WhoseMove } from "../board/ledger/ledgerRow.js";
+import { visibleAgentReport } from "../board/ledger/whoseMove.js";
+import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
+import { jobStateDefinition } from "./jobCards.js";
+
+export interface Step {
+  label: string;
+  state: "done" | "now" | "todo";
+  hint?: string;
+}
+
+/** Where a task is, what comes next, and the one thing to do about it. */
+export interface Guidance {
+  stands: string;
+  why?: string;
+  steps: readonly Step[];
+  action: "watch" | "check" | "unblock" | "none" | "review" | "dispatch";
+  actionLabel: string;
+  /** What the last word of `stands` means. */
+  definition?: string;
+}
+
+export interface StandingFacts {
+  state: StateRead;
+  whoseMove: WhoseMove;
+  anyLaneLive: boolean;
+  verifiedAndAccepted: boolean;
+  acceptedWithOverride: boolean;
+  /** The one that the operator may be shown. */
+  agentReport: AgentReport | null;
+}
+
+/** `isRecordVerified`: what was accepted can be shown by the record. */
+export function standingFactsOf(row: LedgerRow, isRecordVerified: boolean): StandingFacts {
+  const isAccepted = isRecordVerified && acceptedStates.has(row.state);
+  return {
+    state: row.state,
+    whoseMove: row.whoseMove,
+    anyLaneLive: row.runHealth === "alive",
+    verifiedAndAccepted: isAccepted && !row.acceptedWithOverride,
+    acceptedWithOverride: isAccepted && row.acceptedWithOverride,
+    agentReport: visibleAgentReport(row),
+  };
+}
+
+const ACCEPT_IT = "Accept it → Accepted ✓ on the record";
+
+/** The first step is the present one. */
+function stepsFrom(first: string, ...next: readonly string[]): Step[] {
+  return [
+    { label: first, state: "now" },
+    ...next.map((label) => ({ label, state: "todo" }) as const),
+  ];
+}
+
+export function reviewNextSteps(): Step[] {
+  return [
+    { label: "Look at what the agent changed", state: "now" },
+    {
+      label: "Run the checks (attach the evidence, confirm it holds)",
+      state: "todo",
+      hint: "Available after you review.",
+    },
+    {
+      label: ACCEPT_IT,
+      state: "todo",
+      hint: "Needs evidence attached and a passing check first — that’s what makes it proof.",
+    },
+  ];
+}
+
+export function whereItStands(facts: StandingFacts): Guidance {
+  const { state, agentReport } = facts;
+  if (facts.anyLaneLive) return WORKING;
+  if (state === "DEFERRED" || state === "CLOSED") return PARKED;
+  if (agentReport?.status === "working" && facts.whoseMove === "model") {
+    return reportedWorking(agentReport);
+  }
+  if (agentReport?.status === "quiet") return reportedQuiet(agentReport);
+  if (state === "BLOCKED") return BLOCKED;
+  if (facts.acceptedWithOverride) return ACCEPTED_WITH_OVERRIDE;
+  if (facts.verifiedAndAccepted) return ACCEPTED;
+  if (RETURN_ON_TABLE_STATES.has(state)) return RETURNED;
+  return preDispatchStates.has(state) ? QUEUED : UNCLEAR;
+}
+
+const WORKING: Guidance = {
+  stands: "An agent is working on this right now.",
+  steps: stepsFrom("Agent is working", "It returns for your review", ACCEPT_IT),
+  action: "watch",
+  actionLabel: "Watch it work",
+};
+
+const PARKED: Guidance = {
+  stands: "This task is parked — nobody’s move.",
+  steps: [],
+  action: "none",
+  actionLabel: "Parked",
+};
+
+function reportedWorking(report: AgentReport): Guidance {
+  const [now, ...next] = stepsFrom(
+    "Agent reports working",
+    "It returns for your review",
+    ACCEPT_IT,
+  );
+  return {
+    stands: `The agent reports it is working on this. Its last report was ${reportAge(report.ageSec)}.`,
+    why: "This is the agent’s own report, not something Ostrand saw. No run is being watched for this task.",
+    steps: now ? [{ ...now, hint: agentReportLine(report) }, ...next] : next,
+    action: "watch",
+    actionLabel: "Wait for its return",
+  };
+}
+
+function reportedQuiet(report: AgentReport): Guidance {
+  return {
+    stands: `${agentReportLine(report)}.`,
+    why: "No run is being watched for this task, so Ostrand can’t tell whether the agent is still working. Its reports are its own word.",
+    steps: stepsFrom("Check on the agent where it runs", "It returns for your review", ACCEPT_IT),
+    action: "check",
+    actionLabel: "Check on the agent",
+  };
+}
+
+const BLOCKED: Guidance = {
+  stands: "This is blocked — it can’t move until the blocker is cleared.",
+  why: "Someone (or a gate) put a hold on it. Nothing proceeds past a hold until it’s lifted.",
+  steps: stepsFrom("Clear the blocker", "Re-run or re-dispatch", ACCEPT_IT),
+  action: "unblock",
+  actionLabel: "See the blocker",
+};
+
+const ACCEPTED_WITH_OVERRIDE: Guidance = {
+  stands: "Accepted with an override — its checks had not passed.",
+  why: "You accepted this without passing checks, and your reason is on the record. It is kept apart from work whose checks passed.",
+  steps: [
+    { label: "Reviewed", state: "done" },
+    { label: "Checks had not passed", state: "done" },
+    { label: "Accepted with a recorded override", state: "done" },
+  ],
+  action: "none",
+  actionLabel: acceptedOverrideLabel,
+};
+
+const ACCEPTED_MEANS = jobStateDefinition("proven") ?? "";
+
+const ACCEPTED: Guidance = {
+  stands: "Accepted ✓ — checks passed and you accepted it, with a receipt.",
+  why: 'This is the only "done" Ostrand records: you checked it and accepted it, and the chain holds the proof.',
+  steps: [
+    { label: "Reviewed", state: "done" },
+    { label: "Verified", state: "done" },
+    { label: "Accepted ✓", state: "done", hint: ACCEPTED_MEANS },
+  ],
+  action: "none",
+  actionLabel: acceptedLabel,
+  definition: ACCEPTED_MEANS,
+};
+
+const RETURNED: Guidance = {
+  stands: "An agent says this is done — but nothing has been verified yet.",
+  why: 'An agent’s "done" is a claim. Ostrand won’t call it Accepted ✓ until there’s evidence and you’ve checked it — that’s the whole guarantee.',
+  steps: reviewNextSteps(),
+  action: "review",
+  actionLabel: "Review what changed",
+};
+
+const QUEUED: Guidance = {
+  stands: "This is queued — no agent has started it yet.",
+  steps: stepsFrom("Put an agent on it", "It works, then returns for review", ACCEPT_IT),
+  action: "dispatch",
+  actionLabel: "Start it",
+};
+
+const UNCLEAR: Guidance = {
+  stands: "This needs your eyes — it isn’t running, and it isn’t accepted.",
+  steps: reviewNextSteps(),
+  action: "review",
+  actionLabel: "Take a look",
+};
