@@ -1,10 +1,9 @@
 import { stat } from "node:fs/promises";
 import path from "node:path";
+import { COPIES_SUFFIX, repositoryBesideCopy } from "../../common/copyPlaces.js";
 import { comparableName, pathSyntaxOf } from "../platform/paths.js";
 
 /** Where the isolated copies of a repository lie: beside it, one for each agent and task. */
-
-const COPIES_SUFFIX = "-worktrees";
 
 /** The folder that holds the isolated copies of a repository, beside it. */
 export function worktreesRoot(repository: string): string {
@@ -18,9 +17,8 @@ export function copyFolder(repository: string, agentId: string, taskId: string):
 
 /** The repository whose copy a folder is by its place; else the folder itself. */
 export async function repositoryOfCopy(folder: string): Promise<string> {
-  const root = path.dirname(folder);
-  if (!root.endsWith(COPIES_SUFFIX)) return folder;
-  const repository = root.slice(0, -COPIES_SUFFIX.length);
+  const repository = repositoryBesideCopy(folder);
+  if (repository === null) return folder;
   return await stat(path.join(repository, ".git")).then(
     () => repository,
     () => folder,

@@ -21,7 +21,8 @@ export function refereeLabelCounts(
   };
 }
 
-export const verifyUnderMoreNote = "Verify workspace is under More.";
+/** The end of a sentence that asks for checks: its first words lead there. */
+export const verifyUnderMore = { act: "Verify workspace", place: " is under More." } as const;
 
 /** What the agent says of its work, in its own words. */
 export interface SignalReportQuote {

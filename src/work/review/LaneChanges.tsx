@@ -1,0 +1,61 @@
+import { useState } from "react";
+import type { LaneDiff } from "../../../common/laneDiff.js";
+import { ChangedFiles } from "../../components/ui/ChangedFiles.js";
+import { Chip } from "../../components/ui/Chip.js";
+import { Diff } from "../../components/ui/Diff.js";
+import { Disclosure } from "../../components/ui/Disclosure.js";
+import { escapedName } from "../fileNames.js";
+
+const SHOWN_FILES = 500;
+
+/** The changes behind a line that opens them: a long patch takes its time to be drawn. */
+export function ShowChanges({ diff }: { diff: LaneDiff }) {
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <Disclosure summary="Show the changes" onToggle={setIsOpen}>
+      {isOpen && <LaneChanges diff={diff} />}
+    </Disclosure>
+  );
+}
+
+/** Exactly what an agent changed in its isolated copy: the files, then the patch. */
+export function LaneChanges({ diff }: { diff: LaneDiff }) {
+  const { branch, base, files, patch, patchSha256, uncommitted, truncated } = diff;
+  return (
+    <div className="stack">
+      <p className="line">
+        <Chip bare>branch {branch}</Chip>
+        <Chip bare>base {base?.slice(0, 8) ?? "empty tree"}</Chip>
+        <Chip bare title="sha256 of the full patch — the stable identity of what you are reviewing">
+          patch {patchSha256.slice(0, 12)}
+        </Chip>
+        {uncommitted && <Chip tone="pending">uncommitted changes — lane is mid-flight</Chip>}
+        {truncated && <Chip>patch truncated for display (hash covers the full patch)</Chip>}
+      </p>
+      {files.length === 0 ? (
+        <p>No changes in this sandbox — the worktree matches its base.</p>
+      ) : (
+        <ChangedFilesList files={files} />
+      )}
+      {patch !== "" && <Diff patch={patch} />}
+    </div>
+  );
+}
+
+function ChangedFilesList({ files }: Pick<LaneDiff, "files">) {
+  const more = files.length - SHOWN_FILES;
+  return (
+    <>
+      <p>
+        {files.length} changed {files.length === 1 ? "file" : "files"}
+      </p>
+      <ChangedFiles files={files.slice(0, SHOWN_FILES).map(readableFile)} />
+      {more > 0 && <p className="muted">… and {more} more (the first 500 are shown)</p>}
+    </>
+  );
+}
+
+/** Agents name files as they like, also with line breaks. */
+export function readableFile({ path, status, from }: LaneDiff["files"][number]) {
+  return { path: escapedName(path), status, ...(from && { from: escapedName(from) }) };
+}

@@ -1,0 +1,199 @@
+import { profileForAgent } from "../../../common/agentVendors.js";
+import { newestAgentReturn } from "../../board/agentReturn.js";
+import type { PacketRecord } from "../../board/packetRecord.js";
+import { Block } from "../../components/ui/Block.js";
+import { ChangedFiles } from "../../components/ui/ChangedFiles.js";
+import { Chip } from "../../components/ui/Chip.js";
+import { LinkButton } from "../../components/ui/LinkButton.js";
+import { Mark } from "../../components/ui/Mark.js";
+import { Quote } from "../../components/ui/Quote.js";
+import { toneClass } from "../../components/ui/tone.js";
+import { latestLaneReturn } from "../../lanes/laneRecords.js";
+import { laneVerifyRecord, type VerifyState } from "../../lanes/verifyState.js";
+import { timeAgo } from "../../lib/times.js";
+import { useNow } from "../../lib/useNow.js";
+import type { ProjectRecord } from "../../task/projectRecord.js";
+import { refereeLabelTexts, signalReportQuote, verifyUnderMore } from "../reviewTexts.js";
+import { type ScopeVerdict, scopeVerdictOfSignal } from "../scopeVerdict.js";
+import { checkStateSentence, wantsChecks } from "./checkStateSentence.js";
+import { readableFile, ShowChanges } from "./LaneChanges.js";
+import { laneDiffSummary } from "./laneDiffSummary.js";
+import { ReviewGuardBlock } from "./ReviewGuardBlock.js";
+import { type ReceiptLine, reviewCheckedReceipt } from "./reviewReceipt.js";
+import { runGuardBlock } from "./runGuardBlock.js";
+import { taskObjectiveLine } from "./taskObjective.js";
+import { useGuardLook } from "./useGuardLook.js";
+import type { LaneDiffRead, ReturnedLane } from "./useLaneDiff.js";
+import { useReturnReport } from "./useReturnReport.js";
+import "./returnReview.css";
+
+interface Props {
+  lane: ReturnedLane;
+  packet: PacketRecord;
+  project: ProjectRecord | undefined;
+  diff: LaneDiffRead;
+  /** Leads to the control that runs the lane's checks. */
+  onVerify: () => void;
+}
+
+/** One returned lane before the operator's verdict: each block says where its content comes from. */
+export function ReturnReview({ lane, packet, project, diff, onVerify }: Props) {
+  const now = useNow();
+  const { ops, taskId, agentId } = lane;
+  const record = agentId ? laneVerifyRecord(ops, taskId, agentId) : null;
+  const state = record?.state ?? { kind: "no_target", reason: "no_dispatch" };
+  const onRecord = ops && agentId ? latestLaneReturn(ops, taskId, agentId) : undefined;
+  const returned = newestAgentReturn(packet, onRecord);
+  const report = useReturnReport({
+    lane,
+    reportPath: returned?.signal.report,
+    sourceRoot: record?.pin?.workspacePath ?? project?.source?.target ?? null,
+  });
+  const scope = scopeVerdictOfSignal(returned?.signal ?? null);
+
+  const agentKind = agentId ? profileForAgent(agentId, ops?.agents)?.kind : undefined;
+  const guard = { ops, lane: record, agentKind, now };
+  const { wantsInstall } = runGuardBlock({ ...guard, look: { kind: "not-asked" } });
+  const look = useGuardLook(
+    wantsInstall ? `${taskId}::${record?.pin?.dispatchId}::${record?.pin?.dispatchPosition}` : null,
+  );
+
+  const ask = taskObjectiveLine(packet.bodyMarkdown, 600) ?? packet.title.trim();
+  const quote = signalReportQuote(returned?.signal ?? null);
+  return (
+    <section aria-label="Return review" className="return-review">
+      <Block heading="The ask" title="your request — the task record (packet:objective)">
+        {ask ? <Quote>“{ask}”</Quote> : <p>The task record carries no objective text.</p>}
+      </Block>
+      <Block
+        heading="The agent’s report"
+        title="the agent's own words, quoted from its return signal (chain:signal) — never paraphrased, and not verified by being here"
+      >
+        {quote ? (
+          <>
+            <Chip tone="claim">agent’s own words · unverified</Chip>
+            <Quote claim>“{quote.quote}”</Quote>
+            <p className="hint">
+              {[
+                quote.agent,
+                quote.state?.replaceAll("_", " ").toLowerCase(),
+                quote.at && timeAgo(quote.at, now),
+                REPORT_FILE_NOTES[report.status],
+                returned?.isFromRecord && "this return lists no files",
+              ]
+                .filter(Boolean)
+                .join(" · ")}
+            </p>
+          </>
+        ) : (
+          <p>No return has landed on the record yet.</p>
+        )}
+      </Block>
+      <Block
+        heading="What changed"
+        title="measured — git diff of the isolated copy the run used (machine:diff)"
+      >
+        <WhatChanged diff={diff} />
+        {scope && <ScopeFinding scope={scope} />}
+      </Block>
+      <Block
+        heading="Checks"
+        title="the chain-recorded check run against the dispatch pin (chain:verify)"
+      >
+        <CheckState state={state} onVerify={onVerify} />
+      </Block>
+      <ReviewGuardBlock block={runGuardBlock({ ...guard, look })} />
+      <Block
+        heading="What was checked"
+        title="every check names what it read, or why it did not run — silence is never a result"
+      >
+        <Receipt lines={reviewCheckedReceipt({ scope })} />
+      </Block>
+    </section>
+  );
+}
+
+const REPORT_FILE_NOTES = {
+  read: "report file read",
+  unreadable: "report file could not be read",
+  none: "",
+} as const;
+
+const LISTED_FILES = 8;
+
+function WhatChanged({ diff }: { diff: LaneDiffRead }) {
+  const { hasCopy, value, error } = diff;
+  if (!hasCopy) return <p>No isolated copy is pinned for this run — nothing to diff.</p>;
+  if (error !== null) {
+    return (
+      <p className="alarm" role="alert">
+        The diff could not be read: {error}
+      </p>
+    );
+  }
+  if (!value) return <p className="muted">Reading the isolated copy…</p>;
+  const { headline, detail } = laneDiffSummary(value);
+  const { files } = value;
+  return (
+    <>
+      <p>
+        <b>{headline}</b>
+      </p>
+      <p className="measured muted">{detail.join(" · ")}</p>
+      {files.length > 0 && <ChangedFiles files={files.slice(0, LISTED_FILES).map(readableFile)} />}
+      {files.length > LISTED_FILES && <p className="muted">+{files.length - LISTED_FILES} more</p>}
+      {files.length > 0 && <ShowChanges key={value.patchSha256} diff={value} />}
+    </>
+  );
+}
+
+function ScopeFinding({ scope }: { scope: ScopeVerdict }) {
+  const { label, severity, headline, evidence, nextStep } = scope;
+  return (
+    <div
+      role={severity === "critical" ? "alert" : undefined}
+      title="observed by git when the agent returned (rail scope check) — not the agent's own report"
+    >
+      <p className={severity === "info" ? undefined : toneClass(SCOPE_TONES[severity])}>
+        {label && <b>{refereeLabelTexts[label]} </b>}
+        {headline}
+      </p>
+      <p className="hint">{evidence}</p>
+      {nextStep && <p className="hint">{nextStep}</p>}
+    </div>
+  );
+}
+
+const SCOPE_TONES = { critical: "alarm", warning: "pending" } as const;
+
+function CheckState({ state, onVerify }: { state: VerifyState; onVerify: () => void }) {
+  const sentence = checkStateSentence(state);
+  if (wantsChecks(state)) {
+    return (
+      <p>
+        {sentence}
+        <LinkButton onClick={onVerify}>{verifyUnderMore.act}</LinkButton>
+        {verifyUnderMore.place}
+      </p>
+    );
+  }
+  return (
+    <p className="line">
+      {state.kind === "passed" && <Mark state={state.caveats ? "caution" : "done"} />}
+      {state.kind === "failed" && <Mark state="failed" />}
+      {sentence}
+    </p>
+  );
+}
+
+function Receipt({ lines }: { lines: readonly ReceiptLine[] }) {
+  return (
+    <ul className="receipt">
+      {lines.map(({ key, status, text }) => (
+        <li key={key} className={status}>
+          {text}
+        </li>
+      ))}
+    </ul>
+  );
+}

@@ -1,0 +1,46 @@
+import type { VerifyState } from "../../lanes/verifyState.js";
+import { countNoun } from "../../lib/shortTexts.js";
+
+/** What the lane's checks say of the return. */
+export function checkStateSentence(state: VerifyState): string {
+  switch (state.kind) {
+    case "passed": {
+      const passed = `${countNoun(state.checkCount, "check")} passed against the dispatch pin`;
+      const { caveats = [] } = state;
+      if (caveats.length === 0) return `${passed}.`;
+      return `${passed}, with ${caveats.length === 1 ? "a caveat" : "caveats"}: ${caveats.join("; ")}.`;
+    }
+    case "failed":
+      return `${state.failCount} of ${state.checkCount} checks failed.`;
+    case "infra_blocked":
+      return `${state.infraCount} of ${state.checkCount} checks could not run (environment, not a failing test).`;
+    case "no_target":
+      return state.reason === "no_dispatch"
+        ? "No run to check yet."
+        : "No trusted dispatch pin — nothing to check against.";
+    default:
+      return SENTENCES[state.kind];
+  }
+}
+
+type PlainKind = Exclude<VerifyState["kind"], "passed" | "failed" | "infra_blocked" | "no_target">;
+
+/** Whoever shows the sentence goes on with where the checks are run. */
+export function wantsChecks({ kind }: VerifyState): boolean {
+  return kind === "never_run" || kind === "stale";
+}
+
+const SENTENCES: Readonly<Record<PlainKind, string>> = {
+  scope_violated: "Checks passed, but the scope policy was violated.",
+  policy_unchecked: "Checks passed, but the scope policy could not be checked.",
+  never_run: "Checks have not run — ",
+  running: "Checks are running…",
+  stale: "The last checks predate the latest return — run them again; ",
+  untrusted: "The last check record is not on the validated chain — it cannot count.",
+  pin_drift: "The exam files changed after dispatch — the checks do not count.",
+  pin_mismatch: "The verified workspace is not the dispatched one — the checks do not count.",
+  pin_unanchored:
+    "Checks ran, but nothing was anchored at dispatch — a qualified result, never a pass.",
+  no_exam: "The exam ran but contained zero checks.",
+  legacy_record: "An older check record — its coverage is unknown.",
+};

@@ -1,0 +1,158 @@
+/** What was checked of a return, and what wasn't and why: silence is never a result. */
+import type { AutoRefereeVerdict } from "../../../common/opsSnapshot.js";
+import { companyLabel } from "../../drift/refereeChoice.js";
+import { countNoun, lowerFirst, trimTrailingDots } from "../../lib/shortTexts.js";
+import { isoDateOrUnknown } from "../../lib/times.js";
+import { type ScopeVerdict, scopeObservationKinds } from "../scopeVerdict.js";
+import type { AutomaticChecks } from "../taskWatch.js";
+
+export interface ReceiptLine {
+  key: "decisions" | "scope" | "referee" | "same-files";
+  status: "checked" | "not-checked";
+  text: string;
+}
+
+/** Each check that was made, or could have been. */
+export interface CheckedFacts {
+  decisions?: ReadDecisions;
+  scope: ScopeVerdict | null;
+  referee?: RefereeFacts;
+  sameFiles?: SameFilesFacts;
+}
+
+export function reviewCheckedReceipt(facts: CheckedFacts): ReceiptLine[] {
+  const { decisions, scope, referee, sameFiles } = facts;
+  const lines = [
+    decisions && decisionsLine(decisions),
+    scopeLine(scope),
+    referee && refereeLine(referee),
+    sameFiles && sameFilesLine(sameFiles),
+  ];
+  return lines.filter((line) => line !== undefined);
+}
+
+const checked = (key: ReceiptLine["key"], text: string): ReceiptLine => ({
+  key,
+  status: "checked",
+  text,
+});
+const notChecked = (key: ReceiptLine["key"], text: string): ReceiptLine => ({
+  key,
+  status: "not-checked",
+  text,
+});
+
+export interface ReadDecisions {
+  total: number;
+  /** Those that say what was ruled out in enough words to be found in a text. */
+  testable: number;
+  source: "task-lines" | "recorded-and-task" | "recorded";
+  reportFile: "read" | "unreadable" | "none";
+}
+
+const DECISION_SOURCES: Readonly<Record<ReadDecisions["source"], string>> = {
+  "task-lines": "from the task's acceptance and scope lines",
+  "recorded-and-task": "from your recorded decisions and this task’s “Don’t do” lines",
+  recorded: "from your recorded decisions",
+};
+
+const REPORT_NOTES: Readonly<Record<ReadDecisions["reportFile"], string>> = {
+  read: " The agent’s report file was read too.",
+  unreadable: " The agent's report file couldn't be read, so only its signal was checked.",
+  none: "",
+};
+
+function decisionsLine({ total, testable, source, reportFile }: ReadDecisions): ReceiptLine {
+  if (total === 0) {
+    return notChecked(
+      "decisions",
+      "Recorded decisions: none recorded, so nothing was checked against them.",
+    );
+  }
+  const remark = "(they don’t say what was ruled out, or say it too briefly to match)";
+  const testability =
+    testable === 0
+      ? `none testable by the local text match ${remark}`
+      : testable === total
+        ? `all ${total} testable by the local text match`
+        : `${testable} testable by the local text match, ${total - testable} not ${remark}`;
+  return checked(
+    "decisions",
+    `Recorded decisions: read ${total}, ${DECISION_SOURCES[source]} — ${testability}.${REPORT_NOTES[reportFile]}`,
+  );
+}
+
+function scopeLine(scope: ScopeVerdict | null): ReceiptLine {
+  if (!scope) {
+    return notChecked(
+      "scope",
+      "File scope: not checked — this return carries no scope observation (it didn't name a workspace through the rail).",
+    );
+  }
+  const headline = `${lowerFirst(trimTrailingDots(scope.headline))}.`;
+  return scopeObservationKinds.has(scope.kind)
+    ? checked("scope", `File scope: observed by git when the agent returned — ${headline}`)
+    : notChecked("scope", `File scope: not checked — ${headline}`);
+}
+
+export interface RefereeFacts {
+  verdict: Pick<AutoRefereeVerdict, "outcome" | "refereeVendor" | "decisionIds" | "at"> | null;
+  autoGate: AutomaticChecks;
+}
+
+function refereeLine({ verdict, autoGate }: RefereeFacts): ReceiptLine {
+  if (!verdict) {
+    const text = autoGate.run
+      ? "Referee: not run on this return — it runs automatically when agents conflict or an agent goes against a decision again."
+      : `Referee: not run — ${autoGate.text}`;
+    return notChecked("referee", text);
+  }
+  const { outcome, refereeVendor, decisionIds, at } = verdict;
+  const date = isoDateOrUnknown(at);
+  if (outcome === "unavailable") {
+    return notChecked("referee", `Referee: couldn't check this return (${date}).`);
+  }
+  const read = countNoun(decisionIds.length, "decision");
+  return checked("referee", `Referee: ${companyLabel(refereeVendor)} read ${read} on ${date}.`);
+}
+
+export interface SameFilesFacts {
+  /** Files that the return names. */
+  named: number;
+  /** It is known which repository each run used. */
+  isReady: boolean;
+  inSameRepository: number;
+  /** Perhaps of another repository. */
+  unconfirmed: number;
+}
+
+function sameFilesLine(facts: SameFilesFacts): ReceiptLine {
+  const { named, isReady, inSameRepository, unconfirmed } = facts;
+  const say = (line: typeof checked, text: string) => line("same-files", `Same files: ${text}`);
+  if (named === 0) return say(notChecked, "not checked — this return lists no files.");
+  if (!isReady) {
+    return say(
+      notChecked,
+      "not checked yet — Ostrand is still reading which repository each run used.",
+    );
+  }
+  if (inSameRepository > 0) {
+    const runs = countNoun(inSameRepository, "other agent run");
+    const rest =
+      unconfirmed > 0 ? `; ${unconfirmed} more may overlap (repository not confirmed).` : ".";
+    return say(checked, `${runs} in the same repository changed a file this return names${rest}`);
+  }
+  if (unconfirmed > 0) {
+    const [runs, they] =
+      unconfirmed === 1 ? ["1 other agent run", "it"] : [`${unconfirmed} other agent runs`, "they"];
+    return say(
+      notChecked,
+      `${runs} named a file this return names, but Ostrand couldn’t confirm ${they} used the same repository — ${they} may overlap.`,
+    );
+  }
+  const files = named === 1 ? "the file" : `the ${named} files`;
+  return say(
+    checked,
+    `no other agent run in the same repository names ${files} this return names.`,
+  );
+}

@@ -1,0 +1,28 @@
+import { singleLine } from "../../../common/signalText.js";
+import { truncateWithEllipsis } from "../../lib/shortTexts.js";
+
+const HEADING_RE = /^ {0,3}#{1,6}\s(.*)$/;
+const OBJECTIVE_LABEL_RE = /^ {0,3}\*\*objective:?\*\*:?(.*)$/i;
+/** Another bold label that stands alone. */
+const LABEL_RE = /^\*\*[^*]+\*\*:?$/;
+
+/** What a task's text says under "Objective", on one line. Null when it says nothing there. */
+export function taskObjectiveLine(text: string, limit: number): string | null {
+  const kept: string[] = [];
+  let isInside = false;
+  for (const line of text.split(/\r?\n/)) {
+    const heading = HEADING_RE.exec(line);
+    const labelled = OBJECTIVE_LABEL_RE.exec(line);
+    if (heading) {
+      if (isInside) break;
+      isInside = /objective/i.test(heading[1] ?? "");
+    } else if (labelled) {
+      isInside = true;
+      kept.push(labelled[1] ?? "");
+    } else if (isInside) {
+      if (LABEL_RE.test(line.trim())) break;
+      kept.push(line);
+    }
+  }
+  return truncateWithEllipsis(singleLine(kept.join(" ")), limit) || null;
+}

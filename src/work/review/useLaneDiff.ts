@@ -1,0 +1,42 @@
+import type { LaneDiff } from "../../../common/laneDiff.js";
+import type { OpsSnapshot } from "../../../common/opsSnapshot.js";
+import { latestLaneReturn } from "../../lanes/laneRecords.js";
+import { trustedDispatchPin } from "../../lanes/verifyState.js";
+import { getTavrinBridge } from "../../lib/bridge.js";
+import { type KeyedRead, useKeyedBridgeRead } from "../../lib/useKeyedBridgeRead.js";
+
+export interface ReturnedLane {
+  ops: OpsSnapshot | null;
+  boardFolderPath: string | null;
+  taskId: string;
+  /** Null: no lane of the task is known. */
+  agentId: string | null;
+}
+
+export interface LaneDiffRead extends KeyedRead<LaneDiff> {
+  /** The lane has an isolated copy. */
+  hasCopy: boolean;
+}
+
+/** What git says of the lane's isolated copy, read anew with each return. */
+export function useLaneDiff(lane: ReturnedLane): LaneDiffRead {
+  const { ops, boardFolderPath, taskId, agentId } = lane;
+  const pin = agentId ? trustedDispatchPin(ops, taskId, agentId) : null;
+  const workspacePath = pin?.ok ? pin.workspacePath : null;
+  const bridge = getTavrinBridge();
+  const key =
+    workspacePath && boardFolderPath && bridge
+      ? JSON.stringify([boardFolderPath, taskId, workspacePath, returnIdOf(lane)])
+      : null;
+  const read = useKeyedBridgeRead(key, async () => {
+    if (!workspacePath || !boardFolderPath || !bridge) throw new Error("There is no copy to read.");
+    return await bridge.laneDiff({ workspacePath, boardFolderPath, taskId });
+  });
+  return { ...read, hasCopy: workspacePath !== null };
+}
+
+/** Names the round: an agent often writes the same files and the same report again. */
+export function returnIdOf({ ops, taskId, agentId }: ReturnedLane): string | null {
+  const latest = ops && agentId && latestLaneReturn(ops, taskId, agentId);
+  return latest ? latest.eventId : null;
+}
