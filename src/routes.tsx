@@ -12,6 +12,7 @@ import { PageSurface } from "./lib/pageSurface.js";
 import { openNewTaskSheet } from "./newTask/newTaskSheetStore.js";
 import { AgentRunsPage } from "./runs/AgentRunsPage.js";
 import { SettingsPage } from "./settings/SettingsPage.js";
+import { MyWorkPage } from "./work/MyWorkPage.js";
 
 interface PageRoute {
   path: string;
@@ -26,7 +27,7 @@ const PAGES: readonly PageRoute[] = [
   { path: "/settings", page: <SettingsPage /> },
   { path: "/project/:projectId", page: <MissingPage /> },
   { path: "/board", page: <BoardPage /> },
-  { path: "/ledger", page: <MissingPage /> },
+  { path: "/ledger", page: <MyWorkPage /> },
   { path: "/agents", page: <AgentRunsPage /> },
   { path: "/chain", page: <MissingPage /> },
   { path: "/authority", page: <MissingPage /> },

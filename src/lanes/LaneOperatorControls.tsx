@@ -23,6 +23,7 @@ import type { StartAgent } from "./startLane.js";
 import { noLaneNote, type TaskLanes, taskLanes } from "./taskLanes.js";
 import { laneVerifyRecord } from "./verifyState.js";
 import { WorkspaceVerifyStrip } from "./WorkspaceVerifyStrip.js";
+import "./laneVerdict.css";
 
 export type ReviewVerdict = "accepted" | "accepted_with_override" | "changes_requested";
 
@@ -50,6 +51,8 @@ interface Props {
   onRefresh: () => void;
   /** `review`: the verdict first, all else behind "More". */
   layout?: "stack" | "review";
+  /** What follows the verdict: the merge of accepted work. */
+  afterVerdict?: ReactNode;
   onReviewed?: (verdict: ReviewVerdict) => void;
 }
 
@@ -166,10 +169,13 @@ function ReviewLayout(props: LayoutProps) {
       {verdicts.map((target) => (
         <div key={target.laneId} className="stack">
           {isSeveral && <p className="measured muted">{laneLabel(target)}</p>}
-          <LaneVerdict {...props} target={target} />
+          <div className="lane-verdict">
+            <LaneVerdict {...props} target={target} />
+          </div>
         </div>
       ))}
-      {verdicts.length === 0 && (
+      {props.afterVerdict}
+      {verdicts.length === 0 && !props.afterVerdict && (
         <LaneControlsNote>No return to adjudicate on this run yet.</LaneControlsNote>
       )}
       <Disclosure summary="More — Hold · Steer / Reassign · Verify workspace · Stand down">
@@ -186,6 +192,14 @@ function ReviewLayout(props: LayoutProps) {
       </Disclosure>
     </div>
   );
+}
+
+/** Opens "More" and puts the focus on the button that runs the lane's checks. */
+export function showLaneChecks(controls: HTMLElement | null): void {
+  const strip = controls?.querySelector<HTMLElement>("[data-testid=verify-strip] button");
+  const more = strip?.closest("details");
+  if (more) more.open = true;
+  strip?.focus();
 }
 
 const laneLabel = ({ laneId }: LaneTarget) => `run · ${laneId}`;

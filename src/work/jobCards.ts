@@ -7,8 +7,15 @@ import type { Tone } from "../components/ui/tone.js";
 import type { ProjectRecord } from "../task/projectRecord.js";
 
 /** In the order in which their groups are shown. */
-const STATES = ["needs-you", "working", "queued", "proven", "accepted-override", "parked"] as const;
-export type JobCardState = (typeof STATES)[number];
+export const JOB_STATES = [
+  "needs-you",
+  "working",
+  "queued",
+  "proven",
+  "accepted-override",
+  "parked",
+] as const;
+export type JobCardState = (typeof JOB_STATES)[number];
 
 export const jobCardStates: Readonly<Record<JobCardState, { label: string; tone: Tone }>> = {
   "needs-you": { label: "Needs you", tone: "attention" },
@@ -177,7 +184,7 @@ export interface JobCardGroup {
 }
 
 export function groupJobCards(cards: readonly JobCard[]): JobCardGroup[] {
-  return STATES.map((state) => ({
+  return JOB_STATES.map((state) => ({
     state,
     label: jobCardStates[state].label,
     cards: cards

@@ -15,9 +15,7 @@ export function MissingPage() {
       <PageHeader {...pageTitleFor(pathname)} />
       <EmptyState
         title="This page isn't part of Ostrand yet."
-        action={
-          pathname !== "/ledger" && <Button onClick={() => goTo("/ledger")}>Go to My work</Button>
-        }
+        action={<Button onClick={() => goTo("/ledger")}>Go to My work</Button>}
       />
     </Page>
   );

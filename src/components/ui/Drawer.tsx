@@ -4,7 +4,7 @@ import type { ReactNode } from "react";
 import { classNames } from "../../lib/classNames.js";
 import { Button } from "./Button.js";
 import { LayerBody } from "./LayerBody.js";
-import { useLayerFocus } from "./layerFocus.js";
+import { type LayerFocus, useLayerFocus } from "./layerFocus.js";
 import "./layer.css";
 import "./drawer.css";
 
@@ -27,6 +27,9 @@ interface Props {
    */
   modal?: boolean;
   closeOnPressOutside?: boolean;
+  focus?: LayerFocus;
+  /** What the body shows: another thing begins at its top. */
+  contentKey?: string;
   /** Makes the drawer a form, sent by Enter and its `type="submit"` button. */
   onSubmit?: () => void;
   className?: string;
@@ -45,20 +48,22 @@ export function Drawer({
   children,
   modal = true,
   closeOnPressOutside = false,
+  focus,
+  contentKey,
   onSubmit,
   className,
   testId,
 }: Props) {
-  const focus = useLayerFocus();
+  const layerFocus = useLayerFocus(focus);
   return (
     <Dialog.Root open={open} modal={modal} onOpenChange={(next) => next || onClose()}>
       <Dialog.Portal>
-        <div className="scrim" />
+        <div className={classNames("scrim", !modal && "passable")} />
         <Dialog.Content
           asChild
-          {...focus}
+          {...layerFocus}
           aria-modal={modal || undefined}
-          aria-label={label}
+          {...(label && { "aria-label": label, "aria-labelledby": undefined })}
           aria-describedby={undefined}
           data-focus-region={modal ? undefined : "drawer"}
           data-testid={testId}
@@ -72,7 +77,9 @@ export function Drawer({
               <Button kind="quiet" small icon={X} aria-label={closeLabel} onClick={onClose} />
               {typeof subtitle === "string" ? <p className="muted">{subtitle}</p> : subtitle}
             </header>
-            <div className="body">{children}</div>
+            <div key={contentKey} className="body">
+              {children}
+            </div>
             {footer && <footer>{footer}</footer>}
           </LayerBody>
         </Dialog.Content>

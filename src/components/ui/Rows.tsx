@@ -33,6 +33,8 @@ interface RowProps extends Omit<ComponentProps<"button">, "title"> {
   selected?: boolean;
   /** Buttons of the row beside its own press, shown on hover and focus: `<Button quiet small>`. */
   aside?: ReactNode;
+  /** Below the row: why an act on it failed. */
+  note?: ReactNode;
 }
 
 /** One thing of a list. The whole row is its button. */
@@ -43,6 +45,7 @@ export function Row({
   detail,
   selected,
   aside,
+  note,
   className,
   children,
   ...rest
@@ -64,12 +67,16 @@ export function Row({
         {children}
       </button>
       {aside && <div className="aside">{aside}</div>}
+      {note}
     </li>
   );
 }
 
 /** For the `onKeyDown` of whatever holds `.row` buttons; several lists under one holder are one. */
-export function moveBetweenRows(event: KeyboardEvent<HTMLElement>): void {
+export function moveBetweenRows(
+  event: KeyboardEvent<HTMLElement>,
+  { wrap = false }: { wrap?: boolean } = {},
+): void {
   if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return;
   const rows = [...event.currentTarget.querySelectorAll<HTMLElement>(".row")];
   const at = rows.findIndex((row) => row.matches(":focus"));
@@ -80,7 +87,8 @@ export function moveBetweenRows(event: KeyboardEvent<HTMLElement>): void {
     Home: 0,
     End: rows.length - 1,
   };
-  const target = rows[targets[event.key] ?? -1];
+  const next = targets[event.key];
+  const target = next === undefined ? undefined : wrap ? rows.at(next % rows.length) : rows[next];
   if (!target) return;
   event.preventDefault();
   target.focus();

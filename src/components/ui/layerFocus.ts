@@ -1,5 +1,6 @@
 import { useRef } from "react";
 import { focusableElements } from "../../lib/focusable.js";
+import { focusNear, pathOf } from "../../lib/focusPlaces.js";
 
 /**
  * The places that last had the focus, newest first, each with the elements around it. A layer can be
@@ -16,17 +17,25 @@ document.addEventListener(
   true,
 );
 
+export interface LayerFocus {
+  /** Instead of the first field. */
+  begin?: ((layer: HTMLElement) => HTMLElement) | undefined;
+  /** Instead of what opened the layer. */
+  end?: (() => HTMLElement | null) | undefined;
+}
+
 /**
  * Where a layer's focus begins and where it goes afterwards. It begins in the first field, or else
  * on the first control, and returns to what opened the layer or to what is left around it.
  */
-export function useLayerFocus() {
+export function useLayerFocus({ begin, end }: LayerFocus = {}) {
   const before = useRef(visited);
   return {
     onOpenAutoFocus(event: Event): void {
       before.current = visited;
       const layer = event.currentTarget;
-      const field = layer instanceof Element && layer.querySelector<HTMLElement>(FIELDS);
+      if (!(layer instanceof HTMLElement)) return;
+      const field = begin?.(layer) ?? layer.querySelector<HTMLElement>(FIELDS);
       if (!field) return;
       event.preventDefault();
       field.focus();
@@ -35,6 +44,11 @@ export function useLayerFocus() {
       event.preventDefault();
       // A newer layer, or the operator, may have taken the focus in the meantime.
       if (document.activeElement && document.activeElement !== document.body) return;
+      const place = end?.();
+      if (place) {
+        place.focus();
+        return;
+      }
       for (const path of before.current) if (focusNear(path)) return;
       focusableElements(document.body)[0]?.focus();
     },
@@ -43,29 +57,3 @@ export function useLayerFocus() {
 
 const FIELDS =
   "input:not([type=hidden], :disabled), textarea:not(:disabled), select:not(:disabled), [role=combobox]";
-
-/** The place itself, or else the first thing to focus in what is left around it. */
-function focusNear(path: readonly Element[]): boolean {
-  const left = path.find((element) => element.isConnected);
-  if (!(left instanceof HTMLElement)) return false;
-  return [left, ...focusableElements(left)].some((element) => {
-    element.focus();
-    return document.activeElement === element;
-  });
-}
-
-/** From an element up to, but without, what every element of the page shares. */
-function pathOf(element: Element): Element[] {
-  const path: Element[] = [];
-  for (let at: Element | null = element; at && !at.matches("#root, body, html"); ) {
-    path.push(at);
-    at = openerOfMenu(at) ?? at.parentElement;
-  }
-  return path;
-}
-
-/** The button of a menu, which never has the focus when the menu is opened with the mouse. */
-function openerOfMenu(element: Element): Element | null {
-  const opener = element.matches("[role=menu]") && element.getAttribute("aria-labelledby");
-  return opener ? document.getElementById(opener) : null;
-}

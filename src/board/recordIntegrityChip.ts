@@ -1,0 +1,24 @@
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { Tone } from "../components/ui/tone.js";
+import { laneControlVerified } from "../lanes/chainHead.js";
+import { eventChainProblem, eventChainTexts } from "../lanes/eventChainProblem.js";
+
+/** Whether the board's record holds, in a few words. */
+export function recordIntegrityChip(
+  ops: OpsSnapshot | null,
+  opsError: string | null,
+): { text: string; tone: Tone } {
+  if (!ops) {
+    return opsError === null
+      ? { text: "verifying chain…", tone: "faint" }
+      : { text: eventChainTexts.unreadableReadout, tone: "alarm" };
+  }
+  if (laneControlVerified(ops)) return { text: "chain verified ✓", tone: "verified" };
+  if (ops.laneControlIntegrity === "verified") {
+    return { text: "no linked entries yet", tone: "faint" };
+  }
+  const problem = eventChainProblem(ops);
+  if (problem === "unreadable") return { text: eventChainTexts.unreadableReadout, tone: "alarm" };
+  const text = problem === "changed" ? eventChainTexts.changedReadout : "chain unverifiable";
+  return { text, tone: "alarm" };
+}

@@ -1,0 +1,28 @@
+import { type RefObject, useEffect } from "react";
+import { focusNear, pathOf } from "./focusPlaces.js";
+
+/**
+ * An act often replaces the very button that began it. The focus then goes on to what is nearest, so
+ * that a chain of acts needs no mouse.
+ */
+export function useKeptFocus(place: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const container = place.current;
+    if (!container) return;
+    let path: readonly Element[] = [];
+    const notice = ({ target }: FocusEvent) => {
+      const isInside = target instanceof Element && container.contains(target);
+      path = isInside ? pathOf(target).filter((element) => container.contains(element)) : [];
+    };
+    const observer = new MutationObserver(() => {
+      if (path.length === 0 || document.activeElement !== document.body) return;
+      path.some((element) => element.isConnected && focusNear([element]));
+    });
+    document.addEventListener("focusin", notice);
+    observer.observe(container, { childList: true, subtree: true });
+    return () => {
+      document.removeEventListener("focusin", notice);
+      observer.disconnect();
+    };
+  }, [place]);
+}

@@ -1,0 +1,97 @@
+import { Button } from "../components/ui/Button.js";
+import { Measured } from "../components/ui/Measured.js";
+import { Row } from "../components/ui/Rows.js";
+import { toneClass } from "../components/ui/tone.js";
+import { lastTwoPathParts } from "../lib/pathName.js";
+import { timeAgo } from "../lib/times.js";
+import { type JobCard, jobCardStates, jobStateDefinition } from "./jobCards.js";
+import { jobMarks } from "./jobMarks.js";
+
+interface Props {
+  card: JobCard;
+  /** The isolated copy that its latest run used. */
+  copy: string | undefined;
+  now: number;
+  selected: boolean;
+  /** Where the rows aren't grouped by it. */
+  withState: boolean;
+  isParking: boolean;
+  problem: string | undefined;
+  onOpen: (card: JobCard) => void;
+  onPark: (card: JobCard) => void;
+}
+
+export function JobRow({ card, copy, now, selected, withState, ...rest }: Props) {
+  const { isParking, problem, onOpen, onPark } = rest;
+  const { jobId, state, title, taskId, packetPath, agents, lastEventAt } = card;
+  const canPark = state !== "parked" && taskId && packetPath;
+  return (
+    <Row
+      id={rowId(jobId)}
+      mark={jobMarks[state]}
+      title={title}
+      selected={selected}
+      onClick={() => onOpen(card)}
+      detail={
+        <>
+          {withState && (
+            <>
+              <span
+                className={toneClass(jobCardStates[state].tone)}
+                title={jobStateDefinition(state)}
+              >
+                {jobCardStates[state].label}
+              </span>
+              {" · "}
+            </>
+          )}
+          {agents.length > 0 && `${agents.join(", ")} · `}
+          {lastEventAt && `${timeAgo(lastEventAt, now)} · `}
+          {copy && (
+            <span title={`Isolated copy the latest run used: ${copy}`}>
+              in <Measured>{lastTwoPathParts(copy)}</Measured>
+              {" · "}
+            </span>
+          )}
+          <Cost tokens={card.costTokens} />
+        </>
+      }
+      aside={
+        canPark && (
+          <Button
+            kind="quiet"
+            small
+            busy={isParking}
+            title="Park this — chain-records a DEFERRED ('no further action needed'). Starting the task again un-parks it."
+            onClick={() => onPark(card)}
+          >
+            {isParking ? "Parking…" : "Park"}
+          </Button>
+        )
+      }
+      note={
+        problem && (
+          <p className="alarm row-note" role="alert">
+            {problem}
+          </p>
+        )
+      }
+    />
+  );
+}
+
+export function rowId(jobId: string): string {
+  return `job-${jobId}`;
+}
+
+function Cost({ tokens }: { tokens: number | null }) {
+  return tokens === null ? (
+    <span title="Cost not measured — the run logs carried no usage figures; it is never assumed zero. Runs bill your own model accounts (your Claude/Codex keys or subscriptions); Ostrand has no tokens.">
+      —
+    </span>
+  ) : (
+    <span title="Runs bill your own model accounts (your Claude/Codex keys or subscriptions) — Ostrand has no tokens.">
+      {tokens.toLocaleString()} tokens · your account
+    </span>
+  );
+}

@@ -1,0 +1,64 @@
+import { repositoryBesideCopy } from "../../common/copyPlaces.js";
+import { safeAgentSlug } from "../../common/lanes.js";
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import { useLaneActsOfTask } from "../lanes/laneActs.js";
+import { laneTargetsForTask } from "../lanes/laneAssignments.js";
+import { latestLaneReturn } from "../lanes/laneRecords.js";
+import { PromoteLane } from "../lanes/PromoteLane.js";
+import { trustedDispatchPin } from "../lanes/verifyState.js";
+import { timeAgo } from "../lib/times.js";
+import { readDefaultRepoPath } from "../settings/workSettings.js";
+import { useLaneDiff } from "./review/useLaneDiff.js";
+
+interface Props {
+  ops: OpsSnapshot;
+  boardFolderPath: string;
+  taskId: string;
+  packetPath: string;
+  onPromoted: () => void;
+}
+
+/** The merge of accepted work: one for each lane that has a copy. */
+export function LandLanes({ ops, taskId, packetPath, ...rest }: Props) {
+  const acts = useLaneActsOfTask(rest.boardFolderPath, taskId);
+  return laneTargetsForTask(ops, taskId, packetPath).map(({ laneId, agentId }) => {
+    // A merge that was made here tells more of itself than the record does.
+    const isTold = acts.some(({ name, place }) => name === "promotion" && place.lane === laneId);
+    const landedAt = isTold ? null : laneLandedAt(ops, taskId, agentId);
+    return landedAt === null ? (
+      <LandLane key={laneId} ops={ops} taskId={taskId} agentId={agentId} {...rest} />
+    ) : (
+      <p key={laneId} className="verified">
+        Landed — the work of {agentId} was merged {timeAgo(landedAt, Date.now())} · chain-recorded
+      </p>
+    );
+  });
+}
+
+type LaneProps = Omit<Props, "packetPath"> & { agentId: string };
+
+function LandLane({ ops, boardFolderPath, taskId, agentId, onPromoted }: LaneProps) {
+  const { value: diff } = useLaneDiff({ ops, boardFolderPath, taskId, agentId });
+  const pin = trustedDispatchPin(ops, taskId, agentId);
+  if (!pin.ok) return null;
+  // The default repository may be another one by now.
+  const repoPath = repositoryBesideCopy(pin.workspacePath) ?? readDefaultRepoPath();
+  return (
+    <div className="stack">
+      {diff?.uncommitted && <p className="pending">{uncommittedNote}</p>}
+      <PromoteLane {...{ boardFolderPath, taskId, agentId, repoPath, onPromoted }} />
+    </div>
+  );
+}
+
+export const uncommittedNote =
+  "Some changes in this copy aren't committed. A merge leaves them out.";
+
+/** When the lane's latest return was merged. */
+export function laneLandedAt(ops: OpsSnapshot, taskId: string, agentId: string): string | null {
+  const promotion = ops.promotions.findLast(
+    (entry) => entry.taskId === taskId && safeAgentSlug(entry.agent) === safeAgentSlug(agentId),
+  );
+  const returned = latestLaneReturn(ops, taskId, agentId)?.chainPosition ?? 0;
+  return promotion && promotion.chainPosition > returned ? promotion.at : null;
+}

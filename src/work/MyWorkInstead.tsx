@@ -1,0 +1,64 @@
+import { recordUnreadableEmpty, statusUnreadableMessage } from "../board/boardList.js";
+import { useBoard } from "../board/useBoard.js";
+import { Button } from "../components/ui/Button.js";
+import { Disclosure } from "../components/ui/Disclosure.js";
+import { EmptyState } from "../components/ui/EmptyState.js";
+import { Log } from "../components/ui/Log.js";
+import { UserMessageView } from "../components/ui/UserMessageView.js";
+import { savedBoardFolderPath } from "../lib/bridge.js";
+import { emptyStates } from "../lib/emptyStates.js";
+import { cleanIpcError } from "../lib/errorTexts.js";
+import { openNewTaskSheet } from "../newTask/newTaskSheetStore.js";
+import { sampleAuditTask } from "../newTask/newTaskTexts.js";
+
+/** What stands in the place of the list while there is none. */
+export function MyWorkInstead({ view }: { view: "loading" | "error" | "empty" }) {
+  if (view === "loading") return <p className="muted">Reading the record…</p>;
+  if (view === "error") return <ReadFailure />;
+  const { title, body, action } = emptyStates.myWork;
+  return (
+    <EmptyState
+      title={title}
+      action={
+        <Button kind="primary" onClick={() => openNewTaskSheet("empty_state", sampleAuditTask)}>
+          {action}
+        </Button>
+      }
+    >
+      {body}
+    </EmptyState>
+  );
+}
+
+function ReadFailure() {
+  const error = useBoard((board) => board.error);
+  const opsError = useBoard((board) => board.opsError);
+  const folderPath = useBoard((board) => board.folderPath) ?? savedBoardFolderPath();
+  const scan = useBoard((board) => board.scan);
+  const retry = (
+    <Button disabled={folderPath === null} onClick={() => folderPath && void scan(folderPath)}>
+      {recordUnreadableEmpty.action}
+    </Button>
+  );
+  if (error === null) {
+    return (
+      <div className="stack">
+        <UserMessageView message={statusUnreadableMessage(opsError ?? "")} />
+        {retry}
+      </div>
+    );
+  }
+  const reason = cleanIpcError(error);
+  return (
+    <>
+      <EmptyState title={recordUnreadableEmpty.title} action={retry}>
+        {reason}
+      </EmptyState>
+      {reason !== error && (
+        <Disclosure summary="Details">
+          <Log>{error}</Log>
+        </Disclosure>
+      )}
+    </>
+  );
+}

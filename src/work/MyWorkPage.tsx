@@ -1,0 +1,185 @@
+import { useCallback, useState } from "react";
+import { useErrorShownEvent } from "../analytics/useErrorShownEvent.js";
+import { listViewState } from "../board/boardList.js";
+import { boardFocusLink } from "../board/focusRequests.js";
+import { ProjectTruthSection } from "../board/ProjectTruth.js";
+import { useBoard } from "../board/useBoard.js";
+import { Choice } from "../components/ui/Choice.js";
+import { Page } from "../components/ui/Page.js";
+import { PageHeader } from "../components/ui/PageHeader.js";
+import { Rows } from "../components/ui/Rows.js";
+import { useGoTo } from "../lib/goTo.js";
+import { useFirstRead } from "../lib/pageSurface.js";
+import { pageTitleFor } from "../lib/pageTitles.js";
+import { useNow } from "../lib/useNow.js";
+import { useWindowTitle } from "../lib/useWindowTitle.js";
+import { useProjects } from "../task/projectsStore.js";
+import { BoardNotes } from "./BoardNotes.js";
+import { FleetLine } from "./FleetLine.js";
+import { groupId, JobGroups } from "./JobGroups.js";
+import { JobRow, rowId } from "./JobRow.js";
+import { type JobCard, type JobCardGroup, nothingNeedsYouSummary } from "./jobCards.js";
+import { MyWorkInstead } from "./MyWorkInstead.js";
+import { OpenTask } from "./OpenTask.js";
+import { parkCard, parkCards, staleCards, useParking } from "./parking.js";
+import { useFocusedCard } from "./useFocusedCard.js";
+import { useMyWork } from "./useMyWork.js";
+import { WorkTally } from "./WorkTally.js";
+import "./myWork.css";
+
+interface Selection {
+  jobId: string;
+  openedAt: number;
+  /** Names the opening of the drawer: each begins with the focus in it. */
+  opening: number;
+}
+
+/** Every task of the board and where it stands. Here the operator spends the day. */
+export function MyWorkPage() {
+  const { rows, cards, groups, fleet, runs, copies } = useMyWork();
+  const folderPath = useBoard((board) => board.folderPath);
+  const isLoading = useBoard((board) => board.isLoading);
+  const error = useBoard((board) => board.error);
+  const opsError = useBoard((board) => board.opsError);
+  const recordVerified = useBoard(
+    ({ opsSnapshot }) => opsSnapshot?.laneControlIntegrity === "verified",
+  );
+  const projects = useProjects(({ byId }) => byId);
+  const goTo = useGoTo();
+  const now = useNow();
+  const parking = useParking();
+  const [order, setOrder] = useState<"grouped" | "newest">("grouped");
+  const [selection, setSelection] = useState<Selection | null>(null);
+
+  const view = listViewState({
+    itemCount: cards.length,
+    isLoading,
+    boardFailed: error !== null,
+    statusFailed: opsError !== null,
+    hasFolder: folderPath !== null,
+  });
+  useFirstRead(view === "loading");
+  useErrorShownEvent("record", "board_unreadable", error !== null);
+  useErrorShownEvent("record", "governance_read_failed", opsError !== null);
+
+  const openCard = useCallback(
+    ({ jobId, taskId, projectId }: JobCard, anew = false) => {
+      if (!taskId && projectId) {
+        goTo(`/project/${projectId}`);
+        return;
+      }
+      setSelection((before) => ({
+        jobId,
+        openedAt: Date.now(),
+        opening: before && !anew ? before.opening : Date.now(),
+      }));
+    },
+    [goTo],
+  );
+  const focusNote = useFocusedCard(cards, (card) => openCard(card, true));
+
+  const selected = cards.find(({ jobId }) => jobId === selection?.jobId);
+  const row = selected?.taskId ? rows.get(selected.taskId) : undefined;
+  useWindowTitle(row?.taskId);
+
+  const openOnBoard = (taskId: string) => {
+    const { to, state } = boardFocusLink(taskId);
+    goTo(to, { state });
+  };
+  const openTask = (taskId: string) => {
+    const card = cards.find((each) => each.taskId === taskId);
+    if (card) openCard(card, true);
+    else openOnBoard(taskId);
+  };
+  const rowOf = (card: JobCard) => (
+    <JobRow
+      key={card.jobId}
+      card={card}
+      copy={copies.get(card.taskId ?? "")}
+      now={now}
+      selected={card === selected}
+      withState={order === "newest"}
+      isParking={parking.busyJobId === card.jobId}
+      problem={parking.problems.get(card.jobId)}
+      onOpen={() => (card === selected ? setSelection(null) : openCard(card))}
+      onPark={parkCard}
+    />
+  );
+  const summary = nothingNeedsYouSummary(groups);
+  return (
+    <Page>
+      <PageHeader
+        {...pageTitleFor("/ledger")}
+        actions={
+          <Choice
+            label="Sort tasks"
+            value={order}
+            options={[
+              { value: "grouped", name: "Grouped" },
+              { value: "newest", name: "Newest" },
+            ]}
+            onChange={setOrder}
+          />
+        }
+      >
+        <WorkTally groups={view === "list" || view === "empty" ? groups : null} />
+      </PageHeader>
+      <div className="board-lines">
+        <ProjectTruthSection folderPath={folderPath} />
+        <BoardNotes notes={[parking.note, focusNote]} shownInBody={view === "error"} />
+        <FleetLine fleet={fleet} onOpen={openTask} />
+      </div>
+      {view === "list" && summary && <CalmHeadline text={summary} />}
+      {view !== "list" && <MyWorkInstead view={view} />}
+      {view === "list" && order === "newest" && <Rows>{newestFirst(cards).map(rowOf)}</Rows>}
+      {view === "list" && order === "grouped" && (
+        <JobGroups
+          groups={groups}
+          // Without the record accepted work can't be told from what waits.
+          stale={recordVerified ? staleCards(cards, now) : []}
+          rowOf={rowOf}
+          onParkStale={parkCards}
+        />
+      )}
+      {selection && selected && row && (
+        <OpenTask
+          key={selection.opening}
+          row={row}
+          runs={runs}
+          project={projects[selected.projectId ?? ""]}
+          openedAt={selection.openedAt}
+          onClose={() => setSelection(null)}
+          placeInList={() => placeInList(selected, groups)}
+          onOpenNotes={
+            selected.projectId ? () => goTo(`/project/${selected.projectId}`) : undefined
+          }
+          onOpenBoard={() => openOnBoard(row.taskId)}
+        />
+      )}
+    </Page>
+  );
+}
+
+function CalmHeadline({ text }: { text: string }) {
+  const [first = "", rest] = text.split(/(?<=^Nothing needs you\.) /);
+  return (
+    <p>
+      <b>{first}</b> {rest}
+    </p>
+  );
+}
+
+/** Those without a time come last. */
+function newestFirst(cards: readonly JobCard[]): JobCard[] {
+  const timeOf = ({ lastEventAt }: JobCard) => lastEventAt ?? "";
+  return cards.toSorted((a, b) => (timeOf(a) < timeOf(b) ? 1 : timeOf(a) > timeOf(b) ? -1 : 0));
+}
+
+/** The card's row, or its group's heading while the row isn't shown. */
+function placeInList(card: JobCard, groups: readonly JobCardGroup[]): HTMLElement | null {
+  const group = groups.find(({ cards }) => cards.some(({ jobId }) => jobId === card.jobId));
+  return (
+    document.getElementById(rowId(card.jobId)) ??
+    (group ? document.getElementById(groupId(group.state)) : null)
+  );
+}

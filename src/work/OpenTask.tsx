@@ -1,0 +1,183 @@
+import { useRef, useState } from "react";
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import { RETURN_ON_TABLE_STATES, type StateRead } from "../../common/packet/states.js";
+import type { RunRecord } from "../../common/runs.js";
+import { assigneeToAgent } from "../agents/assignee.js";
+import { analyticsEvents } from "../analytics/analyticsEvents.js";
+import { recordUsageEvent } from "../analytics/usageStore.js";
+import { newestAgentReturn } from "../board/agentReturn.js";
+import type { LedgerRow } from "../board/ledger/ledgerRow.js";
+import type { PacketRecord } from "../board/packetRecord.js";
+import { useBoard } from "../board/useBoard.js";
+import { Choice } from "../components/ui/Choice.js";
+import { chainHeadPositionOf, laneControlVerified } from "../lanes/chainHead.js";
+import { LaneOperatorControls, showLaneChecks } from "../lanes/LaneOperatorControls.js";
+import { laneTargetsForTask } from "../lanes/laneAssignments.js";
+import { resolveLaneTarget } from "../lanes/laneResolution.js";
+import { isVerifyAttempted, resolveLaneVerifyState } from "../lanes/verifyState.js";
+import type { ProjectRecord } from "../task/projectRecord.js";
+import { signalChangedFiles } from "./changedFiles.js";
+import { LandLanes, uncommittedNote } from "./LandLanes.js";
+import { resumeRunChoice } from "./resumeRun.js";
+import { ReturnReview } from "./review/ReturnReview.js";
+import { useLaneDiff } from "./review/useLaneDiff.js";
+import { scopeVerdictOfSignal } from "./scopeVerdict.js";
+import { TaskDrawer } from "./TaskDrawer.js";
+import { type StorySentence, taskStorySentences } from "./taskStory.js";
+import { taskTimeline } from "./taskTimeline.js";
+import { type TaskWatch, taskWatchSummary } from "./taskWatch.js";
+import { UnblockTask } from "./UnblockTask.js";
+import { standingFactsOf, whereItStands } from "./whereItStands.js";
+
+interface Props {
+  row: LedgerRow;
+  /** Those of this board. */
+  runs: readonly RunRecord[];
+  project: ProjectRecord | undefined;
+  openedAt: number;
+  onClose: () => void;
+  placeInList: () => HTMLElement | null;
+  onOpenNotes: (() => void) | undefined;
+  onOpenBoard: () => void;
+}
+
+/** The drawer of the task that the operator has opened, with all that he can do there. */
+export function OpenTask({ row, runs, project, openedAt, ...rest }: Props) {
+  const { taskId, packetPath, state } = row;
+  const ops = useBoard((board) => board.opsSnapshot);
+  const boardFolderPath = useBoard((board) => board.folderPath);
+  const packet = useBoard((board) => board.packetsById.get(taskId));
+  const refresh = useBoard((board) => board.refresh);
+  const dispatchVerdict = useBoard((board) => board.dispatchVerdicts[taskId]);
+  const actions = useRef<HTMLDivElement>(null);
+
+  const reviewable = RETURN_ON_TABLE_STATES.has(state);
+  const agents = returnedAgents(ops, taskId, packetPath);
+  const [chosen, setChosen] = useState<{ taskId: string; agentId: string }>();
+  const agentId =
+    agents.find((agent) => chosen?.taskId === taskId && agent === chosen.agentId) ??
+    agents[0] ??
+    null;
+  const lane = { ops, boardFolderPath, taskId, agentId: reviewable ? agentId : null };
+  const diff = useLaneDiff(lane);
+
+  const guidance = whereItStands(standingFactsOf(row, laneControlVerified(ops)));
+  const resume = resumeRunChoice({ ops, taskId, state, runs });
+  const canStart =
+    guidance.action === "dispatch" || resume?.kind === "start-again" || state === "DEFERRED";
+  return (
+    <TaskDrawer
+      {...rest}
+      taskId={taskId}
+      title={row.title ?? taskId}
+      story={storyOf(row, ops)}
+      guidance={guidance}
+      watch={packet ? watchOf(packet, ops, project) : null}
+      review={
+        reviewable &&
+        packet && (
+          <>
+            {agents.length > 1 && agentId && (
+              <Choice
+                label="Returned work of"
+                value={agentId}
+                options={agents.map((agent) => ({ value: agent, name: agent }))}
+                onChange={(agent) => setChosen({ taskId, agentId: agent })}
+              />
+            )}
+            <ReturnReview
+              lane={lane}
+              packet={packet}
+              project={project}
+              diff={diff}
+              onVerify={() => showLaneChecks(actions.current)}
+            />
+          </>
+        )
+      }
+      actions={
+        <div ref={actions} className="stack">
+          {state === "BLOCKED" && <UnblockTask taskId={taskId} packetPath={packetPath} />}
+          {reviewable && diff.value?.uncommitted && (
+            <p className="pending">{uncommittedNote} Request changes to have them committed.</p>
+          )}
+          <LaneOperatorControls
+            layout={reviewable || isMergeable(state) ? "review" : "stack"}
+            ops={ops}
+            boardFolderPath={boardFolderPath}
+            taskId={taskId}
+            packetPath={packetPath}
+            reviewable={reviewable}
+            verifyDisabled={row.runHealth === "alive"}
+            startAgent={canStart ? assigneeToAgent(packet?.owner, ops?.agents ?? []) : undefined}
+            resumeRun={resume?.kind === "run" ? resume : undefined}
+            screenVerdict={dispatchVerdict}
+            onRefresh={refresh}
+            afterVerdict={
+              isMergeable(state) &&
+              ops &&
+              boardFolderPath && (
+                <LandLanes
+                  ops={ops}
+                  boardFolderPath={boardFolderPath}
+                  taskId={taskId}
+                  packetPath={packetPath}
+                  onPromoted={refresh}
+                />
+              )
+            }
+            onReviewed={(verdict) => {
+              const secondsOpen = (Date.now() - openedAt) / 1000;
+              const checksRan =
+                agentId !== null && isVerifyAttempted(resolveLaneVerifyState(ops, taskId, agentId));
+              recordUsageEvent(analyticsEvents.returnReviewed({ verdict, secondsOpen, checksRan }));
+            }}
+          />
+        </div>
+      }
+    />
+  );
+}
+
+/** The operator took the work, and it can be merged. */
+function isMergeable(state: StateRead): boolean {
+  return state === "AUDITED" || state === "AUDITED_MERGEABLE";
+}
+
+/** Whose work there is to review: the newest return first. */
+function returnedAgents(ops: OpsSnapshot | null, taskId: string, packetPath: string): string[] {
+  const returned = (ops?.latestLaneReturns ?? []).filter((entry) => entry.taskId === taskId);
+  if (returned.length > 0) return returned.map(({ agent }) => agent);
+  const [assigned] = laneTargetsForTask(ops, taskId, packetPath);
+  if (assigned) return [assigned.agentId];
+  const lane = resolveLaneTarget({ taskId, packetPath, ...(ops && { ops }) });
+  return lane.kind === "resolved" ? [lane.target.agentId] : [];
+}
+
+function storyOf(row: LedgerRow, ops: OpsSnapshot | null): StorySentence[] {
+  const { title, taskId, acceptedWithOverride } = row;
+  const timeline = taskTimeline(row, {
+    acceptedWithOverride,
+    ...(title && title !== taskId && { request: title }),
+    ...(laneControlVerified(ops) && {
+      verify: { verified: true, checked: chainHeadPositionOf(ops) },
+    }),
+  });
+  return taskStorySentences(timeline);
+}
+
+function watchOf(
+  packet: PacketRecord,
+  ops: OpsSnapshot | null,
+  project: ProjectRecord | undefined,
+): TaskWatch {
+  const onRecord = ops?.latestLaneReturns.find(({ taskId }) => taskId === packet.id);
+  const signal = newestAgentReturn(packet, onRecord)?.signal ?? null;
+  return taskWatchSummary({
+    hasSignal: signal !== null,
+    scope: scopeVerdictOfSignal(signal),
+    namedFiles: signalChangedFiles(signal).length,
+    autoGate: null,
+    decisions: project?.canon?.decisions.length ?? 0,
+  });
+}

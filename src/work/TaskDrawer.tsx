@@ -1,0 +1,150 @@
+import { type ReactNode, useRef } from "react";
+import { Block } from "../components/ui/Block.js";
+import { Drawer } from "../components/ui/Drawer.js";
+import { LinkButton } from "../components/ui/LinkButton.js";
+import { Mark, type MarkState } from "../components/ui/Mark.js";
+import { classNames } from "../lib/classNames.js";
+import { timeAgo } from "../lib/times.js";
+import { useKeptFocus } from "../lib/useKeptFocus.js";
+import { useNow } from "../lib/useNow.js";
+import { provenanceLabel } from "./provenance.js";
+import type { StorySentence, StoryTone } from "./taskStory.js";
+import type { TaskWatch } from "./taskWatch.js";
+import { WhereThisStandsCard } from "./WhereThisStandsCard.js";
+import type { Guidance } from "./whereItStands.js";
+import "./taskDrawer.css";
+
+interface Props {
+  taskId: string;
+  title: string;
+  story: readonly StorySentence[];
+  guidance: Guidance;
+  watch: TaskWatch | null;
+  /** The return that waits for the operator's verdict. */
+  review: ReactNode;
+  actions: ReactNode;
+  onClose: () => void;
+  /** The place in the list to which the focus returns. */
+  placeInList: () => HTMLElement | null;
+  onOpenNotes: (() => void) | undefined;
+  onOpenBoard: () => void;
+}
+
+/** One task's side panel: its return, what to do about it, where it stands and its story. */
+export function TaskDrawer(props: Props) {
+  const { taskId, title, watch, review, onOpenNotes } = props;
+  return (
+    <Drawer
+      open
+      modal={false}
+      onClose={props.onClose}
+      title={title}
+      label={`Story for ${title}`}
+      closeLabel="Close story"
+      subtitle={
+        <>
+          <p className="muted">Every line traced to its record</p>
+          <TaskWatchLine watch={watch} />
+        </>
+      }
+      focus={{ begin: nextStepIn, end: props.placeInList }}
+      contentKey={taskId}
+      className="task-drawer"
+      testId="task-drawer"
+      footer={
+        <>
+          <span className="measured muted cut">{taskId}</span>
+          {onOpenNotes && (
+            <LinkButton
+              className="end"
+              title="The working notes for this task — its chat, preview, code and evidence tabs."
+              onClick={onOpenNotes}
+            >
+              Open the working notes →
+            </LinkButton>
+          )}
+          <LinkButton
+            className={classNames(!onOpenNotes && "end")}
+            title="Open this task on the board — the expert view over the same record."
+            onClick={props.onOpenBoard}
+          >
+            Open on the board →
+          </LinkButton>
+        </>
+      }
+    >
+      <Content>
+        {review}
+        {review ? (
+          <section className="decide stack">
+            <h3>Your verdict</h3>
+            {props.actions}
+          </section>
+        ) : (
+          <Block heading="Do this here">{props.actions}</Block>
+        )}
+        <WhereThisStandsCard guidance={props.guidance} />
+        <Story sentences={props.story} />
+      </Content>
+    </Drawer>
+  );
+}
+
+function Content({ children }: { children: ReactNode }) {
+  const place = useRef<HTMLDivElement>(null);
+  useKeptFocus(place);
+  return <div ref={place}>{children}</div>;
+}
+
+/** The button that starts the task, or else the panel itself. */
+function nextStepIn(panel: HTMLElement): HTMLElement {
+  return panel.querySelector<HTMLElement>("[data-testid=lane-start] .button.primary") ?? panel;
+}
+
+export function TaskWatchLine({ watch }: { watch: TaskWatch | null }) {
+  if (!watch) return null;
+  const { state, text, notWatching } = watch;
+  return (
+    <div className={classNames("watch", state)}>
+      <p>{text}</p>
+      {notWatching
+        .filter((item) => !text.includes(item))
+        .map((item) => (
+          <p key={item}>Not watching: {item}</p>
+        ))}
+    </div>
+  );
+}
+
+const STORY_MARKS: Readonly<Record<StoryTone, MarkState>> = {
+  neutral: "plain",
+  working: "plain",
+  attention: "caution",
+  alarm: "failed",
+  claim: "plain",
+  verified: "done",
+};
+
+function Story({ sentences }: { sentences: readonly StorySentence[] }) {
+  const now = useNow();
+  return (
+    <Block heading="The story">
+      {sentences.length === 0 ? (
+        <p>Nothing recorded for this task yet.</p>
+      ) : (
+        <ol className="story">
+          {sentences.map(({ at, sentence, provenance, tone }) => (
+            <li key={provenance}>
+              <Mark state={STORY_MARKS[tone]} />
+              <p className={classNames(tone === "claim" && "claim")}>{sentence}</p>
+              <small title={provenance}>
+                {provenanceLabel(provenance)}
+                {at && ` · ${timeAgo(at, now)}`}
+              </small>
+            </li>
+          ))}
+        </ol>
+      )}
+    </Block>
+  );
+}

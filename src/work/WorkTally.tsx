@@ -1,0 +1,33 @@
+import { recordIntegrityChip } from "../board/recordIntegrityChip.js";
+import { useBoard } from "../board/useBoard.js";
+import { Mark } from "../components/ui/Mark.js";
+import { toneClass } from "../components/ui/tone.js";
+import { classNames } from "../lib/classNames.js";
+import { JOB_STATES, type JobCardGroup, jobCardStates, jobStateDefinition } from "./jobCards.js";
+import { jobMarks } from "./jobMarks.js";
+
+/** How many cards each group has, and whether the record behind them holds. */
+export function WorkTally({ groups }: { groups: readonly JobCardGroup[] | null }) {
+  const ops = useBoard((board) => board.opsSnapshot);
+  const opsError = useBoard((board) => board.opsError);
+  const { text, tone } = recordIntegrityChip(ops, opsError);
+  const countOf = (wanted: string) =>
+    groups?.find(({ state }) => state === wanted)?.cards.length ?? 0;
+  return (
+    <div className="tally">
+      {JOB_STATES.map((state) => (
+        <span key={state} title={jobStateDefinition(state)}>
+          <Mark state={jobMarks[state]} />
+          <b>{groups ? countOf(state) : "—"}</b>
+          {jobCardStates[state].label}
+        </span>
+      ))}
+      <span
+        className={classNames("end", toneClass(tone))}
+        title="Whether the board's evidence chain recomputes to its recorded head."
+      >
+        {text}
+      </span>
+    </div>
+  );
+}

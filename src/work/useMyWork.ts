@@ -1,0 +1,79 @@
+import { useMemo } from "react";
+import type { RunRecord } from "../../common/runs.js";
+import { dashSlug } from "../agents/assignee.js";
+import { normalizeFolderPath } from "../board/boardFolder.js";
+import type { LedgerRow } from "../board/ledger/ledgerRow.js";
+import { useLedger } from "../board/ledger/useLedger.js";
+import { useBoard } from "../board/useBoard.js";
+import { laneControlVerified } from "../lanes/chainHead.js";
+import { useAgentRuns } from "../runs/useAgentRuns.js";
+import { useQuietRuns } from "../runs/useQuietRuns.js";
+import { useProjects } from "../task/projectsStore.js";
+import { type FleetSummary, fleetRows, fleetSummary } from "./fleet.js";
+import { buildJobCards, groupJobCards, type JobCard, type JobCardGroup } from "./jobCards.js";
+
+export interface MyWork {
+  rows: ReadonlyMap<string, LedgerRow>;
+  cards: readonly JobCard[];
+  groups: readonly JobCardGroup[];
+  fleet: FleetSummary;
+  /** Those of this board. */
+  runs: readonly RunRecord[];
+  /** The isolated copy that each task's latest run used. */
+  copies: ReadonlyMap<string, string>;
+}
+
+/** Every task of the open board and every project, as cards. */
+export function useMyWork(): MyWork {
+  const folderPath = useBoard((board) => board.folderPath);
+  const ops = useBoard((board) => board.opsSnapshot);
+  const projects = useProjects(({ byId }) => byId);
+  const { runRecords, runListObserved } = useAgentRuns(folderPath);
+  const quietRuns = useQuietRuns(runRecords);
+  const ledger = useLedger({ runRecords: quietRuns, runListObserved });
+
+  const rows = useMemo(() => ledger.groups.flatMap((group) => group.cards), [ledger]);
+  const cards = useMemo(
+    () =>
+      buildJobCards(
+        Object.values(projects).filter(({ isDogfood }) => !isDogfood),
+        rows,
+        {
+          chainClaimVerified: laneControlVerified(ops),
+          overrideAcceptedTaskIds: new Set(
+            rows.filter((row) => row.acceptedWithOverride).map(({ taskId }) => taskId),
+          ),
+        },
+      ),
+    [projects, rows, ops],
+  );
+  const fleet = useMemo(() => {
+    const { autoRegrounds = [], autoReferees = [] } = ops ?? {};
+    return fleetSummary(
+      fleetRows({ lanes: rows, autoRegrounds, autoReferees, normalizeAgent: dashSlug }),
+    );
+  }, [rows, ops]);
+  const runs = useMemo(() => runsOfBoard(quietRuns, folderPath), [quietRuns, folderPath]);
+  return {
+    rows: useMemo(() => new Map(rows.map((row) => [row.taskId, row])), [rows]),
+    cards,
+    groups: useMemo(() => groupJobCards(cards), [cards]),
+    fleet,
+    runs,
+    copies: useMemo(() => latestCopies(runs), [runs]),
+  };
+}
+
+function runsOfBoard(runs: readonly RunRecord[], folderPath: string | null): readonly RunRecord[] {
+  const board = normalizeFolderPath(folderPath ?? "");
+  return runs.filter((run) => normalizeFolderPath(run.boardFolderPath) === board);
+}
+
+export function latestCopies(runs: readonly RunRecord[]): ReadonlyMap<string, string> {
+  const latest = new Map<string, RunRecord>();
+  for (const run of runs) {
+    const known = latest.get(run.taskId);
+    if (run.workspace && (!known || run.startedAt >= known.startedAt)) latest.set(run.taskId, run);
+  }
+  return new Map([...latest].map(([taskId, { workspace }]) => [taskId, workspace ?? ""]));
+}
