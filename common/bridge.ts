@@ -61,6 +61,7 @@ import type {
 import type { BoundaryRule, BoundarySyncResult } from "./boundaryRules.js";
 import type { GovernorDescription } from "./capacity.js";
 import type { ProvisionReport, ProvisionRequest } from "./connectStatus.js";
+import type { ContextProofResult } from "./contextProof.js";
 import type { ContinuityCanonFile } from "./continuityCanon.js";
 import type { DispatchRequest, DispatchResult } from "./dispatch.js";
 import type { WendrelLinksDocument } from "./evidenceLinks.js";
@@ -71,6 +72,12 @@ import type {
 } from "./guardSettings.js";
 import type { GuardDryRunResult, GuardInstallState, RecentGuardStatus } from "./guardStatus.js";
 import type { HostedResult } from "./hosted.js";
+import type {
+  FleetCompareRequest,
+  FleetComparison,
+  FleetReview,
+  FleetReviewRequest,
+} from "./hostedReviews.js";
 import type { JsonValue } from "./json.js";
 import type { LaneCopyRequest, LaneDiff } from "./laneDiff.js";
 import type {
@@ -119,7 +126,9 @@ import type { SourceInspection, SourceKind, SourceScanResult, SourceTarget } fro
 import type { BoardUsage } from "./startBrake.js";
 import type { ThemePreference } from "./theme.js";
 import type { UpdateState } from "./updates.js";
+import type { AnalyticsSendAnswer, AnalyticsWireEvent } from "./usageEvents.js";
 import type { ProposedConfigWritten, VerifyConfigPreview } from "./verifyProposal.js";
+import type { ArbitratorRequest, TeamRequest, WorkspaceCallResult } from "./workspaces.js";
 
 interface Request<Args extends unknown[] = [], Answer = unknown> {
   args: Args;
@@ -246,18 +255,21 @@ export interface RequestChannels {
   "orchestration:status": Request<[input: unknown]>;
 
   // Hosted services and outbound integrations
-  "fleet:synthesize": Request<[input: unknown]>;
+  "fleet:synthesize": Request<[input: unknown], HostedResult<{ response: JsonValue }>>;
   "fleet:generate": Request<[input: unknown]>;
   "fleet:approveGenerate": Request<[input: unknown]>;
-  "fleet:review": Request<[input: unknown]>;
-  "fleet:compare": Request<[input: unknown]>;
+  "fleet:review": Request<[input: FleetReviewRequest], HostedResult<{ response: FleetReview }>>;
+  "fleet:compare": Request<
+    [input: FleetCompareRequest],
+    HostedResult<{ response: FleetComparison }>
+  >;
   "fleet:credits": Request<[], HostedResult<{ wallet: JsonValue }>>;
-  "fleet:verifyContextProof": Request<[verifyUrl: string]>;
+  "fleet:verifyContextProof": Request<[verifyUrl: string], ContextProofResult>;
   "fleet:isAuthConfigured": Request<[], boolean>;
   "fleet:dispatchBroadcast": Request<[input: unknown], never>;
   "corvane:driftCompare": Request<[request: DriftCompareRequest], DriftCompareResult>;
-  "team:request": Request<[input: unknown]>;
-  "arbitrator:request": Request<[input: unknown]>;
+  "team:request": Request<[input: TeamRequest], WorkspaceCallResult>;
+  "arbitrator:request": Request<[input: ArbitratorRequest], WorkspaceCallResult>;
   "arbitrator:nominateAcceptedTask": Request<[input: unknown]>;
   "audit:runNow": Request<[input: unknown]>;
   "audit:getSettings": Request;
@@ -270,7 +282,7 @@ export interface RequestChannels {
   "slack:prepare": Request<[input: unknown]>;
   "slack:send": Request<[input: unknown]>;
   "analytics:ready": Request<[], boolean>;
-  "analytics:send": Request<[batch: unknown]>;
+  "analytics:send": Request<[batch: readonly AnalyticsWireEvent[]], AnalyticsSendAnswer>;
 
   // Account and credentials
   "auth:status": Request<[], AccountSessionDescription>;

@@ -25,3 +25,35 @@ export const CREDENTIAL_FORMS = [
 ] as const satisfies readonly { kind: string; pattern: RegExp }[];
 
 export type CredentialKind = (typeof CREDENTIAL_FORMS)[number]["kind"];
+
+export interface RedactedText {
+  text: string;
+  /** How many credentials were taken out. */
+  count: number;
+}
+
+/**
+ * Takes out what has one of these forms, and nothing else: text that agents wrote stays whole as
+ * evidence. A private key without its end goes on to the end of the text.
+ */
+export function redactCredentialForms(original: string): RedactedText {
+  let count = 0;
+  const text = WHOLE_CREDENTIALS.reduce(
+    (rest, { kind, pattern }) =>
+      rest.replace(pattern, () => {
+        count += 1;
+        return `[REDACTED ${kind}]`;
+      }),
+    original,
+  );
+  return { text, count };
+}
+
+const PRIVATE_KEY = `${PRIVATE_KEY_BEGIN.source}[\\s\\S]*?(?:${PRIVATE_KEY_END.source}|$)`;
+const WHOLE_CREDENTIALS = [
+  { kind: "private_key", pattern: new RegExp(PRIVATE_KEY, "g") },
+  ...CREDENTIAL_FORMS.filter(({ kind }) => kind !== "private_key").map(({ kind, pattern }) => ({
+    kind,
+    pattern: new RegExp(pattern, "g"),
+  })),
+];

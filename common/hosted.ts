@@ -1,4 +1,9 @@
+/** For every call to an address that the maker of the build hasn't filled in. */
+export const NO_HOSTED_SERVICE_MESSAGE =
+  "This build of Ostrand has no hosted service. Nothing was sent.";
+
 export type HostedError =
+  | "not_configured"
   | "validation"
   | "auth_missing"
   | "auth_expired"

@@ -19,6 +19,12 @@ export const EVIDENCE_SERVICE_ADDRESS = "https://evidence.ostrand.invalid";
 export const EVIDENCE_TENANT_ID: string = "";
 /** Whether that service may put the narration of a board into prose. */
 export const NARRATIVE_ENABLED: boolean = false;
+/** What the service's invitation codes begin with. null: any three lower-case letters and `_`. */
+export const INVITATION_PREFIX: string | null = null;
+/** Where usage events go, once the operator has agreed to them. */
+export const ANALYTICS_TRACK_URL = "https://analytics.ostrand.invalid/track";
+/** Names the project there; it can only add events. Empty: nothing is ever sent. */
+export const BUILT_IN_ANALYTICS_TOKEN: string = "";
 /** The folder that holds `releases.json`. */
 export const UPDATE_FEED_URL = "https://updates.ostrand.invalid/";
 /** Of the key that signs releases, the public half: Ed25519, SPKI in base64. */

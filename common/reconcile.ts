@@ -25,6 +25,8 @@ export interface ReconcileResponse {
   divergences: readonly Divergence[];
   claimMethod: string;
   claimsSent: number;
+  /** Of the evidence that was sent. */
+  evidenceSha256: string;
 }
 
-export type ReconcileAnswer = HostedResult<{ response: ReconcileResponse }>;
+export type ReconcileAnswer = HostedResult<{ response: ReconcileResponse }, "assembly_error">;

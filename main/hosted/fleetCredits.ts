@@ -1,6 +1,6 @@
 import type { HostedResult } from "../../common/hosted.js";
 import type { JsonValue } from "../../common/json.js";
-import { callHosted, type HostedDependencies } from "./fleetSynth.js";
+import { callHosted, type HostedDependencies } from "./callHosted.js";
 
 /** The prepaid credit wallet of the signed-in account, as the service tells of it. */
 export function handleFleetCredits(

@@ -1,85 +1,53 @@
-import { scrubSecrets } from "../../common/boundedFetch.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
+import { redactCredentialForms } from "../../common/credentialForms.js";
 import type { HostedResult } from "../../common/hosted.js";
-import type { JsonObject, JsonValue } from "../../common/json.js";
-import { paymentRequired } from "../../common/prepaidBalanceCopy.js";
-import type { Account } from "../account/account.js";
-import { fetchAccountJson, jsonPost } from "../account/accountFetch.js";
-import { getOperatorJwtWithRefresh } from "../account/tokenRefresh.js";
+import { isJsonObject, type JsonObject, type JsonValue } from "../../common/json.js";
+import { callHosted, type HostedDependencies, validationFailure } from "./callHosted.js";
 
-export interface HostedDependencies {
-  apiBase: string;
-  fetch: typeof globalThis.fetch;
-  getToken(): Promise<string | null>;
+export const SYNTHESIZE_PATH = "/v1/tavrin/synthesize";
+
+/** Has the service make one answer of the agents' responses to a broadcast. It is passed on unread. */
+export async function handleFleetSynthesize(
+  input: unknown,
+  dependencies: HostedDependencies,
+): Promise<HostedResult<{ response: JsonValue }>> {
+  const body = synthesisBody(input);
+  if (typeof body === "string") return validationFailure(body);
+  return callHosted(
+    {
+      path: SYNTHESIZE_PATH,
+      body,
+      signedOut:
+        "Ostrand cloud is not signed in. Local installed-agent bridges still work; open Settings only if you want hosted synthesis.",
+      expired:
+        "Ostrand cloud sign-in was rejected by the backend. Open Settings and sign in again, or keep using local installed-agent bridges.",
+      unreachable: "Network error calling synthesize",
+      read: (response) => ({ ok: true, response }),
+    },
+    dependencies,
+  );
 }
 
-export function hostedDependencies(account: Account): HostedDependencies {
-  return {
-    apiBase: account.apiBase,
-    fetch: account.fetch,
-    getToken: () => getOperatorJwtWithRefresh(account),
-  };
-}
+const isFilled = (value: unknown) => typeof value === "string" && value !== "";
 
-/** One operation of the hosted service, with the words that it has for its failures. */
-export interface HostedCall<Payload extends object, Kind extends string = never> {
-  /** Begins with `/v1/`. */
-  path: string;
-  /** With one it is a POST. */
-  body?: JsonObject;
-  signedOut: string;
-  expired: string;
-  /** Stands before the reason, as in "Network error calling synthesize". */
-  unreachable: string;
-  /** An operation that costs nothing takes a 402 for any other refusal. */
-  isFree?: boolean;
-  /** Judges the JSON of a success, which can be of any kind. */
-  read(json: JsonValue): HostedResult<Payload, Kind>;
-}
-
-/** A model may work for minutes behind one call, and what it writes is long. */
-const HOSTED_BOUNDS = { timeoutMs: 160_000, maxBytes: 4 * 1024 * 1024 };
-
-/**
- * Makes one call with the operator's token, which goes to the service's own origin and into no
- * message. A refresh after `auth_expired` is the caller's: see `withAuthRefreshRetry`.
- */
-export async function callHosted<Payload extends object, Kind extends string = never>(
-  call: HostedCall<Payload, Kind>,
-  { apiBase, fetch, getToken }: HostedDependencies,
-): Promise<HostedResult<Payload, Kind>> {
-  try {
-    const token = await getToken();
-    if (!token) return { ok: false, error: "auth_missing", message: call.signedOut };
-    // The hosting in front of the service takes the standard authorization header for itself.
-    const headers = { "X-JWT-Token": token };
-    const request = call.body ? jsonPost(call.body, headers) : { method: "GET", headers };
-    const response = await fetchAccountJson(apiBase + call.path, request, {
-      ...HOSTED_BOUNDS,
-      secrets: [token],
-      fetch,
-    });
-    const { status, statusText, data, json } = response;
-    if (status === 401) return { ok: false, error: "auth_expired", status, message: call.expired };
-    if (!response.ok) {
-      const refusal =
-        status === 402 && !call.isFree
-          ? paymentRequired(data?.detail)
-          : refusedByBackend(status, statusText, data?.detail);
-      return { ok: false, ...refusal, status, message: scrubSecrets(refusal.message, [token]) };
+/** The request's own fields, or the sentence that says what is wrong with them. */
+function synthesisBody(input: unknown): JsonObject | string {
+  if (!isJsonObject(input)) return "input must be an object";
+  const { broadcastId, missionId, auditNature, agentResponses } = input;
+  const texts = { broadcastId, missionId, auditNature };
+  const missing = Object.entries(texts).find(([, value]) => !isFilled(value));
+  if (missing) return `${missing[0]} must be a non-empty string`;
+  if (!Array.isArray(agentResponses)) return "agentResponses must be an array";
+  const responses: JsonObject[] = [];
+  for (const [index, response] of agentResponses.entries()) {
+    const at = `agentResponses[${index}]`;
+    if (!isJsonObject(response)) return `${at} must be an object`;
+    const { agentId, body, findings } = response;
+    if (!isFilled(agentId)) return `${at}.agentId must be a non-empty string`;
+    if (typeof body !== "string") return `${at}.body must be a string`;
+    if (findings !== undefined && !Array.isArray(findings)) {
+      return `${at}.findings must be an array if present`;
     }
-    if (json === undefined) throw new Error("The answer isn't JSON.");
-    return call.read(json);
-  } catch (error) {
-    const message = `${call.unreachable}: ${errorMessageOf(error)}`;
-    return { ok: false, error: "network", message };
+    responses.push({ ...response, body: redactCredentialForms(body).text });
   }
-}
-
-function refusedByBackend(status: number, statusText: string, detail: JsonValue | undefined) {
-  const message =
-    typeof detail === "string" && detail
-      ? `Backend ${status}: ${detail}`
-      : `Backend returned ${status} ${statusText}`;
-  return { error: "backend_error", message } as const;
+  return { ...texts, agentResponses: responses };
 }

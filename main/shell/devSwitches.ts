@@ -1,3 +1,4 @@
+import { parseUrl } from "../../common/parseUrl.js";
 import { UPDATE_FEED_URL, UPDATE_KEY } from "../../common/product.js";
 
 /**
@@ -9,6 +10,19 @@ export function getDevAuthToken(
   environment: NodeJS.ProcessEnv,
 ): string | null {
   return isPackaged ? null : environment.CORVANE_DEV_JWT?.trim() || null;
+}
+
+/**
+ * An origin on this machine that takes the place of every vendor outside: the model providers, the
+ * usage analytics and Slack. Each has a first path part of its own there.
+ */
+export function resolveOutsideBase(
+  isPackaged: boolean,
+  environment: NodeJS.ProcessEnv,
+): string | null {
+  const url = isPackaged ? undefined : parseUrl(environment.CORVANE_OUTSIDE_BASE?.trim() ?? "");
+  const isOwnMachine = url && ["localhost", "127.0.0.1", "[::1]"].includes(url.hostname);
+  return isOwnMachine && url.protocol === "http:" && url.pathname === "/" ? url.origin : null;
 }
 
 export interface UpdateSwitches {

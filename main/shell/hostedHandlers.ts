@@ -1,13 +1,52 @@
+import type { AnalyticsSendAnswer } from "../../common/usageEvents.js";
 import { withAuthRefreshRetry } from "../account/tokenRefresh.js";
+import { diffReturnedCopy } from "../board/acceptance/copyReview.js";
+import { analyticsTransport, sendAnalytics } from "../hosted/analyticsSend.js";
+import { hostedDependencies } from "../hosted/callHosted.js";
+import { runCorvaneDriftCompare } from "../hosted/corvaneDrift.js";
+import { handleFleetCompare } from "../hosted/fleetCompare.js";
 import { handleFleetCredits } from "../hosted/fleetCredits.js";
-import { hostedDependencies } from "../hosted/fleetSynth.js";
+import { handleFleetReview } from "../hosted/fleetReview.js";
+import { handleFleetSynthesize } from "../hosted/fleetSynth.js";
+import { handleReconcile } from "../hosted/reconcile.js";
+import { handleVerifyContextProof } from "../hosted/verifyContextProof.js";
+import { requestTeam } from "../hosted/workspaces/teamClient.js";
+import { readLaneNarrative, readNewestVerify } from "./reconcileLookups.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 import type { Shell } from "./shell.js";
 
-/** Calls to the hosted service. One whose sign-in has expired is made once more after a refresh. */
-export function hostedHandlers({ account }: Pick<Shell, "account">): RequestHandlers {
+/** Calls to services outside. One whose sign-in has expired is made once more after a refresh. */
+export function hostedHandlers({
+  account,
+  launch,
+}: Pick<Shell, "account"> & { launch: Pick<Shell["launch"], "outsideBase"> }): RequestHandlers {
   const dependencies = hostedDependencies(account);
+  const analytics = analyticsTransport(launch.outsideBase);
+  const reconcile = {
+    ...dependencies,
+    readNarrative: readLaneNarrative,
+    computeLaneDiff: diffReturnedCopy,
+    readVerifyRecord: readNewestVerify,
+  };
   return {
     "fleet:credits": () => withAuthRefreshRetry(account, () => handleFleetCredits(dependencies)),
+    "fleet:synthesize": (_request, input) =>
+      withAuthRefreshRetry(account, () => handleFleetSynthesize(input, dependencies)),
+    "fleet:review": (_request, input) =>
+      withAuthRefreshRetry(account, () => handleFleetReview(input, dependencies)),
+    "fleet:compare": (_request, input) =>
+      withAuthRefreshRetry(account, () => handleFleetCompare(input, dependencies)),
+    "fleet:verifyContextProof": (_request, verifyUrl) =>
+      handleVerifyContextProof(verifyUrl, dependencies),
+    "corvane:driftCompare": (_request, request) => runCorvaneDriftCompare(account, request),
+    "board:reconcileLane": (_request, input) =>
+      withAuthRefreshRetry(account, () => handleReconcile(input, reconcile)),
+    "team:request": (_request, request) => requestTeam(account, request),
+
+    "analytics:ready": () => analytics !== null,
+    async "analytics:send"(_request, batch): Promise<AnalyticsSendAnswer> {
+      const { detail, ...answer } = await sendAnalytics(batch, analytics);
+      return answer;
+    },
   };
 }

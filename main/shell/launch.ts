@@ -7,6 +7,7 @@ import {
   type CaptureConfig,
   getDevAuthToken,
   resolveCaptureConfig,
+  resolveOutsideBase,
   resolveUpdateSwitches,
   type UpdateSwitches,
 } from "./devSwitches.js";
@@ -20,6 +21,8 @@ export interface Launch {
   /** The origin of the hosted service. */
   apiBase: string;
   devAuthToken: string | null;
+  /** Stands for all vendors outside, in a developer's run. */
+  outsideBase: string | null;
   updates: UpdateSwitches;
   /** A capture shows the built page, so it is judged like an installed build. */
   trust: TrustOptions;
@@ -48,6 +51,7 @@ export function readLaunch(
     capture,
     apiBase: getApiBase(facts.packaged, environment),
     devAuthToken: getDevAuthToken(facts.packaged, environment),
+    outsideBase: resolveOutsideBase(facts.packaged, environment),
     updates: resolveUpdateSwitches(facts.packaged, environment),
     trust: { isDev: fromServer, appIndexPath },
     pageAddress: fromServer ? DEVELOPMENT_SERVER : pathToFileURL(appIndexPath).href,

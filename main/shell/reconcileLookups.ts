@@ -24,8 +24,9 @@ export async function readNewestVerify(request: {
   taskId: string;
   workspacePath?: string;
 }): Promise<RecentVerify | null> {
-  const { recentVerifies } = await readOpsSnapshot(request.boardFolderPath);
-  return newestVerify(recentVerifies, request);
+  const board = await readOpsSnapshot(request.boardFolderPath);
+  // On a busy board an open lane's verification has long left the recent list.
+  return newestVerify([...board.recentVerifies, ...board.openLaneVerifies], request);
 }
 
 export function newestVerify(

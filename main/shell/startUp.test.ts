@@ -32,6 +32,7 @@ async function start(): Promise<Shell> {
     capture: null,
     apiBase: "https://api.example.com",
     devAuthToken: null,
+    outsideBase: null,
     updates: { mayCheck: false, feedUrl: "https://updates.example.com", key: null },
     trust: { isDev: false, appIndexPath: "/opt/ostrand/dist/index.html" },
     pageAddress: PAGE,

@@ -25,11 +25,6 @@ export function switchedOffHandlers(): RequestHandlers {
       reason:
         "signed acceptances can't be checked in this version yet, so no dependent task is released",
     }),
-    "board:reconcileLane": () => ({
-      ok: false,
-      error: "backend_error",
-      message: "Reconciling isn't available in this version yet. Nothing was sent.",
-    }),
   };
 }
 

@@ -1,4 +1,5 @@
 import { isJsonObject, parseJson } from "../../common/json.js";
+import type { AnalyticsWireEvent } from "../../common/usageEvents.js";
 import { readStored, writeStored } from "../lib/storedValues.js";
 import type { AnalyticsEvent } from "./analyticsEvents.js";
 import {
@@ -35,12 +36,6 @@ export interface RecordedEvent {
   at: number;
   insertId: string;
   dropped: readonly DroppedProperty[];
-}
-
-/** An event exactly as it is sent. */
-export interface AnalyticsWireEvent {
-  event: string;
-  properties: Readonly<Record<string, string | boolean | number>>;
 }
 
 export function analyticsWirePayload({

@@ -66,6 +66,7 @@ test("a contradiction that only words suggest is shown as unconfirmed", async ()
       note: "",
       claimMethod: "deterministic-sentence-split",
       claimsSent: 1,
+      evidenceSha256: "",
       divergences: [{ claim: "All tests pass.", label: "contradicts", method: "lexical-fallback" }],
     },
   };

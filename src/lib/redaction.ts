@@ -3,31 +3,15 @@
  * without a blank: every pattern begins where a word begins or at a fixed text, so that none takes
  * more than linear time.
  */
-import {
-  CREDENTIAL_FORMS,
-  PRIVATE_KEY_BEGIN,
-  PRIVATE_KEY_END,
-} from "../../common/credentialForms.js";
+import { type RedactedText, redactCredentialForms } from "../../common/credentialForms.js";
 
 const MARK = "[REDACTED]";
 
-export interface RedactedText {
-  text: string;
-  /** How many credentials were taken out. */
-  count: number;
-}
-
 /** For text that leaves this computer. */
 export function redactContextSecrets(original: string): RedactedText {
-  let count = 0;
-  let text = original;
-  for (const { kind, pattern } of WHOLE_CREDENTIALS) {
-    text = text.replace(pattern, () => {
-      count += 1;
-      return `[REDACTED ${kind}]`;
-    });
-  }
-  text = text.replace(ASSIGNMENT_RE, (assignment, name: string, value: string) => {
+  const { text: withoutForms, count: forms } = redactCredentialForms(original);
+  let count = forms;
+  const text = withoutForms.replace(ASSIGNMENT_RE, (assignment, name: string, value: string) => {
     const quote = /^\\?["']/.exec(value)?.[0] ?? "";
     if (value.startsWith(`${quote}[REDACTED`)) return assignment;
     count += 1;
@@ -35,18 +19,6 @@ export function redactContextSecrets(original: string): RedactedText {
   });
   return { text, count };
 }
-
-const everywhere = (pattern: RegExp) => new RegExp(pattern, "g");
-
-/** A private key without its end goes on to the end of the text. */
-const PRIVATE_KEY_RE = `${PRIVATE_KEY_BEGIN.source}[\\s\\S]*?(?:${PRIVATE_KEY_END.source}|$)`;
-const WHOLE_CREDENTIALS = [
-  { kind: "private_key", pattern: new RegExp(PRIVATE_KEY_RE, "g") },
-  ...CREDENTIAL_FORMS.filter(({ kind }) => kind !== "private_key").map(({ kind, pattern }) => ({
-    kind,
-    pattern: everywhere(pattern),
-  })),
-];
 
 /** What stands between a name and its value. Text inside JSON has a backslash before each quote. */
 const SIGN = /\\?["']?[ \t]*[:=][ \t]*/.source;

@@ -3,11 +3,6 @@ import { isJsonObject } from "../../common/json.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import { trimTrailingDots } from "../lib/shortTexts.js";
 
-export const nominationStatuses = ["NOMINATED", "ACCEPTED", "DECLINED", "REVISED"] as const;
-
-/** The ids of nominations, of members and of invitations. */
-export const uuidPattern = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
-
 /** The roles that an invitation can give. */
 export const workspaceRoleChoices = [
   { role: "contributor", label: "Contributor" },

@@ -47,6 +47,8 @@ export interface AccountService {
   project: string | undefined;
   /** What the operator does on the service's page, with the address that the browser was given. */
   confirm(address: string): void;
+  /** What other subjects' tests have it answer besides, to requests with a valid token. */
+  hosted: (request: ReceivedRequest) => ServiceAnswer | undefined;
   /** Makes the access tokens of all sessions too old. */
   expireAccessTokens(): void;
   close(): void;
@@ -98,6 +100,7 @@ export async function startAccountService(port = 0): Promise<AccountService> {
       if (!grant) throw new Error(`Nobody asked for ${address}.`);
       grant.confirmed = true;
     },
+    hosted: () => undefined,
     expireAccessTokens: () => validAccess.clear(),
     close,
   };
@@ -122,7 +125,8 @@ export async function startAccountService(port = 0): Promise<AccountService> {
     response.end(answered === undefined ? "" : JSON.stringify(answered));
   }
 
-  function ownAnswer({ path, body, headers }: ReceivedRequest, url: URL): ServiceAnswer {
+  function ownAnswer(request: ReceivedRequest, url: URL): ServiceAnswer {
+    const { path, body, headers } = request;
     switch (path) {
       case "/v1/corvane/desktop-auth/device":
         return openGrant(String(body.code_challenge));
@@ -148,8 +152,18 @@ export async function startAccountService(port = 0): Promise<AccountService> {
         validAccess.delete(String(headers.authorization).replace("Bearer ", ""));
         return { status: 204 };
       default:
-        return { status: 404 };
+        return hostedAnswer(request);
     }
+  }
+
+  function hostedAnswer(request: ReceivedRequest): ServiceAnswer {
+    const { headers, path } = request;
+    // The hosting in front of the real service would take such a token for its own.
+    if (headers.authorization) return { status: 400, body: { detail: "Authorization was sent." } };
+    const isPublic = path.startsWith("/v1/public/");
+    if (isPublic === (headers["x-jwt-token"] !== undefined)) return { status: 401 };
+    if (!isPublic && !validAccess.has(String(headers["x-jwt-token"]))) return { status: 401 };
+    return service.hosted(request) ?? { status: 404 };
   }
 
   function openGrant(challenge: string): ServiceAnswer {

@@ -2,7 +2,7 @@ import { expect, it, test } from "vitest";
 import type { JsonValue } from "../../common/json.js";
 import { openTestAccount, type TestAccount } from "../account/testing/testAccount.js";
 import { withAuthRefreshRetry } from "../account/tokenRefresh.js";
-import { callHosted, hostedDependencies } from "./fleetSynth.js";
+import { callHosted, hostedDependencies } from "./callHosted.js";
 
 const CREDITS = "/v1/admin/credits";
 

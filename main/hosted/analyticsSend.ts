@@ -1,0 +1,78 @@
+/**
+ * The only place where a usage event leaves this computer. The page decides from the verdict what it
+ * keeps, so every outcome is one, and nothing is tried again here.
+ */
+import { boundedFetch } from "../../common/boundedFetch.js";
+import { isJsonObject, membersOf, parseJson, textOfJson } from "../../common/json.js";
+import { ANALYTICS_TRACK_URL, BUILT_IN_ANALYTICS_TOKEN, isSet } from "../../common/product.js";
+import type { AnalyticsSendAnswer } from "../../common/usageEvents.js";
+import { outsideAddress } from "./outsideServices.js";
+
+export interface AnalyticsTransport {
+  address: string;
+  /** Names the project that the events go to. */
+  token: string;
+  fetch?: typeof globalThis.fetch;
+  timeoutMs?: number;
+}
+
+export type AnalyticsSendVerdict = AnalyticsSendAnswer & { detail?: string };
+
+const SEND_TIMEOUT_MS = 10_000;
+const MAX_BATCH = 50;
+const MAX_ANSWER_BYTES = 64 * 1024;
+const MAX_DETAIL_LENGTH = 200;
+
+/** Null when nothing can be sent: no project is named, or the build has no address for it. */
+export function analyticsTransport(
+  outsideBase: string | null,
+  environment: NodeJS.ProcessEnv = process.env,
+): AnalyticsTransport | null {
+  const token = environment.OSTRAND_MIXPANEL_TOKEN?.trim() || BUILT_IN_ANALYTICS_TOKEN.trim();
+  const address = outsideAddress(ANALYTICS_TRACK_URL, "analytics", outsideBase);
+  return token && isSet(address) ? { address, token } : null;
+}
+
+export async function sendAnalytics(
+  batch: unknown,
+  transport: AnalyticsTransport | null,
+): Promise<AnalyticsSendVerdict> {
+  if (!transport) return { ok: false, sent: 0, reason: "no_token" };
+  const events = Array.isArray(batch) ? batch.slice(0, MAX_BATCH).map(membersOf) : [];
+  if (events.length === 0) return { ok: false, sent: 0, reason: "empty" };
+  const { address, token, fetch, timeoutMs = SEND_TIMEOUT_MS } = transport;
+  const body = events.map(({ event, properties }) => ({
+    event,
+    // `ip` 0: nobody was asked whether his place may be looked up.
+    properties: { ...membersOf(properties), token, ip: 0 },
+  }));
+  const answer = await boundedFetch(
+    address,
+    {
+      method: "POST",
+      headers: { "Content-Type": "application/json", Accept: "text/plain" },
+      body: JSON.stringify(body),
+    },
+    { timeoutMs, maxBytes: MAX_ANSWER_BYTES, secrets: [token], fetch },
+  );
+  if (!answer.answered) {
+    return failed("network", `${answer.reason}: ${answer.message}`);
+  }
+  if (!answer.ok) return failed("rejected", `HTTP ${answer.status}`);
+  const refusal = refusalIn(answer.text.trim());
+  return refusal === undefined ? { ok: true, sent: events.length } : failed("rejected", refusal);
+}
+
+/** The service answers 200 also to a batch that it can't use. */
+function refusalIn(text: string): string | undefined {
+  if (text === "0") return text;
+  if (!text.startsWith("{")) return undefined;
+  const answer = parseJson(text);
+  if (!isJsonObject(answer)) return text;
+  if (answer.status === 1) return undefined;
+  return textOfJson(answer.error ?? text);
+}
+
+function failed(reason: "rejected" | "network", detail: string): AnalyticsSendVerdict {
+  return { ok: false, sent: 0, reason, detail: detail.slice(0, MAX_DETAIL_LENGTH) };
+}

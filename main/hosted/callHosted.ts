@@ -1,0 +1,98 @@
+import { scrubSecrets } from "../../common/boundedFetch.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
+import { type HostedResult, NO_HOSTED_SERVICE_MESSAGE } from "../../common/hosted.js";
+import type { JsonObject, JsonValue } from "../../common/json.js";
+import { paymentRequired } from "../../common/prepaidBalanceCopy.js";
+import { isSet } from "../../common/product.js";
+import type { Account } from "../account/account.js";
+import { fetchAccountJson, jsonPost } from "../account/accountFetch.js";
+import { getOperatorJwtWithRefresh } from "../account/tokenRefresh.js";
+
+export interface HostedDependencies {
+  apiBase: string;
+  fetch: typeof globalThis.fetch;
+  getToken(): Promise<string | null>;
+}
+
+export function hostedDependencies(account: Account): HostedDependencies {
+  return {
+    apiBase: account.apiBase,
+    fetch: account.fetch,
+    getToken: () => getOperatorJwtWithRefresh(account),
+  };
+}
+
+/** One operation of the hosted service, with the words that it has for its failures. */
+export interface HostedCall<Payload extends object, Kind extends string = never> {
+  /** Begins with `/v1/`. */
+  path: string;
+  /** With one it is a POST. */
+  body?: JsonObject;
+  signedOut: string;
+  expired: string;
+  /** Stands before the reason, as in "Network error calling synthesize". */
+  unreachable: string;
+  /** An operation that costs nothing takes a 402 for any other refusal. */
+  isFree?: boolean;
+  /** Where no model works behind the call. */
+  timeoutMs?: number;
+  /** Judges the JSON of a success, which can be of any kind. */
+  read(json: JsonValue): HostedResult<Payload, Kind>;
+}
+
+/** A model may work for minutes behind one call, and what it writes is long. */
+const MODEL_TIMEOUT_MS = 160_000;
+const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
+
+/**
+ * Makes one call with the operator's token, which goes to the service's own origin and into no
+ * message. A refresh after `auth_expired` is the caller's: see `withAuthRefreshRetry`.
+ */
+export async function callHosted<Payload extends object, Kind extends string = never>(
+  call: HostedCall<Payload, Kind>,
+  { apiBase, fetch, getToken }: HostedDependencies,
+): Promise<HostedResult<Payload, Kind>> {
+  if (!isSet(apiBase)) {
+    return { ok: false, error: "not_configured", message: NO_HOSTED_SERVICE_MESSAGE };
+  }
+  try {
+    const token = await getToken();
+    if (!token) return { ok: false, error: "auth_missing", message: call.signedOut };
+    // The hosting in front of the service takes the standard authorization header for itself.
+    const headers = { "X-JWT-Token": token };
+    const request = call.body ? jsonPost(call.body, headers) : { method: "GET", headers };
+    const response = await fetchAccountJson(apiBase + call.path, request, {
+      timeoutMs: call.timeoutMs ?? MODEL_TIMEOUT_MS,
+      maxBytes: MAX_ANSWER_BYTES,
+      secrets: [token],
+      fetch,
+    });
+    const { status, statusText, data, json } = response;
+    if (status === 401) return { ok: false, error: "auth_expired", status, message: call.expired };
+    if (!response.ok) {
+      const refusal =
+        status === 402 && !call.isFree
+          ? paymentRequired(data?.detail)
+          : refusedByBackend(status, statusText, data?.detail);
+      return { ok: false, ...refusal, status, message: scrubSecrets(refusal.message, [token]) };
+    }
+    if (json === undefined) throw new Error("The answer isn't JSON.");
+    return call.read(json);
+  } catch (error) {
+    const message = `${call.unreachable}: ${errorMessageOf(error)}`;
+    return { ok: false, error: "network", message };
+  }
+}
+
+/** What isn't in order stays here; nothing is sent. */
+export function validationFailure(message: string) {
+  return { ok: false, error: "validation", message } as const;
+}
+
+function refusedByBackend(status: number, statusText: string, detail: JsonValue | undefined) {
+  const message =
+    typeof detail === "string" && detail
+      ? `Backend ${status}: ${detail}`
+      : `Backend returned ${status} ${statusText}`;
+  return { error: "backend_error", message } as const;
+}

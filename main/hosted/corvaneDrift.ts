@@ -1,0 +1,175 @@
+/**
+ * Asks a model of another company to hold an agent's return against the recorded decisions. Only a
+ * checked answer of an independent referee is a result; everything else is "could not check".
+ */
+import {
+  modelVendorLabel,
+  normalizeModelVendors,
+  REFEREE_NOT_INDEPENDENT_MESSAGE,
+  REFEREE_POOL,
+} from "../../common/agentVendors.js";
+import { redactCredentialForms } from "../../common/credentialForms.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
+import { NO_HOSTED_SERVICE_MESSAGE } from "../../common/hosted.js";
+import { filledText, isJsonObject, type JsonObject, type JsonValue } from "../../common/json.js";
+import { isSet } from "../../common/product.js";
+import type {
+  Contradiction,
+  DriftCompareFailure,
+  DriftCompareResult,
+} from "../../common/referee.js";
+import type { Account } from "../account/account.js";
+import { runWithAccountRefresh } from "../account/accountAuthRetry.js";
+import {
+  type AccountFetchResponse,
+  accountResponseMessage,
+  fetchAccountJson,
+  jsonPost,
+} from "../account/accountFetch.js";
+import { accountRefreshDependencies } from "../account/tokenRefresh.js";
+
+const MAX_REFEREE_COMPANY_LENGTH = 64;
+const MAX_REFEREE_MODEL_LENGTH = 512;
+const MAX_CONTRADICTION_FIELD_LENGTH = 16_384;
+/** The service's words for a company that its referee can't judge. */
+const VENDOR_NOT_SUPPORTED = "primary_vendor is not supported";
+const INVALID_REQUEST_MESSAGE = "Invalid drift-compare request.";
+
+export async function runCorvaneDriftCompare(
+  account: Account,
+  request: unknown,
+): Promise<DriftCompareResult> {
+  if (!isJsonObject(request)) return failure("invalid_request", INVALID_REQUEST_MESSAGE);
+  const { apiBase, fetch } = account;
+  if (!isSet(apiBase)) return failure("could_not_check", NO_HOSTED_SERVICE_MESSAGE);
+  const { primaryVendor, avoidVendors } = request;
+  // The named company is avoided whatever the list says.
+  const avoided = normalizeModelVendors([
+    primaryVendor,
+    ...(Array.isArray(avoidVendors) ? avoidVendors : []),
+  ]);
+  const body = requestBody(request);
+  let token = "";
+  try {
+    const outcome = await runWithAccountRefresh(
+      accountRefreshDependencies(account),
+      (accountToken) => {
+        token = accountToken;
+        return fetchAccountJson(
+          `${apiBase}/v1/corvane/drift-compare`,
+          jsonPost(body, { "X-JWT-Token": token }),
+          { secrets: [token], fetch },
+        );
+      },
+      ({ status }) => status === 401,
+    );
+    if (!outcome.ok) return NO_SESSION[outcome.error];
+    return readAnswer(outcome.value, String(primaryVendor ?? ""), avoided, token);
+  } catch (error) {
+    return failure("network", `Could not reach drift compare: ${errorMessageOf(error)}`);
+  }
+}
+
+function requestBody(request: JsonObject): JsonObject {
+  const { primaryVendor, avoidVendors, decisions, agentReturn, origin } = request;
+  const avoid = normalizeModelVendors(avoidVendors);
+  return {
+    primary_vendor: primaryVendor,
+    ...(avoid.length > 0 && { avoid_vendors: avoid }),
+    decisions,
+    agent_return:
+      typeof agentReturn === "string" ? redactCredentialForms(agentReturn).text : agentReturn,
+    origin: origin === "auto" ? "auto" : "manual",
+  };
+}
+
+const NO_SESSION = {
+  signed_out: failure("no_licence", "Sign in to Ostrand to run a check."),
+  superseded: failure(
+    "expired",
+    "The Ostrand account changed while drift compare was running. Try again.",
+  ),
+  refresh_failed: failure("expired", "Your Ostrand session expired. Sign in again."),
+};
+
+function readAnswer(
+  answer: AccountFetchResponse,
+  primaryVendor: string,
+  avoided: readonly string[],
+  token: string,
+): DriftCompareResult {
+  const { status, data } = answer;
+  const messageOr = (fallback: string) => accountResponseMessage(answer, fallback, [token]);
+  if (status === 200 && data?.checked === true) {
+    const result = parseCheckedResult(data, primaryVendor, avoided);
+    if (result === "not_independent") {
+      return {
+        ...failure("could_not_check", REFEREE_NOT_INDEPENDENT_MESSAGE),
+        code: "referee_not_independent",
+      };
+    }
+    if (result) return result;
+  }
+  if (status === 400) {
+    const words = typeof data?.message === "string" ? data.message.toLowerCase() : "";
+    if (!words.includes(VENDOR_NOT_SUPPORTED)) {
+      return failure("invalid_request", messageOr(INVALID_REQUEST_MESSAGE));
+    }
+    const company = modelVendorLabel(primaryVendor.trim().toLowerCase());
+    return {
+      ...failure(
+        "invalid_request",
+        `The referee service can’t check an agent that runs on ${company} yet. Nothing was checked.`,
+      ),
+      code: "vendor_not_supported",
+    };
+  }
+  return failure("could_not_check", messageOr(`Drift compare could not run (HTTP ${status}).`));
+}
+
+/** Absent when any part of the answer doesn't read: there is no partial result. */
+function parseCheckedResult(
+  answer: JsonObject,
+  primaryVendor: string,
+  avoided: readonly string[],
+): DriftCompareResult | "not_independent" | undefined {
+  if (!Array.isArray(answer.contradictions)) return undefined;
+  const company = boundedText(answer.referee_vendor, MAX_REFEREE_COMPANY_LENGTH)?.toLowerCase();
+  const refereeVendor = REFEREE_POOL.find((known) => known === company);
+  if (!refereeVendor) return undefined;
+  if (refereeVendor === primaryVendor.trim().toLowerCase() || avoided.includes(refereeVendor)) {
+    return "not_independent";
+  }
+  const refereeModel = boundedText(answer.referee_model, MAX_REFEREE_MODEL_LENGTH);
+  const contradictions = answer.contradictions.map(contradictionOf);
+  const read = contradictions.filter((contradiction) => contradiction !== undefined);
+  if (!refereeModel || read.length < contradictions.length) return undefined;
+  const { seals } = answer;
+  return {
+    ok: true,
+    contradictions: read,
+    refereeVendor,
+    refereeModel,
+    seals: typeof seals === "number" && seals >= 0 ? seals : null,
+  };
+}
+
+function contradictionOf(item: JsonValue): Contradiction | undefined {
+  if (!isJsonObject(item)) return undefined;
+  const text = (value: unknown) => boundedText(value, MAX_CONTRADICTION_FIELD_LENGTH);
+  const claim = text(item.claim);
+  const agent = text(item.agent_side);
+  const referee = text(item.referee_side);
+  return claim && agent && referee
+    ? { claim, agent_side: agent, referee_side: referee }
+    : undefined;
+}
+
+function boundedText(value: unknown, maxLength: number): string | undefined {
+  const text = filledText(value);
+  return text && text.length <= maxLength ? text : undefined;
+}
+
+function failure(error: DriftCompareFailure["error"], message: string): DriftCompareFailure {
+  return { ok: false, error, message };
+}

@@ -1,0 +1,55 @@
+import { redactCredentialForms } from "../../common/credentialForms.js";
+import type { HostedResult } from "../../common/hosted.js";
+import type { FleetComparison } from "../../common/hostedReviews.js";
+import { isJsonObject } from "../../common/json.js";
+import { type HostedDependencies, validationFailure } from "./callHosted.js";
+import { askVeldrumLane, boundedFor, DEFAULT_PROVIDERS, missingText } from "./veldrumLane.js";
+
+const MAX_COMPARE_RETURN_BODY = 60_000;
+const MAX_CANON_ATTACHMENT = 180_000;
+
+/** The page takes a contradiction only with both quotes word for word. */
+const COMPARE_SYSTEM_PROMPT = [
+  "You are Ostrand decision-drift comparison.",
+  "The attachment lists the operator's recorded decisions for one project, each with a stable decision id.",
+  "Compare the agent return in the prompt against those recorded decisions.",
+  'Respond with ONLY a JSON object — no markdown, no commentary: {"contradictions":[{"decisionRef":"<decision id from the attachment>","decisionQuote":"<verbatim substring of that decision\'s chosen text or one of its rejected alternatives>","returnQuote":"<verbatim substring of the agent return>","reason":"<one sentence>"}]}.',
+  "Only report a contradiction when the return proposes or asserts something the recorded decision rejected or forecloses.",
+  "Every quote must be copied character-for-character from the source text.",
+  'If there are no contradictions, respond {"contradictions":[]}.',
+].join(" ");
+
+/** Holds one return against the recorded decisions. What comes of it is the models' text alone. */
+export async function handleFleetCompare(
+  input: unknown,
+  dependencies: HostedDependencies,
+): Promise<HostedResult<{ response: FleetComparison }>> {
+  if (!isJsonObject(input)) return validationFailure("input must be an object");
+  const missing = missingText(input, ["projectId", "returnBody", "canonText"]);
+  if (missing) return validationFailure(missing);
+  return askVeldrumLane(
+    {
+      name: "compare",
+      prompt: boundedFor(
+        redactCredentialForms(String(input.returnBody)).text,
+        MAX_COMPARE_RETURN_BODY,
+        "agent return truncated for comparison",
+      ),
+      persona: COMPARE_SYSTEM_PROMPT,
+      providers: DEFAULT_PROVIDERS,
+      attachment: {
+        filename: "corvane-recorded-decisions.txt",
+        text: boundedFor(
+          String(input.canonText),
+          MAX_CANON_ATTACHMENT,
+          "recorded decisions truncated for comparison",
+        ),
+      },
+      signedOut:
+        "Ostrand cloud is not signed in. The deterministic decision check still ran; sign in to run the automated comparison.",
+      unreachable: "Network error calling drift comparison",
+      read: (_answer, joined) => joined,
+    },
+    dependencies,
+  );
+}

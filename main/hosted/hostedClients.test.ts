@@ -1,0 +1,97 @@
+import { expect, it, test } from "vitest";
+import { publicVerifyAddress } from "../../common/contextProof.js";
+import { hostedDependencies } from "./callHosted.js";
+import { handleFleetCompare } from "./fleetCompare.js";
+import { handleFleetReview } from "./fleetReview.js";
+import { handleFleetSynthesize } from "./fleetSynth.js";
+import { openHostedAccount } from "./testing/hostedService.js";
+import { handleVerifyContextProof } from "./verifyContextProof.js";
+
+const KEY = `ghp_${"a1".repeat(20)}`;
+
+test("a review names its providers once, and a score that wasn't given stays absent", async () => {
+  const { account, service, hosted } = await openHostedAccount();
+  const dependencies = hostedDependencies(account);
+  const review = {
+    missionId: "m",
+    prompt: " Look. ",
+    sourceContext: `${KEY} ${"x".repeat(180_000)}`,
+    providers: [" OpenAI", "openai", "Anthropic"],
+  };
+  expect(await handleFleetReview(review, dependencies)).toEqual({
+    ok: true,
+    response: { synthesizedResponse: "Sound.", providersQueried: [], requestId: "r-1" },
+  });
+  const { body, text } = service.requests.at(-1) ?? {};
+  expect(body).toMatchObject({ prompt: "Look.", providers: ["openai", "anthropic"] });
+  expect(text).toContain("[REDACTED github_token]");
+  expect(text).toContain("\\n\\n[source context truncated for hosted review]");
+
+  const compare = { projectId: "p", returnBody: KEY, canonText: "Use SQLite." };
+  hosted.answers.set("/v1/veldrum/synthesize", { synthesized_response: "{}", veldrum_score: 1 });
+  const compared = await handleFleetCompare(compare, dependencies);
+  expect(compared).toMatchObject({ response: { synthesizedResponse: "{}" } });
+  expect(JSON.stringify(compared)).not.toContain("core");
+  expect(service.requests.at(-1)?.text).not.toContain(KEY);
+
+  hosted.answers.set("/v1/veldrum/synthesize", { synthesized_response: " " });
+  expect(await handleFleetReview(review, dependencies)).toMatchObject({
+    error: "validation",
+    message: "review response missing synthesized_response",
+  });
+  expect(await handleFleetReview({ ...review, providers: ["a", ""] }, dependencies)).toMatchObject({
+    message: "providers[1] must be a non-empty string",
+  });
+  expect(hosted.paid).toHaveLength(3);
+});
+
+test("a synthesis sends the responses as they are, but for keys", async () => {
+  const { account, service } = await openHostedAccount();
+  const dependencies = hostedDependencies(account);
+  const response = { agentId: "a", body: KEY, extra: 1 };
+  const input = { broadcastId: "b", missionId: "m", auditNature: "n", agentResponses: [response] };
+  expect(await handleFleetSynthesize({ ...input, other: 1 }, dependencies)).toEqual({
+    ok: true,
+    response: { summary: "Agreed." },
+  });
+  expect(service.requests.at(-1)?.body).toEqual({
+    ...input,
+    agentResponses: [{ ...response, body: "[REDACTED github_token]" }],
+  });
+  const wrong = { ...input, agentResponses: [response, { ...response, findings: null }] };
+  expect(await handleFleetSynthesize(wrong, dependencies)).toMatchObject({
+    message: "agentResponses[1].findings must be an array if present",
+  });
+  expect(
+    await handleFleetSynthesize(input, { ...dependencies, apiBase: "https://x.invalid" }),
+  ).toMatchObject({ error: "not_configured" });
+});
+
+it.each([
+  ["/v1/public/wendrel/injections/i-1/verify", true],
+  ["/v1/wendrel/bundle", false],
+  ["/v1/public/wendrel/../../x", false],
+  ["/v1/public/wendrel/%2e%2e/x", false],
+  ["/v1/public/wendrel/\\..\\..\\x", false],
+  ["/v1/public/wendrel/a%2Fb", false],
+  ["https://service.test/v1/public/wendrel/injections/i-1/verify", false],
+])("%s is asked for: %s", (path, isAsked) => {
+  const address = publicVerifyAddress("https://service.test", path);
+  expect(address).toBe(isAsked ? `https://service.test${path}` : undefined);
+});
+
+test("a proof is checked without a token, and holds only when the service says exactly so", async () => {
+  const { account, hosted } = await openHostedAccount();
+  const path = "/v1/public/wendrel/injections/i-1/verify";
+  hosted.answers.set(path, { valid: "true" });
+  expect(await handleVerifyContextProof(path, account)).toEqual({
+    ok: true,
+    valid: false,
+    reason: "",
+    signingKeyResolved: false,
+  });
+  expect(await handleVerifyContextProof(`${path}x`, account)).toMatchObject({
+    error: "backend_error",
+    message: "Verify endpoint returned 404 Not Found",
+  });
+});

@@ -1,0 +1,108 @@
+import { expect, test } from "vitest";
+import type { LaneDiff } from "../../common/laneDiff.js";
+import type { RecentVerify } from "../../common/opsSnapshot.js";
+import { hostedDependencies } from "./callHosted.js";
+import { assembleEvidence, decomposeClaims, handleReconcile } from "./reconcile.js";
+import { openHostedAccount } from "./testing/hostedService.js";
+
+const diff: LaneDiff = {
+  schemaVersion: "corvane-lane-diff.v1",
+  workspace: "/copy",
+  branch: "b",
+  base: null,
+  stat: " 2 files changed",
+  files: [
+    { path: "key.test.ts", status: "M" },
+    { path: "new.ts", status: "R", from: "old.ts" },
+  ],
+  patch: `diff --git a/key.test.ts b/key.test.ts
++-----BEGIN PRIVATE KEY-----
++abc
+diff --git a/old.ts b/new.ts
++const id = "AKIA${"A1".repeat(8)}";
++rest
+`,
+  truncated: false,
+  patchSha256: "",
+  uncommitted: false,
+};
+const verify: RecentVerify = {
+  id: "v",
+  type: "verify",
+  taskId: "T",
+  workspace: "/copy",
+  allPassed: true,
+  summary: "1 check passed",
+  policyPresent: false,
+  policyAllowed: true,
+  pinStatus: "intact",
+  pinDetails: [],
+  checkCount: 1,
+  failCount: 0,
+  at: "",
+};
+
+test("claims are the sentences and list items, each once", () => {
+  const text = `- Fixed the parser. Added tests!\r\n1) Bumped to 2.0.1 and released\nDone.\nfixed   the PARSER.`;
+  expect(decomposeClaims(text)).toEqual([
+    "Fixed the parser.",
+    "Added tests!",
+    "Bumped to 2.0.1 and released",
+  ]);
+  const many = Array.from({ length: 100 }, (_, index) => `Sentence number ${index}.`).join(" ");
+  expect(decomposeClaims(many)).toHaveLength(40);
+});
+
+test("the evidence holds every change, with marks in the place of keys", () => {
+  expect(assembleEvidence(diff, verify)).toBe(`=== CHANGED FILES (2) ===
+M\tkey.test.ts
+R\told.ts\tnew.ts
+
+=== DIFF STAT ===
+ 2 files changed
+
+=== DIFF ===
+diff --git a/key.test.ts b/key.test.ts
++[REDACTED private_key]diff --git a/old.ts b/new.ts
++const id = "[REDACTED aws_access_key]";
++rest
+
+
+=== VERIFY / TESTS ===
+allPassed=true; checks=1, failed=0, infra=unknown; pin=intact
+1 check passed`);
+  const files = Array.from({ length: 501 }, () => ({ path: "a", status: "M" }));
+  expect(assembleEvidence({ ...diff, files }, null)).toContain(
+    "… and 1 more (the first 500 are listed)\n\n",
+  );
+});
+
+test("the service judges the claims, and no half answer reads as agreement", async () => {
+  const { account, hosted, service } = await openHostedAccount();
+  let narrative = "I fixed the parser for good.";
+  const dependencies = {
+    ...hostedDependencies(account),
+    readNarrative: async () => narrative,
+    computeLaneDiff: async () => diff,
+    readVerifyRecord: async () => verify,
+  };
+  const lane = { boardFolderPath: "/b", taskId: "T", agentId: "a", workspacePath: "/copy" };
+  const reconcile = (input: unknown = lane) => handleReconcile(input, dependencies);
+  const findings = { method: "llm-nli", divergences: [{ claim: "c", label: "contradicts" }] };
+  hosted.answers.set("/v1/veldrum/reconcile", { ...findings, entailed: 0 });
+  expect(await reconcile()).toMatchObject({
+    ok: true,
+    response: { ...findings, entailed: 0, claimsSent: 1 },
+  });
+  expect(service.requests.at(-1)?.body).toMatchObject({ claims: [narrative], allow_llm: true });
+
+  hosted.answers.set("/v1/veldrum/reconcile", { method: "llm-nli" });
+  expect(await reconcile()).toMatchObject({ ok: false, error: "network" });
+  narrative = "Done.";
+  expect(await reconcile()).toMatchObject({ ok: true, response: { method: "none" } });
+  expect(hosted.paid).toHaveLength(2);
+  expect(await reconcile({ ...lane, taskId: "" })).toMatchObject({
+    error: "validation",
+    message: "taskId must be a non-empty string",
+  });
+});

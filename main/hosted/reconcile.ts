@@ -1,0 +1,190 @@
+/**
+ * Whether an agent's words agree with its own evidence. Claims and evidence are put together without
+ * a model, the same bytes for the same inputs; the hosted service judges them. It records nothing.
+ */
+import { redactCredentialForms } from "../../common/credentialForms.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
+import { filledText, isJsonObject, type JsonValue, textOrAbsent } from "../../common/json.js";
+import type { LaneCopyRequest, LaneDiff, LaneDiffFile } from "../../common/laneDiff.js";
+import type { RecentVerify } from "../../common/opsSnapshot.js";
+import type {
+  Divergence,
+  ReconcileAnswer,
+  ReconcileRequest,
+  ReconcileResponse,
+} from "../../common/reconcile.js";
+import { sha256 } from "../platform/sha256.js";
+import { callHosted, type HostedDependencies, validationFailure } from "./callHosted.js";
+
+export interface ReconcileDependencies extends HostedDependencies {
+  readNarrative(request: {
+    boardFolderPath: string;
+    reportPath?: string;
+    fallback?: string;
+  }): Promise<string>;
+  computeLaneDiff(copy: Required<LaneCopyRequest>): Promise<LaneDiff>;
+  /** The newest verification of the lane's copy. */
+  readVerifyRecord(copy: Required<LaneCopyRequest>): Promise<RecentVerify | null>;
+}
+
+/** Below what the service takes, so that it leaves none out. */
+const MAX_RECONCILE_CLAIMS = 40;
+const MIN_CLAIM_LENGTH = 12;
+const EVIDENCE_FILES_LISTED = 500;
+const CLAIM_METHOD = "deterministic-sentence-split";
+
+export async function handleReconcile(
+  input: unknown,
+  dependencies: ReconcileDependencies,
+): Promise<ReconcileAnswer> {
+  const request = validateReconcileInput(input);
+  if (typeof request === "string") return validationFailure(request);
+  let claims: string[];
+  let evidence: string;
+  try {
+    const { boardFolderPath, reportPath, narrative: fallback } = request;
+    const narrative = await dependencies.readNarrative({ boardFolderPath, reportPath, fallback });
+    claims = decomposeClaims(redactCredentialForms(narrative).text);
+    const diff = await dependencies.computeLaneDiff(request);
+    evidence = assembleEvidence(diff, await dependencies.readVerifyRecord(request));
+  } catch (error) {
+    const message = `Could not assemble reconcile evidence: ${errorMessageOf(error)}`;
+    return { ok: false, error: "assembly_error", message };
+  }
+  const sent = {
+    claimMethod: CLAIM_METHOD,
+    claimsSent: claims.length,
+    evidenceSha256: sha256(evidence),
+  };
+  if (claims.length === 0) return { ok: true, response: { ...NOTHING_TO_CHECK, ...sent } };
+  return callHosted(
+    {
+      path: "/v1/veldrum/reconcile",
+      body: { claims, evidence, allow_llm: true },
+      signedOut:
+        "Ostrand cloud is not signed in. Open Settings and sign in to reconcile against the platform.",
+      expired: "Ostrand cloud sign-in was rejected by the backend. Sign in again in Settings.",
+      unreachable: "Network error calling reconcile",
+      // Its 402 is a refusal like any other.
+      isFree: true,
+      read: (json) => ({ ok: true, response: { ...judgementOf(json), ...sent } }),
+    },
+    dependencies,
+  );
+}
+
+const REQUIRED_FIELDS = ["boardFolderPath", "taskId", "agentId", "workspacePath"] as const;
+
+function validateReconcileInput(input: unknown): ReconcileRequest | string {
+  if (!isJsonObject(input)) return "input must be an object";
+  const { boardFolderPath, taskId, agentId, workspacePath } = input;
+  const isFilled = (value: unknown): value is string => typeof value === "string" && value !== "";
+  if (
+    !isFilled(boardFolderPath) ||
+    !isFilled(taskId) ||
+    !isFilled(agentId) ||
+    !isFilled(workspacePath)
+  ) {
+    const field = REQUIRED_FIELDS.find((name) => !isFilled(input[name]));
+    return `${field} must be a non-empty string`;
+  }
+  const reportPath = textOrAbsent(input.reportPath);
+  const narrative = textOrAbsent(input.narrative);
+  return { boardFolderPath, taskId, agentId, workspacePath, reportPath, narrative };
+}
+
+/** The sentences and list items of a text, each once. */
+export function decomposeClaims(narrative: string): string[] {
+  const claims = new Map<string, string>();
+  for (const line of narrative.split(/\r?\n/)) {
+    const text = line.replace(/^\s*(?:[-*+]|\d+[.)])\s+/, "").trim();
+    for (const sentence of text.split(/(?<=[.!?])\s+/)) {
+      const key = sentence.replace(/\s+/g, " ").toLowerCase();
+      if (sentence.length < MIN_CLAIM_LENGTH || claims.has(key)) continue;
+      claims.set(key, sentence);
+      if (claims.size === MAX_RECONCILE_CLAIMS) return [...claims.values()];
+    }
+  }
+  return [...claims.values()];
+}
+
+export function assembleEvidence(diff: LaneDiff, verify: RecentVerify | null): string {
+  const { files, stat } = diff;
+  const listed = files.slice(0, EVIDENCE_FILES_LISTED).map(fileLine);
+  const rest = files.length - listed.length;
+  if (rest > 0) listed.push(`… and ${rest} more (the first ${EVIDENCE_FILES_LISTED} are listed)`);
+  const sections = [
+    [`CHANGED FILES (${files.length})`, listed.join("\n")],
+    ["DIFF STAT", stat],
+    ["DIFF", patchText(diff)],
+    ["VERIFY / TESTS", verifyText(verify)],
+  ];
+  return sections.map(([header, body]) => `=== ${header} ===\n${body}`).join("\n\n");
+}
+
+function fileLine({ status, path, from }: LaneDiffFile): string {
+  return [status, ...(from ? [from] : []), path].join("\t");
+}
+
+/** File by file: in a test, a key often begins and never ends, and would take all that follows. */
+function patchText({ patch, truncated }: LaneDiff): string {
+  // Of a credential that the cut went through, no pattern would know the rest.
+  const whole = truncated ? patch.slice(0, patch.lastIndexOf("\n") + 1) : patch;
+  const text = whole
+    .split(/^(?=diff --git )/m)
+    .map((file) => redactCredentialForms(file).text)
+    .join("");
+  return truncated
+    ? `${text}\n[patch truncated at 500KB — evidence is a prefix of the full diff]`
+    : text;
+}
+
+function verifyText(verify: RecentVerify | null): string {
+  if (!verify) return "no verify record for this lane";
+  const { allPassed, checkCount, failCount, infraCount, pinStatus, summary } = verify;
+  const count = (value: number | undefined) => value ?? "unknown";
+  const counts = `allPassed=${allPassed}; checks=${count(checkCount)}, failed=${count(failCount)}, infra=${count(infraCount)}; pin=${pinStatus}`;
+  return summary ? `${counts}\n${redactCredentialForms(summary).text}` : counts;
+}
+
+type Judgement = Pick<ReconcileResponse, "method" | "note" | "divergences">;
+
+const NOTHING_TO_CHECK = {
+  claims_total: 0,
+  entailed: 0,
+  contradicted: 0,
+  neutral: 0,
+  divergences: [],
+  per_claim: [],
+  method: "none",
+  note: "No checkable claims were found in the narrative (deterministic split).",
+};
+
+/** The answer as it came. One without its findings must not read as "no divergence". */
+function judgementOf(json: JsonValue): Judgement {
+  const { divergences, method, note } = isJsonObject(json) ? json : {};
+  const read = Array.isArray(divergences) ? divergences.map(divergenceOf) : [undefined];
+  const known = read.filter((divergence) => divergence !== undefined);
+  if (known.length < read.length || typeof method !== "string") {
+    throw new Error("The answer holds no readable findings.");
+  }
+  return {
+    ...(isJsonObject(json) && json),
+    method,
+    note: textOrAbsent(note) ?? "",
+    divergences: known,
+  };
+}
+
+function divergenceOf(item: JsonValue): Divergence | undefined {
+  if (!isJsonObject(item)) return undefined;
+  const { label, rationale } = item;
+  const claim = filledText(item.claim);
+  if (!claim || (label !== "neutral" && label !== "contradicts")) return undefined;
+  return {
+    claim,
+    label,
+    method: textOrAbsent(item.method) ?? "",
+    ...(typeof rationale === "string" && { rationale }),
+  };
+}

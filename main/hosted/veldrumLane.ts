@@ -1,0 +1,74 @@
+import type { HostedResult } from "../../common/hosted.js";
+import { filledText, isJsonObject, type JsonObject } from "../../common/json.js";
+import { callHosted, type HostedDependencies } from "./callHosted.js";
+
+export const DEFAULT_PROVIDERS = ["openai", "anthropic"];
+
+/** One question to several model providers, whose answers the service joins. */
+export interface LaneQuestion<Answer> {
+  /** What the operator's messages call it: "review" or "compare". */
+  name: string;
+  prompt: string;
+  persona: string;
+  providers: string[];
+  attachment?: { filename: string; text: string };
+  signedOut: string;
+  unreachable: string;
+  read(answer: JsonObject, joined: { synthesizedResponse: string; requestId: string }): Answer;
+}
+
+export function askVeldrumLane<Answer>(
+  question: LaneQuestion<Answer>,
+  dependencies: HostedDependencies,
+): Promise<HostedResult<{ response: Answer }>> {
+  const { name, attachment, read } = question;
+  return callHosted<{ response: Answer }>(
+    {
+      path: "/v1/veldrum/synthesize",
+      body: {
+        prompt: question.prompt,
+        providers: question.providers,
+        system_prompt: question.persona,
+        synthesis_strategy: "comprehensive",
+        validate_citations: false,
+        include_attachments_in_context: attachment !== undefined,
+        ...(attachment && {
+          attachments: [
+            {
+              filename: attachment.filename,
+              content_type: "text",
+              text_content: attachment.text,
+              was_redacted: false,
+            },
+          ],
+        }),
+      },
+      signedOut: question.signedOut,
+      expired:
+        "Ostrand cloud sign-in was rejected by the backend. Open Settings and sign in again.",
+      unreachable: question.unreachable,
+      read(json) {
+        const refuse = (problem: string) =>
+          ({ ok: false, error: "validation", message: `${name} response ${problem}` }) as const;
+        if (!isJsonObject(json)) return refuse("must be an object");
+        const { synthesized_response: text, request_id: id } = json;
+        if (typeof text !== "string" || !text.trim()) return refuse("missing synthesized_response");
+        const requestId = typeof id === "string" && id ? id : `${name}-${Date.now()}`;
+        return { ok: true, response: read(json, { synthesizedResponse: text, requestId }) };
+      },
+    },
+    dependencies,
+  );
+}
+
+/** At most so much of a text, with a mark that says what was cut. */
+export function boundedFor(text: string, maxLength: number, what: string): string {
+  const trimmed = text.trim();
+  return trimmed.length > maxLength ? `${trimmed.slice(0, maxLength)}\n\n[${what}]` : trimmed;
+}
+
+/** The first of the fields that holds no text, as a sentence. */
+export function missingText(input: JsonObject, fields: readonly string[]): string | undefined {
+  const missing = fields.find((field) => !filledText(input[field]));
+  return missing && `${missing} must be a non-empty string`;
+}

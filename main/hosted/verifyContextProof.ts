@@ -1,0 +1,42 @@
+import {
+  type ContextProofResult,
+  NOT_A_VERIFY_PATH_MESSAGE,
+  publicVerifyAddress,
+} from "../../common/contextProof.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
+import { NO_HOSTED_SERVICE_MESSAGE } from "../../common/hosted.js";
+import { membersOf } from "../../common/json.js";
+import { isSet } from "../../common/product.js";
+import { fetchAccountJson } from "../account/accountFetch.js";
+import type { HostedDependencies } from "./callHosted.js";
+
+/** Checks the proof of a roadmap's context, as anybody could: no token goes along. */
+export async function handleVerifyContextProof(
+  verifyUrl: unknown,
+  { apiBase, fetch }: Pick<HostedDependencies, "apiBase" | "fetch">,
+): Promise<ContextProofResult> {
+  const address = publicVerifyAddress(apiBase, verifyUrl);
+  if (!address) return { ok: false, error: "validation", message: NOT_A_VERIFY_PATH_MESSAGE };
+  if (!isSet(apiBase)) {
+    return { ok: false, error: "not_configured", message: NO_HOSTED_SERVICE_MESSAGE };
+  }
+  try {
+    const answer = await fetchAccountJson(address, { method: "GET" }, { fetch });
+    const { status, statusText, json } = answer;
+    if (!answer.ok) {
+      const message = `Verify endpoint returned ${status} ${statusText}`;
+      return { ok: false, error: "backend_error", status, message };
+    }
+    if (json === undefined) throw new Error("The answer isn't JSON.");
+    const { valid, reason, signing_key_resolved: resolved } = membersOf(json);
+    return {
+      ok: true,
+      valid: valid === true,
+      reason: typeof reason === "string" ? reason : "",
+      signingKeyResolved: resolved === true,
+    };
+  } catch (error) {
+    const message = `Network error verifying proof: ${errorMessageOf(error)}`;
+    return { ok: false, error: "network", message };
+  }
+}
