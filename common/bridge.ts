@@ -114,6 +114,7 @@ import type {
   RepoIdentitiesRequest,
   RepositoryInspection,
 } from "./repository.js";
+import type { GenerateAnswer, GenerateApprovalRequest, GenerateRequest } from "./roadmapRouting.js";
 import type {
   ApproveRunCommandRequest,
   RunCommandDescription,
@@ -256,8 +257,8 @@ export interface RequestChannels {
 
   // Hosted services and outbound integrations
   "fleet:synthesize": Request<[input: unknown], HostedResult<{ response: JsonValue }>>;
-  "fleet:generate": Request<[input: unknown]>;
-  "fleet:approveGenerate": Request<[input: unknown]>;
+  "fleet:generate": Request<[input: GenerateRequest], GenerateAnswer>;
+  "fleet:approveGenerate": Request<[input: GenerateApprovalRequest], GenerateAnswer>;
   "fleet:review": Request<[input: FleetReviewRequest], HostedResult<{ response: FleetReview }>>;
   "fleet:compare": Request<
     [input: FleetCompareRequest],

@@ -41,7 +41,7 @@ export interface HostedCall<Payload extends object, Kind extends string = never>
 }
 
 /** A model may work for minutes behind one call, and what it writes is long. */
-const MODEL_TIMEOUT_MS = 160_000;
+export const MODEL_TIMEOUT_MS = 160_000;
 const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
 
 /**

@@ -1,4 +1,5 @@
 import type { AnalyticsSendAnswer } from "../../common/usageEvents.js";
+import { getProviderKeys } from "../account/operatorProviderKeys.js";
 import { withAuthRefreshRetry } from "../account/tokenRefresh.js";
 import { diffReturnedCopy } from "../board/acceptance/copyReview.js";
 import { analyticsTransport, sendAnalytics } from "../hosted/analyticsSend.js";
@@ -9,19 +10,36 @@ import { handleFleetCredits } from "../hosted/fleetCredits.js";
 import { handleFleetReview } from "../hosted/fleetReview.js";
 import { handleFleetSynthesize } from "../hosted/fleetSynth.js";
 import { handleReconcile } from "../hosted/reconcile.js";
+import {
+  handleFleetGenerate,
+  handleFleetGenerateApproval,
+} from "../hosted/roadmap/fleetGenerate.js";
+import { generateDependencies } from "../hosted/roadmap/routing.js";
 import { handleVerifyContextProof } from "../hosted/verifyContextProof.js";
 import { requestTeam } from "../hosted/workspaces/teamClient.js";
 import { readLaneNarrative, readNewestVerify } from "./reconcileLookups.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 import type { Shell } from "./shell.js";
 
+interface HostedShell extends Pick<Shell, "account" | "dataFolder"> {
+  desktop: Pick<Shell["desktop"], "secrets">;
+  launch: Pick<Shell["launch"], "outsideBase">;
+}
+
 /** Calls to services outside. One whose sign-in has expired is made once more after a refresh. */
 export function hostedHandlers({
   account,
-  launch,
-}: Pick<Shell, "account"> & { launch: Pick<Shell["launch"], "outsideBase"> }): RequestHandlers {
+  dataFolder,
+  desktop,
+  launch: { outsideBase },
+}: HostedShell): RequestHandlers {
   const dependencies = hostedDependencies(account);
-  const analytics = analyticsTransport(launch.outsideBase);
+  const analytics = analyticsTransport(outsideBase);
+  const { secrets } = desktop;
+  const planning = {
+    outsideBase,
+    getProviderKeys: () => getProviderKeys({ dataFolder, secrets }),
+  };
   const reconcile = {
     ...dependencies,
     readNarrative: readLaneNarrative,
@@ -32,6 +50,14 @@ export function hostedHandlers({
     "fleet:credits": () => withAuthRefreshRetry(account, () => handleFleetCredits(dependencies)),
     "fleet:synthesize": (_request, input) =>
       withAuthRefreshRetry(account, () => handleFleetSynthesize(input, dependencies)),
+    "fleet:generate"(_request, input) {
+      const own = generateDependencies(account, planning);
+      return withAuthRefreshRetry(account, () => handleFleetGenerate(input, own));
+    },
+    "fleet:approveGenerate"(_request, input) {
+      const own = generateDependencies(account, planning);
+      return withAuthRefreshRetry(account, () => handleFleetGenerateApproval(input, own));
+    },
     "fleet:review": (_request, input) =>
       withAuthRefreshRetry(account, () => handleFleetReview(input, dependencies)),
     "fleet:compare": (_request, input) =>

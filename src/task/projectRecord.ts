@@ -1,4 +1,7 @@
 import type { ContinuityCanon } from "../../common/continuityCanon.js";
+import type { Workflow } from "../../common/workflows.js";
+
+export { WORKFLOWS, type Workflow } from "../../common/workflows.js";
 
 /** One piece of work that the operator gives to his agents. The page alone keeps it. */
 export interface ProjectRecord {
@@ -25,24 +28,6 @@ export interface ProjectRecord {
   decisionProofs?: readonly DecisionProof[];
   canon?: ContinuityCanon;
 }
-
-export const WORKFLOWS = [
-  "build",
-  "maintain",
-  "troubleshoot",
-  "audit",
-  "vendor-audit",
-  "sweep",
-  "broadcast",
-  "administer",
-  "evidence",
-  "import",
-  "automation",
-  "import-n8n",
-  "import-make",
-  "import-zapier",
-] as const;
-export type Workflow = (typeof WORKFLOWS)[number];
 
 export interface ChatMessage {
   id: string;

@@ -49,6 +49,8 @@ export interface AccountService {
   confirm(address: string): void;
   /** What other subjects' tests have it answer besides, to requests with a valid token. */
   hosted: (request: ReceivedRequest) => ServiceAnswer | undefined;
+  /** The same for the vendors whose place the service takes. */
+  outside: (request: ReceivedRequest) => ServiceAnswer | undefined;
   /** Makes the access tokens of all sessions too old. */
   expireAccessTokens(): void;
   close(): void;
@@ -101,6 +103,7 @@ export async function startAccountService(port = 0): Promise<AccountService> {
       grant.confirmed = true;
     },
     hosted: () => undefined,
+    outside: () => undefined,
     expireAccessTokens: () => validAccess.clear(),
     close,
   };
@@ -152,7 +155,9 @@ export async function startAccountService(port = 0): Promise<AccountService> {
         validAccess.delete(String(headers.authorization).replace("Bearer ", ""));
         return { status: 204 };
       default:
-        return hostedAnswer(request);
+        return path.startsWith("/v1/")
+          ? hostedAnswer(request)
+          : (service.outside(request) ?? { status: 404 });
     }
   }
 

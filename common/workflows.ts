@@ -1,0 +1,18 @@
+/** What a project is about. */
+export const WORKFLOWS = [
+  "build",
+  "maintain",
+  "troubleshoot",
+  "audit",
+  "vendor-audit",
+  "sweep",
+  "broadcast",
+  "administer",
+  "evidence",
+  "import",
+  "automation",
+  "import-n8n",
+  "import-make",
+  "import-zapier",
+] as const;
+export type Workflow = (typeof WORKFLOWS)[number];

@@ -1,0 +1,161 @@
+/** How the service is told of a run that the operator's own key pays for: its spec, claim and outcome. */
+import type { ByoProvider } from "../../../common/account.js";
+import { errorMessageOf } from "../../../common/errorMessage.js";
+import { isJsonObject, type JsonObject } from "../../../common/json.js";
+import { byoProviderOf } from "../../../common/roadmapRouting.js";
+import { type GenerateDependencies, mapHttpError, redactSecrets, routingFetch } from "./routing.js";
+
+export interface ByoExecutionSpec {
+  promptTemplateVersion: string;
+  systemPrompt: string;
+  roadmapJsonSchema: JsonObject;
+  specHash: string;
+}
+
+export interface ByoClaim {
+  executionId: string;
+  /** Good for the one report of the outcome. */
+  outcomeToken: string;
+  provider: ByoProvider;
+  model: string;
+  maxOutputTokens: number;
+  maxCostUsd: number;
+  /** For a million tokens. */
+  inputPerMtokUsd: number;
+  outputPerMtokUsd: number;
+}
+
+export interface ByoOutcomeReport {
+  status:
+    | "completed"
+    /** The claim was for another route; the provider wasn't called. */
+    | "cancelled"
+    | "cost_limit_exceeded"
+    | "invalid_server_evidence_claim"
+    | "invalid_output"
+    | "model_identity_mismatch"
+    | "provider_failed";
+  actualModel: string;
+  inputTokens: number;
+  outputTokens: number;
+  latencyMs: number;
+  promptHash: string;
+  contextHash: string;
+  /** Only of a valid roadmap. */
+  outputHash?: string;
+}
+
+export type ReportedOutcome =
+  | { ok: true; outcome: { recordedStatus: string; receipt: JsonObject } }
+  | { ok: false; message: string };
+
+export function parseByoSpec(value: unknown): ByoExecutionSpec | undefined {
+  if (!isJsonObject(value)) return undefined;
+  const { promptTemplateVersion, systemPrompt, roadmapJsonSchema, specHash } = value;
+  const isWhole =
+    typeof promptTemplateVersion === "string" &&
+    isFilled(systemPrompt) &&
+    isJsonObject(roadmapJsonSchema) &&
+    typeof specHash === "string" &&
+    /^[0-9a-f]{64}$/.test(specHash);
+  return isWhole ? { promptTemplateVersion, systemPrompt, roadmapJsonSchema, specHash } : undefined;
+}
+
+export function parseByoClaim(value: unknown): ByoClaim | undefined {
+  if (!isJsonObject(value)) return undefined;
+  const { executionId, outcomeToken, model, maxOutputTokens, maxCostUsd } = value;
+  const { inputPerMtokUsd, outputPerMtokUsd } = value;
+  const provider = byoProviderOf(value.provider);
+  const isWhole =
+    provider !== undefined &&
+    isFilled(executionId) &&
+    isFilled(outcomeToken) &&
+    isFilled(model) &&
+    isAmount(maxOutputTokens) &&
+    isAmount(maxCostUsd) &&
+    isAmount(inputPerMtokUsd) &&
+    isAmount(outputPerMtokUsd);
+  if (!isWhole) return undefined;
+  return {
+    executionId,
+    outcomeToken,
+    provider,
+    model,
+    maxOutputTokens,
+    maxCostUsd,
+    inputPerMtokUsd,
+    outputPerMtokUsd,
+  };
+}
+
+function isFilled(value: unknown): value is string {
+  return typeof value === "string" && value !== "";
+}
+
+function isAmount(value: unknown): value is number {
+  return typeof value === "number" && Number.isFinite(value) && value >= 0;
+}
+
+const MAX_REPORTED_MODEL_CHARS = 128;
+
+function boundedModelId(model: string): string {
+  return model.length > MAX_REPORTED_MODEL_CHARS
+    ? `${model.slice(0, MAX_REPORTED_MODEL_CHARS - 1)}…`
+    : model;
+}
+
+/**
+ * Tells the service how a run ended, at most twice: the model may have worked for longer than the
+ * token was good for.
+ */
+export async function reportByoOutcome(
+  dependencies: GenerateDependencies,
+  firstToken: string,
+  claim: ByoClaim,
+  report: ByoOutcomeReport,
+  secrets: readonly string[],
+): Promise<ReportedOutcome> {
+  const { executionId, outcomeToken, provider } = claim;
+  const { status, actualModel, ...rest } = report;
+  const body: JsonObject = {
+    executionId,
+    outcomeToken,
+    status,
+    actualProvider: provider,
+    actualModel: boundedModelId(actualModel),
+    ...rest,
+  };
+  const first = await attempt(dependencies, body, firstToken, [...secrets, outcomeToken]);
+  if (first.ok || first.isFinal) return first;
+  if (first.isRefusedToken) await dependencies.refreshAuth().catch(() => false);
+  const token = await dependencies.getToken().catch(() => null);
+  return token ? attempt(dependencies, body, token, [...secrets, outcomeToken, token]) : first;
+}
+
+type Attempt =
+  | Extract<ReportedOutcome, { ok: true }>
+  | { ok: false; message: string; isFinal: boolean; isRefusedToken?: boolean };
+
+async function attempt(
+  dependencies: GenerateDependencies,
+  body: JsonObject,
+  token: string,
+  secrets: readonly string[],
+): Promise<Attempt> {
+  try {
+    const answer = await routingFetch(dependencies, { path: "/byo/outcome", body, token, secrets });
+    const { status } = answer;
+    if (!answer.ok) {
+      const { message } = mapHttpError(answer, secrets);
+      const isRefusedToken = status === 401;
+      return { ok: false, message, isFinal: !isRefusedToken && status < 500, isRefusedToken };
+    }
+    const { recordedStatus, receipt } = answer.data ?? {};
+    return typeof recordedStatus === "string" && isJsonObject(receipt)
+      ? { ok: true, outcome: { recordedStatus, receipt } }
+      : { ok: false, message: "the outcome response was malformed", isFinal: true };
+  } catch (error) {
+    const message = redactSecrets(errorMessageOf(error), secrets);
+    return { ok: false, message, isFinal: !dependencies.isSessionCurrent() };
+  }
+}
