@@ -1,9 +1,18 @@
+import { membersOf } from "../../common/json.js";
+
 /** How the operator is led to one card, on the page where it is. */
 
 export interface FocusState {
   focusTaskId: string;
   /** The same task can be asked for again. */
   focusNonce?: number;
+}
+
+/** What a page was opened for, out of its address's state. */
+export function focusOf(state: unknown): FocusState | null {
+  const { focusTaskId, focusNonce } = membersOf(state);
+  if (typeof focusTaskId !== "string" || focusTaskId === "") return null;
+  return { focusTaskId, ...(typeof focusNonce === "number" && { focusNonce }) };
 }
 
 export function boardFocusLink(

@@ -1,141 +1,216 @@
-import { memo, useCallback, useMemo, useState } from "react";
-import { useShallow } from "zustand/shallow";
-import { BoardWriteBlockedBanner } from "../board/BoardWriteBlockedBanner.js";
-import { boardStatusLine } from "../board/boardStatus.js";
-import type { LedgerRow } from "../board/ledger/ledgerRow.js";
+import { useCallback, useEffect, useState } from "react";
+import { useLocation } from "react-router-dom";
+import { useErrorShownEvent } from "../analytics/useErrorShownEvent.js";
+import { BoardStatusLines } from "../board/BoardStatusLines.js";
+import {
+  listViewState,
+  recordUnreadableEmpty,
+  statusUnreadableMessage,
+} from "../board/boardList.js";
+import { errorWhyText } from "../board/boardStatus.js";
+import { focusOf } from "../board/focusRequests.js";
+import type { Ledger } from "../board/ledger/ledgerRow.js";
 import { useLedger } from "../board/ledger/useLedger.js";
-import { packetStateLabel } from "../board/stateLabels.js";
-import { boardClient, useBoard } from "../board/useBoard.js";
-import { Banner } from "../components/ui/Banner.js";
+import { ProjectTruthSection } from "../board/ProjectTruth.js";
+import { recordIntegrityTile } from "../board/recordIntegrityTile.js";
+import { useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
-import { Chip } from "../components/ui/Chip.js";
+import { Disclosure } from "../components/ui/Disclosure.js";
 import { EmptyState } from "../components/ui/EmptyState.js";
-import { Measured } from "../components/ui/Measured.js";
+import { Figures } from "../components/ui/Figures.js";
+import { Log } from "../components/ui/Log.js";
 import { Page } from "../components/ui/Page.js";
 import { PageHeader } from "../components/ui/PageHeader.js";
-import type { Tone } from "../components/ui/tone.js";
+import { Rows } from "../components/ui/Rows.js";
 import { UserMessageView } from "../components/ui/UserMessageView.js";
-import { notify } from "../lib/notify.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import { emptyStates } from "../lib/emptyStates.js";
 import { pageTitleFor } from "../lib/pageTitles.js";
-import { sendAct } from "../lib/sendAct.js";
-import { clipOneLine } from "../lib/shortTexts.js";
-import { useNow } from "../lib/useNow.js";
+import { useWindowTitle } from "../lib/useWindowTitle.js";
+import { openNewTaskSheet } from "../newTask/newTaskSheetStore.js";
 import { useAgentRuns } from "../runs/useAgentRuns.js";
+import { LaneCard, laneCardOf } from "./LaneCard.js";
+import { LaneInspector } from "./LaneInspector.js";
 import "./boardPage.css";
 
-/** Every task of the board, by whose move it is. */
+/** Every task of the board once, by whose move it is. */
 export function BoardPage() {
-  const { groups, empty } = useLedger(useAgentRuns(useBoard(({ folderPath }) => folderPath)));
-  const [sending, setSending] = useState<string | null>(null);
-  const [refusal, setRefusal] = useState<{ taskId: string; message: string } | null>(null);
-
-  const send = useCallback(async ({ taskId, packetPath, owner }: LedgerRow) => {
-    setSending(taskId);
-    setRefusal(null);
-    const { packetsById, dispatchPacket } = boardClient.getState();
-    const expectedHash = packetsById.get(taskId)?.fileHash ?? undefined;
-    const outcome = await sendAct(() =>
-      dispatchPacket({ taskId, filePath: packetPath, agent: owner, expectedHash }),
-    );
-    setSending(null);
-    if (outcome.kind !== "done") setRefusal({ taskId, message: outcome.message });
-    else if (outcome.warning) notify.warning(outcome.warning);
-    else notify.success(`${taskId} was handed to ${outcome.answer.agent}.`);
-  }, []);
-
+  const folderPath = useBoard((board) => board.folderPath);
+  const ledger = useLedger(useAgentRuns(folderPath));
+  const [selected, select] = useSelectedTask();
+  const view = useBoard(({ packets, isLoading, error, opsError }) =>
+    listViewState({
+      itemCount: packets.length,
+      isLoading,
+      boardFailed: error !== null,
+      statusFailed: opsError !== null,
+      hasFolder: folderPath !== null,
+    }),
+  );
+  useErrorShownEvent(
+    "board",
+    "board_unreadable",
+    useBoard(({ error }) => error !== null),
+  );
+  useErrorShownEvent(
+    "board",
+    "governance_read_failed",
+    useBoard(({ opsError }) => opsError !== null),
+  );
+  const close = () => {
+    select(null);
+    // The card may stand in another group by now, and then it isn't the one that opened this.
+    if (selected) requestAnimationFrame(() => laneCardOf(selected)?.focus());
+  };
+  const isCounted = view === "list" || view === "empty";
   return (
     <Page>
       <PageHeader {...pageTitleFor("/board")} />
-      <BoardState />
-      {refusal && (
-        <Banner tone="alarm" role="alert" title={`${refusal.taskId} was not handed over`}>
-          <p>{refusal.message}</p>
-        </Banner>
+      <BoardStatusLines scanFailureShownInBody={view === "error"} />
+      <BoardFigures counts={isCounted ? ledger.counts : null} />
+      <ProjectTruthSection folderPath={folderPath} />
+      {view === "loading" && <p role="status">Reading the record…</p>}
+      {view === "error" && <Unreadable />}
+      {view === "empty" && (
+        <EmptyState
+          title={emptyStates.board.title}
+          action={
+            <Button kind="primary" onClick={() => openNewTaskSheet("empty_state")}>
+              {emptyStates.board.action}
+            </Button>
+          }
+        >
+          {emptyStates.board.body}
+        </EmptyState>
       )}
-      {empty && <EmptyState title="No tasks yet">A new task stands here at once.</EmptyState>}
-      {groups.map(({ key, label, cards }) => (
+      {ledger.groups.map(({ key, label, cards }) => (
         <section key={key} className="task-group">
           <h2>
             {label} · {cards.length}
           </h2>
-          <ul className={key === "your" ? "rows raised" : "rows"}>
-            {cards.map((row) => (
-              <Task key={row.taskId} row={row} busy={sending === row.taskId} onSend={send} />
+          <Rows raised={key === "your"}>
+            {cards.map((card) => (
+              <LaneCard key={card.taskId} card={card} onSelect={select} />
             ))}
-          </ul>
+          </Rows>
         </section>
       ))}
+      <Selected ledger={ledger} taskId={selected} onClose={close} />
     </Page>
   );
 }
 
-/** What was read of the board and when, and all that keeps it from being read or written. */
-function BoardState() {
-  const board = useBoard(
-    useShallow((board) => ({
-      folderPath: board.folderPath,
-      packetCount: board.packets.length,
-      unparseableCount: board.unparseable.length,
-      scanErrorCount: board.scanErrors.length,
-      lastScannedAt: board.lastScannedAt,
-      error: board.error,
-      opsError: board.opsError,
-      eventChain: board.opsSnapshot?.eventChain,
-      refresh: board.refresh,
-    })),
-  );
-  const nowMs = useNow(10_000);
-  const { line, problems } = useMemo(() => boardStatusLine(board, nowMs), [board, nowMs]);
-  const refresh = () => void board.refresh();
+/** The task that the operator opened, here or from another page. */
+function useSelectedTask(): [string | null, (taskId: string | null) => void] {
+  const [selected, setSelected] = useState<string | null>(null);
+  const asked = focusOf(useLocation().state)?.focusTaskId;
+  useEffect(() => {
+    if (asked) setSelected(asked);
+  }, [asked]);
+  useWindowTitle(selected);
+  return [selected, useCallback((taskId) => setSelected(taskId), [])];
+}
+
+interface SelectedProps {
+  ledger: Ledger;
+  taskId: string | null;
+  onClose: () => void;
+}
+
+function Selected({ ledger, taskId, onClose }: SelectedProps) {
+  const folderPath = useBoard((board) => board.folderPath);
+  const ops = useBoard(({ opsSnapshot }) => opsSnapshot);
+  const refresh = useBoard((board) => board.refresh);
+  const card =
+    taskId !== null &&
+    ledger.groups.flatMap(({ cards }) => cards).find((card) => card.taskId === taskId);
+  if (!card) return null;
   return (
-    <div className="stack">
-      <Measured className="faint">{line}</Measured>
-      {problems.map((message) => (
-        <UserMessageView key={message.headline} message={message} onAction={refresh} />
-      ))}
-      <BoardWriteBlockedBanner
-        folderPath={board.folderPath}
-        trigger={board.opsError}
-        onCleared={refresh}
-      />
-    </div>
+    <LaneInspector
+      card={card}
+      ops={ops}
+      boardFolderPath={folderPath}
+      onRefresh={() => void refresh()}
+      onClose={onClose}
+    />
   );
 }
 
-const PILL_TONES: Readonly<Record<LedgerRow["lane"]["attention"]["bucket"], Tone>> = {
-  needs: "pending",
-  blocked: "alarm",
-  integrity: "alarm",
-  sealed: "muted",
-  running: "live",
-};
-
-const OWNER_CHARS = 20;
-
-interface TaskProps {
-  row: LedgerRow;
-  busy: boolean;
-  onSend: (row: LedgerRow) => Promise<void>;
+function BoardFigures({ counts }: { counts: Ledger["counts"] | null }) {
+  const ops = useBoard(({ opsSnapshot }) => opsSnapshot);
+  const opsError = useBoard((board) => board.opsError);
+  const brake = useStartBrake();
+  const integrity = recordIntegrityTile(ops, opsError);
+  const burnTitle = [
+    "Per-task usage is not measured on this board view. Recognized run usage (a lower bound; Codex reports only) is shown under Recorded usage.",
+    brake > 0 && `Start brake: ${brake.toLocaleString()} tokens.`,
+  ];
+  return (
+    <Figures
+      figures={[
+        {
+          label: "Your move",
+          value: counts?.your ?? "—",
+          tone: counts && counts.your > 0 ? "attention" : undefined,
+        },
+        { label: "Model's move", value: counts?.model ?? "—" },
+        { label: "Gate's move", value: counts?.gate ?? "—" },
+        { label: "Parked", value: counts?.parked ?? "—" },
+        {
+          label: "Chain integrity",
+          value: integrity.valueText,
+          hint: integrity.caption,
+          tone: integrity.tone,
+        },
+        { label: "Burn", value: "Not measured", title: burnTitle.filter(Boolean).join(" ") },
+      ]}
+    />
+  );
 }
 
-const Task = memo(function Task({ row, busy, onSend }: TaskProps) {
-  const { taskId, title, state, owner, lane, acceptedWithOverride, nextAction } = row;
-  const { bucket, label } = lane.attention;
+/** At how many tokens no further run may begin; 0 for no such limit. */
+function useStartBrake(): number {
+  const packets = useBoard((board) => board.packets);
+  const [brake, setBrake] = useState(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it is looked at again with each change
+  useEffect(() => {
+    let isOver = false;
+    getTavrinBridge()
+      ?.getBudgetCeiling()
+      .then(
+        (tokens) => isOver || setBrake(Math.max(tokens, 0)),
+        () => {},
+      );
+    return () => {
+      isOver = true;
+    };
+  }, [packets]);
+  return brake;
+}
+
+/** In place of the tasks: why there are none. */
+function Unreadable() {
+  const error = useBoard((board) => board.error);
+  const opsError = useBoard((board) => board.opsError);
+  const refresh = useBoard((board) => board.refresh);
+  const retry = <Button onClick={() => void refresh()}>{recordUnreadableEmpty.action}</Button>;
+  if (error === null) {
+    return (
+      <>
+        <UserMessageView message={statusUnreadableMessage(opsError ?? "")} />
+        <div>{retry}</div>
+      </>
+    );
+  }
+  const why = errorWhyText(error);
   return (
-    <li className="board-task">
-      <Measured className="faint">{taskId}</Measured>
-      <strong className="cut" title={title ?? taskId}>
-        {title}
-      </strong>
-      <Chip tone={PILL_TONES[bucket]}>{label}</Chip>
-      {owner !== "unassigned" && (
-        <Button small busy={busy} title={`Send to ${owner}`} onClick={() => void onSend(row)}>
-          {busy ? "Sending…" : `Send to ${clipOneLine(owner, OWNER_CHARS)}`}
-        </Button>
+    <EmptyState title={recordUnreadableEmpty.title} action={retry}>
+      {why}
+      {why !== error && (
+        <Disclosure summary="Details">
+          <Log>{error}</Log>
+        </Disclosure>
       )}
-      <small className="muted">
-        {packetStateLabel(state, { acceptedWithOverride })} · Next · {nextAction.text}
-      </small>
-    </li>
+    </EmptyState>
   );
-});
+}

@@ -1,8 +1,9 @@
-import { memo } from "react";
+import { memo, type RefObject, useLayoutEffect, useRef } from "react";
 import type { LedgerRow } from "../board/ledger/ledgerRow.js";
 import { Measured } from "../components/ui/Measured.js";
 import { AgentReportLine, CueTypeChip, LaneFacts, TruthGapChip } from "./LaneFacts.js";
 import { laneCueType } from "./laneCues.js";
+import { SendToOwner } from "./SendToOwner.js";
 
 interface Props {
   card: LedgerRow;
@@ -13,13 +14,17 @@ interface Props {
 export const LaneCard = memo(function LaneCard({ card, onSelect }: Props) {
   const { taskId, title, owner, truthGap, agentReport, nextAction } = card;
   const cue = laneCueType(card);
+  const element = useRef<HTMLDivElement>(null);
+  useKeptFocus(taskId, element);
   return (
     <li>
       {/* biome-ignore lint/a11y/useSemanticElements: a button can't hold a list of facts */}
       <div
+        ref={element}
         className="row lane"
         role="button"
         tabIndex={0}
+        data-task={taskId}
         aria-label={`${taskId} ${title ?? ""}`.trim()}
         onClick={() => onSelect(taskId)}
         onKeyDown={(event) => {
@@ -43,6 +48,26 @@ export const LaneCard = memo(function LaneCard({ card, onSelect }: Props) {
         <AgentReportLine report={agentReport} />
         {nextAction.actor !== "nobody" && <p className="muted">Next · {nextAction.text}</p>}
       </div>
+      <SendToOwner row={card} />
     </li>
   );
 });
+
+/** The task whose card had the focus when it was taken out of its group. */
+let moved: string | null = null;
+
+/** A card that moves to another group takes the focus along. */
+function useKeptFocus(taskId: string, card: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => {
+    const element = card.current;
+    if (moved === taskId && document.activeElement === document.body) element?.focus();
+    if (moved === taskId) moved = null;
+    return () => {
+      if (element && element === document.activeElement) moved = taskId;
+    };
+  }, [taskId, card]);
+}
+
+export function laneCardOf(taskId: string): HTMLElement | null {
+  return document.querySelector(`.lane[data-task="${CSS.escape(taskId)}"]`);
+}

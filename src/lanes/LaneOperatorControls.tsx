@@ -130,22 +130,31 @@ function TaskControls(props: TaskProps) {
     <div className="stack">
       {started}
       <DispatchScreenStrip verdict={props.screenVerdict} />
-      <Holds {...props} lanes={lanes} />
-      {lanes.command.map((target) =>
-        lanes.command.length > 1 ? (
-          // One is open at a time.
-          <Disclosure key={target.laneId} name="lanes" summary={laneLabel(target)}>
-            <div className="stack">
-              <LaneWork {...props} target={target} />
-              <LaneVerdict {...props} target={target} acts={acts} />
-            </div>
-          </Disclosure>
-        ) : (
+      {lanes.command.length === 1 ? (
+        lanes.command.map((target) => (
           <Fragment key={target.laneId}>
-            <LaneWork {...props} target={target} />
+            <div className="line">
+              <Holds {...props} lanes={lanes} />
+              <Commands {...props} target={target} />
+            </div>
+            <Checks {...props} target={target} />
             <LaneVerdict {...props} target={target} acts={acts} />
           </Fragment>
-        ),
+        ))
+      ) : (
+        <>
+          <Holds {...props} lanes={lanes} />
+          {lanes.command.map((target) => (
+            // One is open at a time.
+            <Disclosure key={target.laneId} name="lanes" summary={laneLabel(target)}>
+              <div className="stack">
+                <Commands {...props} target={target} />
+                <Checks {...props} target={target} />
+                <LaneVerdict {...props} target={target} acts={acts} />
+              </div>
+            </Disclosure>
+          ))}
+        </>
       )}
       <StandDown {...props} />
     </div>
@@ -184,7 +193,8 @@ function ReviewLayout(props: LayoutProps) {
           {lanes.command.map((target) => (
             <div key={target.laneId} className="stack">
               {isSeveral && <p className="measured muted">{laneLabel(target)}</p>}
-              <LaneWork {...props} target={target} />
+              <Commands {...props} target={target} />
+              <Checks {...props} target={target} />
             </div>
           ))}
           <StandDown {...props} />
@@ -223,29 +233,31 @@ interface LaneProps extends TaskProps {
   target: LaneTarget;
 }
 
-/** What the agent is told, and how its work is checked. */
-function LaneWork({ ops, target, boardFolderPath, verifyDisabled, onRefresh }: LaneProps) {
+function Commands({ ops, target, boardFolderPath, onRefresh }: LaneProps) {
+  return (
+    <LaneCommandControl
+      boardFolderPath={boardFolderPath}
+      target={target}
+      ops={ops}
+      onRefresh={onRefresh}
+    />
+  );
+}
+
+function Checks({ ops, target, boardFolderPath, verifyDisabled, onRefresh }: LaneProps) {
   const { state, pin } = laneVerifyRecord(ops, target.taskId, target.agentId);
   return (
-    <>
-      <LaneCommandControl
+    pin && (
+      <WorkspaceVerifyStrip
+        state={state}
         boardFolderPath={boardFolderPath}
-        target={target}
-        ops={ops}
-        onRefresh={onRefresh}
+        packetPath={pin.packetPath || target.packetPath}
+        taskId={target.taskId}
+        workspacePath={pin.workspacePath}
+        disabled={verifyDisabled}
+        onVerified={onRefresh}
       />
-      {pin && (
-        <WorkspaceVerifyStrip
-          state={state}
-          boardFolderPath={boardFolderPath}
-          packetPath={pin.packetPath || target.packetPath}
-          taskId={target.taskId}
-          workspacePath={pin.workspacePath}
-          disabled={verifyDisabled}
-          onVerified={onRefresh}
-        />
-      )}
-    </>
+    )
   );
 }
 
@@ -260,7 +272,7 @@ function LaneVerdict(props: LaneProps & { acts: readonly BegunAct[] }) {
   const target = pin?.packetPath ? { ...props.target, packetPath: pin.packetPath } : props.target;
   const lane = { boardFolderPath, target, workspacePath: pin?.workspacePath ?? null };
   return (
-    <>
+    <div className="line">
       {(reviewable || isTold("accept")) && (
         <LaneAcceptControl
           {...lane}
@@ -281,7 +293,7 @@ function LaneVerdict(props: LaneProps & { acts: readonly BegunAct[] }) {
           }}
         />
       )}
-    </>
+    </div>
   );
 }
 

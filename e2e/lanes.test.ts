@@ -1,0 +1,132 @@
+import { appendFile, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { repositoryAt, type TestRepository } from "../main/repository/testing/testRepository.js";
+import { type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
+import { createTask, openWorkshop } from "./workshop.js";
+
+let machine: Machine;
+let board: string;
+let repository: TestRepository;
+let app: RunningApp;
+let page: Page;
+let filePath: string;
+
+const TASK = "TASK-0001";
+
+/** A board whose one task Claude has returned from its copy, opened on the Board page. */
+beforeEach(async () => {
+  ({ machine, board, repository } = await openWorkshop(["test", "-e", "done.txt"]));
+  app = await machine.start();
+  page = app.page;
+  const target = await createTask(app, board, "claude");
+  filePath = target.filePath;
+  const { sandbox, inboxPath } = await app.ask("dispatchPacket", {
+    ...target,
+    agent: "claude",
+    sandboxRepoPath: repository.top,
+  });
+  repositoryAt(sandbox?.workspace ?? "").commit({ "list.txt": "sorted\n" });
+  await openOnBoard(app, board);
+  await appendFile(inboxPath, returned("The list is sorted."));
+  await page.evaluate(() => {
+    location.hash = "#/board";
+  });
+});
+afterEach(() => machine.close());
+
+const returned = (verdict: string) =>
+  `\n\`\`\`text\nTAVRIN_SIGNAL:\ntask=${TASK}\nagent=claude\nstate=REVIEW_READY\nverdict=${verdict}\n\`\`\`\n`;
+const card = () => page.getByRole("main").getByRole("button", { name: new RegExp(TASK) });
+const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+const group = (label: string) =>
+  page
+    .getByRole("main")
+    .locator("section")
+    .filter({ has: page.getByText(label) });
+
+test("returned work is checked, overruled and accepted from the Board page", async () => {
+  await group("Your move ·").getByText(TASK).waitFor();
+  await card().press("Enter");
+  await press("Run checks");
+  await page.getByText("1 of 1 committed checks failed").waitFor();
+  await press("Accept");
+  await press("Accept anyway…");
+  await page.getByLabel("Why is this acceptable without").fill("Tried by hand.");
+  await press("Accept with recorded override");
+  await page.getByText("Accepted with a recorded override").waitFor();
+  expect(await readFile(filePath, "utf8")).toContain("\nState: AUDITED\n");
+  await page.keyboard.press("Escape");
+  await group("Your move ·").getByText(TASK).waitFor({ state: "detached" });
+  await waitFor("the focus on the card", () =>
+    card().evaluate((element) => element === document.activeElement || undefined),
+  );
+  await app.quit();
+});
+
+test("two agents on one task are held, one of them from another program, and released", async () => {
+  const dispatch = {
+    boardFolderPath: board,
+    filePath,
+    taskId: TASK,
+    sandboxRepoPath: repository.top,
+  };
+  await app.ask("dispatchPacket", { ...dispatch, agent: "codex" });
+  await card().press("Enter");
+  const lane = (agent: string) =>
+    page.locator(`[data-lane="${agent}::${TASK}"][data-testid=lane-hold]`);
+  await lane("codex").getByRole("button", { name: "HOLD" }).press("Enter");
+  await page.keyboard.type("Wrong branch. ".repeat(280));
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  await lane("codex")
+    .getByText(/^HELD · Wrong branch/)
+    .waitFor();
+
+  await app.ask("appendPacketEvent", {
+    boardFolderPath: board,
+    filePath,
+    taskId: TASK,
+    action: "operator_hold",
+    verdict: "Held.",
+    agentId: "claude",
+    operatorReason: "From a terminal.",
+    autonomyLevel: "FULL_HUMAN",
+  });
+  await lane("claude").getByText("HELD · From a terminal.").waitFor();
+  await expect(app.ask("dispatchPacket", { ...dispatch, agent: "codex" })).rejects.toThrow(
+    "Wrong branch.",
+  );
+  await lane("codex").getByRole("button", { name: "RELEASE" }).press("Enter");
+  await page.getByLabel("Typed operator reason").fill("Mended.");
+  await press("Record RELEASE");
+  await lane("codex").getByRole("button", { name: "HOLD" }).waitFor();
+  await app.quit();
+});
+
+test("a changed record takes the controls away until it is whole again, and keeps what was typed", async () => {
+  await group("Your move ·").getByText(TASK).waitFor();
+  await app.ask("appendPacketEvent", {
+    boardFolderPath: board,
+    filePath,
+    taskId: TASK,
+    action: "submit_review",
+    state: "REVIEW_READY",
+    verdict: "Done.",
+  });
+  await card().press("Enter");
+  await press("Request changes");
+  await page.getByLabel("What must change").fill("Half a sen");
+
+  const record = join(board, ".tavrin", "events.jsonl");
+  const text = await readFile(record, "utf8");
+  await writeFile(record, text.replace('"type":"dispatch"', '"type":"Dispatch"'));
+  await page.getByText(/^Controls unavailable\./).waitFor({ timeout: 40_000 });
+  expect(await page.getByTestId("lane-hold").count()).toBe(0);
+  await writeFile(record, text);
+  await page.getByLabel("What must change").waitFor({ timeout: 40_000 });
+  expect(await page.getByLabel("What must change").inputValue()).toBe("Half a sen");
+  await app.quit();
+});

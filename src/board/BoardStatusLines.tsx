@@ -1,0 +1,47 @@
+import { useMemo } from "react";
+import { useShallow } from "zustand/shallow";
+import { Measured } from "../components/ui/Measured.js";
+import { UserMessageView } from "../components/ui/UserMessageView.js";
+import { useNow } from "../lib/useNow.js";
+import { BoardWriteBlockedBanner } from "./BoardWriteBlockedBanner.js";
+import { boardStatusLine } from "./boardStatus.js";
+import { useBoard } from "./useBoard.js";
+
+/** What was read of the board and when, and all that keeps it from being read or written. */
+export function BoardStatusLines({ scanFailureShownInBody = false }) {
+  const board = useBoard(
+    useShallow((board) => ({
+      folderPath: board.folderPath,
+      packetCount: board.packets.length,
+      unparseableCount: board.unparseable.length,
+      scanErrorCount: board.scanErrors.length,
+      lastScannedAt: board.lastScannedAt,
+      error: board.error,
+      opsError: board.opsError,
+      eventChain: board.opsSnapshot?.eventChain,
+      refresh: board.refresh,
+    })),
+  );
+  const nowMs = useNow(10_000);
+  const { line, problems } = useMemo(
+    () => boardStatusLine({ ...board, scanFailureShownInBody }, nowMs),
+    [board, scanFailureShownInBody, nowMs],
+  );
+  return (
+    <div className="stack">
+      <Measured className="faint">{line}</Measured>
+      {problems.map((message) => (
+        <UserMessageView
+          key={message.headline}
+          message={message}
+          onAction={() => void board.refresh()}
+        />
+      ))}
+      <BoardWriteBlockedBanner
+        folderPath={board.folderPath}
+        trigger={board.opsError ?? board.error}
+        onCleared={() => void board.refresh()}
+      />
+    </div>
+  );
+}
