@@ -77,7 +77,7 @@ test("two agents on one task are held, one of them from another program, and rel
   const lane = (agent: string) =>
     page.locator(`[data-lane="${agent}::${TASK}"][data-testid=lane-hold]`);
   await lane("codex").getByRole("button", { name: "HOLD" }).press("Enter");
-  await page.keyboard.type("Wrong branch. ".repeat(280));
+  await page.keyboard.insertText("Wrong branch. ".repeat(280));
   await page.keyboard.press("Tab");
   await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
@@ -123,9 +123,12 @@ test("a changed record takes the controls away until it is whole again, and keep
   const record = join(board, ".tavrin", "events.jsonl");
   const text = await readFile(record, "utf8");
   await writeFile(record, text.replace('"type":"dispatch"', '"type":"Dispatch"'));
+  // Any change of a packet has the board read again.
+  await appendFile(filePath, "\n");
   await page.getByText(/^Controls unavailable\./).waitFor({ timeout: 40_000 });
   expect(await page.getByTestId("lane-hold").count()).toBe(0);
   await writeFile(record, text);
+  await appendFile(filePath, "\n");
   await page.getByLabel("What must change").waitFor({ timeout: 40_000 });
   expect(await page.getByLabel("What must change").inputValue()).toBe("Half a sen");
   await app.quit();

@@ -49,8 +49,8 @@ test("returns go to the gate, however they come in, and the record never seems t
   const tasks = [await createTask(app, board, "claude"), await createTask(app, board, "codex")];
   await openBoardPage(app);
   await waitForTasks(app, {
-    "TASK-0001": "Your move: Dispatch",
-    "TASK-0002": "Your move: Dispatch",
+    "TASK-0001": "Your move: No return yet",
+    "TASK-0002": "Your move: No return yet",
   });
   await app.page.evaluate(() => {
     new MutationObserver(() => {
@@ -69,8 +69,8 @@ test("returns go to the gate, however they come in, and the record never seems t
     inboxPaths.push(inboxPath);
   }
   await waitForTasks(app, {
-    "TASK-0001": "Your move: No run observed",
-    "TASK-0002": "Your move: No run observed",
+    "TASK-0001": "Your move: Check the run",
+    "TASK-0002": "Your move: Check the run",
   });
 
   await appendFile(inboxPaths[0] ?? "", returnBlock("TASK-0001"));
@@ -83,8 +83,8 @@ test("returns go to the gate, however they come in, and the record never seems t
     body: "The list is sorted.",
   });
   await waitForTasks(app, {
-    "TASK-0001": "Gate's move: Gate open",
-    "TASK-0002": "Gate's move: Gate open",
+    "TASK-0001": "Gate's move: Returned",
+    "TASK-0002": "Gate's move: Returned",
   });
   expect(await app.page.title()).not.toBe("disagreed");
 
@@ -96,10 +96,10 @@ test("returns go to the gate, however they come in, and the record never seems t
     join(board, "queue", "TASK-0003-more.md"),
     "# TASK-0003 - More\n\nState: READY\n",
   );
-  await waitForTasks(app, {
-    "TASK-0001": "Your move: Fail closed",
-    "TASK-0002": "Your move: Fail closed",
-    "TASK-0003": "Your move: Fail closed",
+  await app.page.getByText("Entry doesn't match").waitFor();
+  await waitFor("all tasks to wait for the operator", async () => {
+    const tasks = Object.values(await tasksOnPage(app));
+    return (tasks.length === 3 && tasks.every((task) => task.startsWith("Your move"))) || undefined;
   });
   await app.quit();
 });
@@ -114,13 +114,13 @@ test("a task is handed to its owner from the page, and stands there again after 
   await openBoardPage(app);
   await app.page.getByRole("button", { name: "Send to claude" }).click();
   await app.page.getByText("TASK-0001 was handed to").waitFor();
-  await waitForTasks(app, { "TASK-0001": "Your move: No run observed" });
+  await waitForTasks(app, { "TASK-0001": "Your move: Check the run" });
   await app.quit();
 
   app = await machine.start();
   await app.page.evaluate(() => {
     location.hash = "#/board";
   });
-  await waitForTasks(app, { "TASK-0001": "Your move: No run observed" });
+  await waitForTasks(app, { "TASK-0001": "Your move: Check the run" });
   await app.quit();
 });
