@@ -78,8 +78,8 @@ test("a busy record leaves the tasks as they are, and a dead writer's lock can b
 
 test("a new task is listed while another one's repository is checked out", async () => {
   const hook = join(repository.top, ".git", "hooks", "post-checkout");
-  const done = join(machine.home, "checked-out");
-  await writeFile(hook, `#!/bin/sh\nsleep 20\ntouch "${done}"\n`);
+  const trace = join(machine.home, "checkout");
+  await writeFile(hook, `#!/bin/sh\ntouch "${trace}-begun"\nsleep 20\ntouch "${trace}-done"\n`);
   await chmod(hook, 0o755);
   const bin = join(machine.home, "bin");
   await mkdir(bin);
@@ -87,12 +87,9 @@ test("a new task is listed while another one's repository is checked out", async
   Object.assign(machine.environment, { PATH: `${bin}:/usr/bin:/bin`, OPENAI_API_KEY: "sk-test" });
   const { page } = await startOnBoard({ "corvane.sandboxRepoPath": repository.top });
   await task(page, "Sort the list").getByRole("button", { name: /^Send/ }).click();
-  await waitFor(
-    "the lock of the dispatch",
-    async () =>
-      (await readdir(join(board, ".tavrin"))).some((name) => name.endsWith(".append.lock")) ||
-      undefined,
-  );
+  const traces = async () =>
+    (await readdir(machine.home)).filter((name) => name.startsWith("checkout-"));
+  await waitFor("the checkout", async () => (await traces()).length > 0 || undefined);
   await page.keyboard.press("Control+n");
   const sheet = page.getByRole("dialog", { name: "New task" });
   await sheet.getByLabel("Task title").fill("Count them");
@@ -100,7 +97,7 @@ test("a new task is listed while another one's repository is checked out", async
   await sheet.getByRole("button", { name: "Create task" }).click();
   await sheet.waitFor({ state: "detached" });
   await page.getByTestId("simpler-left-nav").getByText("Count them").waitFor();
-  expect(await readdir(machine.home)).not.toContain("checked-out");
+  expect(await traces()).toEqual(["checkout-begun"]);
 });
 
 test("three dispatches ask one after the other, and a declined one writes nothing", async () => {
