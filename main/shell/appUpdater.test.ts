@@ -133,6 +133,23 @@ describe("what the maker didn't sign", () => {
     expect(updater.getUpdateState()).toMatchObject(NOT_VERIFIED);
     expect(order).toEqual([]);
   });
+
+  it("isn't started when another program took its place during the question", async () => {
+    feed.publish(["2.5.0"], installerProgram());
+    const updater = openUpdater({
+      async settle() {
+        const [name = ""] = await readdir(join(folder, "updates"));
+        await writeFile(join(folder, "updates", name), `${installerProgram()}# another one`);
+        return true;
+      },
+    });
+    await updater.checkForAppUpdate();
+    await updater.downloadAppUpdate();
+    expect(await updater.installAppUpdate()).toBe(true);
+    await expect.poll(() => order).toEqual(["quit"]);
+    expect(await readdir(folder)).not.toContain("started");
+    expect(await readdir(join(folder, "updates"))).toEqual([]);
+  });
 });
 
 describe("without an update", () => {

@@ -138,10 +138,11 @@ export function createAppUpdater(dependencies: AppUpdaterDependencies): AppUpdat
     async installAppUpdate() {
       if (state.phase !== "ready" || !offered || !installer || isBusy) return false;
       const program = installer;
+      const { file } = offered;
       isBusy = true;
       try {
         // Before the operator is asked to end his runs for it.
-        await verifyInstaller(program, offered.file);
+        await verifyInstaller(program, file);
         if (!(await dependencies.settle())) return false;
       } catch (error) {
         publishUpdateError(error, "download");
@@ -151,9 +152,13 @@ export function createAppUpdater(dependencies: AppUpdaterDependencies): AppUpdat
       }
       // On the next turn, so that the page has its answer. A settled quit can't be taken back.
       setImmediate(async () => {
-        await startInstaller(program).catch((error) => {
-          console.error("[appUpdater] the installer could not be started:", errorMessageOf(error));
-        });
+        try {
+          // The question may have stood there for hours, and agents that ran meanwhile can write here.
+          await verifyInstaller(program, file);
+          await startInstaller(program);
+        } catch (error) {
+          console.error("[appUpdater] the installer was not started:", errorMessageOf(error));
+        }
         dependencies.quit();
       });
       return true;

@@ -36,7 +36,7 @@ function inRunCopyProblem(
   { entry, path }: { entry: string; path: string },
   platform: Platform,
 ): string {
-  const folder = entry.replace(/^"(.*)"$/s, "$1").replace(/[\\/]+$/, "") || ".";
+  const folder = entry.replace(/^"(.*)"$/s, "$1").replace(/(?<![\\/])[\\/]+$/, "") || ".";
   const named = `${folder}${platform === "win32" ? "\\" : "/"}${program}`;
   return `could not start check "${check}": PATH entry "${entry}" is a relative folder, and read from the run’s copy, where the check runs, it has ${path}. Ostrand never runs a program from the run’s copy by PATH, and passing over it would run a different ${program} further on PATH, so the check did not run. Name the one in the repository with its folder in verify.json (${named}), or take "${entry}" off the check’s PATH.`;
 }

@@ -23,7 +23,7 @@ export interface GitFolders {
 export async function gitFoldersOf(top: string): Promise<GitFolders> {
   const entry = path.join(top, ".git");
   if ((await stat(entry)).isDirectory()) return { own: entry, common: entry };
-  const named = /^gitdir: (.+?)\n*$/s.exec(await readPointer(entry))?.[1];
+  const named = /^gitdir: (.*[^\n])\n*$/s.exec(await readPointer(entry))?.[1];
   if (named === undefined) throw new Error(`${entry} names no git folder`);
   const own = path.resolve(top, named);
   const shared = await readPointer(path.join(own, "commondir")).catch(() => ".");

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { lastTwoPathParts, pathName } from "./pathName.js";
 import { clipOneLine, countNoun } from "./shortTexts.js";
 
 test("counts and clips", () => {
@@ -10,4 +11,12 @@ test("counts and clips", () => {
   expect(clipOneLine(" a  b\n c ", 5)).toBe("a b c");
   expect(clipOneLine("abcdef", 5)).toBe("abcd…");
   expect(clipOneLine(null, 5)).toBe("");
+});
+
+test.each([
+  ["C:\\work\\repo\\", "repo", "work/repo"],
+  ["/", "", "/"],
+  [`${"/".repeat(300_000)}copy`, "copy", "copy"],
+])("%.20s is called %j", (path, name, end) => {
+  expect([pathName(path), lastTwoPathParts(path)]).toEqual([name, end]);
 });

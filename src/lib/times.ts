@@ -92,3 +92,12 @@ export function formatDispatchTime(time: string | null | undefined): string {
   if (Number.isNaN(date.getTime())) return time;
   return date.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
 }
+
+/** The local time as "09:05"; "—" when it can't be read. */
+export function clockTime(time: string | Date): string {
+  const date = new Date(time);
+  if (!isValid(date)) return "—";
+  return [date.getHours(), date.getMinutes()]
+    .map((part) => String(part).padStart(2, "0"))
+    .join(":");
+}

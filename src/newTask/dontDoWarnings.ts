@@ -43,7 +43,10 @@ function isOnlyCaughtWordForWord(line: string): boolean {
 }
 
 export function looksLikeFilePath(word: string): boolean {
-  const token = word.replace(/^["'“”‘’(`[]+/, "").replace(/["'“”‘’)\].,;:!?`]+$/, "");
+  // Without the look back, a long run of these signs within a word takes for ever.
+  const token = word
+    .replace(/^["'“”‘’(`[]+/, "")
+    .replace(/(?<!["'“”‘’)\].,;:!?`])["'“”‘’)\].,;:!?`]+$/, "");
   const separators = token.match(/[\\/]/g)?.length ?? 0;
   if (separators !== 1) return separators > 1;
   return /^(?:[a-z]:|\.{1,2}|~)?[\\/]|[\\/]$|\.[a-z0-9]{1,8}$/i.test(token);

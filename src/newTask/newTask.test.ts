@@ -67,7 +67,9 @@ test.each([
   ["C:\\x", true],
   ["and/or", false],
   ["readme.md", false],
-])("%s names a file: %s", (word, expected) => expect(looksLikeFilePath(word)).toBe(expected));
+  // Whoever pastes a text shouldn't wait for minutes.
+  [`${",".repeat(300_000)}x`, false],
+])("%.20s names a file: %s", (word, expected) => expect(looksLikeFilePath(word)).toBe(expected));
 
 test("the readiest agent comes first and is chosen, one that needs a login never", () => {
   const agent = (id: string, kind: string, hasManagedRun = true) =>

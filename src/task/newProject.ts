@@ -1,4 +1,5 @@
 import { workflowDefaultAgents } from "../agents/workflowDefaultAgents.js";
+import { clockTime } from "../lib/times.js";
 import { CREW_READY_ITEM, readyLane } from "./crewStatus.js";
 import { planFromRoadmap, readStoredRoadmap } from "./generatedRoadmap.js";
 import { planTemplate } from "./planTemplates.js";
@@ -71,12 +72,10 @@ function firstMessages(
   source: ProjectSource | undefined,
   suffix: string,
 ): ChatMessage[] {
-  const now = new Date();
-  const time = [now.getHours(), now.getMinutes()].map((part) => String(part).padStart(2, "0"));
   const request: ChatMessage = {
     id: `m-${suffix}-1`,
     role: "operator",
-    label: `You · ${time.join(":")}`,
+    label: `You · ${clockTime(new Date())}`,
     body: ask,
   };
   if (!source) return [request];

@@ -1,0 +1,14 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { makeFolder } from "../platform/testing/folders.js";
+import { gitFoldersOf } from "./worktreeLifecycle.js";
+
+it("isn't held up by what an agent made of its copy's .git file", async () => {
+  const copy = await makeFolder("ostrand-copy-");
+  await writeFile(join(copy, ".git"), `gitdir: ../records${"\n".repeat(65_000)}x\n`);
+  const started = performance.now();
+  const { own } = await gitFoldersOf(copy);
+  expect(performance.now() - started).toBeLessThan(1000);
+  expect(own.endsWith("\nx")).toBe(true);
+});
