@@ -11,6 +11,11 @@ export interface FetchBounds {
   /** Kept out of the words about a failure. */
   secrets?: readonly string[];
   fetch?: typeof globalThis.fetch;
+  /**
+   * The status is the answer: a success isn't read any further, and of a refusal whatever comes in
+   * time.
+   */
+  statusOnly?: boolean;
 }
 
 export type BoundedAnswer =
@@ -36,7 +41,7 @@ export async function boundedFetch(
   request: Pick<RequestInit, "method" | "headers" | "body">,
   bounds: FetchBounds,
 ): Promise<BoundedAnswer> {
-  const { timeoutMs, maxBytes, secrets = [], fetch = globalThis.fetch } = bounds;
+  const { timeoutMs, maxBytes, secrets = [], fetch = globalThis.fetch, statusOnly } = bounds;
   const abort = new AbortController();
   const timer = setTimeout(() => abort.abort(), timeoutMs);
   try {
@@ -56,7 +61,9 @@ export async function boundedFetch(
       return refusal("redirected", "The service sent the request on to another address.");
     }
     const { status, ok, statusText } = response;
-    const read = await readWithin(response, maxBytes);
+    const read = statusOnly
+      ? await readRefusal(response, maxBytes)
+      : await readWithin(response, maxBytes);
     return { answered: true, status, ok, statusText, headers: response.headers, ...read };
   } catch (error) {
     if (abort.signal.aborted) return refusal("timed_out", "The request timed out.");
@@ -86,6 +93,13 @@ function refusal(
   message: string,
 ): BoundedAnswer {
   return { answered: false, reason, message };
+}
+
+async function readRefusal(response: Response, maxBytes: number) {
+  const unread = { text: "", tooLong: false };
+  if (!response.ok) return readWithin(response, maxBytes).catch(() => unread);
+  response.body?.cancel().catch(() => {});
+  return unread;
 }
 
 /** At most so much of a body, and whether there was more. */

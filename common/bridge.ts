@@ -39,6 +39,13 @@ import type {
   SetAgentDeclarationRequest,
 } from "./agents.js";
 import type {
+  AuditRun,
+  AuditSettings,
+  DeliveryRecord,
+  ListedWebhook,
+  RunAuditRequest,
+} from "./audits.js";
+import type {
   AuthoritySnapshot,
   DisputeRecord,
   FileDisputeRequest,
@@ -272,11 +279,11 @@ export interface RequestChannels {
   "team:request": Request<[input: TeamRequest], WorkspaceCallResult>;
   "arbitrator:request": Request<[input: ArbitratorRequest], WorkspaceCallResult>;
   "arbitrator:nominateAcceptedTask": Request<[input: unknown]>;
-  "audit:runNow": Request<[input: unknown]>;
-  "audit:getSettings": Request;
-  "audit:setEnabled": Request<[enabled: boolean]>;
-  "automation:listWebhooks": Request;
-  "automation:listDeliveries": Request;
+  "audit:runNow": Request<[input: RunAuditRequest], AuditRun>;
+  "audit:getSettings": Request<[], AuditSettings>;
+  "audit:setEnabled": Request<[enabled: boolean], { ok: true; enabled: boolean }>;
+  "automation:listWebhooks": Request<[], ListedWebhook[]>;
+  "automation:listDeliveries": Request<[], DeliveryRecord[]>;
   "slack:connectors": Request;
   "slack:addConnector": Request<[input: unknown]>;
   "slack:removeConnector": Request<[id: string]>;

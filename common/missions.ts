@@ -19,6 +19,22 @@ export interface MissionInitEvent {
   at: string;
 }
 
+export function initOfMission(
+  project: { id: string; title: string },
+  missionId: string,
+  at: string,
+): MissionInitEvent {
+  return {
+    type: "mission_init",
+    missionId,
+    name: project.title,
+    tenantId: "quellan-local",
+    projectId: project.id,
+    chainHead: "project-shell-bootstrap",
+    at,
+  };
+}
+
 /** Something that the operator said to his agents. */
 export interface BroadcastEvent {
   type: "broadcast";

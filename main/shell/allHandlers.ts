@@ -1,6 +1,7 @@
 import { accountHandlers } from "./accountHandlers.js";
 import { agentHandlers } from "./agentHandlers.js";
 import { authorityHandlers } from "./authorityHandlers.js";
+import { automationHandlers } from "./automationHandlers.js";
 import { boardHandlers } from "./boardHandlers.js";
 import { connectHandlers } from "./connectHandlers.js";
 import { hostedHandlers } from "./hostedHandlers.js";
@@ -19,6 +20,7 @@ export function allHandlers(shell: Shell): RequestHandlers[] {
     accountHandlers(shell),
     agentHandlers(shell),
     authorityHandlers(),
+    automationHandlers(shell),
     boardHandlers(shell),
     connectHandlers(shell),
     runHandlers(shell),

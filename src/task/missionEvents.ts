@@ -1,7 +1,8 @@
-import type {
-  BroadcastEvent,
-  MissionInitEvent,
-  OperatorActionEvent,
+import {
+  type BroadcastEvent,
+  initOfMission,
+  type MissionInitEvent,
+  type OperatorActionEvent,
 } from "../../common/missions.js";
 import { slugOf } from "../../common/signalText.js";
 import type { ProjectRecord } from "./projectRecord.js";
@@ -21,15 +22,7 @@ export function missionTargets({ agents }: Pick<Project, "agents">): readonly st
 }
 
 export function missionInitEvent(project: Project, at = now()): MissionInitEvent {
-  return {
-    type: "mission_init",
-    missionId: missionIdOf(project),
-    name: project.title,
-    tenantId: "quellan-local",
-    projectId: project.id,
-    chainHead: "project-shell-bootstrap",
-    at,
-  };
+  return initOfMission(project, missionIdOf(project), at);
 }
 
 export function missionBroadcastEvent(broadcast: {

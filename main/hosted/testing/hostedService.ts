@@ -38,7 +38,18 @@ const MODEL_CALLS: Readonly<Record<string, { fields: readonly string[]; answer: 
     answer: { synthesized_response: "Sound.", request_id: "r-1" },
   },
   "/v1/tavrin/synthesize": {
-    fields: ["broadcastId", "missionId", "auditNature", "agentResponses"],
+    fields: [
+      "broadcastId",
+      "missionId",
+      "auditNature",
+      "agentResponses",
+      // Of an automatic audit.
+      "transmissionId",
+      "tenantId",
+      "mission",
+      "targets",
+      "meta",
+    ],
     answer: { summary: "Agreed." },
   },
 };

@@ -1,0 +1,121 @@
+/** Has one agent audit another one's response, and judges what has to come before the operator. */
+import {
+  type AgentAuditRequest,
+  type AgentAuditResult,
+  type AuditFinding,
+  type AuditResponse,
+  FINDING_CATEGORIES,
+  FINDING_SEVERITIES,
+} from "../../../common/audits.js";
+import { errorMessageOf } from "../../../common/errorMessage.js";
+import { isJsonObject, type JsonValue, parseJson, textsIn } from "../../../common/json.js";
+import { buildPrompt } from "./auditPrompt.js";
+import {
+  checkCaps,
+  incrementUsage,
+  proveUsageWritable,
+  readUsageState,
+  usageSnapshot,
+} from "./auditUsage.js";
+
+export type AuditProvider = (
+  request: AgentAuditRequest,
+  prompt: string,
+) => Promise<{ ok: true; rawBody: string } | { ok: false; error: string; message: string }>;
+
+export interface RunAutoAuditOptions {
+  provider: AuditProvider;
+  /** Holds the files with the counts. */
+  usageFolder: string;
+  nowIso: string;
+  auditId: string;
+  /** Of the response: an audit's own answer has 1. */
+  depth?: number;
+}
+
+/** Fails only when nothing can be counted, and then before anything is paid for. */
+export async function runAutoAudit(
+  request: AgentAuditRequest,
+  { provider, usageFolder, nowIso, auditId, depth = 0 }: RunAutoAuditOptions,
+): Promise<AgentAuditResult> {
+  const { missionId, auditorAgent, targetAgent } = request;
+  const usage = await readUsageState(usageFolder, nowIso);
+  const reason = checkCaps(usage, missionId, depth);
+  if (reason) return { kind: "skipped", reason, usage: usageSnapshot(usage, missionId) };
+  await proveUsageWritable(usageFolder, nowIso);
+
+  const failed = (
+    error: Extract<AgentAuditResult, { kind: "failed" }>["error"],
+    message: string,
+  ): AgentAuditResult => ({ kind: "failed", auditId, error, message });
+  let answer: Awaited<ReturnType<AuditProvider>>;
+  try {
+    answer = await provider(request, buildPrompt(request));
+  } catch (error) {
+    return failed("invocation_failed", `Provider threw: ${errorMessageOf(error)}`);
+  }
+  if (!answer.ok) {
+    const { error, message } = answer;
+    return failed("invocation_failed", `Provider returned error (${error}): ${message}`);
+  }
+  const response = parseAuditResponse(answer.rawBody);
+  if (!response) {
+    return failed(
+      "parse_failed",
+      "Auditor response did not match the expected JSON shape (after stripping code fences).",
+    );
+  }
+  const { auditor, target } = response;
+  if (auditor !== auditorAgent || target !== targetAgent) {
+    return failed(
+      "invalid_response",
+      `Auditor identity drift — expected auditor=${auditorAgent} target=${targetAgent}, got auditor=${shortName(auditor)} target=${shortName(target)}.`,
+    );
+  }
+  await incrementUsage(usageFolder, missionId, nowIso);
+  const escalatedFindings = response.findings.filter(shouldEscalateFinding);
+  const outcome = escalatedFindings.length > 0 ? "escalated" : "auto_resolved";
+  return { kind: "completed", auditId, response, escalatedFindings, outcome };
+}
+
+/** It is the model's own text, and goes on to the operator's receivers. */
+function shortName(name: string): string {
+  return name.slice(0, 64);
+}
+
+const ESCALATION_THRESHOLDS = { high: 0.65, medium: 0.8, low: Number.POSITIVE_INFINITY };
+
+function shouldEscalateFinding({ severity, confidence }: AuditFinding): boolean {
+  return confidence >= ESCALATION_THRESHOLDS[severity];
+}
+
+/** Absent when any part of the answer isn't as it was asked for. */
+export function parseAuditResponse(raw: string): AuditResponse | undefined {
+  const answer = parseJson(stripCodeFences(raw));
+  if (!isJsonObject(answer) || !Array.isArray(answer.findings)) return undefined;
+  const { auditor, target, overall } = answer;
+  const findings = answer.findings.map(findingOf).filter((finding) => finding !== undefined);
+  if (findings.length < answer.findings.length) return undefined;
+  if (typeof auditor !== "string" || typeof target !== "string") return undefined;
+  if (overall !== "auto_resolved" && overall !== "escalate") return undefined;
+  return { auditor, target, findings, overall };
+}
+
+function stripCodeFences(raw: string): string {
+  const text = raw.trim();
+  return (/^```[\w-]*\n([\s\S]*)\n```$/.exec(text)?.[1] ?? text).trim();
+}
+
+function findingOf(value: JsonValue): AuditFinding | undefined {
+  if (!isJsonObject(value)) return undefined;
+  const { confidence, summary, rationale, evidence } = value;
+  const severity = FINDING_SEVERITIES.find((known) => known === value.severity);
+  const category = FINDING_CATEGORIES.find((known) => known === value.category);
+  const references = textsIn(evidence);
+  if (!severity || !category || typeof rationale !== "string") return undefined;
+  if (typeof summary !== "string" || summary === "") return undefined;
+  if (typeof confidence !== "number" || confidence < 0 || confidence > 1) return undefined;
+  if (evidence === undefined) return { severity, confidence, category, summary, rationale };
+  if (!Array.isArray(evidence) || references.length < evidence.length) return undefined;
+  return { severity, confidence, category, summary, rationale, evidence: references };
+}
