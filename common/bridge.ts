@@ -130,6 +130,16 @@ import type {
   RunStartInput,
 } from "./runs.js";
 import type { PolicyOutcome } from "./scopePolicy.js";
+import type {
+  AddSlackConnectorRequest,
+  PrepareSlackRequest,
+  SendSlackRequest,
+  SlackConnection,
+  SlackConnectorAdded,
+  SlackConnectorRemoved,
+  SlackPrepared,
+  SlackSent,
+} from "./slack.js";
 import type { SourceInspection, SourceKind, SourceScanResult, SourceTarget } from "./sourceScan.js";
 import type { BoardUsage } from "./startBrake.js";
 import type { ThemePreference } from "./theme.js";
@@ -284,11 +294,11 @@ export interface RequestChannels {
   "audit:setEnabled": Request<[enabled: boolean], { ok: true; enabled: boolean }>;
   "automation:listWebhooks": Request<[], ListedWebhook[]>;
   "automation:listDeliveries": Request<[], DeliveryRecord[]>;
-  "slack:connectors": Request;
-  "slack:addConnector": Request<[input: unknown]>;
-  "slack:removeConnector": Request<[id: string]>;
-  "slack:prepare": Request<[input: unknown]>;
-  "slack:send": Request<[input: unknown]>;
+  "slack:connectors": Request<[], SlackConnection[]>;
+  "slack:addConnector": Request<[input: AddSlackConnectorRequest], SlackConnectorAdded>;
+  "slack:removeConnector": Request<[id: string], SlackConnectorRemoved>;
+  "slack:prepare": Request<[input: PrepareSlackRequest], SlackPrepared>;
+  "slack:send": Request<[input: SendSlackRequest], SlackSent>;
   "analytics:ready": Request<[], boolean>;
   "analytics:send": Request<[batch: readonly AnalyticsWireEvent[]], AnalyticsSendAnswer>;
 

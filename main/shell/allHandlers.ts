@@ -9,6 +9,7 @@ import { maintenanceHandlers } from "./maintenanceHandlers.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 import { runHandlers } from "./runHandlers.js";
 import type { Shell } from "./shell.js";
+import { slackHandlers } from "./slackHandlers.js";
 import { sourceHandlers } from "./sourceHandlers.js";
 import { switchedOffHandlers } from "./switchedOffHandlers.js";
 import { updateHandlers } from "./updateHandlers.js";
@@ -26,6 +27,7 @@ export function allHandlers(shell: Shell): RequestHandlers[] {
     runHandlers(shell),
     hostedHandlers(shell),
     maintenanceHandlers(),
+    slackHandlers(shell),
     sourceHandlers(shell),
     switchedOffHandlers(),
     updateHandlers(shell),
