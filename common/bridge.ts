@@ -72,6 +72,7 @@ import type { ContextProofResult } from "./contextProof.js";
 import type { ContinuityCanonFile } from "./continuityCanon.js";
 import type { DispatchRequest, DispatchResult } from "./dispatch.js";
 import type { WendrelLinksDocument } from "./evidenceLinks.js";
+import type { EvidenceExportRequest, EvidenceExportResult } from "./evidencePack.js";
 import type {
   GuardRulesChangeRequest,
   GuardRulesRead,
@@ -266,7 +267,7 @@ export interface RequestChannels {
     [boardFolderPath: string, doc: WendrelLinksDocument],
     SidecarSaveResult
   >;
-  "evidence:export": Request<[input: unknown]>;
+  "evidence:export": Request<[request: EvidenceExportRequest], EvidenceExportResult>;
   "tavrin:decision-write-through": Request<[input: unknown]>;
   "orchestration:createPlan": Request<[input: unknown]>;
   "orchestration:recordAttempt": Request<[input: unknown]>;

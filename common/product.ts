@@ -5,6 +5,10 @@
 export const DOCS_URL = "https://docs.ostrand.invalid/";
 export const DOWNLOAD_URL = "https://download.ostrand.invalid/";
 export const PUBLISHER: string | null = null;
+/** The maker's own pages, as evidence packs name them. */
+export const MAKER_URL = "https://www.ostrand.invalid/";
+/** Where people write who have questions. */
+export const SUPPORT_EMAIL: string | null = null;
 
 /** The hosted service: an origin, without a slash at its end. */
 export const DEFAULT_API_BASE = "https://api.ostrand.invalid";

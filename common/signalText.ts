@@ -93,3 +93,10 @@ const collator = new Intl.Collator();
 export function byCollation(a: string, b: string): number {
   return collator.compare(a, b) || (a < b ? -1 : a > b ? 1 : 0);
 }
+
+const fixedCollator = new Intl.Collator("en");
+
+/** The same on every machine, for what is decided or packed in this order. */
+export function byFixedCollation(a: string, b: string): number {
+  return fixedCollator.compare(a, b);
+}

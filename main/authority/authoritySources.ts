@@ -20,7 +20,7 @@ import {
   parseJson,
   textsIn,
 } from "../../common/json.js";
-import { requireString } from "../../common/signalText.js";
+import { byFixedCollation, requireString } from "../../common/signalText.js";
 import { namesIn, readBytes } from "../platform/wholeFiles.js";
 import { assertBoardPathSafe, requireBoardRoot } from "../record/boardPathSafety.js";
 import { eventPathOf } from "../record/headRecords.js";
@@ -73,9 +73,6 @@ function canonRootOf(boardFolderPath: string): string {
 
 // Canon
 
-/** Fixed, since their order can decide: two machines must reach the same verdict. */
-const collator = new Intl.Collator("en");
-
 async function loadCanonDocs(boardFolderPath: string): Promise<CanonDoc[]> {
   const root = canonRootOf(boardFolderPath);
   const files = (await namesIn(root)).filter((name) => /\.md$/i.test(name));
@@ -86,7 +83,8 @@ async function loadCanonDocs(boardFolderPath: string): Promise<CanonDoc[]> {
       return body === undefined ? [] : [parseCanonDoc(file, body)];
     }),
   );
-  return docs.flat().sort((a, b) => collator.compare(a.slug, b.slug));
+  // Their order can decide, and two machines must reach the same verdict.
+  return docs.flat().sort((a, b) => byFixedCollation(a.slug, b.slug));
 }
 
 const METADATA_LINES = 10;

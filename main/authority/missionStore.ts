@@ -10,12 +10,13 @@ import { isJsonObject, type JsonObject, membersOf, parseJson } from "../../commo
 import { createKeyedQueue } from "../../common/keyedQueue.js";
 import type { MissionListEntry, ReplayedMission } from "../../common/missions.js";
 import { openRegularFile } from "../platform/regularFiles.js";
+import { flatMapLines } from "../platform/slices.js";
 import { createWholeFile, namesIn, readBytes } from "../platform/wholeFiles.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
 import { replayMission } from "./missionReplay.js";
 
 const MISSION_ID = /^[a-zA-Z0-9_-]+$/;
-const LOG_SUFFIX = ".jsonl";
+export const LOG_SUFFIX = ".jsonl";
 
 export function generateMissionId(): string {
   return `mission-${randomUUID().replaceAll("-", "").slice(0, 12)}`;
@@ -118,11 +119,10 @@ async function readMissionEvents(
 ): Promise<JsonObject[]> {
   const log = missionFilePath(boardFolderPath, missionId);
   const text = (await readBytes(log))?.toString("utf8") ?? "";
-  return text.split(/\r?\n/).flatMap((line, at) => {
-    if (line === "") return [];
+  return await flatMapLines(text, (line, lineNumber) => {
     const event = parseJson(line);
     if (isJsonObject(event)) return [event];
-    console.warn(`[missionStore] skipped unparseable event at line ${at + 1} of ${log}`);
+    console.warn(`[missionStore] skipped unparseable event at line ${lineNumber} of ${log}`);
     return [];
   });
 }
@@ -137,6 +137,6 @@ function missionFilePath(boardFolderPath: string, missionId: unknown): string {
   return path.join(missionsFolder(boardFolderPath), missionId + LOG_SUFFIX);
 }
 
-function missionsFolder(boardFolderPath: string): string {
+export function missionsFolder(boardFolderPath: string): string {
   return path.join(boardFolderPath, "missions");
 }

@@ -1,13 +1,10 @@
 import { performance } from "node:perf_hooks";
 
-/**
- * Cuts a long computation into slices, so that other work of this process runs in between, and ends it
- * at a time limit.
- */
+/** Cuts a long computation into slices, so that other work of this process runs in between. */
 export interface Slices {
   /** Whether other work has waited long enough. `steps` is the size of what was done since. */
   isDue(steps: number): boolean;
-  /** Lets it run. Fails with `overdue` once the time limit has passed. */
+  /** Lets it run. Fails once the time limit has passed. */
   rest(): Promise<void>;
 }
 
@@ -15,8 +12,8 @@ const SLICE_MS = 10;
 /** So many small steps take well below a slice. */
 const STEPS_PER_LOOK = 100_000;
 
-export function cutIntoSlices(limitMs: number, overdue: () => Error): Slices {
-  const end = performance.now() + limitMs;
+export function cutIntoSlices(limit?: { ms: number; overdue: () => Error }): Slices {
+  const end = performance.now() + (limit?.ms ?? 0);
   let sliceEnd = performance.now() + SLICE_MS;
   let done = 0;
   return {
@@ -27,9 +24,27 @@ export function cutIntoSlices(limitMs: number, overdue: () => Error): Slices {
       return performance.now() >= sliceEnd;
     },
     async rest() {
-      if (performance.now() >= end) throw overdue();
+      if (limit && performance.now() >= end) throw limit.overdue();
       await new Promise((resolve) => setImmediate(resolve));
       sliceEnd = performance.now() + SLICE_MS;
     },
   };
+}
+
+/** What the lines of a long text give, each without its end. Empty ones are passed over. */
+export async function flatMapLines<Found>(
+  text: string,
+  judge: (line: string, lineNumber: number) => readonly Found[],
+): Promise<Found[]> {
+  const slices = cutIntoSlices();
+  const found: Found[] = [];
+  for (let start = 0, number = 1; start < text.length; number++) {
+    const feed = text.indexOf("\n", start);
+    const end = feed === -1 ? text.length : feed;
+    const line = text.slice(start, text[end - 1] === "\r" ? end - 1 : end);
+    if (line !== "") found.push(...judge(line, number));
+    if (slices.isDue(line.length)) await slices.rest();
+    start = end + 1;
+  }
+  return found;
 }

@@ -1,10 +1,13 @@
 import { randomBytes } from "node:crypto";
-import { renameSync, statSync } from "node:fs";
+import { createReadStream, renameSync, statSync } from "node:fs";
 import { type FileHandle, readdir } from "node:fs/promises";
 import path from "node:path";
 import { type FileEffects, realFileEffects } from "./fileEffects.js";
 import { errorCodeOf, isMissing, retryWhileHeld } from "./heldFiles.js";
 import { readRegularFile, readRegularFileSync } from "./regularFiles.js";
+
+/** As a whole, or as it comes. */
+export type FileContent = string | Uint8Array | AsyncIterable<Uint8Array>;
 
 export interface WholeFileOptions {
   /** Default: what the process gives to new files. */
@@ -102,31 +105,41 @@ export async function namesIn(folder: string): Promise<string[]> {
  */
 export async function createWholeFile(
   target: string,
-  content: string | Uint8Array,
+  content: FileContent,
   options: WholeFileOptions = {},
 ): Promise<boolean> {
-  const { effects = realFileEffects } = options;
   const temporary = await writeTempSynced(target, content, options);
   try {
-    await effects.files.link(temporary, target);
+    return await placeNewFile(temporary, target, options.effects);
+  } finally {
+    await removeQuietly(temporary, options.effects);
+  }
+}
+
+/**
+ * Lets a finished file appear under another name of its folder too, unless something stands there:
+ * then it answers false. The first name stays the caller's to remove.
+ */
+export async function placeNewFile(
+  finished: string,
+  target: string,
+  effects = realFileEffects,
+): Promise<boolean> {
+  try {
+    await effects.files.link(finished, target);
     await syncDirectory(path.dirname(target), effects);
     return true;
   } catch (error) {
     if (errorCodeOf(error) === "EEXIST" || (await pathPresent(target, effects))) return false;
-    return await createDirectly(target, content, options);
-  } finally {
-    await removeQuietly(temporary, effects);
+    return await copyNewFile(finished, target, effects);
   }
 }
 
 /** For disks without hard links. Half a file would count as tampering for good, so it goes again. */
-async function createDirectly(
-  target: string,
-  content: string | Uint8Array,
-  options: WholeFileOptions,
-): Promise<boolean> {
+async function copyNewFile(source: string, target: string, effects: FileEffects): Promise<boolean> {
   try {
-    await writeNewFile(target, content, options);
+    const { mode } = await effects.files.stat(source);
+    await writeNewFile(target, createReadStream(source), { mode: mode & 0o777, effects });
     return true;
   } catch (error) {
     if (errorCodeOf(error) === "EEXIST") return false;
@@ -135,9 +148,9 @@ async function createDirectly(
 }
 
 /** The path of a new sibling of `target` that holds the content, flushed to the disk. */
-async function writeTempSynced(
+export async function writeTempSynced(
   target: string,
-  content: string | Uint8Array,
+  content: FileContent,
   options: WholeFileOptions = {},
 ): Promise<string> {
   const temporary = temporarySibling(target);
@@ -155,14 +168,17 @@ export function temporarySibling(target: string): string {
 
 async function writeNewFile(
   target: string,
-  content: string | Uint8Array,
+  content: FileContent,
   { mode, effects = realFileEffects }: WholeFileOptions,
 ): Promise<void> {
   const handle = await effects.files.open(target, "wx", mode);
   try {
     // The process's mask may have taken bits away from the mode asked for.
     if (mode !== undefined) await handle.chmod(mode);
-    await writeAllToHandle(handle, Buffer.from(content));
+    const isWhole = typeof content === "string" || content instanceof Uint8Array;
+    for await (const bytes of isWhole ? [Buffer.from(content)] : content) {
+      await writeAllToHandle(handle, bytes);
+    }
     await handle.sync();
     await handle.close();
   } catch (error) {

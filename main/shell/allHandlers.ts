@@ -20,7 +20,7 @@ export function allHandlers(shell: Shell): RequestHandlers[] {
   return [
     accountHandlers(shell),
     agentHandlers(shell),
-    authorityHandlers(),
+    authorityHandlers(shell),
     automationHandlers(shell),
     boardHandlers(shell),
     connectHandlers(shell),

@@ -1,5 +1,6 @@
 import { readAuthoritySnapshot } from "../authority/authoritySources.js";
 import { fileDispute, fileOperatorOverride, resolveDisputeOnDisk } from "../authority/disputes.js";
+import { exportEvidence } from "../authority/evidenceExport.js";
 import {
   appendMissionEvent,
   generateMissionId,
@@ -8,9 +9,14 @@ import {
   loadMostRecentMission,
 } from "../authority/missionStore.js";
 import type { RequestHandlers } from "./requestHandlers.js";
+import type { Shell } from "./shell.js";
 
-/** Disputes and rulings, and the logs of the operator's projects. */
-export function authorityHandlers(): RequestHandlers {
+interface AuthorityShell {
+  desktop: Pick<Shell["desktop"], "facts">;
+}
+
+/** Disputes and rulings, the logs of the operator's projects, and what others can check of them. */
+export function authorityHandlers({ desktop }: AuthorityShell): RequestHandlers {
   return {
     "authority:readSnapshot": (_request, board) => readAuthoritySnapshot(board),
     "authority:fileDispute": (_request, input) => fileDispute(input),
@@ -22,5 +28,7 @@ export function authorityHandlers(): RequestHandlers {
     "mission:list": (_request, board) => listMissions(String(board ?? "")),
     "mission:load": (_request, input) => loadMission(input),
     "mission:generateId": () => generateMissionId(),
+
+    "evidence:export": (_request, input) => exportEvidence(input, desktop),
   };
 }

@@ -81,7 +81,7 @@ export async function violationsOf(
     new AgentBridgeError(
       `judging ${files.length} changed files by ${deniedPaths.length + allowedPaths.length} patterns took longer than ${limitMs / 1000} s`,
     );
-  const slices = cutIntoSlices(limitMs, overdue);
+  const slices = cutIntoSlices({ ms: limitMs, overdue });
   const violations: PolicyViolation[] = [];
   const branches = allowedBranches.map(branchPattern);
   if (branches.length > 0 && !(await matchesAny(branch.trim(), branches, slices))) {

@@ -1,0 +1,41 @@
+/** What leaves the machine as one file, for somebody who has neither the board nor Ostrand. */
+
+export interface EvidenceExportRequest {
+  projectId: string;
+  projectName: string;
+  /** Its workflow. */
+  projectKind: string;
+  boardFolderPath: string;
+  /** What the pack states the verification of. */
+  lanes?: { agentId: string; taskId: string }[];
+  /** Default: the operator's downloads. */
+  outputDir?: string | null;
+}
+
+export interface SavedPack {
+  ok: true;
+  path: string;
+  filename: string;
+  sizeBytes: number;
+  sha256: string;
+}
+
+export type EvidencePackResult =
+  | (SavedPack & { missionCount: number; eventCount: number; authorityEventCount: number })
+  | {
+      ok: false;
+      error:
+        | "board_folder_missing"
+        | "output_dir_unwritable"
+        | "no_missions_for_project"
+        | "write_failed";
+      message: string;
+    };
+
+export type EvidenceExportResult = EvidencePackResult & {
+  source: "local-evidence-pack";
+  /** Why it isn't the hosted service's own pack. */
+  platformFallbackReason: string;
+  /** Whether the board's record can be trusted; absent without a board. */
+  chainValid?: boolean;
+};

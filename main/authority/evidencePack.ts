@@ -1,0 +1,295 @@
+/**
+ * One project's record as an archive that ordinary tools can check: its mission logs as they are,
+ * the same events as a hash chain, and the disputes about it. The board is only read.
+ */
+import { mkdir, stat } from "node:fs/promises";
+import path from "node:path";
+import { pipeline } from "node:stream/promises";
+import { createGzip } from "node:zlib";
+import { pack } from "tar-stream";
+import { errorMessageOf } from "../../common/errorMessage.js";
+import type { EvidencePackResult } from "../../common/evidencePack.js";
+import { isJsonObject, type JsonObject, membersOf, parseJson } from "../../common/json.js";
+import { byFixedCollation, slugOf } from "../../common/signalText.js";
+import { compactTimestamp } from "../../common/times.js";
+import type { VerifyAttestation } from "../board/acceptance/verifyAttestation.js";
+import { hashOfFile } from "../platform/downloads.js";
+import { readRegularFile } from "../platform/regularFiles.js";
+import { sha256 } from "../platform/sha256.js";
+import { cutIntoSlices, flatMapLines } from "../platform/slices.js";
+import { namesIn, pathPresent, removeQuietly, writeTempSynced } from "../platform/wholeFiles.js";
+import { eventPathOf } from "../record/headRecords.js";
+import { evidenceReadme } from "./evidenceReadme.js";
+import { LOG_SUFFIX, missionsFolder } from "./missionStore.js";
+import { placePack } from "./packFiles.js";
+
+export interface EvidencePackRequest {
+  projectId: string;
+  projectName: string;
+  projectKind: string;
+  boardFolderPath: string;
+  outputDir: string;
+  corvaneVersion: string;
+  verifyAttestation?: VerifyAttestation;
+  generatedAt?: string;
+}
+
+/** The members have the order in which they are written. */
+export interface EvidenceManifest {
+  schemaVersion: 1;
+  kind: "corvane.evidence-pack";
+  generatedAt: string;
+  corvaneVersion: string;
+  project: { id: string; name: string; kind: string };
+  counts: { missions: number; events: number; authorityEvents: number; chainRecords: number };
+  chainHead: string;
+  files: { name: string; sizeBytes: number; sha256: string }[];
+}
+
+export async function buildEvidencePack(request: EvidencePackRequest): Promise<EvidencePackResult> {
+  const { boardFolderPath, outputDir, projectId } = request;
+  const refusal = (error: Extract<EvidencePackResult, { ok: false }>["error"], message: string) =>
+    ({ ok: false, error, message }) as const;
+
+  if (!path.isAbsolute(boardFolderPath) || !(await pathPresent(boardFolderPath))) {
+    return refusal("board_folder_missing", `Board folder not found: ${boardFolderPath}`);
+  }
+  try {
+    if (!path.isAbsolute(outputDir)) throw new Error("the path must be an absolute one");
+    await mkdir(outputDir, { recursive: true });
+  } catch (error) {
+    const reason = errorMessageOf(error);
+    return refusal("output_dir_unwritable", `Could not create output dir ${outputDir}: ${reason}`);
+  }
+  const missions = await selectMissionLogs(boardFolderPath, projectId);
+  const authorityLines = await selectAuthorityLines(boardFolderPath, projectId);
+  if (missions.length === 0 && authorityLines.length === 0) {
+    return refusal(
+      "no_missions_for_project",
+      `No missions or authority events found for project ${projectId} in ${boardFolderPath}.`,
+    );
+  }
+  try {
+    return await writePack(request, missions, authorityLines);
+  } catch (error) {
+    return refusal("write_failed", `Pack build failed: ${errorMessageOf(error)}`);
+  }
+}
+
+export function evidencePackFilename(projectName: string, generatedAt: Date): string {
+  const stamp = compactTimestamp(generatedAt, { utc: true }).slice(0, "YYYYMMDDTHHMM".length);
+  return `corvane-evidence-${projectSlug(projectName)}-${stamp}.tar.gz`;
+}
+
+export function projectSlug(projectName: string): string {
+  return slugOf(projectName, 40) || "project";
+}
+
+// What belongs to the project
+
+export interface MissionLog {
+  missionId: string;
+  lines: readonly string[];
+}
+
+async function selectMissionLogs(board: string, projectId: string): Promise<MissionLog[]> {
+  const selected: (MissionLog & { at: string })[] = [];
+  const folder = missionsFolder(board);
+  for (const name of await namesIn(folder)) {
+    if (!name.endsWith(LOG_SUFFIX)) continue;
+    const text = await readRegularFile(path.join(folder, name), "utf8").catch(() => "");
+    const [first = ""] = text.trimStart().split("\n", 1);
+    const init = membersOf(parseJson(first));
+    if (init.type !== "mission_init" || init.projectId !== projectId) continue;
+    selected.push({
+      missionId:
+        typeof init.missionId === "string" ? init.missionId : name.slice(0, -LOG_SUFFIX.length),
+      at: typeof init.at === "string" ? init.at : "",
+      lines: await flatMapLines(text, (line) => [line]),
+    });
+  }
+  return selected.sort(
+    (a, b) => byFixedCollation(a.at, b.at) || byFixedCollation(a.missionId, b.missionId),
+  );
+}
+
+/** The records that name the project are its disputes. */
+async function selectAuthorityLines(board: string, projectId: string): Promise<string[]> {
+  const text = await readRegularFile(eventPathOf(board), "utf8").catch(() => "");
+  return await flatMapLines(text, (line) =>
+    membersOf(parseJson(line)).projectId === projectId ? [line] : [],
+  );
+}
+
+// The chain
+
+const GENESIS_PREVHASH = "0".repeat(64);
+
+/** The members have the order in which they are written. */
+export interface EvidenceChainRecord {
+  index: number;
+  prevHash: string;
+  /** Of the previous hash and the event's line as the log has it, so that any tool can repeat it. */
+  thisHash: string;
+  at: string;
+  type: string;
+  missionId: string;
+  payload: JsonObject;
+}
+
+export async function deriveChainRecords(
+  missions: readonly MissionLog[],
+): Promise<EvidenceChainRecord[]> {
+  const slices = cutIntoSlices();
+  const events: { missionId: string; at: string; line: string; payload: JsonObject }[] = [];
+  for (const { missionId, lines } of missions) {
+    for (const stored of lines) {
+      const line = stored.trim();
+      const payload = parseJson(line);
+      if (isJsonObject(payload)) events.push({ missionId, at: timeOf(payload), line, payload });
+      if (slices.isDue(line.length)) await slices.rest();
+    }
+  }
+  events.sort((a, b) => {
+    if (a.at && b.at && a.at !== b.at) return a.at < b.at ? -1 : 1;
+    return a.missionId < b.missionId ? -1 : a.missionId > b.missionId ? 1 : 0;
+  });
+
+  const records: EvidenceChainRecord[] = [];
+  let prevHash = GENESIS_PREVHASH;
+  for (const [index, { missionId, at, line, payload }] of events.entries()) {
+    const thisHash = sha256(prevHash + line);
+    const type = typeof payload.type === "string" ? payload.type : "unknown";
+    records.push({ index, prevHash, thisHash, at, type, missionId, payload });
+    prevHash = thisHash;
+    if (slices.isDue(line.length)) await slices.rest();
+  }
+  return records;
+}
+
+const TIMES = [
+  "at",
+  "dispatchedAt",
+  "respondedAt",
+  "invokedAt",
+  "completedAt",
+  "failedAt",
+  "skippedAt",
+];
+
+function timeOf(event: JsonObject): string {
+  const times = TIMES.map((key) => event[key]);
+  return times.find((time) => typeof time === "string" && time !== "")?.toString() ?? "";
+}
+
+// The archive
+
+interface Member {
+  name: string;
+  content: Buffer;
+}
+
+async function writePack(
+  request: EvidencePackRequest,
+  missions: readonly MissionLog[],
+  authorityLines: readonly string[],
+): Promise<EvidencePackResult> {
+  const { projectId: id, projectName: name, projectKind: kind, verifyAttestation } = request;
+  const { generatedAt = new Date().toISOString(), corvaneVersion } = request;
+  const missionLines = missions.flatMap(({ lines }) => lines);
+  const chain = await deriveChainRecords(missions);
+  const facts = {
+    schemaVersion: 1,
+    kind: "corvane.evidence-pack",
+    generatedAt,
+    corvaneVersion,
+    project: { id, name, kind },
+    counts: {
+      missions: missions.length,
+      events: missionLines.length,
+      authorityEvents: authorityLines.length,
+      chainRecords: chain.length,
+    },
+    chainHead: chain.at(-1)?.thisHash ?? GENESIS_PREVHASH,
+  } as const;
+
+  const readme = member("README.md", evidenceReadme(facts, verifyAttestation));
+  const records = [
+    member("missions.jsonl", await textOfLines(missionLines, (line) => line)),
+    member("chain-records.jsonl", await textOfLines(chain, (record) => JSON.stringify(record))),
+  ];
+  if (authorityLines.length > 0) {
+    const text = await textOfLines(authorityLines, (line) => line);
+    records.push(member("authority-events.jsonl", text));
+  }
+  if (verifyAttestation) {
+    records.push(member("verify-attestation.json", prettyJson(verifyAttestation)));
+  }
+  const files = [...records, readme].map(({ name, content }) => ({
+    name,
+    sizeBytes: content.length,
+    sha256: sha256(content),
+  }));
+  const manifest: EvidenceManifest = { ...facts, files };
+  const sums = files.map(({ name, sha256 }) => `${sha256}  ${name}\n`).join("");
+  const members = [
+    readme,
+    member("manifest.json", prettyJson(manifest)),
+    ...records,
+    member("SHA256SUMS", sums),
+  ];
+  const filename = evidencePackFilename(name, new Date(generatedAt));
+  const packPath = await writeArchive(members, request.outputDir, filename);
+  return {
+    ok: true,
+    path: packPath,
+    filename: path.basename(packPath),
+    sizeBytes: (await stat(packPath)).size,
+    sha256: await hashOfFile(packPath, "sha256"),
+    missionCount: facts.counts.missions,
+    eventCount: facts.counts.events,
+    authorityEventCount: facts.counts.authorityEvents,
+  };
+}
+
+function member(name: string, text: string): Member {
+  return { name, content: Buffer.from(text) };
+}
+
+function prettyJson(value: object): string {
+  return `${JSON.stringify(value, null, 2)}\n`;
+}
+
+async function textOfLines<Entry>(
+  entries: readonly Entry[],
+  lineOf: (entry: Entry) => string,
+): Promise<string> {
+  const slices = cutIntoSlices();
+  let text = "";
+  for (const entry of entries) {
+    const line = lineOf(entry);
+    text += `${line}\n`;
+    if (slices.isDue(line.length)) await slices.rest();
+  }
+  return text;
+}
+
+/** Under a pack's name there is a whole pack or nothing. */
+async function writeArchive(
+  members: readonly Member[],
+  folder: string,
+  filename: string,
+): Promise<string> {
+  const archive = pack();
+  for (const { name, content } of members) archive.entry({ name, mtime: new Date() }, content);
+  archive.finalize();
+  let temporary = "";
+  await pipeline(archive, createGzip(), async (bytes: AsyncIterable<Buffer>) => {
+    temporary = await writeTempSynced(path.join(folder, filename), bytes);
+  });
+  try {
+    return await placePack(temporary, folder, filename);
+  } finally {
+    await removeQuietly(temporary);
+  }
+}
