@@ -34,20 +34,27 @@ const RULES = {
 
 /** Why git couldn't use them, or null. */
 export function gitIdentityProblem(name: string, email: string): string | null {
-  return firstProblem(RULES, name.trim(), email.trim());
+  return firstProblem(RULES, name.trim(), email.trim())?.message ?? null;
+}
+
+interface FieldProblem {
+  field: "name" | "email";
+  message: string;
 }
 
 /** Runs in the page too, so it uses nothing but its arguments. */
-function firstProblem(rules: typeof RULES, name: string, email: string): string | null {
+function firstProblem(rules: typeof RULES, name: string, email: string): FieldProblem | null {
   const { messages } = rules;
+  const ofName = (message: string) => ({ field: "name", message }) as const;
+  const ofEmail = (message: string) => ({ field: "email", message }) as const;
   const forbidden = new RegExp(rules.forbidden);
-  if (!new RegExp(rules.nameHasText).test(name)) return messages.noName;
-  if (name.length > rules.nameMax) return messages.nameTooLong;
-  if (forbidden.test(name)) return messages.nameForbidden;
-  if (email === "") return messages.noEmail;
-  if (email.length > rules.emailMax) return messages.emailTooLong;
+  if (!new RegExp(rules.nameHasText).test(name)) return ofName(messages.noName);
+  if (name.length > rules.nameMax) return ofName(messages.nameTooLong);
+  if (forbidden.test(name)) return ofName(messages.nameForbidden);
+  if (email === "") return ofEmail(messages.noEmail);
+  if (email.length > rules.emailMax) return ofEmail(messages.emailTooLong);
   const hasShape = !forbidden.test(email) && new RegExp(rules.emailShape).test(email);
-  return hasShape ? null : messages.emailShape;
+  return hasShape ? null : ofEmail(messages.emailShape);
 }
 
 /** An answer as it came from a page or another caller; null when git couldn't use it. */
@@ -78,13 +85,14 @@ export function gitIdentityPromptHtml(ask: GitIdentityAsk, { dark }: { dark: boo
     body: `
 <form novalidate>
   <h1>Git needs your name and email</h1>
-  <p class="why">Git puts a name and email on every commit, ${escapeHtml(whatIsMissing(ask))} The first commit in ${escapeHtml(ask.repository)} will carry them.</p>
+  <p class="why">Git puts a name and email on every commit, ${escapeHtml(whatIsMissing(ask))} The first commit in <span class="measured">${escapeHtml(ask.repository)}</span> will carry them.</p>
   <p class="dim">What you enter is saved in this repository's own git settings, nowhere else. Anyone who can see its history can see the name and email on its commits, including on GitHub if you push it there.</p>
   <label>Your name
-    <input name="name" type="text" autocomplete="name" maxlength="${NAME_MAX}" value="${escapeHtml(ask.name.trim())}"></label>
+    <input name="name" type="text" autocomplete="name" maxlength="${NAME_MAX}" value="${escapeHtml(ask.name.trim())}" aria-describedby="name-problem"></label>
+  <p class="problem" id="name-problem" role="alert"></p>
   <label>Your email
-    <input name="email" type="email" autocomplete="email" maxlength="${EMAIL_MAX}" value="${escapeHtml(ask.email.trim())}"></label>
-  <p class="problem" role="alert"></p>
+    <input name="email" type="email" autocomplete="email" maxlength="${EMAIL_MAX}" value="${escapeHtml(ask.email.trim())}" aria-describedby="email-problem"></label>
+  <p class="problem" id="email-problem" role="alert"></p>
   <div class="buttons">
     <button type="button">Cancel</button>
     <button class="primary">${MAKE_REPOSITORY_ACTION}</button>
@@ -102,8 +110,13 @@ function answerByForm(rules: typeof RULES, problemOf: typeof firstProblem): void
       event.preventDefault();
       const [name, email] = [written("name"), written("email")];
       const problem = problemOf(rules, name, email);
-      const line = document.querySelector(".problem");
-      if (line) line.textContent = problem;
+      for (const input of document.querySelectorAll("input")) {
+        const isWrong = input.name === problem?.field;
+        const line = document.getElementById(`${input.name}-problem`);
+        if (line) line.textContent = isWrong ? problem.message : "";
+        input.ariaInvalid = String(isWrong);
+        if (isWrong) input.focus();
+      }
       if (problem === null) resolve({ name, email });
     });
     document.querySelector("[type=button]")?.addEventListener("click", () => resolve(null));
@@ -117,14 +130,19 @@ function answerByForm(rules: typeof RULES, problemOf: typeof firstProblem): void
 }
 
 const STYLE = `
-form { display: flex; flex-direction: column; max-height: calc(100vh - 40px); }
+form { display: flex; flex-direction: column; max-height: calc(100vh - 48px); }
 form > * { flex: none; }
-h1 { margin: 0 0 8px; font-size: 16px; font-weight: 600; }
+h1 { margin-bottom: 8px; }
 p { margin: 0; }
 /* A very long path scrolls, so that the fields and buttons stay in sight. */
 .why { flex: 0 1 auto; margin-bottom: 10px; overflow-y: auto; overflow-wrap: anywhere; }
-.dim { color: var(--text-muted); font-size: 13px; }
-label { display: block; margin-top: 10px; }
-input { display: block; width: 100%; margin-top: 4px; }
-.problem { min-height: 21px; margin: 8px 0; color: var(--alarm); }
+.dim { color: var(--text-muted); font-size: 12px; }
+label { display: block; margin-top: 12px; font-weight: 500; }
+input { display: block; width: 100%; margin-top: 4px; font-weight: 400; }
+.problem { min-height: 18px; margin-top: 4px; color: var(--alarm); font-size: 12px; }
+.problem:not(:empty)::before {
+  content: ""; display: inline-block; width: 9px; height: 9px; margin-right: 8px;
+  background: currentColor; clip-path: polygon(50% 0, 100% 100%, 0 100%);
+}
+.buttons { margin-top: 12px; }
 `;

@@ -1,5 +1,5 @@
 import type { GitIdentity, GitIdentityAsk } from "../../common/repository.js";
-import { DAY_OPS_GROUND, NIGHT_OPS_GROUND } from "../../common/theme.js";
+import { dialogGround } from "../platform/browser/dialogLook.js";
 import type { AppWindow, Dialogs, PromptWindow } from "../platform/desktop.js";
 import {
   checkGitIdentity,
@@ -25,7 +25,7 @@ export async function askGitIdentityInWindow(
       html: gitIdentityPromptHtml(ask, { dark }),
       width: 480,
       height: 440,
-      background: dark ? NIGHT_OPS_GROUND : DAY_OPS_GROUND,
+      background: dialogGround(dark ? "dark" : "light").light,
     };
     window = await dialogs.openPrompt(page, parent);
     const closed = window.closed.then(() => null);

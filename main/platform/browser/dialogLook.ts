@@ -1,13 +1,12 @@
+import { createRequire } from "node:module";
 import { DAY_OPS_GROUND, NIGHT_OPS_GROUND, type ThemePreference } from "../../../common/theme.js";
 import type { Ground } from "./dialogWindow.js";
-import { escapeHtml } from "./groundPage.js";
+import { escapeHtml, imageAddress } from "./groundPage.js";
 
 /** The ground colour of a dialog: one for each preference while the theme follows the system. */
 export function dialogGround(theme: ThemePreference): Ground {
-  return {
-    light: theme === "dark" ? NIGHT_OPS_GROUND : DAY_OPS_GROUND,
-    dark: theme === "light" ? DAY_OPS_GROUND : NIGHT_OPS_GROUND,
-  };
+  const [day, night] = SURFACE;
+  return { light: theme === "dark" ? night : day, dark: theme === "light" ? day : night };
 }
 
 /** A whole document in the application's look. It loads nothing and reaches nothing. */
@@ -28,7 +27,7 @@ export function dialogPage({
 <html lang="en">
 <meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy"
-  content="default-src 'none'; img-src data:; style-src 'unsafe-inline'; script-src 'unsafe-inline'">
+  content="default-src 'none'; img-src data:; font-src data:; style-src 'unsafe-inline'; script-src 'unsafe-inline'">
 <title>${escapeHtml(title)}</title>
 <style>
 :root { color-scheme: ${theme === "system" ? "light dark" : theme}; ${LOOK} }
@@ -40,10 +39,14 @@ ${style}
 </html>`;
 }
 
+const SURFACE: [day: string, night: string] = ["#ffffff", "#151a21"];
+
 /** By day and by night, under the names and with the values of the page's own tokens. */
 export const DIALOG_COLOURS: Record<string, [day: string, night: string]> = {
   ground: [DAY_OPS_GROUND, NIGHT_OPS_GROUND],
-  surface: ["#ffffff", "#151a21"],
+  surface: SURFACE,
+  hover: ["rgb(23 27 34 / 4%)", "rgb(233 235 239 / 5%)"],
+  selected: ["#e6e4dc", "#232a34"],
   line: ["#dfdcd3", "#242b35"],
   "line-strong": ["#bcb9ae", "#3f4958"],
   "line-field": ["#87867f", "#6b7585"],
@@ -61,24 +64,44 @@ const LOOK = Object.entries(DIALOG_COLOURS)
   .map(([name, [day, night]]) => `--${name}: light-dark(${day}, ${night});`)
   .join(" ");
 
+/** The page itself loads nothing, so each typeface comes along in it. */
+const TYPEFACES = [
+  ["Inter", "inter", "100 900"],
+  ["JetBrains Mono", "jetbrains-mono", "100 800"],
+].map(([family, name, weights]) => {
+  const file = `@fontsource-variable/${name}/files/${name}-latin-wght-normal.woff2`;
+  const address = imageAddress(createRequire(import.meta.url).resolve(file));
+  return `@font-face { font-family: "${family}"; font-weight: ${weights}; src: url("${address}"); }`;
+});
+
 const BASE_STYLE = `
+${TYPEFACES.join("\n")}
 * { box-sizing: border-box; }
-html { height: 100%; background: var(--ground); }
+html { height: 100%; background: var(--surface); }
 body {
-  margin: 0; padding: 20px; color: var(--text); cursor: default; user-select: none;
-  font: 14px/1.5 Inter, "Segoe UI", system-ui, "Noto Sans", "DejaVu Sans", sans-serif;
+  margin: 0; padding: 24px; color: var(--text); cursor: default; user-select: none;
+  font: 13px/1.5 Inter, "Segoe UI", system-ui, "Noto Sans", "DejaVu Sans", sans-serif;
 }
+h1 { margin: 0; font-size: 15px; font-weight: 600; line-height: 1.25; }
 button, input { font: inherit; color: inherit; }
 button {
-  min-width: 88px; padding: 6px 14px; border: 1px solid var(--line); border-radius: 6px;
-  background: var(--surface);
+  height: 30px; padding: 0 12px; border: 1px solid var(--line-strong); border-radius: 6px;
+  background: var(--surface); font-weight: 500; line-height: 1; white-space: nowrap;
 }
-button:hover:not(:disabled) { border-color: var(--line-strong); }
+button:hover:not(:disabled) { border-color: var(--text-muted); }
 button.primary { background: var(--accent); border-color: var(--accent); color: var(--on-accent); }
+button.primary:hover:not(:disabled) {
+  background: var(--accent-hover); border-color: var(--accent-hover);
+}
+button.quiet { border-color: transparent; background: none; color: var(--text-muted); }
 button:disabled { opacity: 0.45; }
 input {
-  padding: 6px 10px; border: 1px solid var(--line); border-radius: 6px; background: var(--surface);
+  height: 30px; padding: 4px 8px; border: 1px solid var(--line-field); border-radius: 6px;
+  background: var(--surface);
 }
+input[aria-invalid="true"] { border-color: var(--alarm); }
+.measured { font-family: "JetBrains Mono", ui-monospace, monospace; font-size: 12px; }
 :focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
+input:focus-visible { border-color: var(--accent); outline-width: 1px; outline-offset: 0; }
 .buttons { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 8px; }
 `;

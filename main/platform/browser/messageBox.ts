@@ -8,17 +8,23 @@ export const MESSAGE_BOX_WIDTH = 540;
 
 /** The page of a message box. Its `answer` is the index of the button that was chosen. */
 export function messageBoxPage(box: MessageBox, theme: ThemePreference): string {
-  const buttons = box.buttons.map((label, index) => {
-    const primary = index === box.defaultButton ? ' class="primary" autofocus' : "";
-    return `<button${primary}>${escapeHtml(label)}</button>`;
-  });
+  // Wherever they stand in the list, Cancel comes first and the main button last.
+  const place = (index: number) =>
+    index === box.defaultButton ? 1 : index === box.cancelButton ? -1 : 0;
+  const buttons = box.buttons
+    .map((label, index) => ({ label, index }))
+    .sort((one, other) => place(one.index) - place(other.index))
+    .map(({ label, index }) => {
+      const primary = index === box.defaultButton ? ' class="primary" autofocus' : "";
+      return `<button value="${index}"${primary}>${escapeHtml(label)}</button>`;
+    });
   return dialogPage({
     title: box.title,
     theme,
     style: STYLE,
     body: `
 <main role="alertdialog" aria-labelledby="message" aria-describedby="detail">
-  ${box.kind === "warning" ? WARNING_SIGN : INFORMATION_SIGN}
+  <i class="${box.kind}"></i>
   <div>
     <h1 id="message">${escapeHtml(box.message)}</h1>
     <p id="detail">${escapeHtml(box.detail ?? "")}</p>
@@ -41,8 +47,8 @@ export async function chosenButton(window: DialogWindow, box: MessageBox): Promi
 function answerByButton(cancelButton: number): void {
   const buttons = [...document.querySelectorAll("button")];
   const answer = new Promise<number>((resolve) => {
-    for (const [index, button] of buttons.entries()) {
-      button.addEventListener("click", () => resolve(index));
+    for (const button of buttons) {
+      button.addEventListener("click", () => resolve(Number(button.value)));
     }
     addEventListener("keydown", (event) => {
       if (event.key === "Escape") resolve(cancelButton);
@@ -56,19 +62,15 @@ function answerByButton(cancelButton: number): void {
 }
 
 const STYLE = `
-main { display: grid; grid-template-columns: 32px 1fr; gap: 16px; }
-svg { width: 32px; height: 32px; fill: none; stroke-width: 1.75; stroke-linecap: round; }
-h1 { margin: 4px 0 0; font-size: 16px; font-weight: 600; line-height: 1.4; }
-p { margin: 6px 0 0; color: var(--text-muted); user-select: text; cursor: text; }
+main { display: grid; grid-template-columns: 9px 1fr; gap: 12px; }
+i { width: 9px; height: 9px; margin-top: 5px; }
+.warning { border-radius: 1px; background: var(--pending); }
+.information { border-radius: 50%; background: var(--live); }
+p { margin: 12px 0 0; color: var(--text-muted); user-select: text; cursor: text; }
 h1, p { white-space: pre-line; overflow-wrap: anywhere; }
 p:empty { display: none; }
 /* A text longer than the display scrolls above the buttons. */
 .buttons {
-  position: sticky; bottom: 0; margin: 4px -20px -20px; padding: 20px; background: var(--ground);
+  position: sticky; bottom: 0; margin: 0 -24px -24px; padding: 16px 24px 24px; background: var(--surface);
 }
 `;
-
-const WARNING_SIGN = `<svg viewBox="0 0 24 24" stroke="var(--pending)" aria-hidden="true">
-<path stroke-linejoin="round" d="M12 3.5 2.5 20h19L12 3.5ZM12 10v4.5M12 17.2v.1"/></svg>`;
-const INFORMATION_SIGN = `<svg viewBox="0 0 24 24" stroke="var(--live)" aria-hidden="true">
-<circle cx="12" cy="12" r="9"/><path d="M12 11v5.5M12 7.7v.1"/></svg>`;

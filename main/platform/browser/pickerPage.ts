@@ -52,8 +52,8 @@ export function pickerPage(
     body: `
 <header>
   <button id="up" title="Folder above (Backspace)" aria-label="Folder above">↑</button>
-  <input id="path" aria-label="Folder" spellcheck="false" autocomplete="off">
-  <button id="new">New folder…</button>
+  <input id="path" class="measured" aria-label="Folder" spellcheck="false" autocomplete="off">
+  <button id="new" class="quiet">New folder…</button>
 </header>
 <form id="naming" hidden>
   <input id="name" aria-label="Name of the new folder" placeholder="Name of the new folder"
@@ -66,7 +66,7 @@ export function pickerPage(
   <p id="problem" role="alert"></p>
 </section>
 <footer>
-  <output id="choice"></output>
+  <output id="choice" class="measured"></output>
   <div class="buttons">
     <button id="cancel">Cancel</button>
     <button id="choose" class="primary">${escapeHtml(picker.button)}</button>
@@ -239,41 +239,47 @@ function runPicker(allow: PathPicker["allow"]): void {
   Object.assign(window, { show, complain, nextWish });
 }
 
+/** In one colour, which the row gives them. */
+const icon = (path: string) =>
+  `url("data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" fill="none" stroke="#000" stroke-width="1.75" stroke-linejoin="round"><path d="${path}"/></svg>`)}")`;
+const FOLDER_ICON = icon("M2.5 19.5V4.5h6.5l2.5 3h10v12z");
+const FILE_ICON = icon("M5 21.5v-19h9l5 5v14zM14 2.5v5h5");
+
 const STYLE = `
 body {
-  display: grid; height: 100vh; gap: 12px 16px;
+  display: grid; height: 100vh; gap: 12px 16px; padding: 16px;
   grid-template: auto auto minmax(0, 1fr) auto / 148px minmax(0, 1fr);
 }
 header, form, footer { grid-column: 1 / -1; display: flex; gap: 8px; }
 form { grid-row: 2; }
 form[hidden] { display: none; }
-header button, form button { min-width: 0; white-space: nowrap; }
 input { flex: 1; min-width: 0; }
 ul { margin: 0; padding: 0; list-style: none; }
 nav { grid-row: 3; overflow: auto; padding: 2px; }
 nav button {
-  width: 100%; padding: 5px 10px; border-color: transparent; background: none; text-align: left;
+  width: 100%; padding: 0 8px; border-color: transparent; background: none; text-align: left;
+  font-weight: 400;
   overflow: hidden; text-overflow: ellipsis; white-space: nowrap;
 }
 section {
-  grid-row: 3; position: relative; border: 1px solid var(--line); border-radius: 8px;
+  grid-row: 3; position: relative; border: 1px solid var(--line-field); border-radius: 6px;
   background: var(--surface); overflow: hidden;
 }
 #entries {
-  position: relative; height: 100%; overflow: auto; outline-offset: -2px; border-radius: 8px;
+  position: relative; height: 100%; overflow: auto; outline-offset: -2px; border-radius: 6px;
 }
 #entries li { position: absolute; inset-inline: 0; height: 1px; }
 #entries [role="option"] {
-  height: 32px; padding: 5px 10px 5px 38px;
+  height: 32px; padding: 6px 12px 6px 34px;
   overflow: hidden; text-overflow: ellipsis; white-space: nowrap;
 }
 #entries [role="option"]::before {
-  content: ""; position: absolute; left: 14px; top: 10px; width: 14px; height: 11px;
-  border: 1.5px solid var(--text-muted); border-radius: 2px;
+  content: ""; position: absolute; left: 12px; top: 9px; width: 14px; height: 14px;
+  background: currentColor; mask: ${FILE_ICON} center / contain;
 }
-#entries .folder::before { background: var(--accent); border-color: var(--accent); opacity: 0.75; }
-#entries [role="option"]:hover { background: color-mix(in srgb, var(--accent) 10%, transparent); }
-#entries [aria-selected="true"] { background: color-mix(in srgb, var(--accent) 24%, transparent); }
+#entries .folder::before { mask-image: ${FOLDER_ICON}; }
+#entries [role="option"]:hover, nav button:hover { background: var(--hover); }
+#entries [role="option"][aria-selected="true"] { background: var(--selected); font-weight: 500; }
 #problem {
   position: absolute; inset: auto 2px 2px; margin: 0; padding: 10px 14px; border-radius: 0 0 6px 6px;
   border-top: 1px solid var(--line); background: var(--surface); color: var(--alarm);
