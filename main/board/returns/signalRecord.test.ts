@@ -45,8 +45,9 @@ test.each([
   ["an act of the operator", "task=TASK-1\naction=\u200bAccept\u00ad", false],
   ["a check of the console", "task=TASK-1\naction=verify", true],
   ["a slot that nobody filled in", "task=TASK-1\nverdict=see <one line>", false],
-  ["a comparison", "task=TASK-1\nverdict=a < b, c > d <>", false],
-  ["a lone bracket", "task=TASK-1\nverdict=a < b", true],
+  ["a slot as the whole value", "task=TASK-1\nstate=<READY|BLOCKED>", false],
+  ["a comparison", "task=TASK-1\nverdict=a < b, c > d <>", true],
+  ["a type and a tag", "task=TASK-1\nverdict=<ul> shows a Map<string, number>", true],
 ])("%s: %s", (_, keys, isReturn) => {
   expect(recordOf("queue/TASK-1-x.md", keys) !== null).toBe(isReturn);
 });

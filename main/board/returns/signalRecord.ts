@@ -82,12 +82,12 @@ export function signalRecordFromPayload(found: FoundSignal): AgentSignalRecord |
   };
 }
 
-/** A slot of a template that nobody filled in, such as `<one line>`. */
+/**
+ * A slot of a template that nobody filled in, such as `<one line>`. A whole return would be lost if the
+ * types, tags and comparisons that agents write about passed for one.
+ */
 function holdsPlaceholder(value = ""): boolean {
-  return value
-    .split(">")
-    .slice(0, -1)
-    .some((part) => /<./.test(part));
+  return /^<[^<>]+>$|(?<!\S)<[\w|/-]+(?:\s+[\w|/-]+)+>/.test(value);
 }
 
 /** Below the board only: a board may itself lie under a folder named `audits`. */
