@@ -1,5 +1,5 @@
 import { chmodSync } from "node:fs";
-import { mkdir } from "node:fs/promises";
+import { mkdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { fileError } from "../../platform/testing/fileHook.js";
@@ -82,6 +82,17 @@ test("a merge that conflicts leaves the repository as it was", async () => {
   );
   expect([shop.git("rev-parse", "HEAD"), shop.git("status")]).toEqual(before);
   expect(await types()).toEqual(["dispatch", "verify"]);
+});
+
+test("neither a branch's own options nor another git leave a merge half done", async () => {
+  const { shop, request } = await verifiedWork();
+  const lock = path.join(shop.top, ".git/index.lock");
+  await writeFile(lock, "");
+  await expect(promoteLaneBranch(request)).rejects.toThrow(/was aborted.*restored clean/);
+  await rm(lock);
+  shop.git("config", "branch.main.mergeOptions", "--no-commit --squash --ff");
+  expect(await promoteLaneBranch(request)).toMatchObject({ merged: true, chainRecorded: true });
+  expect(shop.git("show", "HEAD:done.txt")).not.toBe("");
 });
 
 test("a merge that landed is never reported as aborted", async () => {

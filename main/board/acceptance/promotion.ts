@@ -11,7 +11,13 @@ import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
-import { runGit, withoutLineFeed } from "../../verify/bridgeGit.js";
+import {
+  askGit,
+  type BridgeGitOptions,
+  runGit,
+  tryGit,
+  withoutLineFeed,
+} from "../../verify/bridgeGit.js";
 import { hasTrackedChanges } from "../../verify/copyContent.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { canonicalTaskId, newRecordId } from "../lanes/fields.js";
@@ -206,11 +212,7 @@ async function readyBaseBranch(repoPath: string, laneBranch: string): Promise<st
       `${PROMOTE}: the repo is ON the lane branch (${laneBranch}) — check out the base branch first`,
     );
   }
-  const merging = await runGit(repoPath, ["rev-parse", "-q", "--verify", "MERGE_HEAD"]).then(
-    () => true,
-    () => false,
-  );
-  if (merging) {
+  if (await isMerging(repoPath)) {
     throw new Error(
       `${PROMOTE}: a merge is already in progress in this repo — finish or abort it first`,
     );
@@ -221,6 +223,10 @@ async function readyBaseBranch(repoPath: string, laneBranch: string): Promise<st
     );
   }
   return baseBranch;
+}
+
+async function isMerging(repoPath: string): Promise<boolean> {
+  return (await tryGit(repoPath, ["rev-parse", "-q", "--verify", "MERGE_HEAD"])) !== null;
 }
 
 /** The reason is on the record before anything is merged. */
@@ -265,12 +271,14 @@ async function mergeLane(
   const before = await headOf();
   const message = `Ostrand promotion: ${taskId} (${laneBranch} -> ${baseBranch})`;
   try {
-    const merge = ["merge", "--no-ff", "--no-edit", "-m", message, laneHead];
+    // A branch can have options of its own, which would leave the merge without its commit.
+    const whole = ["--no-squash", "--commit", "--no-ff"];
+    const merge = ["merge", ...whole, "--no-edit", "-m", message, laneHead];
     await runGit(repoPath, merge, underLease);
   } catch (error) {
     // Hooks and the summary come after the commit, so the call can fail on a merge that landed.
     if (!(await isMergeOf(repoPath, before, laneHead))) {
-      await runGit(repoPath, ["merge", "--abort"], underLease).catch(() => {});
+      await abortMerge(repoPath, underLease);
       throw new Error(
         `promotion merge failed and was aborted${await restoredNote(repoPath)}: ${errorMessageOf(error)}`,
       );
@@ -282,7 +290,20 @@ async function mergeLane(
   return after === before ? null : after;
 }
 
+/**
+ * Another git, an editor's for one, may hold the index. Git then remembers a merge that never began,
+ * and the operator's next commit would pass for it without any of its files.
+ */
+async function abortMerge(repoPath: string, underLease: BridgeGitOptions): Promise<void> {
+  const { ok } = await askGit(repoPath, ["merge", "--abort"], underLease);
+  if (ok || (await hasTrackedChanges(repoPath).catch(() => true))) return;
+  await askGit(repoPath, ["merge", "--quit"], underLease);
+}
+
 async function restoredNote(repoPath: string): Promise<string> {
+  if (await isMerging(repoPath)) {
+    return " — WARNING: git still counts the merge as begun, run `git merge --abort` in the repo";
+  }
   try {
     return (await hasTrackedChanges(repoPath))
       ? " — WARNING: working tree still shows tracked changes, inspect the repo"
