@@ -1,9 +1,10 @@
 import { existsSync } from "node:fs";
-import { readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { appendFile, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { DispatchResult } from "../../../common/dispatch.js";
 import type { LaneAssignment } from "../../../common/lanes.js";
+import { signalBlock } from "../../../common/packet/signalBlock.js";
 import { fileError } from "../../platform/testing/fileHook.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import {
@@ -155,6 +156,24 @@ test("while the copy is made others write the board, and are heard", async () =>
   await writeFile(sign("go"), "");
   await expect(dispatch).rejects.toThrow("is HELD at FULL_HUMAN");
   expect(await traces()).toEqual(before);
+});
+
+test("what an agent returned in its hand-off file is heard before the next task takes its place", async () => {
+  const { request, records } = await boardWithTask();
+  const { handoffPath } = await dispatchPacketToAgent(request);
+  const block = signalBlock({
+    taskId: TASK,
+    agent: "claude",
+    state: "REVIEW_READY",
+    verdict: "Mended.",
+  });
+  await appendFile(handoffPath, `\n${block}\n`);
+  await dispatchPacketToAgent(request);
+  expect((await records()).map(({ type }) => type)).toEqual([
+    "dispatch",
+    "agent_signal",
+    "dispatch",
+  ]);
 });
 
 test("what a packet says about its review is stated, and can't be dropped in silence", async () => {
