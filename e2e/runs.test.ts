@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import type { RunEventPayload, RunStartInput } from "../common/runs.js";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
 import { clickToClose, type Machine, type RunningApp, waitFor } from "./machine.js";
-import { dispatchToCodex, openWorkshop, prepareRuns } from "./workshop.js";
+import { dispatchToCodex, openWorkshop, prepareRuns, printReturn } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -28,14 +28,10 @@ async function runOf(app: RunningApp, runId: string): Promise<RunEventPayload | 
   return runs.find((run) => run.runId === runId);
 }
 
-const PRINT_RETURN =
-  "printf '\\n```text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=Sorted\\n```\\n' \"$TASK\"";
-
 test("a task is created, handed over, run, checked and accepted", async () => {
-  await installCodex(`TASK=$(basename "$PWD" | grep -o 'TASK-.*')
-echo first; while [ ! -e ${machine.home}/go ]; do sleep 0.1; done
+  await installCodex(`echo first; while [ ! -e ${machine.home}/go ]; do sleep 0.1; done
 echo done > done.txt; git add -A; git commit -qm Sort
-${PRINT_RETURN}`);
+${printReturn}`);
   const app = await machine.start();
   const start = await dispatchTask(app);
   await app.page.evaluate(() => {

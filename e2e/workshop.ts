@@ -87,3 +87,6 @@ export async function dispatchToCodex(
     workspace: sandbox?.workspace ?? null,
   };
 }
+
+/** For the script of a stand-in: prints the return of the task whose copy it runs in. */
+export const printReturn = `printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=Sorted\\n\`\`\`\\n' "$(basename "$PWD" | grep -o 'TASK-.*')"`;

@@ -71,10 +71,11 @@ export function runsForBoard(
 ): RunRecord[] {
   if (!boardFolder) return [];
   const folder = normalizeFolderPath(boardFolder);
-  const startOf = ({ startedAt }: RunRecord) => Date.parse(startedAt) || 0;
   return runs
     .filter(({ boardFolderPath }) => normalizeFolderPath(boardFolderPath) === folder)
-    .sort((a, b) => startOf(b) - startOf(a) || (a.runId < b.runId ? -1 : 1));
+    .map((run) => ({ run, startedAt: Date.parse(run.startedAt) || 0 }))
+    .sort((a, b) => b.startedAt - a.startedAt || (a.run.runId < b.run.runId ? -1 : 1))
+    .map(({ run }) => run);
 }
 
 export function hasLiveRun(

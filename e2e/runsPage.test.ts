@@ -1,0 +1,243 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { TestRepository } from "../main/repository/testing/testRepository.js";
+import { clickToClose, type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
+import { createTask, dispatchToCodex, openWorkshop, prepareRuns, printReturn } from "./workshop.js";
+
+let machine: Machine;
+let board: string;
+let repository: TestRepository;
+
+beforeEach(async () => {
+  ({ machine, board, repository } = await openWorkshop(["test", "-e", "done.txt"]));
+  await prepareRuns(machine);
+});
+afterEach(() => machine.close());
+
+const installCodex = (script: string) => machine.installProgram("codex", script);
+const record = () => readFile(join(board, ".tavrin", "events.jsonl"), "utf8");
+
+/** The application with its page of runs open, and these many tasks on the board. */
+async function openRuns(taskCount = 0): Promise<RunningApp> {
+  const app = await machine.start();
+  for (let count = 0; count < taskCount; count += 1) await createTask(app, board, "codex");
+  const stored = { "corvane.sandboxRepoPath": repository.top };
+  await openOnBoard(app, board, { address: "#/agents", stored });
+  await app.page.getByText("Supervisor connected").waitFor();
+  return app;
+}
+
+async function choose(page: Page, select: string, option: string | RegExp): Promise<void> {
+  await page.getByRole("combobox", { name: select }).click();
+  await page.getByRole("option", { name: option }).click();
+}
+
+const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
+
+async function prepare(page: Page, task: string, agent: string | RegExp): Promise<void> {
+  await choose(page, "Task to run", new RegExp(`^${task} `));
+  await choose(page, "Agent to run", agent);
+  await press(page, "1. Prepare handoff");
+  await page.getByText("Handoff prepared in an isolated workspace.").waitFor();
+}
+
+const panelOf = (page: Page, task: string) => page.getByRole("article", { name: `on ${task}` });
+
+test("an agent gets a task, prints, returns, and leads to its review", async () => {
+  await installCodex(`echo first; while [ ! -e ${machine.home}/go ]; do sleep 0.1; done
+echo done > done.txt; git add -A; git commit -qm Sort
+${printReturn}`);
+  const { page, quit } = await openRuns(1);
+  await press(page, "Start an agent");
+  await prepare(page, "TASK-0001", /^Codex/);
+  await press(page, "2. Run agent");
+  await page.getByText(/^Supervisor recorded /).waitFor();
+  const panel = panelOf(page, "TASK-0001");
+  await panel.getByText("first").waitFor();
+  await panel.getByText("Running").waitFor();
+
+  await writeFile(join(machine.home, "go"), "");
+  await panel.getByText("Return recorded · independent review still required").waitFor();
+  await press(page, "Focus codex TASK-0001");
+  await page.getByRole("link", { name: "Review and controls" }).click();
+  await waitFor("the board", () => page.url().endsWith("#/board") || undefined);
+  await quit();
+});
+
+test("an agent that prints without a pause holds up neither the search nor another's stop", async () => {
+  await installCodex(`case $PWD in *TASK-0001) exec sleep 600;; esac
+yes 'one more line' | head -c 200000000; exec sleep 600`);
+  const app = await openRuns();
+  const { page } = app;
+  for (const task of ["TASK-0001", "TASK-0002"]) {
+    await app.ask("startAgentRun", await dispatchToCodex(app, board, repository));
+    await panelOf(page, task).getByText("Running").waitFor();
+  }
+  const search = page.getByRole("textbox", { name: "Search tasks and agents" });
+  await search.pressSequentially("TASK-0001");
+  await panelOf(page, "TASK-0002").waitFor({ state: "detached" });
+  await press(page, "Stop");
+  await panelOf(page, "TASK-0001").getByText("Supervisor reports the process stopped.").waitFor();
+  await search.fill("");
+  await panelOf(page, "TASK-0002")
+    .getByText(/200,000,\d+ bytes in log/)
+    .waitFor();
+  await press(page, "Stop");
+  await panelOf(page, "TASK-0002").getByText("Stopped", { exact: true }).waitFor();
+  await app.quit();
+});
+
+/** The machine has no processor or no memory left for another run. */
+const NO_SLOT = /at capacity|holding:/;
+
+test("a start without a free slot says why it waits, and what became of it", async () => {
+  await installCodex("exec sleep 600");
+  const app = await openRuns();
+  const { page } = app;
+  const isWaiting = async () =>
+    (await app.ask("listAgentRuns", board)).some((run) => NO_SLOT.test(run.waitMessage ?? ""));
+  // As many as the machine takes, and one that waits for them.
+  while (!(await isWaiting())) {
+    const start = await dispatchToCodex(app, board, repository);
+    await page.evaluate((input) => {
+      void window.tavrin?.startAgentRun(input).catch(() => {});
+    }, start);
+    await waitFor("the run", async () =>
+      (await app.ask("listAgentRuns", board)).some(
+        ({ taskId, pid, waitMessage }) =>
+          taskId === start.taskId && (pid !== null || NO_SLOT.test(waitMessage ?? "")),
+      ),
+    );
+  }
+  const { taskId } = await createTask(app, board, "codex");
+  await press(page, "Start an agent");
+  await press(page, "Refresh workspace");
+  await prepare(page, taskId, /^Codex/);
+  await press(page, "2. Run agent");
+  const form = page.getByRole("region", { name: "Start an agent" });
+  await form.getByText(NO_SLOT).waitFor();
+  const panel = panelOf(page, taskId);
+  await panel.getByText(NO_SLOT).waitFor();
+
+  await panel.getByRole("button", { name: "Stop" }).click();
+  const reason = "Cancelled before the agent was started; nothing was spawned.";
+  await form.getByText(`Run start was not confirmed: ${reason}`).waitFor();
+  await panel.getByText(reason).waitFor();
+  for (const { runId } of await app.ask("listAgentRuns", board)) {
+    await app.ask("stopAgentRun", runId);
+  }
+  await app.quit();
+});
+
+test("an agent that was kept at quit is offered as a leftover, and its end is on the record", async () => {
+  await installCodex("exec sleep 600");
+  const app = await openRuns();
+  await app.ask("startAgentRun", await dispatchToCodex(app, board, repository));
+  await app.page.close({ runBeforeUnload: true });
+  const question = await app.otherPage("Agent runs still running");
+  await clickToClose(question, "Keep them running and quit");
+  await app.exited;
+
+  const { page, quit } = await openRuns();
+  await panelOf(page, "TASK-0001").getByText("Unknown after quit").waitFor();
+  await page.getByText("1 run process from a previous session may still be running.").waitFor();
+  await press(page, "Start an agent");
+  await prepare(page, "TASK-0001", /^Codex/);
+  await press(page, "2. Run agent");
+  await page.getByText(/^Run start was not confirmed: .*is still running from before/).waitFor();
+
+  await press(page, "Reclaim");
+  await page.getByText("Stopped 1 of 1.").waitFor();
+  expect((await record()).match(/"state":"(?:PLANNED|RECLAIMED)"/g)).toHaveLength(2);
+  await quit();
+});
+
+test("an agent of the operator's own runs by exactly the command that he approved", async () => {
+  await machine.installProgram("vendor", 'echo "ran with $1"; exec sleep 600');
+  const { page, quit } = await openRuns(1);
+  await press(page, "Start an agent");
+  await page.getByText("Add your agent").click();
+  await page.getByRole("textbox", { name: "Agent name" }).fill("Vendor");
+  await choose(page, "Connection", /^CLI adapter/);
+  await page.getByRole("textbox", { name: "Executable on PATH" }).fill("vendor");
+  await page.getByRole("textbox", { name: "Arguments (JSON array)" }).fill('["one", "{prompt}"]');
+  await press(page, "Save agent");
+  await page.getByText(/^Vendor saved\./).waitFor();
+
+  await prepare(page, "TASK-0001", /^Vendor/);
+  const run = page.getByRole("button", { name: "2. Run agent" });
+  expect(await run.getAttribute("aria-disabled")).toBe("true");
+  const agents = join(board, ".tavrin", "agents.json");
+  await writeFile(agents, (await readFile(agents, "utf8")).replace('"one"', '"two"'));
+  await press(page, "Approve this run command");
+  await page.getByText(/^The run command changed\./).waitFor();
+  await page.getByLabel("Start an agent").getByText('"two"').waitFor();
+  await press(page, "Approve this run command");
+  await page.getByText("Exact command approved.").waitFor();
+  await run.click();
+  await panelOf(page, "TASK-0001").getByText("ran with two").waitFor();
+  await press(page, "Stop");
+  await panelOf(page, "TASK-0001").getByText("Stopped", { exact: true }).waitFor();
+  await quit();
+});
+
+test("a batch ends at the first agent that can't start", async () => {
+  await installCodex("exec sleep 600");
+  const { page, quit } = await openRuns(3);
+  await page.getByText("Run independent tasks with your band").click();
+  await choose(page, "Agent for TASK-0001", "Codex");
+  await choose(page, "Agent for TASK-0002", "Claude Code");
+  await choose(page, "Agent for TASK-0003", "Codex");
+  await press(page, "Run 3 selected tasks");
+  const notes = page.locator(".batch-tasks li");
+  await notes
+    .nth(0)
+    .getByText(/^Supervisor recorded /)
+    .waitFor();
+  await notes
+    .nth(1)
+    .getByText(/^Claude needs a login first/)
+    .waitFor();
+  await notes.nth(2).getByText("Not requested.").waitFor();
+  await press(page, "Stop");
+  await panelOf(page, "TASK-0001").getByText("Stopped", { exact: true }).waitFor();
+  await quit();
+});
+
+test("usage that reaches the brake is told of everywhere, and holds the next start", async () => {
+  await installCodex(`printf 'tokens used\\n5,000\\n'; exec sleep 600`);
+  const app = await openRuns(1);
+  const { page } = app;
+  await app.ask("setBudgetCeiling", 4000);
+  await app.ask("startAgentRun", await dispatchToCodex(app, board, repository));
+  await panelOf(page, "TASK-0002").getByText(/brake/).waitFor();
+  await press(page, "Refresh usage");
+  await page.getByText(/A running agent \(codex on TASK-0002\) reported usage that/).waitFor();
+  await press(page, "Start an agent");
+  await prepare(page, "TASK-0001", /^Codex/);
+  await press(page, "2. Run agent");
+  await page.getByText(/^Run start was not confirmed: .*5000 tokens.*4000/).waitFor();
+  await press(page, "Stop");
+  await panelOf(page, "TASK-0002").getByText("Stopped", { exact: true }).waitFor();
+  await app.quit();
+});
+
+test("another page leads to an agent's declaration, once", async () => {
+  const { page, quit } = await openRuns();
+  await page.evaluate(() => {
+    const state = { usr: { declareAgent: "Claude Code" }, key: "link", idx: 1 };
+    history.pushState(state, "", "#/agents");
+    dispatchEvent(new PopStateEvent("popstate", { state }));
+  });
+  const role = page.getByRole("textbox", { name: "Role" }).first();
+  await role.fill("Auditor");
+  await press(page, "Save");
+  await page.getByText(/^Auditor · runs on Anthropic/).waitFor();
+  expect(await record()).toContain('"type":"agent_config"');
+  await page.reload();
+  await page.getByText("Supervisor connected").waitFor();
+  expect(await page.getByText("Give an agent a task").count()).toBe(0);
+  await quit();
+});
