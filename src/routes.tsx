@@ -5,6 +5,7 @@ import { homeRoute } from "./board/boardGate.js";
 import { useBoardGate } from "./board/useBoardGate.js";
 import { MissingPage } from "./components/shell/MissingPage.js";
 import { RouteGuard } from "./components/shell/RouteGuard.js";
+import { DriftCheckPage } from "./drift/DriftCheckPage.js";
 import { RecordFolderSetupPage } from "./firstRun/RecordFolderSetupPage.js";
 import { WelcomePage } from "./firstRun/WelcomePage.js";
 import { BoardPage } from "./lanes/BoardPage.js";
@@ -31,7 +32,7 @@ const PAGES: readonly PageRoute[] = [
   { path: "/agents", page: <AgentRunsPage /> },
   { path: "/chain", page: <MissingPage /> },
   { path: "/authority", page: <MissingPage /> },
-  { path: "/drift", page: <MissingPage /> },
+  { path: "/drift", page: <DriftCheckPage /> },
   ...(TEAMS_PAGE_ENABLED ? [{ path: "/teams", page: <MissingPage /> }] : []),
 ];
 

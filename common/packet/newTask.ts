@@ -82,7 +82,8 @@ function distinctLines(lines: readonly string[]): string[] {
   return [...kept.values()];
 }
 
-const LIST_MARK_RE = /^(?:[-*]|\d+\.)\s+(?:\[[ xX]\]\s+)?/;
+/** A bullet or a number, and perhaps a check box. */
+export const LIST_MARK_RE = /^(?:[-*]|\d+\.)\s+(?:\[[ xX]\]\s+)?/;
 /** The label at a line's start, however often it was repeated. */
 export const DONT_DO_LABELS_RE = /^(?:don['’]?t\s+do\s*:\s*)+/i;
 

@@ -19,9 +19,16 @@ export function lowerFirst(text: string): string {
   return text.charAt(0).toLowerCase() + text.slice(1);
 }
 
-/** Without the dots and blanks at its end. A pattern would take for ever on a long run of them. */
+/** Without the dots and blanks at its end. */
 export function trimTrailingDots(text: string): string {
+  return trimTrailing(text, ".");
+}
+
+/** Without these signs and blanks at its end. A pattern would take for ever on a long run of them. */
+export function trimTrailing(text: string, signs: string): string {
   let end = text.length;
-  while (end > 0 && /[.\s]/.test(text.charAt(end - 1))) end -= 1;
+  while (end > 0 && (signs.includes(text.charAt(end - 1)) || /\s/.test(text.charAt(end - 1)))) {
+    end -= 1;
+  }
   return text.slice(0, end);
 }

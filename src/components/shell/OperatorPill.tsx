@@ -1,10 +1,9 @@
 import { Ellipsis } from "lucide-react";
-import { useEffect, useMemo, useState } from "react";
-import type { AccountSessionDescription } from "../../../common/account.js";
 import { DOCS_URL, isSet } from "../../../common/product.js";
 import { AccountMenu } from "../../account/AccountMenu.js";
 import { pageAccount } from "../../account/accountLane.js";
 import { operatorIdentity } from "../../account/operatorIdentity.js";
+import { useSession } from "../../account/useSession.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { sentenceText } from "../../lib/errorTexts.js";
 import { useGoTo } from "../../lib/goTo.js";
@@ -15,7 +14,7 @@ import { Icon } from "../ui/Icon.js";
 /** Who works here, with the account menu behind it. */
 export function OperatorPill({ collapsed }: { collapsed: boolean }) {
   const goTo = useGoTo();
-  const { session, signOut } = useSession();
+  const session = useSession();
   const [theme, setTheme] = useThemePreference();
   const operator = operatorIdentity(session);
   return (
@@ -33,39 +32,18 @@ export function OperatorPill({ collapsed }: { collapsed: boolean }) {
       onSignIn={session?.signedIn ? undefined : () => goTo("/settings#settings-account")}
       onSettings={() => goTo("/settings")}
       onDocs={isSet(DOCS_URL) ? () => void window.open(DOCS_URL, "_blank", "noopener") : undefined}
-      onSignOut={session?.signedIn ? signOut : undefined}
+      onSignOut={session?.signedIn ? () => void signOut() : undefined}
     />
   );
 }
 
-/** The operator's session. Without an answer he works locally. */
-function useSession(): { session: AccountSessionDescription | null; signOut: () => void } {
-  const lane = useMemo(() => pageAccount.lane(), []);
-  const [session, setSession] = useState<AccountSessionDescription | null>(null);
-
-  useEffect(() => {
-    const look = async () => {
-      const read = lane.begin();
-      const answer =
-        (await getTavrinBridge()
-          ?.authStatus()
-          .catch(() => null)) ?? null;
-      if (!lane.land(read, answer)) setSession(answer);
-    };
-    void look();
-    return lane.onAccountChange(({ quiet }) => void (quiet && look()));
-  }, [lane]);
-
-  async function signOut(): Promise<void> {
-    const endChange = lane.beginAccountChange();
-    const answer = await getTavrinBridge()
-      ?.logout()
-      .catch((error: unknown) => ({ ok: false as const, message: sentenceText(error) }));
-    endChange();
-    // Nothing of the old account stays on the page.
-    if (answer?.ok) location.reload();
-    else if (answer) notify.error(answer.message);
-  }
-
-  return { session, signOut: () => void signOut() };
+async function signOut(): Promise<void> {
+  const endChange = pageAccount.beginAccountChange();
+  const answer = await getTavrinBridge()
+    ?.logout()
+    .catch((error: unknown) => ({ ok: false as const, message: sentenceText(error) }));
+  endChange();
+  // Nothing of the old account stays on the page.
+  if (answer?.ok) location.reload();
+  else if (answer) notify.error(answer.message);
 }

@@ -6,15 +6,22 @@ import "./twoSides.css";
 export function TwoSides({
   sides,
 }: {
-  sides: readonly { label: string; quote: ReactNode; claim?: boolean }[];
+  sides: readonly {
+    label: string;
+    quote: ReactNode;
+    claim?: boolean;
+    /** Where the words stand. */
+    source?: string;
+  }[];
 }) {
   return (
     <dl className="two-sides">
-      {sides.map(({ label, quote, claim }) => (
+      {sides.map(({ label, quote, claim, source }) => (
         <Fragment key={label}>
           <dt>{label}</dt>
           <dd>
             <Quote claim={claim}>{quote}</Quote>
+            {source && <small className="hint">{source}</small>}
           </dd>
         </Fragment>
       ))}

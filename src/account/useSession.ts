@@ -1,0 +1,23 @@
+import { useEffect, useMemo, useState } from "react";
+import type { AccountSessionDescription } from "../../common/account.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import { pageAccount } from "./accountLane.js";
+
+/** The operator's session, read anew when he signs in or out. Without an answer he works locally. */
+export function useSession(): AccountSessionDescription | null {
+  const lane = useMemo(() => pageAccount.lane(), []);
+  const [session, setSession] = useState<AccountSessionDescription | null>(null);
+  useEffect(() => {
+    const look = async () => {
+      const read = lane.begin();
+      const answer =
+        (await getTavrinBridge()
+          ?.authStatus()
+          .catch(() => null)) ?? null;
+      if (!lane.land(read, answer)) setSession(answer);
+    };
+    void look();
+    return lane.onAccountChange(({ quiet }) => void (quiet && look()));
+  }, [lane]);
+  return session;
+}

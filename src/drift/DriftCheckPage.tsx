@@ -1,0 +1,230 @@
+import { useMemo, useRef, useState } from "react";
+import { useBoard } from "../board/useBoard.js";
+import { Button } from "../components/ui/Button.js";
+import { EmptyState } from "../components/ui/EmptyState.js";
+import { Field } from "../components/ui/Field.js";
+import { LinkButton } from "../components/ui/LinkButton.js";
+import { Page } from "../components/ui/Page.js";
+import { PageHeader } from "../components/ui/PageHeader.js";
+import { SelectControl } from "../components/ui/SelectControl.js";
+import { TextArea } from "../components/ui/TextInput.js";
+import { type EmptyStateCopy, emptyStates } from "../lib/emptyStates.js";
+import { focusableElements } from "../lib/focusable.js";
+import { useGoTo } from "../lib/goTo.js";
+import { pageTitleFor } from "../lib/pageTitles.js";
+import { useProjects } from "../task/projectsStore.js";
+import { DriftExampleCard } from "./DriftExampleCard.js";
+import {
+  decisionLine,
+  decisionLoadMessage,
+  linesOf,
+  loadProjectDecisions,
+  mergeDecisionLines,
+  projectDecisionOption,
+  projectsWithDecisions,
+} from "./decisionLines.js";
+import { LocalCheckResult } from "./LocalCheckResult.js";
+import {
+  LOCAL_CHECK_HEADING,
+  type LocalDriftReport,
+  localDriftReport,
+} from "./localDriftReport.js";
+import { extractPacketDecisions } from "./packetDecisions.js";
+import { type TaskWithReturn, tasksWithReturn } from "./pulledReturn.js";
+import { RefereeCheck } from "./RefereeCheck.js";
+import { missingInputMessage, refereeVendorForReturn } from "./refereeRequest.js";
+import { decisionsFromLines, TYPED_DECISION_HELP } from "./typedDecisions.js";
+import "./driftCheck.css";
+
+/** Checks one return against the decisions that it had to honour. Nothing here is written down. */
+export function DriftCheckPage() {
+  const packets = useBoard((board) => board.packets);
+  const ops = useBoard((board) => board.opsSnapshot);
+  const projects = useProjects(({ byId }) => byId);
+  const goTo = useGoTo();
+  const picker = useRef<HTMLDivElement>(null);
+
+  const [taskPath, setTaskPath] = useState<string | null>(null);
+  const [projectId, setProjectId] = useState<string | null>(null);
+  const [note, setNote] = useState<string | null>(null);
+  const [returned, setReturned] = useState("");
+  const [decisions, setDecisions] = useState("");
+  const [vendor, setVendor] = useState("");
+  const [avoidVendors, setAvoidVendors] = useState<readonly string[]>([]);
+  const [missing, setMissing] = useState<string | null>(null);
+  const [report, setReport] = useState<LocalDriftReport | null>(null);
+
+  const laneReturns = ops?.latestLaneReturns;
+  const tasks = useMemo(() => tasksWithReturn(packets, laneReturns ?? []), [packets, laneReturns]);
+  const decided = projectsWithDecisions(Object.values(projects));
+  const isUntouched = taskPath === null && returned === "";
+
+  function pull({ packet, returned: pulled }: TaskWithReturn): void {
+    const pick = refereeVendorForReturn(pulled.agent, ops?.agents);
+    setTaskPath(packet.filePath);
+    setReport(null);
+    setDecisions(mergeDecisionLines(decisions, extractPacketDecisions(packet.rawMarkdown)));
+    if (returned.trim() === "") setReturned(pulled.text);
+    setVendor(pick.vendor);
+    setAvoidVendors(pick.avoidVendors);
+    const source = pulled.agent
+      ? `Pulled the latest return from ${pulled.agent} (${pulled.state ?? "recorded"}) off the record.`
+      : "Pulled the latest recorded return off the record.";
+    setNote(pick.note ? `${source} ${pick.note}` : source);
+  }
+
+  function load(id: string): void {
+    const project = projects[id];
+    if (!project) return;
+    const counts = loadProjectDecisions(decisions, project);
+    setDecisions(counts.text);
+    setProjectId(id);
+    setNote(decisionLoadMessage(project.title, counts));
+    setReport(null);
+  }
+
+  function runLocalCheck(): void {
+    const recorded = projects[projectId ?? ""]?.canon?.decisions ?? [];
+    const known = new Set(recorded.map((decision) => decisionLine(decision).toLowerCase()));
+    const typed = linesOf(decisions).filter((line) => !known.has(line.toLowerCase()));
+    const all = [...recorded, ...decisionsFromLines(typed, { parseRejected: true })];
+    const hasReturn = returned.trim() !== "";
+    const problem = missingInputMessage({ hasReturn, hasDecisions: all.length > 0 });
+    setMissing(problem);
+    setReport(problem ? null : localDriftReport({ returnBody: returned, decisions: all }));
+  }
+
+  return (
+    <Page width="reading">
+      <PageHeader {...pageTitleFor("/drift")} />
+      <section className="drift-form">
+        <h2>{LOCAL_CHECK_HEADING}</h2>
+        {isUntouched && tasks.length === 0 && (
+          <Beginning
+            key="no-returns"
+            copy={emptyStates.driftNoReturns}
+            onAct={() => goTo("/ledger")}
+          />
+        )}
+        {isUntouched && tasks.length > 0 && (
+          <Beginning
+            key="pick"
+            copy={emptyStates.driftPick}
+            onAct={() => picker.current && focusableElements(picker.current)[0]?.focus()}
+          />
+        )}
+        <div className="two">
+          {tasks.length > 0 && (
+            <div ref={picker}>
+              <Field label="Task with a return">
+                <SelectControl
+                  value={taskPath}
+                  placeholder="Pick a task…"
+                  options={tasks.map(({ packet, returned: { agent } }) => ({
+                    value: packet.filePath,
+                    name: packet.filename.replace(/\.md$/i, ""),
+                    hint: agent ?? undefined,
+                  }))}
+                  onChange={(path) => {
+                    const task = tasks.find(({ packet }) => packet.filePath === path);
+                    if (task) pull(task);
+                  }}
+                />
+              </Field>
+            </div>
+          )}
+          {decided.length > 0 && (
+            <Field label="Recorded decisions from a project (optional)">
+              <SelectControl
+                value={null}
+                placeholder="Pick a project to add its recorded decisions…"
+                options={decided.map((project) => ({
+                  value: project.id,
+                  name: projectDecisionOption(project),
+                }))}
+                onChange={load}
+              />
+            </Field>
+          )}
+        </div>
+        {note && (
+          <p role="status" className="hint">
+            {note}
+          </p>
+        )}
+        <Field label="The agent's return (what it said it did)">
+          <TextArea
+            className="quote claim"
+            rows={5}
+            placeholder="Pick a task above, or paste the agent's return…"
+            value={returned}
+            onChange={({ currentTarget }) => {
+              setReturned(currentTarget.value);
+              setReport(null);
+              setAvoidVendors([]);
+            }}
+          />
+        </Field>
+        <Field label="The decisions it had to honor (one per line)" hint={TYPED_DECISION_HELP}>
+          <TextArea
+            className="quote"
+            rows={4}
+            placeholder={
+              "auth uses server sessions, not JWT bearer tokens\nstore prices as whole cents, not floating point dollars"
+            }
+            value={decisions}
+            onChange={({ currentTarget }) => {
+              setDecisions(currentTarget.value);
+              setReport(null);
+            }}
+          />
+        </Field>
+        <div className="line">
+          <Button kind="primary" onClick={runLocalCheck}>
+            Run local check
+          </Button>
+          {missing && (
+            <p role="status" className="pending">
+              {missing}
+            </p>
+          )}
+        </div>
+        {report && <LocalCheckResult report={report} />}
+      </section>
+      <RefereeCheck
+        agentReturn={returned}
+        decisions={linesOf(decisions)}
+        vendor={vendor}
+        avoidVendors={avoidVendors}
+        onVendorChange={setVendor}
+      />
+    </Page>
+  );
+}
+
+/** What to do first, and what a catch looks like. */
+function Beginning({ copy, onAct }: { copy: EmptyStateCopy; onAct: () => void }) {
+  const [isExampleOpen, setIsExampleOpen] = useState(false);
+  const { title, body, action, secondary } = copy;
+  return (
+    <>
+      <EmptyState
+        title={title}
+        action={
+          <div className="line">
+            <Button onClick={onAct}>{action}</Button>
+            <LinkButton
+              aria-expanded={isExampleOpen}
+              onClick={() => setIsExampleOpen(!isExampleOpen)}
+            >
+              {secondary}
+            </LinkButton>
+          </div>
+        }
+      >
+        {body}
+      </EmptyState>
+      {isExampleOpen && <DriftExampleCard />}
+    </>
+  );
+}
