@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
 import { type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
-import { openWorkshop, prepareRuns } from "./workshop.js";
+import { createTask, openWorkshop, prepareRuns } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -16,11 +16,15 @@ beforeEach(async () => {
 });
 afterEach(() => machine.close());
 
-/** Works in its copy, commits, and says what it did. */
-const AGENT = `TASK=$(basename "$PWD" | grep -o 'TASK-.*')
-sleep 1
-echo "sorted $(date +%N)" > list.txt; git add -A; git commit -qm Sort
-printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=REVIEW_READY\\nverdict=The list is in order.\\nfiles_changed=list.txt\\n\`\`\`\\n' "$TASK"`;
+/** A stand-in for an agent: works in its copy, commits, and returns what the test has it say. */
+async function agentReturns(state: string, verdict: string): Promise<void> {
+  await machine.installProgram(
+    "codex",
+    `TASK=$(basename "$PWD" | grep -o 'TASK-.*')
+echo "sorted: ${verdict}" > list.txt; git add -A; git commit -qm Sort
+printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=${state}\\nverdict=${verdict}\\nfiles_changed=list.txt\\n\`\`\`\\n' "$TASK"`,
+  );
+}
 
 async function startOnBoard(): Promise<RunningApp> {
   const app = await machine.start();
@@ -45,7 +49,7 @@ async function pressNext(page: Page, name: string | RegExp): Promise<void> {
 }
 
 test("a task goes from its writing to the merge in one drawer, by eight presses", async () => {
-  await machine.installProgram("codex", AGENT);
+  await agentReturns("REVIEW_READY", "The list is in order.");
   const app = await startOnBoard();
   const { page } = app;
 
@@ -80,4 +84,64 @@ test("a task goes from its writing to the merge in one drawer, by eight presses"
     .click();
   await next.page.getByText(/^Landed — /).waitFor();
   await next.quit();
+});
+
+test("a return that is sent back comes again with its own words and changes", async () => {
+  await agentReturns("REVIEW_READY", "First round.");
+  const app = await startOnBoard();
+  const { page } = app;
+  const { taskId } = await createTask(app, board, "codex");
+  await page
+    .getByRole("button", { name: /^Sort the list/ })
+    .last()
+    .click();
+  const drawer = page.getByRole("dialog", { name: "Story for Sort the list" });
+  const press = (name: string | RegExp) => drawer.getByRole("button", { name }).click();
+  await press(/^Start this task/);
+  await press(/^Run codex now/);
+  await drawer.getByText("“First round.”").waitFor();
+  await drawer.getByText("Show the changes").click();
+  await drawer.getByText("+sorted: First round.").waitFor();
+
+  await agentReturns("REVIEW_READY", "Second round.");
+  await press("Request changes");
+  await page.keyboard.type("Sort it downwards.");
+  await press("Request changes");
+  await press(/^Run codex/);
+  await drawer.getByText("“Second round.”").waitFor();
+  await drawer.getByText("Show the changes").click();
+  await drawer.getByText("+sorted: Second round.").waitFor();
+  expect(await drawer.getByText("First round.").count()).toBe(0);
+  expect(taskId).toBe("TASK-0001");
+  await app.quit();
+});
+
+test("blocked and parked tasks go on from their drawer", async () => {
+  await agentReturns("BLOCKED", "Which way?");
+  const app = await startOnBoard();
+  const { page } = app;
+  await createTask(app, board, "codex");
+  const row = page.getByRole("button", { name: /^Sort the list/ }).last();
+  await row.click();
+  const drawer = page.getByRole("dialog", { name: "Story for Sort the list" });
+  const press = (name: string | RegExp) => drawer.getByRole("button", { name }).click();
+  await press(/^Start this task/);
+  await press(/^Run codex now/);
+  await drawer.getByText("This is blocked").waitFor();
+
+  await agentReturns("REVIEW_READY", "Downwards it is.");
+  await press("Unblock");
+  await press(/^Start this task/);
+  await press(/^Run codex now/);
+  await drawer.getByText("“Downwards it is.”").waitFor();
+
+  await page.keyboard.press("Escape");
+  await drawer.waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Park", exact: true }).press("Enter");
+  await page.getByRole("button", { name: "show" }).click();
+  await row.click();
+  await drawer.getByText("This task is parked — nobody’s move.").waitFor();
+  await press(/^Start this task/);
+  await drawer.getByText(/^Started — /).waitFor();
+  await app.quit();
 });

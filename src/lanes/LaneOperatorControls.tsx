@@ -63,12 +63,11 @@ export function LaneOperatorControls(props: Props) {
   const taskId = normalizeTaskId(props.taskId);
   useEffect(() => () => dropFinishedActs(board, taskId), [board, taskId]);
   // The verdict on screen was on the return before this one.
-  const { reviewable } = props;
-  const wasReviewable = useRef(reviewable);
-  useEffect(() => {
-    if (reviewable && !wasReviewable.current) dropFinishedActs(board, taskId, isVerdict);
-    wasReviewable.current = reviewable;
-  }, [reviewable, board, taskId]);
+  useEffectOnTurn(props.reviewable, () => dropFinishedActs(board, taskId, isVerdict));
+  // The task can be started anew, and the run on screen was the one before.
+  useEffectOnTurn(props.startAgent !== undefined, () =>
+    dropFinishedActs(board, taskId, (name) => name === "start"),
+  );
 
   if (!ops) {
     return (
@@ -81,6 +80,15 @@ export function LaneOperatorControls(props: Props) {
     return <LaneControlsNote>{integrityNote(ops)}</LaneControlsNote>;
   }
   return <TaskControls {...props} ops={ops} taskId={taskId} />;
+}
+
+/** Runs each time that the condition begins to hold. */
+function useEffectOnTurn(holds: boolean, effect: () => void): void {
+  const held = useRef(holds);
+  useEffect(() => {
+    if (holds && !held.current) effect();
+    held.current = holds;
+  });
 }
 
 export function LaneControlsNote({ children }: { children: ReactNode }) {
