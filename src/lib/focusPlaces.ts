@@ -3,11 +3,11 @@ import { focusableElements } from "./focusable.js";
 /** Where the focus was, and what takes its place when that is gone. */
 
 /** The place itself, or else the first thing to focus in what is left around it. */
-export function focusNear(path: readonly Element[]): boolean {
+export function focusNear(path: readonly Element[], options?: FocusOptions): boolean {
   const left = path.find((element) => element.isConnected);
   if (!(left instanceof HTMLElement)) return false;
   return [left, ...focusableElements(left)].some((element) => {
-    element.focus();
+    element.focus(options);
     return document.activeElement === element;
   });
 }

@@ -16,7 +16,8 @@ export function useKeptFocus(place: RefObject<HTMLElement | null>): void {
     };
     const observer = new MutationObserver(() => {
       if (path.length === 0 || document.activeElement !== document.body) return;
-      path.some((element) => element.isConnected && focusNear([element]));
+      // Whoever reads what has come is not led away from its beginning.
+      path.some((element) => element.isConnected && focusNear([element], { preventScroll: true }));
     });
     document.addEventListener("focusin", notice);
     observer.observe(container, { childList: true, subtree: true });

@@ -1,3 +1,4 @@
+import { memo } from "react";
 import { Button } from "../components/ui/Button.js";
 import { Measured } from "../components/ui/Measured.js";
 import { Row } from "../components/ui/Rows.js";
@@ -21,7 +22,9 @@ interface Props {
   onPark: (card: JobCard) => void;
 }
 
-export function JobRow({ card, copy, now, selected, withState, ...rest }: Props) {
+/** An agent's output draws the page anew, and none of its thousands of rows. */
+export const JobRow = memo(function JobRow(props: Props) {
+  const { card, copy, now, selected, withState, ...rest } = props;
   const { isParking, problem, onOpen, onPark } = rest;
   const { jobId, state, title, taskId, packetPath, agents, lastEventAt } = card;
   const canPark = state !== "parked" && taskId && packetPath;
@@ -78,7 +81,7 @@ export function JobRow({ card, copy, now, selected, withState, ...rest }: Props)
       }
     />
   );
-}
+});
 
 export function rowId(jobId: string): string {
   return `job-${jobId}`;

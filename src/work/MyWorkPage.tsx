@@ -68,11 +68,12 @@ export function MyWorkPage() {
         goTo(`/project/${projectId}`);
         return;
       }
-      setSelection((before) => ({
-        jobId,
-        openedAt: Date.now(),
-        opening: before && !anew ? before.opening : Date.now(),
-      }));
+      setSelection((before) => {
+        // A second press on the row closes its drawer.
+        if (before?.jobId === jobId && !anew) return null;
+        const openedAt = Date.now();
+        return { jobId, openedAt, opening: before && !anew ? before.opening : openedAt };
+      });
     },
     [goTo],
   );
@@ -101,7 +102,7 @@ export function MyWorkPage() {
       withState={order === "newest"}
       isParking={parking.busyJobId === card.jobId}
       problem={parking.problems.get(card.jobId)}
-      onOpen={() => (card === selected ? setSelection(null) : openCard(card))}
+      onOpen={openCard}
       onPark={parkCard}
     />
   );

@@ -16,7 +16,7 @@ export interface WatchFacts {
   scope: Pick<ScopeVerdict, "kind"> | null;
   /** How many files the return names. */
   namedFiles: number;
-  /** Null: nobody can tell. */
+  /** Null: nothing watches what several agents do, or has them checked. */
   autoGate: AutomaticChecks | null;
   /** Recorded decisions of the task's project. */
   decisions: number;
@@ -66,7 +66,8 @@ function scopeItem({ hasSignal, scope }: WatchFacts): WatchItem {
   return { name, why: SCOPE_NOT_WATCHED[kind] ?? "its scope note couldn’t be read" };
 }
 
-function sameFilesItem({ hasSignal, namedFiles }: WatchFacts): WatchItem {
+function sameFilesItem({ hasSignal, namedFiles, autoGate }: WatchFacts): WatchItem | null {
+  if (!autoGate) return null;
   if (!hasSignal) return { name: "same-file changes", why: NOTHING_RETURNED };
   return namedFiles > 0
     ? { name: "other agents changing the same files", why: null }

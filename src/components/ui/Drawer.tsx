@@ -73,7 +73,7 @@ export function Drawer({
         >
           <LayerBody onSubmit={onSubmit}>
             <header>
-              <Dialog.Title>{title}</Dialog.Title>
+              <Dialog.Title title={title}>{title}</Dialog.Title>
               <Button kind="quiet" small icon={X} aria-label={closeLabel} onClick={onClose} />
               {typeof subtitle === "string" ? <p className="muted">{subtitle}</p> : subtitle}
             </header>

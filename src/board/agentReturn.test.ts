@@ -1,0 +1,50 @@
+import { expect, test } from "vitest";
+import type { LatestLaneReturn } from "../../common/opsSnapshot.js";
+import { newestAgentReturn } from "./agentReturn.js";
+import { testPacket } from "./testing/packets.js";
+
+const onRecord = (changes: Partial<LatestLaneReturn>): LatestLaneReturn => ({
+  taskId: "TASK-1",
+  agent: "codex",
+  eventId: "e",
+  chainPosition: 9,
+  chainHash: "h",
+  ...changes,
+});
+
+test("the agent's newest words count, wherever it left them", () => {
+  const codex = {
+    agent: "codex",
+    state: "RETURNED",
+    verdict: "First.",
+    files_changed: "a.ts",
+    at: "2026-03-02T10:00:00Z",
+  };
+  const packet = testPacket(
+    "TASK-1",
+    "RETURNED",
+    codex,
+    { agent: "claude", state: "RETURNED", verdict: "Mine.", at: "2026-03-02T12:00:00Z" },
+    { action: "verify", state: "RETURNED", verdict: "verification passed" },
+  );
+  const said = (entry?: LatestLaneReturn) => {
+    const found = newestAgentReturn(packet, entry);
+    return [found?.signal.verdict, found?.isFromRecord];
+  };
+  expect(said()).toEqual(["Mine.", false]);
+  expect(said(onRecord({ verdict: "First.", at: codex.at }))).toEqual(["First.", false]);
+  expect(said(onRecord({ verdict: "Second.", at: "2026-03-02T11:00:00Z" }))).toEqual([
+    "Second.",
+    true,
+  ]);
+  expect(newestAgentReturn(testPacket("TASK-1", "READY"), undefined)).toBeNull();
+});
+
+test("a block without a time is known by its words, and the record says when it came", () => {
+  const packet = testPacket("TASK-1", "RETURNED", { state: "RETURNED", verdict: "Sorted." });
+  const at = "2026-03-02T10:00:00Z";
+  const same = newestAgentReturn(packet, onRecord({ verdict: "Sorted.", at }));
+  expect(same).toMatchObject({ isFromRecord: false, signal: { at, owner: "codex" } });
+  const other = newestAgentReturn(packet, onRecord({ verdict: "Again.", at }));
+  expect(other).toMatchObject({ isFromRecord: true, signal: { verdict: "Again." } });
+});

@@ -1,0 +1,118 @@
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
+import { MemoryRouter } from "react-router-dom";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { TASK_FILE_RE } from "../../common/packet/packet.js";
+import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
+import { scanQueueFolder } from "../../main/board/queueScan.js";
+import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
+import { makeBoard } from "../../main/record/testing/boards.js";
+import { boardClient } from "../board/useBoard.js";
+import { MyWorkPage } from "./MyWorkPage.js";
+
+vi.setConfig({ testTimeout: 30_000 });
+const SLOW = { timeout: 10_000 };
+
+let board: string;
+
+/** A real board; all that the page asks beside it has no answer. */
+beforeEach(async () => {
+  board = await makeBoard(1);
+  const operations: Record<string, unknown> = {
+    appendPacketEvent,
+    scanBoardFolder: (folder: string) => scanQueueFolder(folder, { taskFileRe: TASK_FILE_RE }),
+    readOpsSnapshot,
+  };
+  const noAnswer = (name: string) =>
+    /^(?:on|watch)[A-Z]/.test(name) ? () => () => {} : () => Promise.reject(new Error(name));
+  const bridge = new Proxy(operations, {
+    get: (known, name: string) => known[name] ?? noAnswer(name),
+  });
+  vi.stubGlobal("tavrin", bridge);
+});
+afterEach(() => {
+  cleanup();
+  boardClient.getState().disconnect();
+  vi.unstubAllGlobals();
+});
+
+const OLD = "2024-03-02T10:00:00Z";
+
+const packetPath = (taskId: string) => path.join(board, "queue", `${taskId}-title.md`);
+
+async function openPage(states: readonly string[], focusTaskId?: string): Promise<void> {
+  for (const [index, state] of states.entries()) {
+    const taskId = `TASK-000${index + 1}`;
+    await writeFile(
+      packetPath(taskId),
+      `# ${taskId} - Title ${index + 1}\n\nState: ${state}\nOwner: codex\nCreated: ${OLD}\n`,
+    );
+  }
+  await boardClient.getState().scan(board);
+  render(
+    <MemoryRouter initialEntries={[{ pathname: "/ledger", state: { focusTaskId } }]}>
+      <MyWorkPage />
+    </MemoryRouter>,
+  );
+}
+
+const group = (name: string) => screen.getByRole("region", { name });
+const press = (name: string | RegExp) => fireEvent.click(screen.getByRole("button", { name }));
+
+test("a bulk parks exactly the tasks that it counted, and says which one it couldn't", async () => {
+  await openPage(["RETURNED", "RETURNED", "READY"]);
+  fireEvent.keyDown(screen.getByRole("button", { name: "More actions for Needs you" }), {
+    key: "Enter",
+  });
+  fireEvent.click(await screen.findByText("Park stale (3)"));
+
+  // Another program parks one of them and adds a task of its own meanwhile.
+  const park = { boardFolderPath: board, action: "operator_parked", state: "DEFERRED" };
+  await appendPacketEvent({
+    ...park,
+    taskId: "TASK-0002",
+    filePath: packetPath("TASK-0002"),
+    verdict: "Later.",
+  });
+  await writeFile(packetPath("TASK-0009"), "# TASK-0009 - New\n\nState: READY\n");
+  await act(() => boardClient.getState().refresh());
+
+  press("Park 3 stale — confirm");
+  await screen.findByText(/^Parked 2 of 3\. First failure: Park failed for TASK-0002: /, {}, SLOW);
+  await waitFor(() => within(group("Parked")).getByText("3"), SLOW);
+  expect(within(group("Backlog")).getAllByRole("listitem")).toHaveLength(1);
+});
+
+test("without the record nothing counts as accepted, and nothing is offered for a bulk park", async () => {
+  await openPage(["AUDITED", "RETURNED"]);
+  within(group("Accepted")).getByText("Title 1");
+  await writeFile(path.join(board, ".tavrin", "events.jsonl"), "not a record\n");
+  await act(() => boardClient.getState().refresh());
+  expect(within(group("Needs you")).getAllByRole("listitem")).toHaveLength(2);
+  expect(screen.queryByRole("button", { name: "More actions for Needs you" })).toBeNull();
+});
+
+test("a long group is cut, parked tasks are folded, and the arrow keys go round all rows", async () => {
+  await openPage([...Array<string>(6).fill("READY"), "DEFERRED", "RETURNED"]);
+  const rows = () => screen.getAllByRole("button", { name: /^Title/ });
+  expect(rows()).toHaveLength(6);
+  press("Show all 6");
+  press("show");
+  expect(rows()).toHaveLength(8);
+  const [first, second] = rows();
+  first?.focus();
+  fireEvent.keyDown(first as HTMLElement, { key: "ArrowUp" });
+  expect(document.activeElement).toBe(rows().at(-1));
+  fireEvent.keyDown(document.activeElement as HTMLElement, { key: "ArrowDown" });
+  fireEvent.keyDown(first as HTMLElement, { key: "ArrowDown" });
+  expect(document.activeElement).toBe(second);
+});
+
+test("who is led to a task finds it open, or reads that it isn't there", async () => {
+  await openPage(["READY"], "TASK-0001");
+  await screen.findByRole("dialog", { name: "Story for Title 1" });
+  cleanup();
+  await openPage([], "TASK-0077");
+  await screen.findByText("TASK-0077 is not on this board.", {}, SLOW);
+});

@@ -1,0 +1,50 @@
+import { expect, test } from "vitest";
+import type { AutoRefereeVerdict } from "../../common/opsSnapshot.js";
+import { dashSlug } from "../agents/assignee.js";
+import type { LedgerRow } from "../board/ledger/ledgerRow.js";
+import { ledgerRowOf } from "../board/testing/ledgerRows.js";
+import { fleetRows, fleetSummary } from "./fleet.js";
+
+const verdict = (taskId: string, at: string, contradictionCount: number): AutoRefereeVerdict => ({
+  agent: "codex",
+  taskId,
+  signalId: at,
+  outcome: contradictionCount > 0 ? "confirmed" : "no_contradiction",
+  contradictionCount,
+  decisionIds: [],
+  refereeVendor: null,
+  at,
+});
+
+const summaryOf = (lanes: readonly LedgerRow[], facts = {}) =>
+  fleetSummary(
+    fleetRows({ lanes, autoRegrounds: [], autoReferees: [], normalizeAgent: dashSlug, ...facts }),
+  );
+
+test("the fleet says what needs a look, and leads to the first task of each kind", () => {
+  const lanes = [
+    ledgerRowOf("TASK-3", { truthGap: "died_silently" }),
+    ledgerRowOf("TASK-2", { truthGap: "died_silently", owner: "Claude Code" }),
+    ledgerRowOf("TASK-1", { truthGap: "unobserved", owner: "claude-code" }),
+    ledgerRowOf("TASK-4", { state: "DEFERRED", truthGap: "drifted" }),
+  ];
+  const { sentences, calm } = summaryOf(lanes, {
+    autoRegrounds: [{ agent: "claude code", regroundedDecisionId: "d" }],
+    autoReferees: [
+      verdict("TASK-1", "2026-03-02T10:00:00Z", 1),
+      verdict("TASK-3", "2026-03-02T11:00:00Z", 0),
+      verdict("TASK-3", "2026-03-02T10:00:00Z", 2),
+    ],
+  });
+  expect(sentences.map(({ text, firstTaskId }) => [text, firstTaskId])).toEqual([
+    ["2 runs stopped without a return", "TASK-2"],
+    ["1 return contradicts a recorded decision — referee", "TASK-1"],
+    ["2 runs regrounded — a return contradicted a decision, local check", "TASK-2"],
+  ]);
+  expect(calm).toBe("0 aligned · 1 unobserved");
+});
+
+test("a fleet that needs nothing is one calm line, and no open task none", () => {
+  expect(summaryOf([ledgerRowOf("TASK-1")]).calm).toBe("Fleet on task — 1 aligned");
+  expect(summaryOf([ledgerRowOf("TASK-1", { state: "DONE" })]).totalLive).toBe(0);
+});

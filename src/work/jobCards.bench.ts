@@ -1,0 +1,21 @@
+import { benchLimit, medianMs } from "../../main/platform/testing/benchLimits.js";
+import { ledgerRowOf } from "../board/testing/ledgerRows.js";
+import { buildJobCards, groupJobCards } from "./jobCards.js";
+
+const STATES = ["READY", "IN_PROGRESS", "RETURNED", "AUDITED", "DEFERRED"] as const;
+const rows = Array.from({ length: 2000 }, (_, index) =>
+  ledgerRowOf(`TASK-${index}`, { state: STATES[index % STATES.length] ?? "READY" }),
+);
+const projects = Array.from({ length: 50 }, (_, index) => ({
+  id: `project-${index}`,
+  title: `Project ${index}`,
+  crewStatus: [{ id: "codex", status: "sent" as const, taskId: `TASK-${index * 3}` }],
+}));
+const accepted = { chainClaimVerified: true, overrideAcceptedTaskIds: new Set<string>() };
+const cardsOf = (count: number) => async () =>
+  groupJobCards(buildJobCards(projects, rows.slice(0, count), accepted));
+
+benchLimit("the cards of 2,000 tasks against those of 200", 12, async () => {
+  const [largeMs = 0, smallMs = 0] = await medianMs(cardsOf(2000), cardsOf(200));
+  return largeMs / smallMs;
+});

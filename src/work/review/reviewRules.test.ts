@@ -1,0 +1,95 @@
+import { expect, test } from "vitest";
+import type { LaneDiff } from "../../../common/laneDiff.js";
+import { parseScopeVerdict } from "../scopeVerdict.js";
+import { laneDiffSummary } from "./laneDiffSummary.js";
+import { type CheckedFacts, type RefereeFacts, reviewCheckedReceipt } from "./reviewReceipt.js";
+import { taskObjectiveLine } from "./taskObjective.js";
+
+test.each([
+  ["# T\n## The objective\nSort\n  it.\n## Scope\nsrc", "Sort it."],
+  ["**Objective:** Sort it.\n\nNow.\n**Scope**\nsrc", "Sort it. Now."],
+  ["**Objective**\nSort it.\n**Scope:** only src", "Sort it. **Scope:** only src"],
+  ["# Objective\n\n# Scope\nsrc", null],
+  ["No such section.", null],
+  [`# Objective\n${"x".repeat(50)}`, `${"x".repeat(29)}…`],
+])("the objective of %j", (text, line) => {
+  expect(taskObjectiveLine(text, 30)).toBe(line);
+});
+
+test("a change is summed up as git counted it", () => {
+  const diff: LaneDiff = {
+    schemaVersion: "corvane-lane-diff.v1",
+    workspace: "/copy",
+    branch: "cv/codex/TASK-1",
+    base: "0123456789abcdef",
+    stat: " a.ts | 3 ---\n 1 file changed, 3 deletions(-)\n",
+    files: [{ path: "a.ts", status: "M" }],
+    patch: "",
+    truncated: false,
+    patchSha256: "",
+    uncommitted: true,
+  };
+  expect(laneDiffSummary(diff)).toEqual({
+    headline: "1 file changed · +0 −3",
+    detail: ["branch cv/codex/TASK-1", "against 0123456789ab", "includes uncommitted edits"],
+  });
+  const none = { ...diff, stat: "", files: [], base: null, branch: "", uncommitted: false };
+  expect(laneDiffSummary(none)).toEqual({
+    headline: "No changes in the isolated copy.",
+    detail: ["no base commit"],
+  });
+});
+
+const decisions = { total: 3, testable: 1, source: "recorded", reportFile: "unreadable" } as const;
+const sameFiles = { named: 2, isReady: true, inSameRepository: 0, unconfirmed: 0 };
+const referee: RefereeFacts = {
+  autoGate: { run: false, text: "it is paused." },
+  verdict: {
+    outcome: "confirmed",
+    refereeVendor: null,
+    decisionIds: ["d"],
+    at: "2026-03-02T10:00:00Z",
+  },
+};
+
+test.each<[Partial<CheckedFacts>, status: string, text: string]>([
+  [
+    { decisions },
+    "checked",
+    "Recorded decisions: read 3, from your recorded decisions — 1 testable by the local text match, 2 not (they don’t say what was ruled out, or say it too briefly to match). The agent's report file couldn't be read, so only its signal was checked.",
+  ],
+  [
+    { decisions: { ...decisions, total: 0, testable: 0 } },
+    "not-checked",
+    "Recorded decisions: none recorded, so nothing was checked against them.",
+  ],
+  [{ referee }, "checked", "Referee: a different vendor read 1 decision on 2026-03-02."],
+  [{ referee: { ...referee, verdict: null } }, "not-checked", "Referee: not run — it is paused."],
+  [
+    { sameFiles },
+    "checked",
+    "Same files: no other agent run in the same repository names the 2 files this return names.",
+  ],
+  [
+    { sameFiles: { ...sameFiles, inSameRepository: 1, unconfirmed: 2 } },
+    "checked",
+    "Same files: 1 other agent run in the same repository changed a file this return names; 2 more may overlap (repository not confirmed).",
+  ],
+  [
+    { sameFiles: { ...sameFiles, isReady: false, inSameRepository: 1 } },
+    "not-checked",
+    "Same files: not checked yet — Ostrand is still reading which repository each run used.",
+  ],
+])("the receipt of %j", (facts, status, text) => {
+  const lines = reviewCheckedReceipt({ scope: null, ...facts });
+  expect(lines.filter(({ key }) => key !== "scope")).toMatchObject([{ status, text }]);
+});
+
+test("a scope that git couldn't look at isn't called checked", () => {
+  const lineFor = (note: string) => reviewCheckedReceipt({ scope: parseScopeVerdict(note) })[0];
+  expect(lineFor("observed clean — 2 changed file(s)")).toMatchObject({ status: "checked" });
+  expect(lineFor("could not observe — gone")).toMatchObject({
+    status: "not-checked",
+    text: "File scope: not checked — the changed files couldn't be observed (gone).",
+  });
+});
