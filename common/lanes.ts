@@ -28,6 +28,8 @@ export const LANE_COMMAND_REQUEST_ID_RE = /^[A-Za-z0-9][A-Za-z0-9._:-]{7,127}$/;
 
 /** Notes and reasons, in UTF-16 code units. */
 export const OPERATOR_TEXT_MAX = 4000;
+/** Why something was accepted or merged in spite of the gate. */
+export const OVERRIDE_REASON_MAX = 500;
 
 /** How the answer of a refused automatic reground begins. */
 export const AUTO_REGROUND_REFUSED = "auto_reground refused: ";

@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { OVERRIDE_REASON_MAX } from "../../common/lanes.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { isWebShell } from "../lib/bridge.js";
@@ -102,6 +103,7 @@ export function LaneAcceptControl(props: Props) {
           note="Accepting unverified work records your reason on the event chain (tamper-evident sequence — it does not authenticate who clicked)."
           question="Why is this acceptable without verified checks?"
           reason={phase.override}
+          maxLength={OVERRIDE_REASON_MAX}
           onChange={(override) => act.set({ kind: "draft", override })}
           submit="Accept with recorded override"
           disabled={!canAccept}

@@ -58,6 +58,10 @@ const press = async (name: string) => fireEvent.click(await button(name));
 const type = (label: string, value: string) =>
   fireEvent.change(screen.getByLabelText(label), { target: { value } });
 
+/** As much as the field takes: the record must keep all of it. */
+const longest = (label: string) =>
+  "x".repeat(screen.getByLabelText<HTMLTextAreaElement>(label).maxLength);
+
 async function returnedTask(command?: string[]): Promise<Work> {
   const work = await makeReturnedWork(command);
   await appendPacketEvent({
@@ -77,7 +81,8 @@ test("work that failed its checks is accepted only with a reason, and the receip
 
   await press("Accept");
   await press("Accept anyway…");
-  type("Why is this acceptable without verified checks?", " The check is wrong. ");
+  const reason = longest("Why is this acceptable without verified checks?");
+  type("Why is this acceptable without verified checks?", ` ${reason} `);
   await press("Accept with recorded override");
   await screen.findByText(/^Accepted with a recorded override/, {}, SLOW);
   rerender(<Panel work={work} reviewable={false} />);
@@ -85,9 +90,7 @@ test("work that failed its checks is accepted only with a reason, and the receip
 
   expect(await work.packet()).toContain("\nState: AUDITED\n");
   const records = await work.records();
-  expect(records.find(({ type }) => type === "accept_override")).toMatchObject({
-    reason: "The check is wrong.",
-  });
+  expect(records.find(({ type }) => type === "accept_override")).toMatchObject({ reason });
 });
 
 test("a change request whose instructions failed writes them again, and nothing twice", async () => {
@@ -98,17 +101,19 @@ test("a change request whose instructions failed writes them again, and nothing 
   vi.stubGlobal("tavrin", { ...bridge, dispatchPacket });
   render(<Panel work={work} />);
   await press("Request changes");
-  type("What must change before this work is acceptable?", "Keep the old name.");
+  const reason = longest("What must change before this work is acceptable?");
+  type("What must change before this work is acceptable?", reason);
   await press("Request changes");
   await screen.findByText(/writing the new task instructions failed: Disk full\./, {}, SLOW);
 
   await press("Write the instructions again");
   await screen.findByText(/^Changes requested\./, {}, SLOW);
   const records = await work.records();
-  expect(records.filter(({ type }) => type === "request_changes")).toHaveLength(1);
+  const requested = records.filter(({ type }) => type === "request_changes");
+  expect(requested).toEqual([expect.objectContaining({ reason })]);
   expect(dispatchPacket).toHaveBeenLastCalledWith(
     expect.objectContaining({
-      revision: expect.objectContaining({ reason: "Keep the old name." }),
+      revision: expect.objectContaining({ reason }),
     }),
   );
 });

@@ -1,3 +1,4 @@
+import { OPERATOR_TEXT_MAX } from "../../common/lanes.js";
 import { Button } from "../components/ui/Button.js";
 import { isWebShell } from "../lib/bridge.js";
 import { useLaneAct } from "./laneActs.js";
@@ -57,6 +58,7 @@ export function LaneRequestChangesControl(props: Props) {
           note="Your reason is saved to the record and written word for word into the agent's new task instructions. The record shows whether an entry was changed later; it does not show who clicked."
           question="What must change before this work is acceptable?"
           reason={phase.reason}
+          maxLength={OPERATOR_TEXT_MAX}
           onChange={(reason) => act.set({ kind: "draft", reason })}
           submit="Request changes"
           disabled={disabled || !request}

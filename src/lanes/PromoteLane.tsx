@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { laneControlId } from "../../common/lanes.js";
+import { laneControlId, OVERRIDE_REASON_MAX } from "../../common/lanes.js";
 import type { PromotionResult } from "../../common/promotion.js";
 import { Button } from "../components/ui/Button.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
@@ -90,6 +90,7 @@ function Promotion({
           tone="pending"
           question="Override reason — recorded on the event chain before the merge."
           reason={phase.override}
+          maxLength={OVERRIDE_REASON_MAX}
           onChange={(override) => act.set({ ...phase, override })}
           submit="Merge with recorded override"
           onSubmit={merge}

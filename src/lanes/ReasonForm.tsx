@@ -10,6 +10,8 @@ interface Props {
   /** What is asked. */
   question: string;
   reason: string;
+  /** What the record keeps of it: more is lost without a word. */
+  maxLength: number;
   onChange: (reason: string) => void;
   submit: string;
   disabled?: boolean;
@@ -29,6 +31,7 @@ export function ReasonForm(props: Props) {
           rows={3}
           aria-label={props.question}
           placeholder={props.question}
+          maxLength={props.maxLength}
           value={props.reason}
           onChange={({ target }) => props.onChange(target.value)}
         />

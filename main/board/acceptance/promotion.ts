@@ -1,7 +1,7 @@
 import path from "node:path";
 import { errorMessageOf } from "../../../common/errorMessage.js";
 import { isJsonObject, type JsonObject } from "../../../common/json.js";
-import { laneControlId } from "../../../common/lanes.js";
+import { laneControlId, OVERRIDE_REASON_MAX } from "../../../common/lanes.js";
 import { PROMOTION_NEEDS_VERIFIED_WORK, type PromotionResult } from "../../../common/promotion.js";
 import { requireString, singleLine } from "../../../common/signalText.js";
 import { boardOverlap } from "../../platform/folderOverlap.js";
@@ -248,7 +248,7 @@ async function recordOverride(
     taskId,
     agent: agentId,
     laneHead,
-    reason: singleLine(overrideReason).slice(0, 500),
+    reason: singleLine(overrideReason).slice(0, OVERRIDE_REASON_MAX),
     gateReason,
     at: at.toISOString(),
   };

@@ -1,4 +1,4 @@
-import { OPERATOR_TEXT_MAX } from "../../../common/lanes.js";
+import { OPERATOR_TEXT_MAX, OVERRIDE_REASON_MAX } from "../../../common/lanes.js";
 import { ACCEPT_NEEDS_VERIFIED_WORK } from "../../../common/packetEvents.js";
 import { walkAnchoredEventChain } from "../../record/headRecords.js";
 import { resolveChainAcceptGate } from "../acceptance/acceptGate.js";
@@ -41,7 +41,7 @@ export async function acceptReturn(act: PacketAct): Promise<ActOutcome> {
     id: newRecordId("accept-override", taskId, at),
     type: "accept_override",
     taskId,
-    reason: reason.slice(0, 500),
+    reason: reason.slice(0, OVERRIDE_REASON_MAX),
     gateReason: gate.reason,
     at: at.toISOString(),
   });
