@@ -1,49 +1,17 @@
-import { readdir, readFile, writeFile } from "node:fs/promises";
+import { readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
-import {
-  type AccountService,
-  startAccountService,
-} from "../main/account/testing/accountService.js";
 import { serveLocally } from "../main/platform/testing/localServer.js";
+import { findInFiles, signIn, useService } from "./hostedService.js";
 import { openKeyring } from "./keyring.js";
-import { type Machine, openMachine, type RunningApp, waitFor } from "./machine.js";
+import { type Machine, openMachine, waitFor } from "./machine.js";
 
 let machine: Machine;
 beforeEach(async () => {
   machine = await openMachine();
 });
 afterEach(() => machine.close());
-
-async function useService(): Promise<AccountService> {
-  const service = await startAccountService();
-  onTestFinished(service.close);
-  machine.environment.CORVANE_API_BASE = service.origin;
-  await machine.installProgram("xdg-open", `echo "$1" > "${machine.home}/opened"`);
-  return service;
-}
-
-/** Signs in as the operator does: he confirms at the address that his browser was given. */
-async function signIn(app: RunningApp, service: AccountService): Promise<void> {
-  expect(await app.ask("beginBrowserSignIn")).toMatchObject({ ok: true });
-  expect(await app.ask("pollBrowserSignIn")).toMatchObject({ state: "pending" });
-  service.confirm((await readFile(join(machine.home, "opened"), "utf8")).trim());
-  const complete = { ok: true, state: "complete", email: "ada@example.com" };
-  expect(await app.ask("pollBrowserSignIn")).toEqual(complete);
-}
-
-/** Every file below the machine's home folder, the browser's own storage included. */
-async function findInFiles(texts: readonly string[]): Promise<string[]> {
-  const entries = await readdir(machine.home, { recursive: true, withFileTypes: true });
-  const found: string[] = [];
-  for (const entry of entries.filter((each) => each.isFile())) {
-    const file = join(entry.parentPath, entry.name);
-    const content = await readFile(file, "latin1").catch(() => "");
-    if (texts.some((text) => content.includes(text))) found.push(file);
-  }
-  return found;
-}
 
 test("a build without a service says so, and asks nobody on the network", async () => {
   const spy = join(machine.home, "spy.mjs");
@@ -65,7 +33,24 @@ dns.lookup = (...args) => (console.log("LOOK-UP", args), lookup(...args));
   const app = await machine.start();
   expect(await app.ask("authStatus")).toMatchObject({ signedIn: false, storeAvailable: false });
   expect(await app.ask("beginBrowserSignIn")).toMatchObject({ error: "not_configured" });
-  expect(await app.ask("fleetCredits")).toMatchObject({ error: "auth_missing" });
+  const none = {
+    error: "not_configured",
+    message: "This build of Ostrand has no hosted service. Nothing was sent.",
+  };
+  expect(await app.ask("fleetCredits")).toMatchObject(none);
+  const planning = { idea: "A shop", apiMode: "byo" } as const;
+  expect(await app.ask("fleetGenerate", planning)).toMatchObject(none);
+  const review = { missionId: "m", prompt: "Look." };
+  expect(await app.ask("fleetReview", review)).toMatchObject(none);
+  const proof = "/v1/public/wendrel/injections/i/verify";
+  expect(await app.ask("verifyContextProof", proof)).toMatchObject(none);
+  const compare = { primaryVendor: "anthropic", decisions: [], agentReturn: "Done." };
+  expect(await app.ask("driftCompare", compare)).toMatchObject({ message: none.message });
+  expect(await app.ask("teamRequest", { action: "list" })).toMatchObject({
+    status: 0,
+    message: none.message,
+  });
+  expect(await app.ask("analyticsReady")).toBe(false);
   expect(await app.ask("checkForUpdates")).toMatchObject({
     phase: "error",
     message: "Update checks run from an installed Ostrand build.",
@@ -75,10 +60,10 @@ dns.lookup = (...args) => (console.log("LOOK-UP", args), lookup(...args));
 });
 
 test("the operator stays signed in over restarts, and no token is anywhere in clear text", async () => {
-  const service = await useService();
+  const service = await useService(machine);
   await openKeyring(machine);
   const first = await machine.start();
-  await signIn(first, service);
+  await signIn(machine, first, service);
   await first.quit();
 
   const second = await machine.start();
@@ -122,7 +107,7 @@ test("the operator stays signed in over restarts, and no token is anywhere in cl
   const third = await machine.start();
   expect(await third.ask("authStatus")).toMatchObject(signedIn);
   expect(await third.ask("fleetCredits")).toMatchObject({ ok: true });
-  expect(await findInFiles(service.tokens)).toEqual([]);
+  expect(await findInFiles(machine.home, service.tokens)).toEqual([]);
   expect(await third.ask("logout")).toEqual({ ok: true });
   await third.quit();
 
@@ -133,14 +118,14 @@ test("the operator stays signed in over restarts, and no token is anywhere in cl
   expect(files.filter((file) => file.includes("operator-"))).toEqual([]);
   // Of the sign-in and of two refreshes.
   expect(service.tokens).toHaveLength(6);
-  expect(await findInFiles(service.tokens)).toEqual([]);
+  expect(await findInFiles(machine.home, service.tokens)).toEqual([]);
   for (const { output } of [first, second, third, fourth]) {
     expect(service.tokens.filter((token) => output().includes(token))).toEqual([]);
   }
 });
 
 test("a locked key store asks once, and keeps what it holds", async () => {
-  const service = await useService();
+  const service = await useService(machine);
   const keyring = await openKeyring(machine);
   const app = await machine.start();
   for (const provider of ["anthropic", "openai", "google", "kimi"]) {

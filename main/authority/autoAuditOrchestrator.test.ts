@@ -61,7 +61,7 @@ async function openAudits(findings: object[], answer?: JsonObject) {
         provider: buildDefaultAuditProvider(hostedDependencies(test.account)),
         usageFolder,
         webhooks,
-        delivery: { retryDelaysMs: [1, 1, 1], attemptTimeoutMs: 500 },
+        delivery: { retryDelaysMs: [1, 1, 1] },
       },
     );
   return { ...test, run };

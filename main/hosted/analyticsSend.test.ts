@@ -14,7 +14,7 @@ async function serveTracking(status: number, answer: string | null) {
   onTestFinished(() => server.close());
   const transport = analyticsTransport(server.origin, { OSTRAND_MIXPANEL_TOKEN: " project " });
   if (!transport) throw new Error("There is no transport.");
-  return { bodies, transport: { ...transport, timeoutMs: 300 } };
+  return { bodies, transport: answer === null ? { ...transport, timeoutMs: 300 } : transport };
 }
 
 const event = { event: "opened", properties: { distinct_id: "i", token: "mine", ip: 1 } };

@@ -1,5 +1,6 @@
 import { expect, it, test } from "vitest";
 import type { JsonValue } from "../../common/json.js";
+import { handleLogout } from "../account/signOut.js";
 import { openTestAccount, type TestAccount } from "../account/testing/testAccount.js";
 import { withAuthRefreshRetry } from "../account/tokenRefresh.js";
 import { callHosted, hostedDependencies } from "./callHosted.js";
@@ -56,6 +57,20 @@ it.each([
   test.service.before.set(CREDITS, async () => answer);
   expect(await readCredits(test)).toMatchObject(result);
   expect(test.service.requests.at(-1)?.path).toBe(CREDITS);
+});
+
+test("an answer that comes after signing out is dropped", async () => {
+  const test = await openTestAccount();
+  await test.signIn();
+  const held = test.service.hold(CREDITS);
+  const reading = readCredits(test);
+  await held.arrived;
+  await handleLogout(test.account);
+  held.release();
+  expect(await reading).toMatchObject({
+    error: "network",
+    message: "Network error reading credits: Account changed. Reload before continuing.",
+  });
 });
 
 test("the service can't make a message repeat the token", async () => {

@@ -6,12 +6,14 @@ import { paymentRequired } from "../../common/prepaidBalanceCopy.js";
 import { isSet } from "../../common/product.js";
 import type { Account } from "../account/account.js";
 import { fetchAccountJson, jsonPost } from "../account/accountFetch.js";
-import { getOperatorJwtWithRefresh } from "../account/tokenRefresh.js";
+import { getAccountSessionGeneration, getOperatorJwtWithRefresh } from "../account/tokenRefresh.js";
 
 export interface HostedDependencies {
   apiBase: string;
   fetch: typeof globalThis.fetch;
   getToken(): Promise<string | null>;
+  /** Changes whenever another account may be signed in. */
+  getSessionGeneration(): number;
 }
 
 export function hostedDependencies(account: Account): HostedDependencies {
@@ -19,6 +21,7 @@ export function hostedDependencies(account: Account): HostedDependencies {
     apiBase: account.apiBase,
     fetch: account.fetch,
     getToken: () => getOperatorJwtWithRefresh(account),
+    getSessionGeneration: () => getAccountSessionGeneration(account),
   };
 }
 
@@ -34,12 +37,11 @@ export interface HostedCall<Payload extends object, Kind extends string = never>
   unreachable: string;
   /** An operation that costs nothing takes a 402 for any other refusal. */
   isFree?: boolean;
-  /** Where no model works behind the call. */
-  timeoutMs?: number;
   /** Judges the JSON of a success, which can be of any kind. */
   read(json: JsonValue): HostedResult<Payload, Kind>;
 }
 
+export const ACCOUNT_CHANGED = "Account changed. Reload before continuing.";
 /** A model may work for minutes behind one call, and what it writes is long. */
 export const MODEL_TIMEOUT_MS = 160_000;
 const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
@@ -50,23 +52,26 @@ const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
  */
 export async function callHosted<Payload extends object, Kind extends string = never>(
   call: HostedCall<Payload, Kind>,
-  { apiBase, fetch, getToken }: HostedDependencies,
+  { apiBase, fetch, getToken, getSessionGeneration }: HostedDependencies,
 ): Promise<HostedResult<Payload, Kind>> {
   if (!isSet(apiBase)) {
     return { ok: false, error: "not_configured", message: NO_HOSTED_SERVICE_MESSAGE };
   }
   try {
+    const generation = getSessionGeneration();
     const token = await getToken();
     if (!token) return { ok: false, error: "auth_missing", message: call.signedOut };
     // The hosting in front of the service takes the standard authorization header for itself.
     const headers = { "X-JWT-Token": token };
     const request = call.body ? jsonPost(call.body, headers) : { method: "GET", headers };
     const response = await fetchAccountJson(apiBase + call.path, request, {
-      timeoutMs: call.timeoutMs ?? MODEL_TIMEOUT_MS,
+      timeoutMs: MODEL_TIMEOUT_MS,
       maxBytes: MAX_ANSWER_BYTES,
       secrets: [token],
       fetch,
     });
+    // What one account's token brought is never shown to the next one.
+    if (getSessionGeneration() !== generation) throw new Error(ACCOUNT_CHANGED);
     const { status, statusText, data, json } = response;
     if (status === 401) return { ok: false, error: "auth_expired", status, message: call.expired };
     if (!response.ok) {

@@ -1,4 +1,3 @@
-import { redactCredentialForms } from "../../common/credentialForms.js";
 import type { HostedResult } from "../../common/hosted.js";
 import type { FleetReview, ProviderResponse } from "../../common/hostedReviews.js";
 import { filledText, isJsonObject, type JsonValue, textsIn } from "../../common/json.js";
@@ -66,7 +65,7 @@ function reviewOf(input: unknown) {
     prompt: String(prompt).trim(),
     providers: providerList(textsIn(providers)),
     sourceContext: boundedFor(
-      redactCredentialForms(String(sourceContext ?? "")).text,
+      String(sourceContext ?? ""),
       MAX_SOURCE_CONTEXT,
       "source context truncated for hosted review",
     ),

@@ -16,6 +16,7 @@ import {
 } from "../hosted/roadmap/fleetGenerate.js";
 import { generateDependencies } from "../hosted/roadmap/routing.js";
 import { handleVerifyContextProof } from "../hosted/verifyContextProof.js";
+import { requestArbitrator } from "../hosted/workspaces/arbitratorClient.js";
 import { requestTeam } from "../hosted/workspaces/teamClient.js";
 import { readLaneNarrative, readNewestVerify } from "./reconcileLookups.js";
 import type { RequestHandlers } from "./requestHandlers.js";
@@ -68,6 +69,7 @@ export function hostedHandlers({
     "board:reconcileLane": (_request, input) =>
       withAuthRefreshRetry(account, () => handleReconcile(input, reconcile)),
     "team:request": (_request, request) => requestTeam(account, request),
+    "arbitrator:request": (_request, request) => requestArbitrator(account, request),
 
     "analytics:ready": () => analytics !== null,
     async "analytics:send"(_request, batch): Promise<AnalyticsSendAnswer> {

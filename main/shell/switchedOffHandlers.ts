@@ -14,12 +14,6 @@ export function switchedOffHandlers(): RequestHandlers {
     "orchestration:recordAttempt": disabled(ORCHESTRATION_PLANS_ENABLED),
     "orchestration:status": disabled(ORCHESTRATION_PLANS_ENABLED),
     "arbitrator:nominateAcceptedTask": disabled(ARBITRATOR_FLOWS_ENABLED),
-    "arbitrator:request": () =>
-      answerOff(ARBITRATOR_FLOWS_ENABLED, {
-        ok: false,
-        status: 503,
-        message: "Review and crowning are not enabled in this build.",
-      }),
     "board:readDependencyRelease": () => ({
       ok: false,
       reason:

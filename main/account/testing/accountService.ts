@@ -1,15 +1,10 @@
 /**
  * A hosted service for tests: device grant, rotating tokens, the second identity provider and one
- * hosted call. It checks what it is sent as the real one would, and remembers it.
- *
- * Started by hand, it stays on one port, since a session belongs to its origin:
- *
- *     npx tsx main/account/testing/accountService.ts
+ * hosted call. It checks what it is sent as the real one would, and remembers it. Other subjects
+ * have it answer their own calls.
  */
 import { createHash, randomBytes } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { resolve } from "node:path";
-import { fileURLToPath } from "node:url";
 import { isJsonObject, type JsonObject, type JsonValue, parseJson } from "../../../common/json.js";
 import { VERIFICATION_ORIGINS } from "../../../common/product.js";
 import { serveLocally } from "../../platform/testing/localServer.js";
@@ -26,6 +21,8 @@ export interface ServiceAnswer {
   status: number;
   headers?: Record<string, string>;
   body?: JsonValue;
+  /** In place of a body, from those who answer no JSON. */
+  text?: string;
 }
 
 export interface AccountService {
@@ -65,7 +62,7 @@ interface Grant {
 
 const PROJECT_KEY = "publishable-key";
 /** No browser can reach the address that the application opens, while the product has no site. */
-const OWN_CONFIRMATION = "/confirm";
+export const OWN_CONFIRMATION = "/confirm";
 
 export async function startAccountService(port = 0): Promise<AccountService> {
   const grants = new Map<string, Grant>();
@@ -123,9 +120,14 @@ export async function startAccountService(port = 0): Promise<AccountService> {
     };
     service.requests.push(received);
     const replaced = await service.before.get(url.pathname)?.(received);
-    const { status, headers, body: answered } = replaced ?? ownAnswer(received, url);
+    const {
+      status,
+      headers,
+      body: answered,
+      text: plain = "",
+    } = replaced ?? ownAnswer(received, url);
     response.writeHead(status, { "content-type": "application/json", ...headers });
-    response.end(answered === undefined ? "" : JSON.stringify(answered));
+    response.end(answered === undefined ? plain : JSON.stringify(answered));
   }
 
   function ownAnswer(request: ReceivedRequest, url: URL): ServiceAnswer {
@@ -249,10 +251,4 @@ export async function startAccountService(port = 0): Promise<AccountService> {
 
 function isAnswered({ challenge }: Grant, verifier: string): boolean {
   return createHash("sha256").update(verifier).digest("base64url") === challenge;
-}
-
-if (process.argv[1] && resolve(process.argv[1]) === fileURLToPath(import.meta.url)) {
-  const { origin } = await startAccountService(8790);
-  console.log(`Start the application with:   CORVANE_API_BASE=${origin} npm start`);
-  console.log(`Confirm a sign-in by opening: ${origin}${OWN_CONFIRMATION}`);
 }

@@ -31,7 +31,6 @@ export interface DeliveryOptions {
   fetch?: typeof globalThis.fetch;
   /** Before the second attempt, the third and so on. */
   retryDelaysMs?: readonly number[];
-  attemptTimeoutMs?: number;
 }
 
 const WEBHOOK_FANOUT_CONCURRENCY = 6;
@@ -95,7 +94,7 @@ export async function deliverWebhook(
       webhook.url,
       { method: "POST", headers, body },
       {
-        timeoutMs: options.attemptTimeoutMs ?? WEBHOOK_ATTEMPT_TIMEOUT_MS,
+        timeoutMs: WEBHOOK_ATTEMPT_TIMEOUT_MS,
         maxBytes: MAX_ANSWER_BYTES,
         secrets: [webhook.signingSecret],
         fetch: options.fetch,

@@ -20,7 +20,7 @@ async function openPlanning() {
     });
   return {
     ...test,
-    gate: playRoadmaps(test),
+    gate: playRoadmaps(test.hosted),
     generate(input: unknown) {
       const own = dependencies();
       return withAuthRefreshRetry(account, () => handleFleetGenerate(input, own));

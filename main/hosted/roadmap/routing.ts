@@ -20,7 +20,7 @@ import {
 } from "../../account/accountFetch.js";
 import type { ProviderKeys } from "../../account/operatorProviderKeys.js";
 import { getAccountSessionGeneration, refreshAccessToken } from "../../account/tokenRefresh.js";
-import { type HostedDependencies, hostedDependencies } from "../callHosted.js";
+import { ACCOUNT_CHANGED, type HostedDependencies, hostedDependencies } from "../callHosted.js";
 
 export interface GenerateDependencies extends HostedDependencies {
   getProviderKeys(): Promise<ProviderKeys>;
@@ -79,7 +79,7 @@ export async function routingFetch(
     body ? jsonPost(body, headers) : { method: "GET", headers },
     { timeoutMs, maxBytes: MAX_ANSWER_BYTES, secrets: [token, ...secrets], fetch },
   );
-  if (!isSessionCurrent()) throw new Error("Account changed. Reload before continuing.");
+  if (!isSessionCurrent()) throw new Error(ACCOUNT_CHANGED);
   return answer;
 }
 

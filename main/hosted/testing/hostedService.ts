@@ -1,8 +1,13 @@
 import type { JsonObject, JsonValue } from "../../../common/json.js";
-import type { ReceivedRequest, ServiceAnswer } from "../../account/testing/accountService.js";
+import type {
+  AccountService,
+  ReceivedRequest,
+  ServiceAnswer,
+} from "../../account/testing/accountService.js";
 import { openTestAccount, type TestAccount } from "../../account/testing/testAccount.js";
 
 export interface HostedService {
+  account: AccountService;
   /** What would have cost money, by path. */
   paid: string[];
   /** Takes the place of the service's usual answer to a path. */
@@ -58,9 +63,17 @@ const MODEL_CALLS: Readonly<Record<string, { fields: readonly string[]; answer: 
 export async function openHostedAccount(): Promise<TestAccount & { hosted: HostedService }> {
   const test = await openTestAccount();
   await test.signIn();
-  const hosted: HostedService = { paid: [], answers: new Map() };
-  test.service.hosted = (request) => answerTo(request, hosted);
-  return { ...test, hosted };
+  return { ...test, hosted: playHosted(test.service) };
+}
+
+export function playHosted(account: AccountService): HostedService {
+  const hosted: HostedService = { account, paid: [], answers: new Map() };
+  account.hosted = (request) => answerTo(request, hosted);
+  account.outside = ({ path }) => {
+    if (path === "/analytics/track") return { status: 200, text: "1" };
+    return path.startsWith("/slack/services/") ? { status: 200, text: "ok" } : undefined;
+  };
+  return hosted;
 }
 
 function answerTo(

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { isJsonObject, type JsonObject } from "../../../common/json.js";
-import type { ReceivedRequest, ServiceAnswer } from "../../account/testing/accountService.js";
-import type { openHostedAccount } from "./hostedService.js";
+import type { ServiceAnswer } from "../../account/testing/accountService.js";
+import type { HostedService } from "./hostedService.js";
 
 /** A roadmap as a model writes it: some of its words are its own. */
 export const MODEL_ROADMAP: JsonObject = {
@@ -32,10 +32,7 @@ export interface RoadmapService {
  * The routing gate, and the provider that it chooses. A grant, a claim and an approval request are
  * good for one use each.
  */
-export function playRoadmaps({
-  service,
-  hosted,
-}: Awaited<ReturnType<typeof openHostedAccount>>): RoadmapService {
+export function playRoadmaps({ account: service, paid }: HostedService): RoadmapService {
   const grants = new Set<unknown>();
   const claims = new Set<unknown>();
   const state: RoadmapService = {
@@ -94,7 +91,7 @@ export function playRoadmaps({
         : undefined,
     ""({ routingAuthorizationToken: token }) {
       if (!grants.delete(token)) return undefined;
-      hosted.paid.push("platform");
+      paid.push("platform");
       return MODEL_ROADMAP;
     },
     "/byo/spec": () => ({
@@ -126,9 +123,11 @@ export function playRoadmaps({
     const answer = answers[step]?.(request.body);
     return answer ? { status: 200, body: answer } : { status: 409, body: { detail: "Spent." } };
   };
-  service.outside = ({ path, headers, body }: ReceivedRequest) => {
-    if (path !== "/anthropic/v1/messages" || !headers["x-api-key"]) return undefined;
-    hosted.paid.push("provider");
+  const vendors = service.outside;
+  service.outside = (request) => {
+    const { path, headers, body } = request;
+    if (path !== "/anthropic/v1/messages" || !headers["x-api-key"]) return vendors(request);
+    paid.push("provider");
     const isAsked = isJsonObject(body.tool_choice) && body.max_tokens === 3000;
     return {
       status: isAsked ? 200 : 400,

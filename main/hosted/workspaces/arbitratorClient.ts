@@ -1,3 +1,4 @@
+import { ARBITRATOR_FLOWS_ENABLED } from "../../../common/featureSwitches.js";
 import { isJsonObject, type JsonObject } from "../../../common/json.js";
 import {
   ARBITRATOR_ACTIONS,
@@ -22,7 +23,9 @@ import {
 export async function requestArbitrator(
   account: Account,
   request: unknown,
+  isEnabled = ARBITRATOR_FLOWS_ENABLED,
 ): Promise<WorkspaceCallResult> {
+  if (!isEnabled) return refusal(503, "Review and crowning are not enabled in this build.");
   const route = arbitratorRequestRoute(request);
   if (typeof route === "string") return refusal(0, route);
   const generation = isJsonObject(request) ? sessionGenerationOf(request) : null;

@@ -83,11 +83,9 @@ test("a session that is another one now gets no data, and no failure is read as 
   expect(answer).toMatchObject({ ok: true, data: { workspaces: [] } });
   hosted.answers.set(list, []);
   expect(await requestTeam(account, { action: "list" })).toMatchObject({ ok: false, status: 0 });
-  const refused = await requestArbitrator(account, {
-    action: "proof",
-    workspaceId: "w",
-    crownId: id,
-  });
+  const proof = { action: "proof", workspaceId: "w", crownId: id };
+  expect(await requestArbitrator(account, proof)).toMatchObject({ status: 503 });
+  const refused = await requestArbitrator(account, proof, true);
   expect(refused).toMatchObject({ message: "That item was not found in this workspace." });
 
   const { sessionGeneration } = answer.ok ? answer : { sessionGeneration: -1 };

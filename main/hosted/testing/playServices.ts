@@ -1,0 +1,17 @@
+/**
+ * The hosted service and all vendors for a try by hand. It stays on one port, since a session belongs
+ * to its origin:
+ *
+ *     npx tsx main/hosted/testing/playServices.ts
+ */
+import { OWN_CONFIRMATION, startAccountService } from "../../account/testing/accountService.js";
+import { playHosted } from "./hostedService.js";
+import { playRoadmaps } from "./roadmapService.js";
+
+const service = await startAccountService(8790);
+playRoadmaps(playHosted(service));
+const { origin } = service;
+console.log(
+  `Start the application with:   CORVANE_API_BASE=${origin} CORVANE_OUTSIDE_BASE=${origin} OSTRAND_MIXPANEL_TOKEN=try npm start`,
+);
+console.log(`Confirm a sign-in by opening: ${origin}${OWN_CONFIRMATION}`);
