@@ -71,7 +71,9 @@ ${printReturn}`);
 });
 
 test("an agent that is kept at quit works on, and the next start knows it", async () => {
-  await installCodex(`i=0; while [ $i -lt 80 ]; do yes line | head -c 100000; sleep 0.1; i=$((i+1)); done
+  const end = join(machine.home, "end");
+  await installCodex(`i=0; while [ $i -lt 1500 ] && [ ! -e ${end} ]; do
+yes line | head -c 100000; sleep 0.1; i=$((i+1)); done
 echo > ${machine.home}/last`);
   const app = await machine.start();
   const start = await dispatchTask(app);
@@ -95,6 +97,7 @@ echo > ${machine.home}/last`);
   });
   await expect(next.ask("startAgentRun", start)).rejects.toThrow("is still running from before");
   expect(existsSync(join(machine.home, "temp", "corvane-runs", runId, "task"))).toBe(true);
+  await writeFile(end, "");
   await waitFor("the agent's last file", () => existsSync(join(machine.home, "last")) || undefined);
   await next.quit();
 });
