@@ -2,7 +2,10 @@ import { defineConfig } from "vitest/config";
 
 /** `npm run bench`: one measurement after another, so that none slows another down. */
 export default defineConfig({
+  // What is measured is the page as it is built, without the checks of its library.
+  oxc: { jsx: { development: false } },
   test: {
+    env: { NODE_ENV: "production" },
     include: ["{common,main,src,e2e}/**/*.bench.ts"],
     globalSetup: "e2e/buildOnce.ts",
     fileParallelism: false,

@@ -89,6 +89,22 @@ yes 'one more line' | head -c 200000000; exec sleep 600`);
   await app.quit();
 });
 
+test("while nothing is heard of the runs, the page speaks of the past", async () => {
+  await installCodex("exec sleep 600");
+  const app = await openRuns();
+  const { page } = app;
+  await app.ask("startAgentRun", await dispatchToCodex(app, board, repository));
+  await page.getByText("1 active").waitFor();
+  process.kill(app.pid, "SIGSTOP");
+  await panelOf(page, "TASK-0001").getByText("Last seen: Running").waitFor();
+  await page.getByText("Active count unconfirmed").waitFor();
+  process.kill(app.pid, "SIGCONT");
+  await page.getByText("1 active").waitFor();
+  await press(page, "Stop");
+  await panelOf(page, "TASK-0001").getByText("Stopped", { exact: true }).waitFor();
+  await app.quit();
+});
+
 /** The machine has no processor or no memory left for another run. */
 const NO_SLOT = /at capacity|holding:/;
 
