@@ -159,14 +159,15 @@ export function AddAgentForm({ folder, agents, onSaved, prefillName }: Props) {
             </Log>
           </>
         )}
-        <Button
-          type="submit"
-          className="end"
-          busy={isSaving}
-          disabled={!folder || !bridge || agent.name.trim() === ""}
-        >
-          {isSaving ? "Saving…" : "Save agent"}
-        </Button>
+        <div className="line">
+          <Button
+            type="submit"
+            busy={isSaving}
+            disabled={!folder || !bridge || agent.name.trim() === ""}
+          >
+            {isSaving ? "Saving…" : "Save agent"}
+          </Button>
+        </div>
         <p role="status" className={note?.failed ? "alarm" : undefined}>
           {note?.text}
         </p>
