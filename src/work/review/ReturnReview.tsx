@@ -8,6 +8,8 @@ import { LinkButton } from "../../components/ui/LinkButton.js";
 import { Mark } from "../../components/ui/Mark.js";
 import { Quote } from "../../components/ui/Quote.js";
 import { toneClass } from "../../components/ui/tone.js";
+import { ReviewDecisions } from "../../drift/ReviewDecisions.js";
+import { useReviewDecisions } from "../../drift/useReviewDecisions.js";
 import { latestLaneReturn } from "../../lanes/laneRecords.js";
 import { laneVerifyRecord, type VerifyState } from "../../lanes/verifyState.js";
 import { timeAgo } from "../../lib/times.js";
@@ -50,6 +52,9 @@ export function ReturnReview({ lane, packet, project, diff, onVerify }: Props) {
     sourceRoot: record?.pin?.workspacePath ?? project?.source?.target ?? null,
   });
   const scope = scopeVerdictOfSignal(returned?.signal ?? null);
+
+  const signal = returned?.signal ?? null;
+  const reviewed = useReviewDecisions({ lane, packet, project, signal, reportBody: report.body });
 
   const agentKind = agentId ? profileForAgent(agentId, ops?.agents)?.kind : undefined;
   const guard = { ops, lane: record, agentKind, now };
@@ -104,10 +109,26 @@ export function ReturnReview({ lane, packet, project, diff, onVerify }: Props) {
       </Block>
       <ReviewGuardBlock block={runGuardBlock({ ...guard, look })} />
       <Block
+        heading="Recorded decisions"
+        title="each label names its source on hover: the local text check, or the referee"
+      >
+        <ReviewDecisions {...reviewed} />
+      </Block>
+      <Block
         heading="What was checked"
         title="every check names what it read, or why it did not run — silence is never a result"
       >
-        <Receipt lines={reviewCheckedReceipt({ scope })} />
+        <Receipt
+          lines={reviewCheckedReceipt({
+            decisions: {
+              total: reviewed.decisions.length,
+              testable: reviewed.testable,
+              source: reviewed.source,
+              reportFile: report.status,
+            },
+            scope,
+          })}
+        />
       </Block>
     </section>
   );

@@ -1,6 +1,7 @@
 /** What was checked of a return, and what wasn't and why: silence is never a result. */
 import type { AutoRefereeVerdict } from "../../../common/opsSnapshot.js";
 import { companyLabel } from "../../drift/refereeChoice.js";
+import type { ReviewedDecisions } from "../../drift/reviewDecisions.js";
 import { countNoun, lowerFirst, trimTrailingDots } from "../../lib/shortTexts.js";
 import { isoDateOrUnknown } from "../../lib/times.js";
 import { type ScopeVerdict, scopeObservationKinds } from "../scopeVerdict.js";
@@ -46,7 +47,7 @@ export interface ReadDecisions {
   total: number;
   /** Those that say what was ruled out in enough words to be found in a text. */
   testable: number;
-  source: "task-lines" | "recorded-and-task" | "recorded";
+  source: ReviewedDecisions["source"];
   reportFile: "read" | "unreadable" | "none";
 }
 
@@ -54,6 +55,7 @@ const DECISION_SOURCES: Readonly<Record<ReadDecisions["source"], string>> = {
   "task-lines": "from the task's acceptance and scope lines",
   "recorded-and-task": "from your recorded decisions and this task’s “Don’t do” lines",
   recorded: "from your recorded decisions",
+  none: "",
 };
 
 const REPORT_NOTES: Readonly<Record<ReadDecisions["reportFile"], string>> = {

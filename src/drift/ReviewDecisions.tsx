@@ -1,0 +1,45 @@
+import { Mark, type MarkState } from "../components/ui/Mark.js";
+import { type RefereeLabel, refereeLabelTexts } from "../work/reviewTexts.js";
+import { RefereeRunButton } from "./RefereeRunButton.js";
+import type { RefereeTarget } from "./refereeOnRequest.js";
+import { type ReviewDecision, reviewDecisionSummary } from "./reviewDecisions.js";
+
+interface Props {
+  decisions: readonly ReviewDecision[];
+  /** What the referee's verdict on the record says. */
+  refereeLine: string | null;
+  refereeTarget: RefereeTarget | null;
+}
+
+/** Whether a return goes against what was decided, each decision with its source. */
+export function ReviewDecisions({ decisions, refereeLine, refereeTarget }: Props) {
+  return (
+    <>
+      <p>{reviewDecisionSummary(decisions)}</p>
+      {decisions.length > 0 && (
+        <ul className="stack">
+          {decisions.map(({ decisionId, decisionText, label, provenance, mention }) => (
+            <li key={decisionId} title={provenance}>
+              <span className="line">
+                <Mark state={mention ? "caution" : MARKS[label]} />
+                <b className={mention || label === "conflicts" ? "pending" : undefined}>
+                  {refereeLabelTexts[label]}
+                </b>
+              </span>
+              {decisionText}
+              {(mention || label === "conflicts") && <p className="hint">{provenance}</p>}
+            </li>
+          ))}
+        </ul>
+      )}
+      {refereeLine && <p className="hint">{refereeLine}</p>}
+      {refereeTarget && <RefereeRunButton key={refereeTarget.signalId} target={refereeTarget} />}
+    </>
+  );
+}
+
+const MARKS: Readonly<Record<RefereeLabel, MarkState>> = {
+  supported: "done",
+  conflicts: "caution",
+  not_established: "waiting",
+};

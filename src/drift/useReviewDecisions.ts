@@ -1,0 +1,52 @@
+import { useMemo } from "react";
+import type { PacketRecord, SignalRecord } from "../board/packetRecord.js";
+import { latestLaneReturn } from "../lanes/laneRecords.js";
+import type { ProjectRecord } from "../task/projectRecord.js";
+import type { ReturnedLane } from "../work/review/useLaneDiff.js";
+import { joinReportParts } from "../work/reviewTexts.js";
+import { hasTestableAlternative } from "./localDriftReport.js";
+import { refereeTargetOf } from "./refereeOnRequest.js";
+import {
+  labelReviewDecisions,
+  refereeForReturn,
+  refereeLineOf,
+  reviewDecisionsOf,
+} from "./reviewDecisions.js";
+
+interface ReviewedReturn {
+  lane: ReturnedLane;
+  packet: PacketRecord;
+  project: ProjectRecord | undefined;
+  signal: SignalRecord | null;
+  reportBody: string | null;
+}
+
+/** A lane's return held against what was decided. It is worked out when its text or they change. */
+export function useReviewDecisions({ lane, packet, project, signal, reportBody }: ReviewedReturn) {
+  const { ops, taskId, agentId } = lane;
+  const recorded = project?.canon?.decisions;
+  const returnBody = joinReportParts(signal, reportBody);
+  const onRecord = ops && agentId ? latestLaneReturn(ops, taskId, agentId) : undefined;
+  const { eventId: signalId, at: returnAt } = onRecord ?? {};
+  const referees = ops?.autoReferees;
+  const reviewed = useMemo(
+    () => reviewDecisionsOf(recorded ?? [], packet.rawMarkdown),
+    [recorded, packet.rawMarkdown],
+  );
+  const referee = useMemo(
+    () => refereeForReturn({ referees: referees ?? [], taskId, signalId, returnAt }),
+    [referees, taskId, signalId, returnAt],
+  );
+  const { decisions, source } = reviewed;
+  return {
+    decisions: useMemo(
+      () => labelReviewDecisions({ decisions, returnBody, referee }),
+      [decisions, returnBody, referee],
+    ),
+    source,
+    testable: decisions.filter(hasTestableAlternative).length,
+    referee,
+    refereeLine: refereeLineOf(referee),
+    refereeTarget: refereeTargetOf(lane, signalId, decisions, returnBody, ops?.agents),
+  };
+}
