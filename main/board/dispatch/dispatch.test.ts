@@ -15,7 +15,11 @@ import {
 } from "../../record/headRecords.js";
 import { makeBoard } from "../../record/testing/boards.js";
 import { hookedEffects } from "../../record/testing/fileHook.js";
-import { makeTestFolder, makeTestRepository } from "../../repository/testing/testRepository.js";
+import {
+  makeTestFolder,
+  makeTestRepository,
+  repositoryAt,
+} from "../../repository/testing/testRepository.js";
 import { reassignRecord, steerRecord } from "../lanes/commandRecords.js";
 import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
@@ -93,6 +97,26 @@ test.each([
   await dispatchPacketToAgent({ ...request, mode });
   expect(await readFile(filePath, "utf8")).toContain(`\nState: ${after}\n`);
   expect(await records()).toMatchObject([{ state: after }]);
+});
+
+test("a copy in which another board's agent worked is never handed out as this board's", async () => {
+  const folder = makeTestFolder();
+  onTestFinished(() => folder.remove());
+  const sandboxRepoPath = makeTestRepository(path.join(folder.path, "shop")).top;
+  const [one, other] = [await boardWithTask(), await boardWithTask()];
+  const { sandbox } = await dispatchPacketToAgent({ ...one.request, sandboxRepoPath });
+  const copy = repositoryAt(sandbox?.workspace ?? "");
+  const refused = () =>
+    expect(dispatchPacketToAgent({ ...other.request, sandboxRepoPath })).rejects.toThrow(
+      "already holds work that this board never asked for",
+    );
+  copy.write({ "new.txt": "not committed\n" });
+  await refused();
+  copy.commit({ "new.txt": "committed\n" });
+  await refused();
+  expect(await other.records()).toEqual([]);
+  // The board that asked for it goes on in it.
+  await dispatchPacketToAgent({ ...one.request, sandboxRepoPath });
 });
 
 test("steers ride the next dispatch, and only that one", async () => {

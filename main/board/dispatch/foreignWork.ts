@@ -1,0 +1,35 @@
+import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
+import type { PreparedWorkspace } from "../../verify/agentBridge.js";
+import { runGit } from "../../verify/bridgeGit.js";
+import { readContentBeyond } from "../../verify/copyContent.js";
+import { headCommit } from "../../verify/copyView.js";
+import { dispatchedAgent } from "../lanes/dispatchRecord.js";
+
+/**
+ * Refuses a copy in which somebody worked before this board gave the task to the agent. Copies go by
+ * agent and task number, and every board has a first task: the work of another board would pass for
+ * this one's, and none of it would show as a change.
+ */
+export async function refuseForeignWork(
+  { repo, workspace, branch, created }: PreparedWorkspace,
+  boardFolderPath: string,
+  taskId: string,
+  agentId: string,
+): Promise<void> {
+  const { chained } = await walkAnchoredEventChain(eventPathOf(boardFolderPath));
+  const isOwn = chained.some(
+    (record) =>
+      record.type === "dispatch" && record.taskId === taskId && dispatchedAgent(record) === agentId,
+  );
+  if (isOwn) return;
+  const commit = await headCommit(workspace);
+  const elsewhere = ["HEAD", `--exclude=${branch}`, "--branches", `--exclude=*/${branch}`];
+  const ofItsOwn = ["rev-list", "--max-count=1", commit, "--not", ...elsewhere, "--remotes"];
+  const isWorkedIn =
+    (await runGit(repo, ofItsOwn)) !== "" ||
+    (!created && (await readContentBeyond({ folder: workspace, commit })).length > 0);
+  if (!isWorkedIn) return;
+  throw new Error(
+    `Nothing was started: the isolated copy ${workspace} already holds work that this board never asked for, probably that of another board's ${taskId}. Merge the branch ${branch}, or remove the copy and its branch with git, then start again.`,
+  );
+}
