@@ -6,14 +6,16 @@ export interface RunLane {
   boardFolderPath: string;
   taskId: string;
   agent: string;
+  /** The isolated copy. */
+  workspace: string | null;
 }
 
 /** Starts that are being set up and show nowhere else yet. */
 const startingLanes = new Set<RunLane>();
 
 /** Refuses a second run of a lane, else holds the lane until it is released. */
-export function reserveLane({ boardFolderPath, taskId, agent }: RunLane): RunLane {
-  const lane = { boardFolderPath, taskId, agent };
+export function reserveLane({ boardFolderPath, taskId, agent, workspace }: RunLane): RunLane {
+  const lane = { boardFolderPath, taskId, agent, workspace };
   refuseIfLaneLive(lane);
   startingLanes.add(lane);
   return lane;
@@ -53,7 +55,13 @@ function isSameLane(one: RunLane, other: RunLane): boolean {
   return (
     one.taskId.toLowerCase() === other.taskId.toLowerCase() &&
     one.agent.toLowerCase() === other.agent.toLowerCase() &&
-    // Through a link it is the same board.
-    realOrResolved(one.boardFolderPath) === realOrResolved(other.boardFolderPath)
+    // Every board has a first task, and those of one repository would share its copy.
+    (isSameFolder(one.workspace, other.workspace) ||
+      isSameFolder(one.boardFolderPath, other.boardFolderPath))
   );
+}
+
+/** Through a link it is the same one. */
+function isSameFolder(one: string | null, other: string | null): boolean {
+  return one && other ? realOrResolved(one) === realOrResolved(other) : false;
 }

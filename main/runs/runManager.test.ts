@@ -9,6 +9,7 @@ import { laneTarget } from "../board/lanes/fields.js";
 import { startProgram } from "../platform/processes.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 import { appendBoardEventLine } from "../record/appendEvent.js";
+import { makeBoard } from "../record/testing/boards.js";
 import { brakeReservationCounts } from "./brakeReservations.js";
 import { activeSlotCount, queuedCount } from "./resourceGovernor.js";
 import {
@@ -122,14 +123,14 @@ test("of two starts in the same instant one runs, and the lane is free again aft
   const input = await dispatch();
   const linked = path.join(machine, "linked");
   await symlink(board, linked);
-  const starts = [board, linked].map((boardFolderPath) => startRun({ ...input, boardFolderPath }));
-  const [first, second] = await Promise.allSettled(starts);
-  expect(second).toMatchObject({
-    reason: {
-      message:
-        "start refused: TASK-0007 → codex is already starting. Wait for it to appear in Agent runs.",
-    },
-  });
+  const another = await makeBoard();
+  const starts = [board, linked, another].map((boardFolderPath) =>
+    startRun({ ...input, boardFolderPath }),
+  );
+  const [first, ...others] = await Promise.allSettled(starts);
+  const message =
+    "start refused: TASK-0007 → codex is already starting. Wait for it to appear in Agent runs.";
+  expect(others).toMatchObject([{ reason: { message } }, { reason: { message } }]);
   if (first?.status !== "fulfilled") throw first?.reason;
   await ended(first.value);
   expect(readFileSync(path.join(machine, "starts"), "utf8")).toBe("start\n");
