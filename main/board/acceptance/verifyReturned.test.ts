@@ -3,6 +3,7 @@ import { readdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { isConsoleAct } from "../../../common/packet/operatorActs.js";
+import { signalBlock } from "../../../common/packet/signalBlock.js";
 import { appendPacketEvent } from "../acts/packetEvents.js";
 import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";
@@ -61,6 +62,17 @@ test("work that comes back in the same words after a change request is checked a
   expect(await act(accept)).toMatchObject({ overrideRecorded: false });
   const returns = (await records()).filter((record) => record.type === "agent_signal");
   expect(returns.filter((record) => !isConsoleAct(record))).toHaveLength(2);
+});
+
+test("a return that nobody has read yet speaks against the last check", async () => {
+  const { request } = await makeReturnedWork();
+  await verifyReturnedPacket(request);
+  const { boardFolderPath, workspacePath, ...packet } = request;
+  const block = signalBlock({ taskId: TASK, state: "BLOCKED", verdict: "Wait, it loses data." });
+  const handoff = path.join(boardFolderPath, "handoffs", "FOR-CLAUDE-NOW.md");
+  appendFileSync(handoff, `\n${block}\n`);
+  const accept = { ...packet, boardFolderPath, workspacePath, action: "accept", verdict: "Good." };
+  await expect(appendPacketEvent(accept)).rejects.toThrow("returned again after the last");
 });
 
 test("a changed or missing exam shows, and is recorded all the same", async () => {

@@ -30,7 +30,7 @@ import {
   packetTargetOf,
   requestObject,
 } from "../packets/packetRequest.js";
-import { readEventLinesWithIngestion } from "../returns/ingestion.js";
+import { takeInReturns } from "../returns/ingestion.js";
 import { type Graded, gradedThroughout, readGradedWork } from "./gradedCommit.js";
 import {
   checkInputsBasis,
@@ -82,9 +82,8 @@ async function verifyCopy(
   workspacePath: string,
 ): Promise<PacketVerification> {
   const eventPath = eventPathOf(boardFolderPath);
-  // The return that is checked must not come onto the record after its check. A record that takes
-  // nothing now is judged below.
-  await readEventLinesWithIngestion(boardFolderPath, eventPath).catch(() => {});
+  // The return that is checked must not come onto the record after its check.
+  await takeInReturns(boardFolderPath);
   const lookup = await findPinnedDispatch(eventPath, taskId, workspacePath);
   const basis = checkInputsBasis(lookup);
   const begun = Date.now();

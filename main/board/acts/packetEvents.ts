@@ -26,6 +26,7 @@ import {
   readPacketOfTask,
   requestObject,
 } from "../packets/packetRequest.js";
+import { takeInReturns } from "../returns/ingestion.js";
 import { acceptReturn, requestChanges } from "./judgeReturn.js";
 import { reassignLane, steerLane } from "./laneCommands.js";
 import { holdOrReleaseLane, repairLaneControl } from "./laneControl.js";
@@ -75,6 +76,8 @@ export async function appendPacketEvent(
   const laneAct = LANE_ACTS.get(name);
   // A task id that is none is refused with the packet, before anything is written.
   if (laneAct && TASK_ID_RE.test(target.taskId)) {
+    // What the agent said since the last check speaks against it.
+    if (name === "accept") await takeInReturns(target.boardFolderPath);
     return await withLaneVerbWrite(
       target.boardFolderPath,
       target.taskId,

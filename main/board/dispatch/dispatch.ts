@@ -31,7 +31,7 @@ import {
   assertPacketFile,
   readPacketOfTask,
 } from "../packets/packetRequest.js";
-import { readEventLinesWithIngestion } from "../returns/ingestion.js";
+import { takeInReturns } from "../returns/ingestion.js";
 import { bindAgentCopy, type MadeCopy, makeAgentCopy } from "./agentCopy.js";
 import { buildDispatchMarkdown } from "./brief.js";
 import { sanitizeContinuityCanon, sanitizeWendrelBundle } from "./briefInputs.js";
@@ -57,7 +57,7 @@ export async function dispatchPacketToAgent(
   await judgeStart(asked, agentId);
   const made = await makeAgentCopy(asked, agentId);
   // The agent's hand-off file is written anew, and what it returned there would go with the old text.
-  await readEventLinesWithIngestion(boardFolderPath, eventPathOf(boardFolderPath)).catch(() => {});
+  await takeInReturns(boardFolderPath);
   return await withLaneVerbWrite(
     boardFolderPath,
     taskId,

@@ -11,7 +11,11 @@ import { agentRegistryPathOf, readAgentRegistryFile } from "../../agents/agentRe
 import { appendEventLine } from "../../record/appendEvent.js";
 import { withEventLogLock } from "../../record/appendLock.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
-import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../../record/headRecords.js";
+import {
+  type AnchoredEventChainWalk,
+  eventPathOf,
+  walkAnchoredEventChain,
+} from "../../record/headRecords.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
 import { advancePacketStateForArrival, isQueueChildPath } from "../packets/packetFile.js";
 import {
@@ -71,6 +75,14 @@ export async function readEventLinesWithIngestion(
     { wrote: () => appended > 0, onReleaseBlocked: (warning) => (releaseWarning = warning) },
   );
   return { ...board, report: withLandedWarning(board.report, releaseWarning) };
+}
+
+/**
+ * Hears what agents have returned by now, before an act that rests on it or writes over it. Never fails:
+ * a record that takes nothing is judged by the act itself.
+ */
+export async function takeInReturns(boardFolderPath: string): Promise<void> {
+  await readEventLinesWithIngestion(boardFolderPath, eventPathOf(boardFolderPath)).catch(() => {});
 }
 
 interface RecordAsRead {
