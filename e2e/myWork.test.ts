@@ -145,3 +145,33 @@ test("blocked and parked tasks go on from their drawer", async () => {
   await drawer.getByText(/^Started — /).waitFor();
   await app.quit();
 });
+
+test("the open task follows the list by keyboard, and Escape leads back to its row", async () => {
+  const app = await startOnBoard();
+  const { page } = app;
+  for (const title of ["First", "Second"]) {
+    const people = { owner: "codex", reviewer: "operator", governor: "operator" };
+    await app.ask("createTask", { folderPath: board, title, objective: `${title}.`, ...people });
+  }
+  const focusedRow = () => page.evaluate(() => document.activeElement?.id);
+  const story = (title: string) => page.getByRole("dialog", { name: `Story for ${title}` });
+  await page.locator("#job-TASK-0001").click();
+  await story("First").waitFor();
+  await page.locator("#job-TASK-0001").focus();
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  await story("Second").waitFor();
+  expect(await focusedRow()).toBe("job-TASK-0002");
+  await page.keyboard.press("F6");
+  expect(await story("Second").evaluate((panel) => panel.contains(document.activeElement))).toBe(
+    true,
+  );
+  await page.keyboard.press("F6");
+  expect(await story("Second").isVisible()).toBe(true);
+  await page.keyboard.press("F6");
+  await page.keyboard.press("F6");
+  await page.keyboard.press("Escape");
+  await story("Second").waitFor({ state: "detached" });
+  expect(await focusedRow()).toBe("job-TASK-0002");
+  await app.quit();
+});

@@ -23,6 +23,7 @@ beforeEach(async () => {
     appendPacketEvent,
     scanBoardFolder: (folder: string) => scanQueueFolder(folder, { taskFileRe: TASK_FILE_RE }),
     readOpsSnapshot,
+    loadWendrelLinks: async () => null,
   };
   const noAnswer = (name: string) =>
     /^(?:on|watch)[A-Z]/.test(name) ? () => () => {} : () => Promise.reject(new Error(name));

@@ -9,6 +9,7 @@ import { newestAgentReturn } from "../board/agentReturn.js";
 import type { LedgerRow } from "../board/ledger/ledgerRow.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { useBoard } from "../board/useBoard.js";
+import { Block } from "../components/ui/Block.js";
 import { Choice } from "../components/ui/Choice.js";
 import { chainHeadPositionOf, laneControlVerified } from "../lanes/chainHead.js";
 import { LaneOperatorControls, showLaneChecks } from "../lanes/LaneOperatorControls.js";
@@ -78,12 +79,14 @@ export function OpenTask({ row, runs, project, openedAt, ...rest }: Props) {
         packet && (
           <>
             {agents.length > 1 && agentId && (
-              <Choice
-                label="Returned work of"
-                value={agentId}
-                options={agents.map((agent) => ({ value: agent, name: agent }))}
-                onChange={(agent) => setChosen({ taskId, agentId: agent })}
-              />
+              <Block heading="Whose return">
+                <Choice
+                  label="Whose return"
+                  value={agentId}
+                  options={agents.map((agent) => ({ value: agent, name: agent }))}
+                  onChange={(agent) => setChosen({ taskId, agentId: agent })}
+                />
+              </Block>
             )}
             <ReturnReview
               lane={lane}
