@@ -32,10 +32,39 @@ export type EvidencePackResult =
       message: string;
     };
 
-export type EvidenceExportResult = EvidencePackResult & {
-  source: "local-evidence-pack";
-  /** Why it isn't the hosted service's own pack. */
-  platformFallbackReason: string;
+/** Whether a pack is what the hosted service sealed. A companion program gives the same answers. */
+export interface ReleasePackVerification {
+  status:
+    | "verified"
+    /** The seal holds, and nobody said whose it should be. */
+    | "unverified-no-anchor"
+    | "unsigned"
+    /** A key is pinned, so somebody may have taken the seal away. */
+    | "unsigned-anchor-configured"
+    | "untrusted-key"
+    | "invalid"
+    | "manifest-mismatch"
+    | "broken"
+    | "anchor-config-invalid"
+    /** The companion's alone. */
+    | "unverified-no-lib";
+  message: string;
+}
+
+/** The hosted service's own pack, exactly as it came. */
+export interface SavedReleasePack extends SavedPack {
+  signatureVerification: ReleasePackVerification;
+  packFormat: string | null;
+}
+
+export type EvidenceExportResult = (
+  | (SavedReleasePack & { source: "platform-release-pack" })
+  | (EvidencePackResult & {
+      source: "local-evidence-pack";
+      /** Why it isn't the hosted service's own pack. */
+      platformFallbackReason: string;
+    })
+) & {
   /** Whether the board's record can be trusted; absent without a board. */
   chainValid?: boolean;
 };

@@ -19,6 +19,11 @@ export const VERIFICATION_ORIGINS: readonly string[] = [
 ];
 /** The service that signs what agents were told and answered. */
 export const EVIDENCE_SERVICE_ADDRESS = "https://evidence.ostrand.invalid";
+/**
+ * The keys that the hosted service seals packs and signs acceptances with: "sha256:" and the SHA-256
+ * of each key's DER form. A new key is added before the old one retires.
+ */
+export const BUILTIN_RELEASE_PACK_TRUST_ANCHORS: readonly string[] = [];
 /** Empty: the service knows the tenant from the operator's token. */
 export const EVIDENCE_TENANT_ID: string = "";
 /** Whether that service may put the narration of a board into prose. */

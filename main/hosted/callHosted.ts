@@ -94,7 +94,11 @@ export function validationFailure(message: string) {
   return { ok: false, error: "validation", message } as const;
 }
 
-function refusedByBackend(status: number, statusText: string, detail: JsonValue | undefined) {
+export function refusedByBackend(
+  status: number,
+  statusText: string,
+  detail: JsonValue | undefined,
+) {
   const message =
     typeof detail === "string" && detail
       ? `Backend ${status}: ${detail}`

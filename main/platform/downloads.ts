@@ -25,7 +25,11 @@ export type DownloadResult =
   | { ok: true; size: number; headers: Headers }
   /** The server's answer is no success; a redirect isn't either. `text` is the beginning of it. */
   | { ok: false; reason: "refused"; status: number; statusText: string; text: string }
-  | { ok: false; reason: "unreachable" | "too_long" | "write_failed"; message: string };
+  | {
+      ok: false;
+      reason: "unreachable" | "broken_off" | "too_long" | "write_failed";
+      message: string;
+    };
 
 const REFUSAL_MAX_BYTES = 64 * 1024;
 
@@ -41,6 +45,7 @@ export async function downloadToFile(
   const { idleMs, headers = {}, secrets = [], fetch = globalThis.fetch } = options;
   const abort = new AbortController();
   const idle = setTimeout(() => abort.abort(), idleMs);
+  let answered = false;
   try {
     if (!isSet(url)) throw new Error("This build of Ostrand has no address for this service.");
     const response = await fetch(url, { headers, redirect: "manual", signal: abort.signal });
@@ -49,6 +54,7 @@ export async function downloadToFile(
       const { text } = await readWithin(response, REFUSAL_MAX_BYTES);
       return { ok: false, reason: "refused", status, statusText, text };
     }
+    answered = true;
     const size = await saveBody(response, file, options, () => idle.refresh());
     return { ok: true, size, headers: response.headers };
   } catch (error) {
@@ -58,7 +64,8 @@ export async function downloadToFile(
     const message = abort.signal.aborted
       ? `The server sent nothing for ${idleMs / 1000} s.`
       : transportMessage(error);
-    return { ok: false, reason: "unreachable", message: scrubSecrets(message, secrets) };
+    const reason = answered ? "broken_off" : "unreachable";
+    return { ok: false, reason, message: scrubSecrets(message, secrets) };
   } finally {
     clearTimeout(idle);
   }

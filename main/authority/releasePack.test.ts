@@ -1,0 +1,154 @@
+import { expect, it } from "vitest";
+import { verifyReleasePackSignature } from "./releasePack.js";
+import { makeSealedPack, type PackOptions } from "./testing/sealedPack.js";
+
+const PINNED = "CORVANE_RELEASE_PACK_KEY_FINGERPRINTS";
+const FORGED = "printf 'No tests passed.\\n' >";
+
+/** Adds to the sealed archive. */
+const append = (changes: string) => `tar -cf pack.tar root\n${changes}`;
+
+it.each<[what: string, PackOptions, status: string, message: string]>([
+  ["an untouched pack", {}, "verified", "verified against the pinned"],
+  ["one in an older form", { archive: "tar --format=v7 -cf pack.tar root" }, "verified", ""],
+  ["one with ./", { archive: "tar --format=pax -cf pack.tar ./root" }, "verified", ""],
+  ["a file nobody listed", { after: "echo more > root/more.txt" }, "verified", ""],
+  [
+    "a changed file",
+    { after: `${FORGED} root/report.txt` },
+    "manifest-mismatch",
+    "hash mismatch: report.txt",
+  ],
+  [
+    "a removed file",
+    { after: "rm root/report.txt" },
+    "manifest-mismatch",
+    "missing file: report.txt",
+  ],
+  ["no list", { after: "rm root/SHA256SUMS" }, "manifest-mismatch", "missing or unreadable"],
+  [
+    "a changed list",
+    { after: `${FORGED} root/report.txt; (cd root; sha256sum report.txt > SHA256SUMS)` },
+    "invalid",
+    "is invalid",
+  ],
+  [
+    "a seal that was taken away",
+    { after: "rm root/SHA256SUMS.sig" },
+    "unsigned-anchor-configured",
+    "",
+  ],
+  [
+    "a missing key",
+    { after: "rm root/tessaly_public_key.pem" },
+    "broken",
+    "is missing or unreadable",
+  ],
+  ["a second root", { archive: "mkdir other; tar -cf pack.tar root other" }, "broken", "found 2."],
+  ["no archive", { archive: "echo text > pack.tar" }, "broken", "could not be inspected"],
+
+  [
+    "a seal of 17 MB",
+    { after: "truncate -s 17M root/SHA256SUMS.sig" },
+    "broken",
+    "SHA256SUMS.sig exceeds the verification size limit",
+  ],
+  [
+    "a link beside the seal",
+    { archive: append("ln -sf x root/SHA256SUMS.sig; tar -rf pack.tar root/SHA256SUMS.sig") },
+    "broken",
+    "duplicate SHA256SUMS.sig files",
+  ],
+
+  [
+    "a link in the place of a file",
+    { archive: append("ln -sf sub/agents.txt root/report.txt; tar -rf pack.tar root/report.txt") },
+    "broken",
+    "duplicate entries for root/report.txt",
+  ],
+  [
+    "a hard link in the place of a file",
+    {
+      archive: append(
+        "ln -f root/sub/agents.txt root/report.txt; tar -rf pack.tar root/sub/agents.txt root/report.txt",
+      ),
+    },
+    "broken",
+    "duplicate entries for root/sub/agents.txt",
+  ],
+  [
+    "a file twice",
+    { archive: append(`${FORGED} root/report.txt; tar -rf pack.tar root/report.txt`) },
+    "broken",
+    "duplicate entries for root/report.txt",
+  ],
+  [
+    "a name in other letters",
+    { after: `${FORGED} root/Report.txt` },
+    "broken",
+    "duplicate entries for root/",
+  ],
+  [
+    "a file below a linked folder",
+    {
+      archive:
+        "mv root/sub elsewhere; ln -s ../elsewhere root/sub; tar -cf pack.tar root; tar -rf pack.tar --transform=s,elsewhere,root/sub, elsewhere/agents.txt",
+    },
+    "broken",
+    "invalid entry path: root/sub/agents.txt",
+  ],
+  [
+    "a sparse file that takes the name",
+    {
+      archive:
+        "tar --format=pax -cf pack.tar root; truncate -s 1M root/rep0rt.txt; tar --format=pax --sparse --sparse-version=1.0 -rf pack.tar root/rep0rt.txt; LC_ALL=C sed -i s,name=root/rep0rt,name=root/report, pack.tar; tar -tvf pack.tar | grep 1048576.*root/report.txt",
+    },
+    "broken",
+    "invalid entry path: root/",
+  ],
+  [
+    "an older sparse file",
+    { after: "truncate -s 1M root/hole", archive: "tar --format=gnu --sparse -cf pack.tar root" },
+    "broken",
+    "invalid entry path: root/hole",
+  ],
+  [
+    "a long name",
+    { after: `echo > root/${"a".repeat(120)}` },
+    "broken",
+    `invalid entry path: root/${"a".repeat(95)}`,
+  ],
+  [
+    "a checked file behind the end mark",
+    {
+      archive:
+        "tar -cf pack.tar --exclude=report.txt root; tar -cf rest.tar root/report.txt; cat rest.tar >> pack.tar",
+    },
+    "broken",
+    "behind the archive's end mark",
+  ],
+])("judges %s", async (_, options, status, message) => {
+  const { path, fingerprint } = await makeSealedPack(options);
+  const verdict = await verifyReleasePackSignature(path, { [PINNED]: `SHA256:${fingerprint}` }, []);
+  expect(verdict).toEqual({ status, message: expect.stringContaining(message) });
+});
+
+it("says whose key it is before anything else, and never more than it knows", async () => {
+  const pack = await makeSealedPack();
+  const status = async (pinned: string | undefined, path = pack.path) =>
+    (await verifyReleasePackSignature(path, { [PINNED]: pinned }, [])).status;
+  expect(await status(undefined)).toBe("unverified-no-anchor");
+  expect(await status("sha256:abc")).toBe("unverified-no-anchor");
+  expect(await status("0".repeat(64))).toBe("untrusted-key");
+  expect(await status(`${pack.fingerprint}\u00a0`, "/nowhere")).toBe("anchor-config-invalid");
+  const unsigned = await makeSealedPack({ after: "rm root/SHA256SUMS.sig" });
+  expect(await status(undefined, unsigned.path)).toBe("unsigned");
+});
+
+it("takes no other kind of key, though its signature holds", async () => {
+  const rsa = `openssl genpkey -algorithm rsa -out key.pem; openssl pkey -in key.pem -pubout -out root/tessaly_public_key.pem
+    openssl dgst -sha512 -sign key.pem -out root/SHA256SUMS.sig root/SHA256SUMS`;
+  const { path, fingerprint } = await makeSealedPack({ after: rsa });
+  const verdict = await verifyReleasePackSignature(path, { [PINNED]: fingerprint }, []);
+  expect(verdict).toMatchObject({ status: "broken", message: expect.stringContaining("Ed25519") });
+});

@@ -1,0 +1,215 @@
+/**
+ * Reads an archive member by member, plain or gzip-compressed, in the forms that common archivers
+ * write. Where unpackers would disagree about what is in it, it can't be read.
+ */
+import { pipeline } from "node:stream";
+import { createGunzip } from "node:zlib";
+import { openRegularFile } from "./regularFiles.js";
+
+export interface TarMember {
+  /** As its own header has it. */
+  path: string;
+  /** What extended headers and long names before it call it. */
+  givenPaths: readonly string[];
+  kind: "file" | "folder" | "other";
+  /** Its content isn't what gets unpacked: holes are filled in, or another size counts. */
+  isRewritten: boolean;
+  size: number;
+}
+
+const BLOCK = 512;
+const MAX_EXTENDED_HEADER_BYTES = 1024 * 1024;
+
+/** `onMember` answers what takes the member's content, if anything does. */
+export async function readTar(
+  file: string,
+  maxBytes: number,
+  onMember: (member: TarMember) => ((bytes: Buffer) => void) | undefined,
+): Promise<void> {
+  const source = createSource(await openContent(file), maxBytes);
+  const lasting = new Map<string, string>();
+  let records = new Map<string, string>();
+  let longNames: string[] = [];
+  try {
+    for (;;) {
+      const block = await source.read(BLOCK, "may end here");
+      if (block.length === 0) return;
+      if (isZero(block)) return await requireZeros(source);
+      const header = readHeader(block);
+      if (/[xgLK]/.test(header.type)) {
+        if (header.size > MAX_EXTENDED_HEADER_BYTES) throw new Error("a header is too long");
+        const content = await source.read(header.size);
+        await source.read(paddingOf(header.size));
+        if (header.type === "L") longNames.push(textOf(content));
+        if (header.type === "x") readRecords(content, records);
+        if (header.type === "g") readRecords(content, lasting);
+        continue;
+      }
+      const member = memberOf(header, new Map([...lasting, ...records]), longNames);
+      await source.pass(member.size, onMember(member) ?? (() => {}));
+      await source.read(paddingOf(member.size));
+      records = new Map();
+      longNames = [];
+    }
+  } finally {
+    await source.close();
+  }
+}
+
+// Bytes
+
+interface Source {
+  /** At most so many bytes; none at the end. */
+  next(atMost: number): Promise<Buffer>;
+  read(length: number, end?: "may end here"): Promise<Buffer>;
+  pass(length: number, take: (bytes: Buffer) => void): Promise<void>;
+  close(): Promise<unknown>;
+}
+
+async function openContent(file: string): Promise<AsyncIterable<Buffer>> {
+  const handle = await openRegularFile(file);
+  const { buffer } = await handle.read(Buffer.alloc(2), 0, 2, 0);
+  const bytes = handle.createReadStream({ start: 0 });
+  const isGzip = buffer.equals(Buffer.from([0x1f, 0x8b]));
+  // What goes wrong reaches whoever reads the last stream.
+  return isGzip ? pipeline(bytes, createGunzip(), () => {}) : bytes;
+}
+
+function createSource(content: AsyncIterable<Buffer>, maxBytes: number): Source {
+  const chunks = content[Symbol.asyncIterator]();
+  let rest: Buffer = Buffer.alloc(0);
+  let total = 0;
+  const source: Source = {
+    async next(atMost) {
+      while (rest.length === 0) {
+        const { done, value } = await chunks.next();
+        if (done) return rest;
+        total += value.length;
+        if (total > maxBytes) throw new Error(`it holds more than ${maxBytes} bytes`);
+        rest = value;
+      }
+      const part = rest.subarray(0, atMost);
+      rest = rest.subarray(part.length);
+      return part;
+    },
+    async read(length, end) {
+      const parts: Buffer[] = [];
+      let missing = length;
+      while (missing > 0) {
+        const part = await source.next(missing);
+        if (part.length === 0 && missing === length && end) break;
+        if (part.length === 0) throw new Error("the archive ends too early");
+        parts.push(part);
+        missing -= part.length;
+      }
+      return Buffer.concat(parts);
+    },
+    async pass(length, take) {
+      for (let missing = length; missing > 0; ) {
+        const part = await source.next(missing);
+        if (part.length === 0) throw new Error("the archive ends too early");
+        take(part);
+        missing -= part.length;
+      }
+    },
+    close: async () => chunks.return?.(),
+  };
+  return source;
+}
+
+function paddingOf(size: number): number {
+  return (BLOCK - (size % BLOCK)) % BLOCK;
+}
+
+function isZero(bytes: Buffer): boolean {
+  return bytes.every((byte) => byte === 0);
+}
+
+/** Unpackers stop at the end mark, so nobody would see what comes after it. */
+async function requireZeros(source: Source): Promise<void> {
+  for (;;) {
+    const bytes = await source.next(64 * 1024);
+    if (bytes.length === 0) return;
+    if (!isZero(bytes)) throw new Error("there is something behind the archive's end mark");
+  }
+}
+
+// Headers
+
+interface Header {
+  path: string;
+  size: number;
+  type: string;
+}
+
+function readHeader(block: Buffer): Header {
+  const sum = block.reduce((total, byte, at) => total + (at >= 148 && at < 156 ? 32 : byte), 0);
+  if (sum !== numberIn(block.subarray(148, 156))) throw new Error("a header's checksum is wrong");
+  const type = block.toString("latin1", 156, 157);
+  const magic = block.toString("latin1", 257, 265);
+  const prefix = block.subarray(345, 500);
+  const name = textOf(block.subarray(0, 100));
+  const size = numberIn(block.subarray(124, 136));
+  if (magic.startsWith("ustar\0")) {
+    return { path: isZero(prefix) ? name : `${textOf(prefix)}/${name}`, size, type };
+  }
+  const isOlder = magic === "ustar  \0" || magic === "\0".repeat(8);
+  // Some unpackers would take this for the beginning of the path all the same.
+  const isClear = type === "S" || isZero(prefix);
+  if (!isOlder || !isClear) throw new Error("a header has an unknown form");
+  return { path: name, size, type };
+}
+
+function numberIn(field: Buffer): number {
+  const digits = /^ *([0-7]*)[ \0]*$/.exec(field.toString("latin1"))?.[1];
+  if (digits === undefined) throw new Error("a header holds no number where one should be");
+  return Number.parseInt(digits || "0", 8);
+}
+
+function textOf(field: Buffer): string {
+  return field.toString().split("\0", 1)[0] ?? "";
+}
+
+/** Each is its own length, a key and a value: "19 path=report.txt\n". */
+function readRecords(content: Buffer, records: Map<string, string>): void {
+  for (let start = 0; start < content.length; ) {
+    const digits = /^\d{1,7}(?= )/.exec(content.toString("latin1", start, start + 8))?.[0] ?? "";
+    const end = start + Number(digits);
+    const record = content.toString("utf8", start + digits.length + 1, end - 1);
+    const equals = record.indexOf("=");
+    if (equals < 1 || end > content.length || content[end - 1] !== 0x0a) {
+      throw new Error("an extended header is damaged");
+    }
+    records.set(record.slice(0, equals), record.slice(equals + 1));
+    start = end;
+  }
+}
+
+function memberOf(
+  { path, size: ownSize, type }: Header,
+  records: ReadonlyMap<string, string>,
+  longNames: readonly string[],
+): TarMember {
+  const keys = [...records.keys()];
+  const kind = kindOf(type, path);
+  const size = records.has("size") ? Number(records.get("size")) : ownSize;
+  if (!Number.isSafeInteger(size) || size < 0) throw new Error("an extended header is damaged");
+  // Only some unpackers would pass over it.
+  if (kind !== "file" && type !== "S" && size > 0)
+    throw new Error("a member without content has some");
+  return {
+    path,
+    givenPaths: [...longNames, records.get("path") ?? []].flat(),
+    kind,
+    isRewritten:
+      type === "S" || keys.some((key) => key === "size" || key.startsWith("GNU.sparse.")),
+    size,
+  };
+}
+
+/** The oldest form has no type for folders: they are files whose name ends in a slash. */
+function kindOf(type: string, path: string): TarMember["kind"] {
+  if (type === "5") return "folder";
+  if (!["0", "\0", "7"].includes(type)) return "other";
+  return path.endsWith("/") ? "folder" : "file";
+}
