@@ -70,6 +70,10 @@ import type { GovernorDescription } from "./capacity.js";
 import type { ProvisionReport, ProvisionRequest } from "./connectStatus.js";
 import type { ContextProofResult } from "./contextProof.js";
 import type { ContinuityCanonFile } from "./continuityCanon.js";
+import type {
+  DecisionWriteThroughRequest,
+  DecisionWriteThroughResult,
+} from "./decisionWriteThrough.js";
 import type { DispatchRequest, DispatchResult } from "./dispatch.js";
 import type { WendrelLinksDocument } from "./evidenceLinks.js";
 import type { EvidenceExportRequest, EvidenceExportResult } from "./evidencePack.js";
@@ -268,7 +272,10 @@ export interface RequestChannels {
     SidecarSaveResult
   >;
   "evidence:export": Request<[request: EvidenceExportRequest], EvidenceExportResult>;
-  "tavrin:decision-write-through": Request<[input: unknown]>;
+  "tavrin:decision-write-through": Request<
+    [request: DecisionWriteThroughRequest],
+    DecisionWriteThroughResult
+  >;
   "orchestration:createPlan": Request<[input: unknown]>;
   "orchestration:recordAttempt": Request<[input: unknown]>;
   "orchestration:status": Request<[input: unknown]>;

@@ -4,11 +4,15 @@
  */
 import { scrubSecrets } from "../../common/boundedFetch.js";
 import { displayText } from "../../common/displayText.js";
-import { isJsonObject, type JsonObject, type JsonValue, parseJson } from "../../common/json.js";
+import { isJsonObject, type JsonObject, type JsonValue } from "../../common/json.js";
 import { parseUrl } from "../../common/parseUrl.js";
 import { type AccountFetchResponse, fetchAccountJson, jsonPost } from "./accountFetch.js";
 import type { SupabaseProject } from "./sessionRecord.js";
-import { isBoundedOpaqueToken, MAX_SESSION_TOKEN_LENGTH } from "./sessionTokens.js";
+import {
+  decodeJwtClaims,
+  isBoundedOpaqueToken,
+  MAX_SESSION_TOKEN_LENGTH,
+} from "./sessionTokens.js";
 
 type Fetch = typeof globalThis.fetch;
 
@@ -195,7 +199,7 @@ export function goTrueSessionFrom(
   ) {
     return { ok: false, message: "Supabase returned an incomplete session. Nothing was saved." };
   }
-  const claims = unverifiedClaims(accessToken);
+  const claims = decodeJwtClaims(accessToken) ?? {};
   if (claims.iss !== project.issuer) {
     return {
       ok: false,
@@ -206,13 +210,6 @@ export function goTrueSessionFrom(
     typeof claims.email === "string" && claims.email.trim() ? claims.email : undefined;
   const rawEmail = claimed ?? (isJsonObject(user) ? user.email : undefined);
   return { ok: true, session: { accessToken, refreshToken, rawEmail } };
-}
-
-function unverifiedClaims(token: string): JsonObject {
-  const [, payload, signature, ...more] = token.split(".");
-  if (!payload || signature === undefined || more.length > 0) return {};
-  const claims = parseJson(Buffer.from(payload, "base64url").toString());
-  return isJsonObject(claims) ? claims : {};
 }
 
 /** The project's own words about a refusal, or the empty text. */

@@ -1,43 +1,84 @@
 import path from "node:path";
 import type { EvidenceExportResult } from "../../common/evidencePack.js";
 import { membersOf, objectsIn, textOrAbsent } from "../../common/json.js";
+import type { Account } from "../account/account.js";
+import { getOperatorJwtWithRefresh, withAuthRefreshRetry } from "../account/tokenRefresh.js";
 import {
   computeVerifyAttestation,
   type VerifyAttestation,
 } from "../board/acceptance/verifyAttestation.js";
+import { hostedDependencies } from "../hosted/callHosted.js";
 import type { AppFacts } from "../platform/desktop.js";
+import { createWholeFile } from "../platform/wholeFiles.js";
 import { buildEvidencePack } from "./evidencePack.js";
+import { attestationPathOf } from "./packFiles.js";
+import { type FetchedReleasePack, fetchReleasePack } from "./releasePackFetch.js";
+import { ownerOf, resolveTavrinProjectId } from "./writeThroughMapping.js";
 
 export interface ExportDependencies {
   facts: Pick<AppFacts, "version" | "folder">;
+  dataFolder: string;
+  account: Account;
 }
 
-/** What the record shows is worked out here and now, never taken from the page. */
+/**
+ * Saves the hosted service's own pack of a project where there is one, and builds one here where
+ * there isn't. What the record shows is worked out now, never taken from the page.
+ */
 export async function exportEvidence(
   input: unknown,
-  { facts }: ExportDependencies,
+  dependencies: ExportDependencies,
 ): Promise<EvidenceExportResult> {
   if (input === undefined || input === null) throw new Error("evidence:export needs a request");
   const request = membersOf(input);
+  const { facts } = dependencies;
+  const projectId = textOrAbsent(request.projectId) ?? "";
   const boardFolderPath = textOrAbsent(request.boardFolderPath) ?? "";
+  const outputDir = textOrAbsent(request.outputDir) ?? downloadsFolder(facts);
   const verifyAttestation = boardFolderPath
     ? await attestLanes(boardFolderPath, request.lanes)
     : undefined;
-  const result = await buildEvidencePack({
-    projectId: textOrAbsent(request.projectId) ?? "",
+  const standing = verifyAttestation && { chainValid: verifyAttestation.chainValid };
+
+  const hosted = await exportHostedPack(projectId, outputDir, dependencies);
+  if (hosted.ok) {
+    if (verifyAttestation) await attestBeside(hosted.path, verifyAttestation);
+    return { ...hosted, source: "platform-release-pack", ...standing };
+  }
+  const local = await buildEvidencePack({
+    projectId,
     projectName: textOrAbsent(request.projectName) ?? "",
     projectKind: textOrAbsent(request.projectKind) ?? "",
     boardFolderPath,
-    outputDir: textOrAbsent(request.outputDir) ?? downloadsFolder(facts),
+    outputDir,
     corvaneVersion: facts.version,
     verifyAttestation,
   });
-  return {
-    ...result,
-    source: "local-evidence-pack",
-    platformFallbackReason: "no-tavrin-project",
-    ...(verifyAttestation && { chainValid: verifyAttestation.chainValid }),
-  };
+  const platformFallbackReason = hosted.message;
+  return { ...local, source: "local-evidence-pack", platformFallbackReason, ...standing };
+}
+
+async function exportHostedPack(
+  cvProjectId: string,
+  outputDir: string,
+  { account, dataFolder }: ExportDependencies,
+): Promise<FetchedReleasePack | { ok: false; message: string }> {
+  const token = await getOperatorJwtWithRefresh(account).catch(() => null);
+  const owner = token === null ? undefined : ownerOf(token);
+  const projectId = await resolveTavrinProjectId(cvProjectId, dataFolder, owner);
+  if (projectId === null) return { ok: false, message: "no-tavrin-project" };
+  // Refused below, with its reason.
+  if (!path.isAbsolute(outputDir)) return { ok: false, message: "no folder to save it in" };
+  const dependencies = hostedDependencies(account);
+  return await withAuthRefreshRetry(account, () =>
+    fetchReleasePack({ projectId, outputDir }, dependencies),
+  );
+}
+
+/** The pack itself must stay as it was sealed. It is saved, whatever becomes of this. */
+async function attestBeside(packPath: string, attestation: VerifyAttestation): Promise<void> {
+  const text = `${JSON.stringify(attestation, null, 2)}\n`;
+  await createWholeFile(attestationPathOf(packPath), text).catch(() => false);
 }
 
 const MAX_LANES = 50;

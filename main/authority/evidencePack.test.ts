@@ -3,21 +3,25 @@ import { appendFile, mkdir, readdir, readFile, writeFile } from "node:fs/promise
 import path from "node:path";
 import { promisify } from "node:util";
 import { beforeEach, expect, it } from "vitest";
+import { openTestAccount } from "../account/testing/testAccount.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { eventPathOf } from "../record/headRecords.js";
 import { appendRecord, makeBoard } from "../record/testing/boards.js";
 import { fileDispute } from "./disputes.js";
-import { exportEvidence } from "./evidenceExport.js";
+import { type ExportDependencies, exportEvidence } from "./evidenceExport.js";
 import { appendMissionEvent } from "./missionStore.js";
 
 const run = promisify(execFile);
 
 let board: string;
 let downloads: string;
-const facts = { version: "1.2.3", folder: () => downloads };
+let dependencies: ExportDependencies;
 beforeEach(async () => {
   board = await makeBoard();
   downloads = path.join(await makeFolder(), "Downloads");
+  const { account } = await openTestAccount();
+  const facts = { version: "1.2.3", folder: () => downloads };
+  dependencies = { account, dataFolder: account.store.folder, facts };
 });
 
 const exported = (more: object = {}) =>
@@ -29,7 +33,7 @@ const exported = (more: object = {}) =>
       boardFolderPath: board,
       ...more,
     },
-    { facts },
+    dependencies,
   );
 
 const init = (missionId: string, projectId = "p-1", at = "2026-05-01T10:00:00.000Z") => ({

@@ -1,3 +1,4 @@
+import { withAuthRefreshRetry } from "../account/tokenRefresh.js";
 import { readAuthoritySnapshot } from "../authority/authoritySources.js";
 import { fileDispute, fileOperatorOverride, resolveDisputeOnDisk } from "../authority/disputes.js";
 import { exportEvidence } from "../authority/evidenceExport.js";
@@ -8,15 +9,21 @@ import {
   loadMission,
   loadMostRecentMission,
 } from "../authority/missionStore.js";
+import { recordDecisionWriteThrough } from "../authority/tavrinWriteThrough.js";
+import { hostedDependencies } from "../hosted/callHosted.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 import type { Shell } from "./shell.js";
 
-interface AuthorityShell {
+interface AuthorityShell extends Pick<Shell, "account" | "dataFolder"> {
   desktop: Pick<Shell["desktop"], "facts">;
 }
 
 /** Disputes and rulings, the logs of the operator's projects, and what others can check of them. */
-export function authorityHandlers({ desktop }: AuthorityShell): RequestHandlers {
+export function authorityHandlers({
+  account,
+  dataFolder,
+  desktop,
+}: AuthorityShell): RequestHandlers {
   return {
     "authority:readSnapshot": (_request, board) => readAuthoritySnapshot(board),
     "authority:fileDispute": (_request, input) => fileDispute(input),
@@ -29,6 +36,11 @@ export function authorityHandlers({ desktop }: AuthorityShell): RequestHandlers 
     "mission:load": (_request, input) => loadMission(input),
     "mission:generateId": () => generateMissionId(),
 
-    "evidence:export": (_request, input) => exportEvidence(input, desktop),
+    "evidence:export": (_request, input) =>
+      exportEvidence(input, { account, dataFolder, facts: desktop.facts }),
+    "tavrin:decision-write-through"(_request, input) {
+      const dependencies = { ...hostedDependencies(account), dataFolder, retryScratch: {} };
+      return withAuthRefreshRetry(account, () => recordDecisionWriteThrough(input, dependencies));
+    },
   };
 }

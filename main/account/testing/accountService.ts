@@ -22,7 +22,9 @@ export interface ServiceAnswer {
   headers?: Record<string, string>;
   body?: JsonValue;
   /** In place of a body, from those who answer no JSON. */
-  text?: string;
+  text?: string | Buffer;
+  /** Ends the connection in the middle of the answer. */
+  breaksOff?: boolean;
 }
 
 export interface AccountService {
@@ -40,6 +42,8 @@ export interface AccountService {
   hold(path: string): { arrived: Promise<void>; release(): void };
   /** The account that confirms the next sign-in. */
   email: JsonValue;
+  /** What its tokens say besides. */
+  claims: JsonObject;
   /** Relays the sign-ins of a second identity provider, at this address. */
   project: string | undefined;
   /** What the operator does on the service's page, with the address that the browser was given. */
@@ -93,6 +97,7 @@ export async function startAccountService(port = 0): Promise<AccountService> {
       return { arrived, release };
     },
     email: "ada@example.com",
+    claims: { sub: "user-1", tenant_id: "tenant-1" },
     project: undefined,
     confirm(address) {
       const grant = grants.get(new URL(address).searchParams.get("request_token") ?? "");
@@ -120,14 +125,12 @@ export async function startAccountService(port = 0): Promise<AccountService> {
     };
     service.requests.push(received);
     const replaced = await service.before.get(url.pathname)?.(received);
-    const {
-      status,
-      headers,
-      body: answered,
-      text: plain = "",
-    } = replaced ?? ownAnswer(received, url);
+    const own = replaced ?? ownAnswer(received, url);
+    const { status, headers, body: answered, text: plain = "", breaksOff } = own;
+    const content = answered === undefined ? plain : JSON.stringify(answered);
     response.writeHead(status, { "content-type": "application/json", ...headers });
-    response.end(answered === undefined ? plain : JSON.stringify(answered));
+    if (breaksOff) response.write(content.slice(0, content.length / 2), () => response.destroy());
+    else response.end(content);
   }
 
   function ownAnswer(request: ReceivedRequest, url: URL): ServiceAnswer {
@@ -225,6 +228,7 @@ export async function startAccountService(port = 0): Promise<AccountService> {
     const claims = {
       iss: authConfig().issuer,
       email: service.email,
+      ...service.claims,
       jti: randomBytes(12).toString("hex"),
     };
     const payload = Buffer.from(JSON.stringify(claims)).toString("base64url");

@@ -1,0 +1,62 @@
+import { readFile } from "node:fs/promises";
+import type { JsonObject } from "../../../common/json.js";
+import type { ReceivedRequest, ServiceAnswer } from "../../account/testing/accountService.js";
+import { openTestAccount, type TestAccount } from "../../account/testing/testAccount.js";
+
+export interface Ledger {
+  projects: JsonObject[];
+  members: JsonObject[];
+  tasks: JsonObject[];
+  /** The sealed archive that every project has. */
+  pack: { text: Buffer; headers: Record<string, string>; breaksOff?: boolean } | undefined;
+  offer(packPath: string, filename?: string): Promise<void>;
+}
+
+/** A signed-in account at a service that keeps a ledger of projects, and refuses as the real one. */
+export async function openLedgerAccount(): Promise<TestAccount & { ledger: Ledger }> {
+  const test = await openTestAccount();
+  await test.signIn();
+  const ledger: Ledger = {
+    projects: [],
+    members: [],
+    tasks: [],
+    pack: undefined,
+    async offer(packPath, filename = "sealed.tar.gz") {
+      ledger.pack = {
+        text: await readFile(packPath),
+        headers: {
+          "content-disposition": `attachment; filename="${filename}"`,
+          "x-tavrin-pack-format": "2",
+        },
+      };
+    },
+  };
+  test.service.hosted = (request) => answerTo(request, ledger);
+  return { ...test, ledger };
+}
+
+function answerTo(
+  { method, path, body }: ReceivedRequest,
+  { projects, members, tasks, pack }: Ledger,
+): ServiceAnswer | undefined {
+  const add = (list: JsonObject[], kind: string): ServiceAnswer => {
+    const added = { id: `${kind}-${list.length + 1}`, ...body };
+    list.push(added);
+    return { status: 201, body: added };
+  };
+  const [, , , what, id, part] = path.split("/");
+  if (what === "export") return pack && { status: 200, ...pack };
+  if (what === "tasks") {
+    const task = tasks.find((known) => known.id === id);
+    if (!task) return { status: 404, body: { detail: { message: "no such task" } } };
+    task.state = body.to_state;
+    return { status: 200, body: { decision_id: "d-1", allowed: true, rule_id: "" } };
+  }
+  if (part === "members") {
+    return method === "GET" ? { status: 200, body: { members } } : add(members, "member");
+  }
+  if (part === "tasks") return add(tasks, "task");
+  if (method === "GET") return { status: 200, body: { projects } };
+  const exists = projects.some(({ name }) => name === body.name);
+  return exists ? { status: 409 } : add(projects, "project");
+}
