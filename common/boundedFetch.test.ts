@@ -31,6 +31,18 @@ describe("a request within bounds", () => {
     expect(heard).toBe(0);
   });
 
+  it("keeps a status that is all it is asked for, though the text never ends", async () => {
+    const answering = (status: number) =>
+      serve((_request, response) => void response.writeHead(status).write("x"));
+    const bounds = { statusOnly: true, timeoutMs: 1000 };
+    const [done, refused] = await Promise.all([
+      answering(200).then((url) => ask(url, { ...bounds, timeoutMs: 60_000 })),
+      answering(404).then((url) => ask(url, bounds)),
+    ]);
+    expect(done).toMatchObject({ answered: true, ok: true });
+    expect(refused).toMatchObject({ answered: true, status: 404, text: "" });
+  });
+
   it("takes an answer of exactly the size allowed, and says when one is longer", async () => {
     const declared = await serve((_request, response) => response.end("x".repeat(101)));
     const streamed = await serve((_request, response) => {
