@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { isPrivateAddress, parseUrl } from "../../common/parseUrl.js";
+import { privateOrigin } from "../../common/parseUrl.js";
 import { DEFAULT_API_BASE } from "../../common/product.js";
 import { sha256 } from "../platform/sha256.js";
 
@@ -13,13 +13,7 @@ export function getApiBase(isPackaged: boolean, environment = process.env): stri
 }
 
 export function resolveAccountApiBase(isPackaged: boolean, configured: string): string {
-  return (isPackaged ? undefined : normalizeOrigin(configured)) ?? DEFAULT_API_BASE;
-}
-
-function normalizeOrigin(text: string): string | undefined {
-  const url = parseUrl(text.trim());
-  if (!url || url.username || url.password || url.search || url.hash) return undefined;
-  return url.pathname === "/" && isPrivateAddress(url) ? url.origin : undefined;
+  return (isPackaged ? undefined : privateOrigin(configured)) ?? DEFAULT_API_BASE;
 }
 
 /**

@@ -1,6 +1,11 @@
 import { expect, test } from "vitest";
 import { UPDATE_FEED_URL } from "../../common/product.js";
-import { getDevAuthToken, resolveCaptureConfig, resolveUpdateSwitches } from "./devSwitches.js";
+import {
+  getDevAuthToken,
+  resolveCaptureConfig,
+  resolveOutsideBase,
+  resolveUpdateSwitches,
+} from "./devSwitches.js";
 
 test("an installed build listens to none of a developer's variables", () => {
   const environment = {
@@ -8,6 +13,7 @@ test("an installed build listens to none of a developer's variables", () => {
     CORVANE_ALLOW_DEV_UPDATE_CHECK: "true",
     CORVANE_UPDATE_FEED_URL: " http://localhost:1 ",
     CORVANE_UPDATE_KEY: "a-key",
+    CORVANE_OUTSIDE_BASE: "http://127.0.0.1:1",
     CV_CAPTURE_BOARD: "/board",
     CV_CAPTURE_OUT: "/out",
   };
@@ -15,7 +21,9 @@ test("an installed build listens to none of a developer's variables", () => {
   expect(resolveCaptureConfig(false, environment)).toMatchObject({ board: "/board" });
   const own = { mayCheck: true, feedUrl: "http://localhost:1", key: "a-key" };
   expect(resolveUpdateSwitches(false, environment)).toEqual(own);
+  expect(resolveOutsideBase(false, environment)).toBe("http://127.0.0.1:1");
 
+  expect(resolveOutsideBase(true, environment)).toBeNull();
   expect(getDevAuthToken(true, environment)).toBeNull();
   expect(resolveCaptureConfig(true, environment)).toBeNull();
   expect(resolveUpdateSwitches(true, environment)).toEqual(resolveUpdateSwitches(true, {}));
@@ -26,8 +34,10 @@ test("a variable that is blank or only nearly right counts as unset", () => {
     CORVANE_DEV_JWT: "  ",
     CORVANE_ALLOW_DEV_UPDATE_CHECK: "TRUE",
     CORVANE_UPDATE_FEED_URL: " ",
+    CORVANE_OUTSIDE_BASE: "https://vendors.example.com",
   };
   expect(getDevAuthToken(false, environment)).toBeNull();
+  expect(resolveOutsideBase(false, environment)).toBeNull();
   expect(resolveUpdateSwitches(false, environment)).toMatchObject({
     mayCheck: false,
     feedUrl: UPDATE_FEED_URL,

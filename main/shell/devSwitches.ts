@@ -1,4 +1,4 @@
-import { parseUrl } from "../../common/parseUrl.js";
+import { privateOrigin } from "../../common/parseUrl.js";
 import { UPDATE_FEED_URL, UPDATE_KEY } from "../../common/product.js";
 
 /**
@@ -20,9 +20,9 @@ export function resolveOutsideBase(
   isPackaged: boolean,
   environment: NodeJS.ProcessEnv,
 ): string | null {
-  const url = isPackaged ? undefined : parseUrl(environment.CORVANE_OUTSIDE_BASE?.trim() ?? "");
-  const isOwnMachine = url && ["localhost", "127.0.0.1", "[::1]"].includes(url.hostname);
-  return isOwnMachine && url.protocol === "http:" && url.pathname === "/" ? url.origin : null;
+  const origin = isPackaged ? undefined : privateOrigin(environment.CORVANE_OUTSIDE_BASE ?? "");
+  // Without encryption, only this machine is private.
+  return origin?.startsWith("http:") ? origin : null;
 }
 
 export interface UpdateSwitches {
