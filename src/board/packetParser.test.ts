@@ -13,6 +13,7 @@ it.each([
   ["# task-0001: Fix login", {}, { id: "TASK-0001", title: "Fix login" }],
   ["# TASK-0001 Fix login", {}, { id: "TASK-0001", title: "Fix login" }],
   ["# TASK-0001-A — Title", {}, { id: "TASK-0001-A", title: "Title" }],
+  ["# TASK-0001 - \u202eDETIDUA\u202c", {}, { id: "TASK-0001", title: "DETIDUA" }],
   ["# TASK-0001", {}, { id: "TASK-0007", title: "TASK-0001" }],
   ["# Fix login", {}, { id: "TASK-0007", title: "Fix login" }],
   ["# Fix login", { filename: "TASK-0001-fix-login.md" }, { id: "TASK-0001-FIX" }],

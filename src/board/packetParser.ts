@@ -90,8 +90,11 @@ const ID_AND_TITLE = [
   new RegExp(`^(${TASK_ID})\\s+(.+)$`, "is"),
 ];
 
+/** They turn letters round, so that a title can be made to read like a State or another task. */
+const DIRECTION_OVERRIDES = /[\u202a-\u202e\u2066-\u2069]/g;
+
 function readTitleLine(line: string): { id: string | undefined; title: string } {
-  const text = line.replace(/^#+/, "").trim();
+  const text = line.replace(DIRECTION_OVERRIDES, "").replace(/^#+/, "").trim();
   for (const pattern of ID_AND_TITLE) {
     const [, id, title] = pattern.exec(text) ?? [];
     if (id && title) return { id: id.toUpperCase(), title: title.trim() };
