@@ -48,8 +48,9 @@ for (const [name, act] of Object.entries(ACTS)) {
   }
 }
 
-/** Each shares a file with three others. */
-const returns = Array.from({ length: 4000 }, (_, index) =>
+/** Each shares a file with three others. As many as the garbage collector notices either way. */
+const RETURNS = 8000;
+const returns = Array.from({ length: 2 * RETURNS }, (_, index) =>
   testPacket(`TASK-${index}`, "RETURNED", {
     agent: "codex",
     state: "RETURNED",
@@ -59,5 +60,5 @@ const returns = Array.from({ length: 4000 }, (_, index) =>
   }),
 );
 benchLimit("file conflicts: twice the returns", MOST, () =>
-  growth((count) => detectFileConflicts(returns.slice(0, count)), 2000),
+  growth((count) => detectFileConflicts(returns.slice(0, count)), RETURNS),
 );
