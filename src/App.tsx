@@ -13,6 +13,8 @@ import { startBoundaryRuleSync } from "./boundaries/boundarySync.js";
 import { AppLayout } from "./components/shell/AppLayout.js";
 import { useMenuCommands } from "./components/shell/useMenuCommands.js";
 import { Page } from "./components/ui/Page.js";
+import { AutoRefereePermissionPanel } from "./drift/AutoRefereePermissionPanel.js";
+import { FileConflictsProvider } from "./drift/fileConflictsContext.js";
 import { getTavrinBridge } from "./lib/bridge.js";
 import { appendDiagnosticEvent } from "./lib/diagnostics.js";
 import { useGoTo } from "./lib/goTo.js";
@@ -53,10 +55,13 @@ function DesktopApp({ bridge }: { bridge: TavrinBridge }) {
 
   return (
     <AppLayout withNav={hasFolder && pathname !== "/welcome"} recentTasks={recentTasks}>
-      <AppRoutes />
+      <FileConflictsProvider bridge={bridge}>
+        <AppRoutes />
+      </FileConflictsProvider>
       <NewTaskSheetHost bridge={bridge} />
       <AccountChangeOverdueAlert />
       <BoundaryPromptHost />
+      <AutoRefereePermissionPanel />
     </AppLayout>
   );
 }

@@ -4,6 +4,7 @@ import { getTavrinBridge } from "../lib/bridge.js";
 import { useGoTo } from "../lib/goTo.js";
 import { AccountSection } from "./AccountSection.js";
 import { AdvancedSection } from "./AdvancedSection.js";
+import { AutoRefereeSection } from "./AutoRefereeSection.js";
 import { ConnectedAppsSection } from "./ConnectedAppsSection.js";
 import { GeneralSection } from "./GeneralSection.js";
 import { SecuritySection } from "./SecuritySection.js";
@@ -32,6 +33,7 @@ function DesktopSettings({ bridge }: { bridge: TavrinBridge }) {
       <GeneralSection />
       <ConnectedAppsSection bridge={bridge} />
       <AccountSection account={account} />
+      <AutoRefereeSection />
       <UpdatesSection bridge={bridge} />
       <SecuritySection account={account} />
       <UsageSection bridge={bridge} />

@@ -22,6 +22,7 @@ import { type JobCard, type JobCardGroup, nothingNeedsYouSummary } from "./jobCa
 import { MyWorkInstead } from "./MyWorkInstead.js";
 import { OpenTask } from "./OpenTask.js";
 import { parkCard, parkCards, staleCards, useParking } from "./parking.js";
+import { SameFilesBanner } from "./SameFilesBanner.js";
 import { useFocusedCard } from "./useFocusedCard.js";
 import { useMyWork } from "./useMyWork.js";
 import { WorkTally } from "./WorkTally.js";
@@ -130,6 +131,11 @@ export function MyWorkPage() {
         <BoardNotes notes={[parking.note, focusNote]} shownInBody={view === "error"} />
         <FleetLine fleet={fleet} onOpen={openTask} />
       </div>
+      <SameFilesBanner
+        now={now}
+        canOpen={(taskId) => cards.some((card) => card.taskId === taskId)}
+        onOpen={openTask}
+      />
       {view === "list" && summary && <CalmHeadline text={summary} />}
       {view !== "list" && <MyWorkInstead view={view} />}
       {view === "list" && order === "newest" && <Rows>{newestFirst(cards).map(rowOf)}</Rows>}
@@ -155,6 +161,7 @@ export function MyWorkPage() {
             selected.projectId ? () => goTo(`/project/${selected.projectId}`) : undefined
           }
           onOpenBoard={() => openOnBoard(row.taskId)}
+          onOpenTask={openTask}
         />
       )}
     </Page>

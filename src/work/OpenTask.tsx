@@ -11,12 +11,14 @@ import type { PacketRecord } from "../board/packetRecord.js";
 import { useBoard } from "../board/useBoard.js";
 import { Block } from "../components/ui/Block.js";
 import { Choice } from "../components/ui/Choice.js";
+import type { AutoRefereeGate } from "../drift/autoRefereeConsent.js";
 import { chainHeadPositionOf, laneControlVerified } from "../lanes/chainHead.js";
 import { LaneOperatorControls, showLaneChecks } from "../lanes/LaneOperatorControls.js";
 import { laneTargetsForTask } from "../lanes/laneAssignments.js";
 import { resolveLaneTarget } from "../lanes/laneResolution.js";
 import { isVerifyAttempted, resolveLaneVerifyState } from "../lanes/verifyState.js";
 import type { ProjectRecord } from "../task/projectRecord.js";
+import { useAutoRefereeGate } from "./ConflictChecks.js";
 import { signalChangedFiles } from "./changedFiles.js";
 import { LandLanes, uncommittedNote } from "./LandLanes.js";
 import { resumeRunChoice } from "./resumeRun.js";
@@ -40,16 +42,19 @@ interface Props {
   placeInList: () => HTMLElement | null;
   onOpenNotes: (() => void) | undefined;
   onOpenBoard: () => void;
+  /** Leads to another task. */
+  onOpenTask: (taskId: string) => void;
 }
 
 /** The drawer of the task that the operator has opened, with all that he can do there. */
-export function OpenTask({ row, runs, project, openedAt, ...rest }: Props) {
+export function OpenTask({ row, runs, project, openedAt, onOpenTask, ...rest }: Props) {
   const { taskId, packetPath, state } = row;
   const ops = useBoard((board) => board.opsSnapshot);
   const boardFolderPath = useBoard((board) => board.folderPath);
   const packet = useBoard((board) => board.packetsById.get(taskId));
   const refresh = useBoard((board) => board.refresh);
   const dispatchVerdict = useBoard((board) => board.dispatchVerdicts[taskId]);
+  const autoGate = useAutoRefereeGate();
   const actions = useRef<HTMLDivElement>(null);
 
   const reviewable = RETURN_ON_TABLE_STATES.has(state);
@@ -73,7 +78,7 @@ export function OpenTask({ row, runs, project, openedAt, ...rest }: Props) {
       title={row.title ?? taskId}
       story={storyOf(row, ops)}
       guidance={guidance}
-      watch={packet ? watchOf(packet, ops, project) : null}
+      watch={packet ? watchOf(packet, ops, project, autoGate) : null}
       review={
         reviewable &&
         packet && (
@@ -94,6 +99,7 @@ export function OpenTask({ row, runs, project, openedAt, ...rest }: Props) {
               project={project}
               diff={diff}
               onVerify={() => showLaneChecks(actions.current)}
+              onOpenTask={onOpenTask}
             />
           </>
         )
@@ -173,6 +179,7 @@ function watchOf(
   packet: PacketRecord,
   ops: OpsSnapshot | null,
   project: ProjectRecord | undefined,
+  autoGate: AutoRefereeGate,
 ): TaskWatch {
   const onRecord = ops?.latestLaneReturns.find(({ taskId }) => taskId === packet.id);
   const signal = newestAgentReturn(packet, onRecord)?.signal ?? null;
@@ -180,7 +187,7 @@ function watchOf(
     hasSignal: signal !== null,
     scope: scopeVerdictOfSignal(signal),
     namedFiles: signalChangedFiles(signal).length,
-    autoGate: null,
+    autoGate,
     decisions: project?.canon?.decisions.length ?? 0,
   });
 }

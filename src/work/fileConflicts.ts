@@ -40,7 +40,7 @@ export type RepositoryIdentities = ReadonlyMap<string, string | null>;
 
 const DAY_MS = 86_400_000;
 const PAIR_WINDOW_MS = 7 * DAY_MS;
-const RECENT_WINDOW_MS = 14 * DAY_MS;
+export const RECENT_WINDOW_MS = 14 * DAY_MS;
 
 export interface ConflictWindow {
   now: number;

@@ -8,6 +8,7 @@ import { LinkButton } from "../../components/ui/LinkButton.js";
 import { Mark } from "../../components/ui/Mark.js";
 import { Quote } from "../../components/ui/Quote.js";
 import { toneClass } from "../../components/ui/tone.js";
+import { useFileConflicts } from "../../drift/fileConflictsContext.js";
 import { ReviewDecisions } from "../../drift/ReviewDecisions.js";
 import { useReviewDecisions } from "../../drift/useReviewDecisions.js";
 import { latestLaneReturn } from "../../lanes/laneRecords.js";
@@ -15,6 +16,10 @@ import { laneVerifyRecord, type VerifyState } from "../../lanes/verifyState.js";
 import { timeAgo } from "../../lib/times.js";
 import { useNow } from "../../lib/useNow.js";
 import type { ProjectRecord } from "../../task/projectRecord.js";
+import { useAutoRefereeGate } from "../ConflictChecks.js";
+import { ConflictPairs } from "../ConflictPairs.js";
+import { signalChangedFiles } from "../changedFiles.js";
+import { conflictsForTask } from "../fileConflicts.js";
 import { refereeLabelTexts, signalReportQuote, verifyUnderMore } from "../reviewTexts.js";
 import { type ScopeVerdict, scopeVerdictOfSignal } from "../scopeVerdict.js";
 import { checkStateSentence, wantsChecks } from "./checkStateSentence.js";
@@ -36,10 +41,12 @@ interface Props {
   diff: LaneDiffRead;
   /** Leads to the control that runs the lane's checks. */
   onVerify: () => void;
+  /** Leads to another task. */
+  onOpenTask: (taskId: string) => void;
 }
 
 /** One returned lane before the operator's verdict: each block says where its content comes from. */
-export function ReturnReview({ lane, packet, project, diff, onVerify }: Props) {
+export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask }: Props) {
   const now = useNow();
   const { ops, taskId, agentId } = lane;
   const record = agentId ? laneVerifyRecord(ops, taskId, agentId) : null;
@@ -55,6 +62,10 @@ export function ReturnReview({ lane, packet, project, diff, onVerify }: Props) {
 
   const signal = returned?.signal ?? null;
   const reviewed = useReviewDecisions({ lane, packet, project, signal, reportBody: report.body });
+
+  const { conflicts, ready } = useFileConflicts();
+  const sameFiles = conflictsForTask(conflicts, packet.id);
+  const autoGate = useAutoRefereeGate();
 
   const agentKind = agentId ? profileForAgent(agentId, ops?.agents)?.kind : undefined;
   const guard = { ops, lane: record, agentKind, now };
@@ -101,6 +112,14 @@ export function ReturnReview({ lane, packet, project, diff, onVerify }: Props) {
         <WhatChanged diff={diff} />
         {scope && <ScopeFinding scope={scope} />}
       </Block>
+      {sameFiles.length > 0 && (
+        <Block
+          heading="Other runs on the same files"
+          title="from the agents' returns: files_changed (their own reports) and the rail's scope check (what git saw)"
+        >
+          <ConflictPairs conflicts={sameFiles} reviewedTaskId={packet.id} onOpen={onOpenTask} />
+        </Block>
+      )}
       <Block
         heading="Checks"
         title="the chain-recorded check run against the dispatch pin (chain:verify)"
@@ -127,6 +146,13 @@ export function ReturnReview({ lane, packet, project, diff, onVerify }: Props) {
               reportFile: report.status,
             },
             scope,
+            referee: { verdict: reviewed.referee, autoGate },
+            sameFiles: {
+              named: signalChangedFiles(signal).length,
+              isReady: ready,
+              inSameRepository: sameFiles.filter(({ workspace }) => workspace === "same").length,
+              unconfirmed: sameFiles.filter(({ workspace }) => workspace !== "same").length,
+            },
           })}
         />
       </Block>

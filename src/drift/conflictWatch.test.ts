@@ -1,0 +1,105 @@
+import { beforeEach, expect, it, vi } from "vitest";
+import { testPacket } from "../board/testing/packets.js";
+import { detectFileConflicts } from "../work/fileConflicts.js";
+import { answerRefereePermission, autoRefereeConsent } from "./autoRefereeConsent.js";
+import { conflictVerdicts } from "./conflictVerdicts.js";
+import { runAutomaticChecks, type WatchState, watchEventStep } from "./conflictWatch.js";
+
+const now = Date.now();
+
+function returned(id: string, agent: string, minutesAgo: number, changes = {}) {
+  const at = new Date(now - minutesAgo * 60_000).toISOString();
+  const said = { agent, verdict: "Done.", workspace: "/shop", files_changed: "src/app.ts", at };
+  return testPacket(id, "RETURNED", { task: id, state: "RETURNED", ...said, ...changes });
+}
+
+const first = returned("TASK-1", "claude", 9);
+const second = returned("TASK-2", "codex", 8);
+
+beforeEach(() => {
+  localStorage.clear();
+  const none = new Set<string>();
+  conflictVerdicts.setState({
+    verdicts: new Map(),
+    running: none,
+    attempted: none,
+    completed: none,
+  });
+  autoRefereeConsent.setState({ permission: "unasked", isAsking: false, paused: null });
+});
+
+it("announces what is new since the first look, and each thing once", () => {
+  let state: WatchState = {};
+  const look = (packets: ReturnType<typeof returned>[], isReady = true) => {
+    const step = watchEventStep(state, packets, isReady ? detectFileConflicts(packets) : null, now);
+    state = step.state;
+    return step.news.map(({ title }) => title);
+  };
+  expect(look([first, second])).toEqual([]);
+  const third = returned("TASK-3", "codex", 7, {
+    files_changed: "db.sql",
+    scope: "VIOLATION — 1 observed file(s) hit forbidden rules: db.sql",
+  });
+  expect(look([first, second, third], false)).toEqual(["Codex changed a file TASK-3 rules out"]);
+  const fourth = returned("TASK-4", "codex", 6, { files_changed: "db.sql" });
+  expect(look([first, second, third, fourth])).toEqual([
+    "Two agents changed the same file — db.sql",
+  ]);
+  expect(look([first, second, third, fourth])).toEqual([]);
+});
+
+const answer = {
+  ok: true,
+  contradictions: [],
+  refereeVendor: "google",
+  refereeModel: "m",
+  seals: null,
+};
+
+function checks(closed: string | null, driftCompare = vi.fn().mockResolvedValue(answer)) {
+  const packets = [first, second, returned("TASK-3", "codex", 7), returned("TASK-4", "codex", 6)];
+  const conflicts = detectFileConflicts(packets, new Map(), { now });
+  const bridge = { driftCompare };
+  return {
+    run: () => runAutomaticChecks({ conflicts, closed, bridge, profiles: [] }),
+    driftCompare,
+  };
+}
+
+it("asks nobody and marks nothing while the referee can't be asked", async () => {
+  const { run, driftCompare } = checks("Sign in to Ostrand to run a check.");
+  answerRefereePermission(true);
+  await run();
+  autoRefereeConsent.setState({ permission: "unasked" });
+  await run();
+  expect(driftCompare).not.toHaveBeenCalled();
+  expect(autoRefereeConsent.getState().isAsking).toBe(false);
+  expect(conflictVerdicts.getState().attempted.size).toBe(0);
+});
+
+it("asks for permission first, then checks three pairs at a time, each once", async () => {
+  const { run, driftCompare } = checks(null);
+  await run();
+  expect(autoRefereeConsent.getState().isAsking).toBe(true);
+  expect(driftCompare).not.toHaveBeenCalled();
+  answerRefereePermission(true);
+  const counts = [];
+  for (let pass = 0; pass < 3; pass += 1) {
+    await run();
+    counts.push(driftCompare.mock.calls.length);
+  }
+  expect(counts).toEqual([3, 6, 6]);
+  expect(driftCompare.mock.calls[0]?.[0]).toMatchObject({ origin: "auto" });
+  expect(JSON.parse(localStorage.getItem("cv-conflict-completed") ?? "")).toHaveLength(6);
+});
+
+it("stops for the session when the service refuses automatic checks", async () => {
+  const message = "Automatic referee checks are paused.";
+  const refusal = vi.fn().mockResolvedValue({ ok: false, error: "could_not_check", message });
+  const { run } = checks(null, refusal);
+  answerRefereePermission(true);
+  await run();
+  await run();
+  expect(refusal).toHaveBeenCalledTimes(1);
+  expect(autoRefereeConsent.getState().paused).toBe(message);
+});

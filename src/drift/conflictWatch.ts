@@ -1,0 +1,136 @@
+/** Announces returns that break their task's scope or share files, and has the newest pairs checked. */
+import type { AgentProfile } from "../../common/agents.js";
+import type { TavrinBridge } from "../../common/bridge.js";
+import { latestAgentSignal } from "../board/agentReturn.js";
+import type { PacketRecord } from "../board/packetRecord.js";
+import { conflictInWindow, type FileConflict, isAcceptedState } from "../work/fileConflicts.js";
+import { scopeVerdictOfSignal } from "../work/scopeVerdict.js";
+import {
+  askRefereePermission,
+  autoRefereeConsent,
+  autoRefereeGate,
+  pauseAutoReferee,
+} from "./autoRefereeConsent.js";
+import { conflictRefereeRequest } from "./conflictReferee.js";
+import { checkConflict, conflictVerdicts, isAttemptListFull } from "./conflictVerdicts.js";
+import {
+  agentShortName,
+  conflictNotification,
+  type DriftNotification,
+  scopeViolationNotification,
+} from "./driftNotifications.js";
+
+interface WatchEvent {
+  key: string;
+  notification: () => DriftNotification;
+}
+
+/** The keys of what was there before. Undefined: nobody has looked yet. */
+export interface WatchState {
+  scopeSeen?: ReadonlySet<string>;
+  conflictSeen?: ReadonlySet<string>;
+}
+
+/** What is new since the last look. The first one announces nothing. */
+export function watchEventStep(
+  state: WatchState,
+  packets: readonly PacketRecord[],
+  /** Null while nobody knows which returns are of one repository. */
+  conflicts: readonly FileConflict[] | null,
+  now: number,
+): { news: DriftNotification[]; state: WatchState } {
+  const scope = newEventsSince(state.scopeSeen, scopeViolationEvents(packets));
+  if (!conflicts) {
+    return { news: notices(scope.events), state: { ...state, scopeSeen: scope.seen } };
+  }
+  const inWindow = new Set(
+    conflicts.filter((conflict) => conflictInWindow(conflict, now)).map(({ key }) => key),
+  );
+  const events = conflicts.map((conflict) => ({
+    key: conflict.key,
+    notification: () => conflictNotification(conflict, agentShortName),
+  }));
+  const shared = newEventsSince(state.conflictSeen, events);
+  const young = shared.events.filter(({ key }) => inWindow.has(key));
+  return {
+    news: notices([...scope.events, ...young]),
+    state: { scopeSeen: scope.seen, conflictSeen: shared.seen },
+  };
+}
+
+function notices(events: readonly WatchEvent[]): DriftNotification[] {
+  return events.map(({ notification }) => notification());
+}
+
+function newEventsSince(
+  seen: ReadonlySet<string> | undefined,
+  events: readonly WatchEvent[],
+): { events: readonly WatchEvent[]; seen: ReadonlySet<string> } {
+  const fresh = events.filter(({ key }) => !seen?.has(key));
+  if (seen && fresh.length === 0) return { events: fresh, seen };
+  const all = new Set([...(seen ?? []), ...fresh.map(({ key }) => key)]);
+  return { events: seen ? fresh : [], seen: all };
+}
+
+function scopeViolationEvents(packets: readonly PacketRecord[]): WatchEvent[] {
+  return packets.flatMap((packet) => {
+    const { id: taskId, state } = packet;
+    if (state === "CLOSED" || state === "DEFERRED" || isAcceptedState(state)) return [];
+    const signal = latestAgentSignal(packet);
+    const verdict = scopeVerdictOfSignal(signal);
+    if (!signal || verdict?.severity !== "critical") return [];
+    const agent = signal.extras.agent?.trim() || signal.owner?.trim() || "";
+    return {
+      key: `scope:${taskId}:${signal.at ?? ""}:${verdict.raw}`,
+      notification: () =>
+        scopeViolationNotification({ taskId, agentLabel: agentShortName(agent), verdict }),
+    };
+  });
+}
+
+// Automatic checks
+
+/** The most checks that one pass begins. */
+const AUTO_REFEREE_PER_PASS = 3;
+
+/** `conflicts`: those of the last days, the newest first. */
+export async function runAutomaticChecks({
+  conflicts,
+  closed,
+  bridge,
+  profiles,
+}: {
+  conflicts: readonly FileConflict[];
+  /** Why no referee can be asked. */
+  closed: string | null;
+  bridge: Pick<TavrinBridge, "driftCompare">;
+  profiles: readonly AgentProfile[];
+}): Promise<void> {
+  const gate = autoRefereeGate(autoRefereeConsent.getState(), closed);
+  if (!gate.run && gate.reason !== "needs-permission") return;
+  const kept = conflictVerdicts.getState();
+  const candidates = conflicts.filter(
+    (conflict) =>
+      conflict.workspace === "same" &&
+      !kept.attempted.has(conflict.key) &&
+      !kept.running.has(conflict.key) &&
+      !kept.verdicts.has(conflict.key) &&
+      conflictRefereeRequest(conflict, profiles).ok,
+  );
+  if (!gate.run) {
+    if (candidates.length > 0) askRefereePermission();
+    return;
+  }
+  for (const conflict of candidates.slice(0, AUTO_REFEREE_PER_PASS)) {
+    if (isAttemptListFull(conflictVerdicts.getState())) return;
+    const result = await checkConflict({ conflict, origin: "auto", bridge, profiles });
+    const refusesAll =
+      result?.ok === false &&
+      result.error === "could_not_check" &&
+      /automatic referee checks/i.test(result.message);
+    if (refusesAll) {
+      pauseAutoReferee(result.message);
+      return;
+    }
+  }
+}

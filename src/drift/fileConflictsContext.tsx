@@ -1,0 +1,102 @@
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useMemo,
+  useRef,
+  useSyncExternalStore,
+} from "react";
+import type { TavrinBridge } from "../../common/bridge.js";
+import { useBoard } from "../board/useBoard.js";
+import { useNow } from "../lib/useNow.js";
+import { readDefaultRepoPath } from "../settings/workSettings.js";
+import { useProjects } from "../task/projectsStore.js";
+import { detectFileConflicts, type FileConflict, recentConflicts } from "../work/fileConflicts.js";
+import { useAutoRefereeConsent } from "./autoRefereeConsent.js";
+import { runAutomaticChecks, type WatchState, watchEventStep } from "./conflictWatch.js";
+import { useRefereeClosed } from "./refereeAccess.js";
+import { createRepoIdentityCache, type RepoIdentityLookup } from "./repoIdentityCache.js";
+
+export interface FileConflicts {
+  /** Of the whole board, in the order of its tasks. Empty until `ready`. */
+  conflicts: readonly FileConflict[];
+  /** It is known, or given up, which repository each return belongs to. */
+  ready: boolean;
+}
+
+const Found = createContext<FileConflicts>({ conflicts: [], ready: false });
+
+/** Tasks of the open board whose returns changed the same files. */
+export function useFileConflicts(): FileConflicts {
+  return useContext(Found);
+}
+
+/** Finds them once for the whole page, and watches for new ones as long as the window lives. */
+export function FileConflictsProvider({
+  bridge,
+  children,
+}: {
+  bridge: TavrinBridge;
+  children: ReactNode;
+}) {
+  const packets = useBoard((board) => board.packets);
+  const { ids, ready } = useRepoIdentities(bridge);
+  const found = useMemo(
+    () => ({ conflicts: ready ? detectFileConflicts(packets, ids) : [], ready }),
+    [packets, ids, ready],
+  );
+  useConflictWatch(bridge, found);
+  return <Found value={found}>{children}</Found>;
+}
+
+const repoIdentityCache = createRepoIdentityCache();
+
+function useRepoIdentities(bridge: TavrinBridge): RepoIdentityLookup {
+  const board = useBoard(({ folderPath, isLoading }) => (isLoading ? null : folderPath));
+  const packets = useBoard((state) => state.packets);
+  const projects = useProjects(({ byId }) => byId);
+  const version = useSyncExternalStore(repoIdentityCache.subscribe, repoIdentityCache.version);
+  useEffect(() => {
+    if (board === null) return;
+    const folders = Object.values(projects).map(({ source }) => source?.target);
+    const roots = [readDefaultRepoPath(), ...folders].flatMap((path) => path?.trim() || []);
+    repoIdentityCache.ensure(board, packets, bridge.repoIdentities, [...new Set(roots)]);
+  }, [board, packets, projects, bridge]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another version holds other answers.
+  return useMemo(
+    () =>
+      board === null ? { ids: new Map(), ready: false } : repoIdentityCache.lookup(board, packets),
+    [board, packets, version],
+  );
+}
+
+function useConflictWatch(bridge: TavrinBridge, { conflicts, ready }: FileConflicts): void {
+  const board = useBoard(({ folderPath, isLoading }) => (isLoading ? null : folderPath));
+  const packets = useBoard((state) => state.packets);
+  const profiles = useBoard(({ opsSnapshot }) => opsSnapshot?.agents);
+  const { permission } = useAutoRefereeConsent();
+  const closed = useRefereeClosed();
+  // A pass begins only a few checks; the others wait for the next one.
+  const now = useNow();
+  const seen = useRef(new Map<string, WatchState>());
+  const isChecking = useRef(false);
+
+  useEffect(() => {
+    if (board === null) return;
+    const before = seen.current.get(board) ?? {};
+    const step = watchEventStep(before, packets, ready ? conflicts : null, Date.now());
+    seen.current.set(board, step.state);
+    for (const notice of step.news) void bridge.notifyDrift(notice).catch(() => {});
+  }, [board, packets, conflicts, ready, bridge]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an answer of the operator is a reason to look again.
+  useEffect(() => {
+    if (board === null || !ready || !profiles || isChecking.current) return;
+    isChecking.current = true;
+    const recent = recentConflicts(conflicts, now);
+    void runAutomaticChecks({ conflicts: recent, closed, bridge, profiles }).finally(() => {
+      isChecking.current = false;
+    });
+  }, [board, conflicts, ready, profiles, closed, permission, bridge, now]);
+}

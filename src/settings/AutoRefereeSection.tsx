@@ -1,0 +1,31 @@
+import { Block } from "../components/ui/Block.js";
+import { Switch } from "../components/ui/Switch.js";
+import {
+  answerRefereePermission,
+  askRefereePermission,
+  useAutoRefereeConsent,
+} from "../drift/autoRefereeConsent.js";
+
+/** Whether referees may be asked without a press. Turning it on asks for the permission again. */
+export function AutoRefereeSection() {
+  const { permission } = useAutoRefereeConsent();
+  return (
+    <section aria-label="Automatic referee checks">
+      <Block heading="Automatic referee checks">
+        <p>
+          When two agents change the same file, or an agent goes against a decision again, a referee
+          model from a different company reads what they wrote and shows what conflicts. This runs
+          after you say yes once. Anything skipped is reported, never silently dropped.
+        </p>
+        <Switch
+          label="Automatic referee checks"
+          on={permission === "granted"}
+          onChange={(on) => {
+            if (on) askRefereePermission({ again: true });
+            else answerRefereePermission(false);
+          }}
+        />
+      </Block>
+    </section>
+  );
+}

@@ -1,0 +1,148 @@
+import { profileForAgent } from "../../common/agentVendors.js";
+import { useBoard } from "../board/useBoard.js";
+import { LinkButton } from "../components/ui/LinkButton.js";
+import { Mark } from "../components/ui/Mark.js";
+import { TwoSides } from "../components/ui/TwoSides.js";
+import {
+  type AutoRefereeGate,
+  askRefereePermission,
+  autoRefereeGate,
+  useAutoRefereeConsent,
+} from "../drift/autoRefereeConsent.js";
+import { conflictRefereeRequest } from "../drift/conflictReferee.js";
+import {
+  type ConflictVerdictEntry,
+  type ConflictVerdicts,
+  checkConflict,
+  useConflictVerdicts,
+} from "../drift/conflictVerdicts.js";
+import { useRefereeClosed } from "../drift/refereeAccess.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import { useGoTo } from "../lib/goTo.js";
+import { notify } from "../lib/notify.js";
+import type { FileConflict } from "./fileConflicts.js";
+import { refereeLabelTexts } from "./reviewTexts.js";
+
+/** Whether referees are asked without a press, and why not. */
+export function useAutoRefereeGate(): AutoRefereeGate {
+  return autoRefereeGate(useAutoRefereeConsent(), useRefereeClosed());
+}
+
+/** What a referee said of a pair, or how it can be asked. */
+export function ConflictCheck({
+  conflict,
+  surface,
+}: {
+  conflict: FileConflict;
+  surface: "my-work" | "review";
+}) {
+  const kept = useConflictVerdicts();
+  const profiles = useBoard(({ opsSnapshot }) => opsSnapshot?.agents);
+  const closed = useRefereeClosed();
+  const gate = useAutoRefereeGate();
+  const entry = kept.verdicts.get(conflict.key);
+  const isChecked = entry?.verdict.status === "verdict";
+
+  function check(): void {
+    const bridge = getTavrinBridge();
+    if (closed !== null) notify.info(closed);
+    else if (bridge) void checkConflict({ conflict, origin: "manual", bridge, profiles });
+  }
+
+  if (kept.running.has(conflict.key)) return <p role="status">Asking the referee…</p>;
+  return (
+    <>
+      {entry && <Verdict entry={entry} />}
+      {!isChecked && conflictRefereeRequest(conflict, profiles).ok && (
+        <div className="line">
+          {checkLines(conflict, kept, surface === "my-work" ? gate : null).map((line) => (
+            <span key={line} className="hint">
+              {line}
+            </span>
+          ))}
+          {surface === "my-work" &&
+            conflict.workspace === "same" &&
+            !gate.run &&
+            gate.reason === "needs-permission" && (
+              <LinkButton onClick={() => askRefereePermission({ again: true })}>
+                Allow automatic checks
+              </LinkButton>
+            )}
+          <LinkButton onClick={check}>Check this result</LinkButton>
+        </div>
+      )}
+    </>
+  );
+}
+
+/** `gate`: null where automatic checks aren't spoken of. */
+export function checkLines(
+  { key, workspace }: FileConflict,
+  { verdicts, attempted, completed }: ConflictVerdicts,
+  gate: AutoRefereeGate | null,
+): string[] {
+  const lines: string[] = [];
+  const isNew = !verdicts.has(key);
+  const isAttempted = attempted.has(key);
+  if (isNew && isAttempted) {
+    lines.push(
+      completed.has(key)
+        ? "Checked earlier on this device; that result is no longer stored."
+        : "A check started earlier didn’t finish, so nothing was checked.",
+    );
+  }
+  if (!gate) return lines;
+  const isWaiting = !gate.run && gate.reason === "needs-permission";
+  if (isNew && !isAttempted && workspace === "same" && gate.run) {
+    lines.push("The referee checks this automatically.");
+  }
+  if (isNew && workspace !== "same" && (gate.run || isWaiting)) {
+    lines.push(
+      "Not checked automatically: Ostrand couldn’t tell whether both agents worked in the same repository.",
+    );
+  }
+  if (!gate.run && (gate.reason === "paused" || (isWaiting && workspace === "same"))) {
+    lines.push(gate.text);
+  }
+  return lines;
+}
+
+function Verdict({ entry: { verdict, origin } }: { entry: ConflictVerdictEntry }) {
+  const { label, text, evidence = [] } = verdict;
+  const isConflict = label === "conflicts";
+  return (
+    <div className="stack">
+      <p>
+        <Mark state={isConflict ? "caution" : label === "supported" ? "done" : "waiting"} />{" "}
+        <b className={isConflict ? "pending" : undefined}>{refereeLabelTexts[label]}</b> {text}
+      </p>
+      {evidence.map(({ claim, agentSide, refereeSide }) => (
+        <div key={`${claim}${agentSide}${refereeSide}`}>
+          <p>{claim}</p>
+          <TwoSides
+            sides={[
+              { label: "Agent", quote: `“${agentSide}”`, claim: true },
+              { label: "Referee", quote: `“${refereeSide}”` },
+            ]}
+          />
+        </div>
+      ))}
+      <p className="hint">
+        {origin === "auto" ? "Checked automatically." : "Checked when you asked."} Not saved to your
+        record (conflict checks are not recorded on the board yet), so treat this as a heads-up
+        only.
+      </p>
+    </div>
+  );
+}
+
+/** Leads to the place where the operator says whose model an agent runs on. */
+export function DeclareAgentLinks({ agents }: { agents: readonly string[] }) {
+  const profiles = useBoard(({ opsSnapshot }) => opsSnapshot?.agents);
+  const goTo = useGoTo();
+  return agents.map((agent) => (
+    <LinkButton key={agent} onClick={() => goTo("/agents", { state: { declareAgent: agent } })}>
+      Say whose model {profileForAgent(agent, profiles)?.name ?? agent} runs on
+    </LinkButton>
+  ));
+}

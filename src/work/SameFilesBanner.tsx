@@ -1,0 +1,68 @@
+import { LinkButton } from "../components/ui/LinkButton.js";
+import { Mark } from "../components/ui/Mark.js";
+import { useConflictVerdicts } from "../drift/conflictVerdicts.js";
+import { useFileConflicts } from "../drift/fileConflictsContext.js";
+import { classNames } from "../lib/classNames.js";
+import { ConflictPairs, OpenLinks } from "./ConflictPairs.js";
+import type { ConflictSummaryItem } from "./conflictTexts.js";
+import { recentConflicts } from "./fileConflicts.js";
+import { sameFilesBannerModel } from "./sameFiles.js";
+import "./sameFiles.css";
+
+interface Props {
+  now: number;
+  /** The task has a card on the page. */
+  canOpen: (taskId: string) => boolean;
+  onOpen: (taskId: string) => void;
+}
+
+/** Tells of tasks whose returns changed the same files within the last days. */
+export function SameFilesBanner({ now, canOpen, onOpen }: Props) {
+  const { conflicts } = useFileConflicts();
+  const { verdicts } = useConflictVerdicts();
+  const model = sameFilesBannerModel(recentConflicts(conflicts, now), verdicts, now, canOpen);
+  if (model.mode === "none") return null;
+  const isUrgent =
+    model.mode === "list" || model.sentences.some(({ tone }) => tone === "attention");
+  return (
+    <section
+      aria-label="Agent runs that named the same files"
+      className={classNames("same-files", isUrgent && "urgent")}
+    >
+      <h2>Same files, separate runs</h2>
+      {model.mode === "list" ? (
+        <ConflictPairs conflicts={model.conflicts} onOpen={onOpen} />
+      ) : (
+        model.sentences.map((sentence) => (
+          <Sentence key={sentence.kind} sentence={sentence} onOpen={onOpen} />
+        ))
+      )}
+      <p className="hint">{model.footnote}</p>
+    </section>
+  );
+}
+
+function Sentence({
+  sentence: { text, tone, firstTaskId, openTaskIds },
+  onOpen,
+}: {
+  sentence: ConflictSummaryItem;
+  onOpen: (taskId: string) => void;
+}) {
+  return (
+    <p className="line">
+      <Mark state={tone === "attention" ? "caution" : "plain"} />
+      <span>{text}</span>
+      {firstTaskId && (
+        <LinkButton
+          aria-label={`Review ${firstTaskId} (${text})`}
+          title={`Open the newest of these with a return waiting for your review (${firstTaskId})`}
+          onClick={() => onOpen(firstTaskId)}
+        >
+          review
+        </LinkButton>
+      )}
+      <OpenLinks taskIds={openTaskIds} onOpen={onOpen} />
+    </p>
+  );
+}

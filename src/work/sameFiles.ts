@@ -1,0 +1,98 @@
+/** What My work and the review say of tasks whose returns changed the same files. */
+import type { AgentProfile } from "../../common/agents.js";
+import type { AutoRefereeGate } from "../drift/autoRefereeConsent.js";
+import { groupRefereeSkipNotes, type SkipNotes } from "../drift/conflictReferee.js";
+import type { ConflictVerdicts } from "../drift/conflictVerdicts.js";
+import { countNoun } from "../lib/shortTexts.js";
+import {
+  type ConflictSummaryItem,
+  conflictPairEachFootnote,
+  conflictPairFootnote,
+  conflictSummaryItem,
+} from "./conflictTexts.js";
+import { type ConflictSide, type FileConflict, signalTimeNotFuture } from "./fileConflicts.js";
+
+export type SameFilesBannerModel =
+  | { mode: "none" }
+  | { mode: "list"; conflicts: readonly FileConflict[]; footnote: string }
+  | { mode: "summary"; sentences: readonly ConflictSummaryItem[]; footnote: string };
+
+const LISTED_PAIRS = 3;
+/** How long a pair stays in the banner. */
+const PERIOD = "14 days";
+
+/** `conflicts`: those of the last days, the newest first. */
+export function sameFilesBannerModel(
+  conflicts: readonly FileConflict[],
+  verdicts: ConflictVerdicts["verdicts"],
+  now: number,
+  canOpen: (taskId: string) => boolean,
+): SameFilesBannerModel {
+  if (conflicts.length === 0) return { mode: "none" };
+  const timed = conflicts.filter((pair) => !Number.isNaN(signalTimeNotFuture(pair, now)));
+  if (conflicts.length <= LISTED_PAIRS) {
+    const period = timed.length === conflicts.length ? `From the last ${PERIOD}. ` : "";
+    return { mode: "list", conflicts, footnote: period + conflictPairEachFootnote };
+  }
+  const inConflict = conflicts.filter(({ key }) => {
+    const verdict = verdicts.get(key)?.verdict;
+    return verdict?.status === "verdict" && verdict.label === "conflicts";
+  });
+  const sentences = [
+    conflictSummaryItem("pairs", conflicts, pairsText(timed, conflicts.length), canOpen),
+  ];
+  if (inConflict.length > 0) {
+    const text = `In ${inConflict.length} of them, a referee found conflicts with evidence`;
+    sentences.push(conflictSummaryItem("referee-conflicts", inConflict, text, canOpen));
+  }
+  return { mode: "summary", sentences, footnote: conflictPairFootnote };
+}
+
+function pairsText(timed: readonly FileConflict[], total: number): string {
+  const same = timed.filter(({ workspace }) => workspace === "same").length;
+  const [other, untimed] = [timed.length - same, total - timed.length];
+  const runs = (count: number) => countNoun(count, "pair of agent runs", "pairs of agent runs");
+  const parts: string[] = [];
+  if (same > 0) parts.push(`${runs(same)} changed the same files in the last ${PERIOD}`);
+  if (other > 0) {
+    const overlap = "may overlap (repository not confirmed)";
+    parts.push(
+      same > 0
+        ? `${other} more ${overlap}`
+        : `${runs(other)} named the same files in the last ${PERIOD} and ${overlap}`,
+    );
+  }
+  if (untimed > 0) {
+    const more = countNoun(untimed, "more pair");
+    parts.push(
+      `${parts.length > 0 ? more : runs(untimed)} named the same files in returns with no usable time`,
+    );
+  }
+  return parts.join("; ");
+}
+
+/** Why pairs can't be checked, for those that nobody has checked yet. */
+export function conflictNotes(
+  conflicts: readonly FileConflict[],
+  { verdicts, running }: Pick<ConflictVerdicts, "verdicts" | "running">,
+  facts: {
+    gate: AutoRefereeGate;
+    profiles: readonly AgentProfile[] | undefined;
+    now: number;
+    nameOf?: (conflict: FileConflict) => string;
+  },
+): SkipNotes {
+  const { gate, profiles, now, nameOf } = facts;
+  const autoLive = gate.run || gate.reason === "needs-permission" ? { now } : null;
+  return groupRefereeSkipNotes(conflicts, {
+    needsNote: ({ key }) => !running.has(key) && verdicts.get(key)?.verdict.status !== "verdict",
+    autoLive,
+    profiles,
+    ...(nameOf && { nameOf }),
+  });
+}
+
+/** The side of the pair that belongs to another task than this one. */
+export function otherSide({ sides }: FileConflict, taskId: string): ConflictSide {
+  return sides.find((side) => side.taskId.toUpperCase() !== taskId.toUpperCase()) ?? sides[1];
+}
