@@ -16,8 +16,8 @@ afterEach(() => machine.close());
 test("one window answers its own page, hears a second start and leaves nothing behind", async () => {
   const app = await machine.start();
   expect(await app.ask("launchFacts")).toEqual({ windowRestored: false, osMajor: "linux" });
-  await expect(app.ask("slackConnectors")).rejects.toThrow(
-    "Error invoking remote method 'slack:connectors': Error: This isn't part of Ostrand yet. Nothing was changed.",
+  await expect(app.ask("probeAgentAuth", "here")).rejects.toThrow(
+    "Error invoking remote method 'board:probeAgentAuth': Error: probeAgentAuth: workFolderPath must be an absolute path",
   );
 
   const command = app.page.evaluate(
@@ -150,7 +150,7 @@ test("a screen that can't be drawn gives way to the error page; Reload brings ba
   await page.getByText("Ostrand hit an error and can't show this screen.").waitFor();
   await page.getByText("Broken on purpose").waitFor();
   await page.getByRole("button", { name: "Reload" }).click();
-  await page.getByText("Where should the record be kept?").waitFor();
+  await page.getByRole("button", { name: "Not now" }).waitFor();
   expect(new URL(page.url()).hash).toBe("#/welcome");
 });
 
