@@ -13,7 +13,7 @@ export interface DriftNotification extends DriftNotificationRequest {
 
 export type AgentLabel = (agent: string) => string;
 
-const LOCAL_CHECK_TAG = "(local text check — you decide)";
+export const LOCAL_CHECK_TAG = "(local text check — you decide)";
 export const REVIEW_NEXT_STEP = "Review its result, then Accept it or Request changes.";
 const QUOTE_CHARS = 120;
 

@@ -1,0 +1,154 @@
+/**
+ * A hosted model compares a return with all recorded decisions. Its answer counts only where it
+ * names a decision that was sent, and quotes both sides letter by letter.
+ */
+
+import { contentTokens } from "../../common/contentTokens.js";
+import type { CanonDecision, ContinuityCanon } from "../../common/continuityCanon.js";
+import { isJsonObject } from "../../common/json.js";
+import type { DriftFlag } from "./decisionDrift.js";
+import { DRIFT_FLAG_LIMIT } from "./driftFlags.js";
+import { clipQuote, isPhrase, normalizeForMatch } from "./matchText.js";
+
+const DECISION_PROMPT_BUDGET_CHARS = 120_000;
+
+export interface DecisionPrompt {
+  text: string;
+  /** Those that fit, the newest first. */
+  sentDecisionIds: readonly string[];
+  totalDecisions: number;
+}
+
+type Decisions = Pick<ContinuityCanon, "decisions" | "droppedDecisionCount">;
+
+export function buildDecisionPrompt(
+  { decisions, droppedDecisionCount }: Decisions,
+  budget = DECISION_PROMPT_BUDGET_CHARS,
+): DecisionPrompt {
+  let text =
+    "Recorded decisions for this project (the operator's own words, verbatim). Newest first.\n\n";
+  const sentDecisionIds: string[] = [];
+  for (const decision of decisions.toReversed()) {
+    const block = decisionBlock(decision);
+    if (text.length + block.length > budget) break;
+    text += block;
+    sentDecisionIds.push(decision.id);
+  }
+  // The last line needs no line feed behind it.
+  return {
+    text: text.slice(0, -1),
+    sentDecisionIds,
+    totalDecisions: decisions.length + droppedDecisionCount,
+  };
+}
+
+function decisionBlock({ id, decidedAt, decisionText, alternatives }: CanonDecision): string {
+  const rejected =
+    alternatives.length > 0 ? `  Rejected alternatives: ${alternatives.join("; ")}\n` : "";
+  return `Decision ${id} (recorded ${decidedAt}):\n  Chosen: ${decisionText}\n${rejected}\n`;
+}
+
+/** The flags of a model's answer that stand up to the texts themselves. */
+export function validateComparisonFlags(comparison: {
+  /** The model's answer. */
+  raw: string;
+  canon: Pick<ContinuityCanon, "decisions">;
+  sentDecisionIds: readonly string[];
+  /** The text that was compared. */
+  returnBody: string;
+}): DriftFlag[] {
+  const { raw, canon, sentDecisionIds, returnBody } = comparison;
+  const flags = new Map<string, DriftFlag>();
+  for (const item of parseComparisonAnswer(raw) ?? []) {
+    if (flags.size === DRIFT_FLAG_LIMIT) break;
+    if (!isJsonObject(item)) continue;
+    const { decisionRef, decisionQuote, returnQuote } = item;
+    if (typeof decisionRef !== "string" || !sentDecisionIds.includes(decisionRef)) {
+      drop("decisionRef does not resolve to a sent decision");
+      continue;
+    }
+    const decision = canon.decisions.find(({ id }) => id === decisionRef);
+    if (!decision || flags.has(decisionRef)) continue;
+    const flag = checkedFlag(decision, decisionQuote, returnQuote, returnBody);
+    if (flag) flags.set(decisionRef, flag);
+  }
+  return [...flags.values()];
+}
+
+function checkedFlag(
+  decision: CanonDecision,
+  decisionQuote: unknown,
+  returnQuote: unknown,
+  returnBody: string,
+): DriftFlag | undefined {
+  if (!isFilled(decisionQuote)) return drop("missing decisionQuote");
+  if (isTrivialQuote(decisionQuote)) {
+    return drop("decisionQuote is too trivial to evidence a contradiction");
+  }
+  const { id, decisionText, decidedAt, verifyUrl, alternatives } = decision;
+  const isChosen = decisionText.includes(decisionQuote);
+  const alternative = alternatives.find((text) => text.includes(decisionQuote));
+  if (!isChosen && alternative === undefined) {
+    return drop("decisionQuote is not a verbatim quote of the recorded decision");
+  }
+  if (!isFilled(returnQuote) || !returnBody.includes(returnQuote)) {
+    return drop("returnQuote is not a verbatim quote of the return");
+  }
+  if (isTrivialQuote(returnQuote)) {
+    return drop("returnQuote is too trivial to evidence a contradiction");
+  }
+  return {
+    contradictedDecisionId: id,
+    decisionText,
+    recordedAt: decidedAt,
+    ...(verifyUrl && { verifyUrl }),
+    evidence: {
+      ...(!isChosen && alternative !== undefined && { matchedAlternative: alternative }),
+      decisionQuote,
+      returnQuote,
+    },
+    explanation: `Automated comparison (advisory): this return appears to contradict recorded decision '${clipQuote(decisionText)}' (recorded ${decidedAt}) — it proposes '${clipQuote(returnQuote)}' against '${clipQuote(decisionQuote)}'.`,
+    source: "automated-comparison",
+  };
+}
+
+function isFilled(value: unknown): value is string {
+  return typeof value === "string" && value.trim() !== "";
+}
+
+function isTrivialQuote(text: string): boolean {
+  return !isPhrase(normalizeForMatch(text)) || contentTokens(text).length < 2;
+}
+
+function drop(why: string): undefined {
+  console.warn(`[drift-compare] dropped item: ${why}`);
+}
+
+function parseComparisonAnswer(raw: string): readonly unknown[] | undefined {
+  const fenced = /```(?:json)?[^\S\n]*\n([\s\S]*?)```/i;
+  const answer = parseJson(raw) ?? parseJson(fenced.exec(raw)?.[1] ?? "");
+  if (isJsonObject(answer?.value) && Array.isArray(answer.value.contradictions)) {
+    return answer.value.contradictions;
+  }
+  console.warn(
+    "[drift-compare] comparison response was not the required JSON shape — rendering nothing",
+  );
+  return undefined;
+}
+
+function parseJson(text: string): { value: unknown } | undefined {
+  try {
+    return { value: JSON.parse(text) };
+  } catch {
+    return undefined;
+  }
+}
+
+/** A decision that the local check has flagged keeps that flag. */
+export function mergeDriftFlags(
+  local: readonly DriftFlag[],
+  automated: readonly DriftFlag[],
+): DriftFlag[] {
+  const known = new Set(local.map((flag) => flag.contradictedDecisionId));
+  return [...local, ...automated.filter((flag) => !known.has(flag.contradictedDecisionId))];
+}

@@ -1,0 +1,154 @@
+/** What a project's thread says when a return, or an agent at work, seems to go against a decision. */
+import type { DriftCompareResult } from "../../common/referee.js";
+import { countNoun } from "../lib/shortTexts.js";
+import type { ChatMessage } from "../task/projectRecord.js";
+import { LOCAL_CHECK_TAG, possessive, REVIEW_NEXT_STEP } from "./driftNotifications.js";
+import { companyLabel } from "./refereeChoice.js";
+
+interface DriftOfTask {
+  agentLabel: string;
+  taskId: string;
+  decisionText: string;
+}
+
+export function midFlightDriftMessage({
+  agentLabel: name,
+  taskId,
+  decisionText,
+  liveQuote,
+}: DriftOfTask & { liveQuote: string }): string {
+  return lines(
+    `${name} may be going against a decision you made on ${taskId}, while it's still running ${LOCAL_CHECK_TAG}.`,
+    "",
+    `Your decision: “${decisionText}”`,
+    `What ${name} just wrote: “${liveQuote}”`,
+    "",
+    `This is a heads-up, not a result. To correct it now, stop the run, use Steer to tell ${name} what to change, then run it again. Or let it finish — its result is checked against your decisions when it comes back.`,
+  );
+}
+
+export function reminderSavedMessage({
+  agentLabel: name,
+  taskId,
+  decisionText,
+  recordId,
+}: DriftOfTask & { recordId?: string }): string {
+  return lines(
+    `${possessive(name)} result on ${taskId} may go against a decision you made ${LOCAL_CHECK_TAG}.`,
+    "",
+    `Your decision: “${decisionText}”`,
+    "",
+    `We'll remind ${name} of this decision, word for word, the next time it works on ${taskId}. ${REVIEW_NEXT_STEP}`,
+    ...(recordId ? [`Details: reminder saved to your record as ${recordId}.`] : []),
+  );
+}
+
+export function reminderUnsavedMessage({
+  agentLabel: name,
+  taskId,
+  decisionText,
+  reason,
+}: DriftOfTask & { reason: string }): string {
+  return lines(
+    `${possessive(name)} result on ${taskId} may go against a decision you made ${LOCAL_CHECK_TAG}. We couldn't save a reminder, so ${name} won't be reminded automatically.`,
+    "",
+    `Your decision: “${decisionText}”`,
+    "",
+    REVIEW_NEXT_STEP,
+    `Details: ${reason}`,
+  );
+}
+
+export function repeatDriftMessage({ agentLabel, taskId, decisionText }: DriftOfTask): string {
+  return lines(
+    `${possessive(agentLabel)} result on ${taskId} may go against your decision again, even after a reminder ${LOCAL_CHECK_TAG}.`,
+    "",
+    `Your decision: “${decisionText}”`,
+    "",
+    `We've stopped auto-reminding. ${REVIEW_NEXT_STEP}`,
+  );
+}
+
+type SaveResult = { saved: true } | { saved: false; reason: string };
+
+function recordSaveNote(record: SaveResult): string {
+  return record.saved
+    ? "Saved to your record."
+    : `Not saved to your record (${record.reason}), so treat this as a heads-up only.`;
+}
+
+const QUOTED_CONTRADICTIONS = 3;
+
+export function refereeResultMessage(check: {
+  agentLabel: string;
+  taskId: string;
+  decisionCount: number;
+  verdict: DriftCompareResult;
+  record: SaveResult;
+}): Required<Pick<ChatMessage, "body" | "pill">> {
+  const { agentLabel, taskId, decisionCount, verdict, record } = check;
+  const result = `${possessive(agentLabel)} result on ${taskId}`;
+  const note = recordSaveNote(record);
+  if (!verdict.ok) {
+    const body = lines(
+      `The referee couldn't check ${result}: ${verdict.message}`,
+      "",
+      "Nothing was checked, so this is not a result. Review it yourself, or run the referee again from Drift check.",
+      note,
+    );
+    return { body, pill: { variant: "alert", text: "Referee couldn't check" } };
+  }
+  const { contradictions, refereeVendor } = verdict;
+  const decisions = decisionCount > 1 ? "your decisions" : "your decision";
+  const checked = `A referee from ${companyLabel(refereeVendor)} checked ${result} against ${decisions}`;
+  if (contradictions.length === 0) {
+    const body = lines(
+      `${checked} and found no conflict with evidence.`,
+      "",
+      "That isn't proof the work is right — the local text check still flagged it, so it's worth a look. Findings are advisory; the decision stays yours.",
+      note,
+    );
+    return { body, pill: { variant: "active", text: "Referee: no conflict found" } };
+  }
+  const body = lines(
+    `${checked}: ${countNoun(contradictions.length, "conflict")} with evidence.`,
+    "",
+    ...contradictions
+      .slice(0, QUOTED_CONTRADICTIONS)
+      .map(
+        ({ claim, agent_side, referee_side }) =>
+          `• ${claim} — agent: “${agent_side}” / referee: “${referee_side}”`,
+      ),
+    "",
+    `Findings are advisory — the decision stays yours. ${REVIEW_NEXT_STEP}`,
+    note,
+  );
+  return { body, pill: { variant: "alert", text: "Referee: conflicts with evidence" } };
+}
+
+export function refereeSkippedMessage(skipped: {
+  reason: "unknown_vendor" | "vendor_not_supported" | "no_independent_referee";
+  agentLabel: string;
+  taskId: string;
+  /** The agent's, as a phrase. */
+  companies?: string;
+}): string {
+  const { reason, agentLabel, taskId, companies } = skipped;
+  const nothing = `Nothing was checked on ${possessive(agentLabel)} result on ${taskId}.`;
+  if (reason === "unknown_vendor") {
+    return lines(
+      "Referee skipped: couldn't tell which company's model this agent uses, so an independent check couldn't be chosen.",
+      "",
+      `${nothing} To run one, open Drift check, pick the vendor this agent uses, and run the referee there.`,
+    );
+  }
+  const why =
+    reason === "vendor_not_supported"
+      ? `Referee skipped: the referee service can’t check an agent that runs on ${companies ?? "that company"} yet.`
+      : `Referee skipped: this agent runs on ${companies ?? "several companies"}, and every referee the service would pick today is one of them, so an independent check couldn’t be chosen.`;
+  return lines(why, "", nothing);
+}
+
+function lines(...texts: string[]): string {
+  return texts.join("\n");
+}
