@@ -120,10 +120,15 @@ test("a task goes the whole road, and each step is on the record", async () => {
   await app.quit();
 });
 
-test("while a dispatch checks out a slow repository the window answers, and a board read waits", async () => {
+test("while a dispatch checks out a slow repository the window and the board answer", async () => {
   const checkingOut = join(machine.home, "checking-out");
+  const go = join(machine.home, "go");
   const hook = join(repository.top, ".git", "hooks", "post-checkout");
-  await writeFile(hook, `#!/bin/sh\ntouch "${checkingOut}"\nsleep 2\n`, { mode: 0o755 });
+  await writeFile(
+    hook,
+    `#!/bin/sh\ntouch "${checkingOut}"\nuntil [ -e "${go}" ]; do sleep 0.1; done\n`,
+    { mode: 0o755 },
+  );
   const app = await machine.start();
   const target = await createTask(app, board, "claude");
 
@@ -139,11 +144,12 @@ test("while a dispatch checks out a slow repository the window answers, and a bo
       () => false,
     ),
   );
-  const read = app.ask("readOpsSnapshot", board);
   for (let request = 0; request < 10; request++) await app.ask("launchFacts");
+  expect((await app.ask("readOpsSnapshot", board)).recentDispatches).toEqual([]);
   expect(dispatched).toBe(false);
 
+  await writeFile(go, "");
   expect((await dispatch).sandbox).not.toBeNull();
-  expect((await read).recentDispatches).toHaveLength(1);
+  expect((await app.ask("readOpsSnapshot", board)).recentDispatches).toHaveLength(1);
   await app.quit();
 });
