@@ -136,6 +136,12 @@ import type {
 } from "./runs.js";
 import type { PolicyOutcome } from "./scopePolicy.js";
 import type {
+  DependencyReleaseRequest,
+  DependencyReleaseResult,
+  SignAcceptanceRequest,
+  SignAcceptanceResult,
+} from "./signedAcceptance.js";
+import type {
   AddSlackConnectorRequest,
   PrepareSlackRequest,
   SendSlackRequest,
@@ -192,8 +198,11 @@ export interface RequestChannels {
   "board:laneDiff": Request<[input: LaneCopyRequest], LaneDiff>;
   "board:reconcileLane": Request<[input: ReconcileRequest], ReconcileAnswer>;
   "board:promoteLane": Request<[input: PromotionRequest], PromotionResult>;
-  "board:signAcceptance": Request<[input: unknown]>;
-  "board:readDependencyRelease": Request<[input: unknown]>;
+  "board:signAcceptance": Request<[request: SignAcceptanceRequest], SignAcceptanceResult>;
+  "board:readDependencyRelease": Request<
+    [request: DependencyReleaseRequest],
+    DependencyReleaseResult
+  >;
   "board:readReturnReport": Request<[input: ReturnReportRequest], ReturnReportResult>;
   "board:repoIdentities": Request<[input: RepoIdentitiesRequest], RepoIdentities>;
   "board:generateVerifyConfig": Request<[input: { workspacePath: string }], VerifyConfigPreview>;

@@ -1,4 +1,8 @@
-import { withAuthRefreshRetry } from "../account/tokenRefresh.js";
+import { accountRefreshDependencies, withAuthRefreshRetry } from "../account/tokenRefresh.js";
+import {
+  readDependencyReleaseForIpc,
+  signOperatorAcceptance,
+} from "../authority/acceptanceSigning.js";
 import { readAuthoritySnapshot } from "../authority/authoritySources.js";
 import { fileDispute, fileOperatorOverride, resolveDisputeOnDisk } from "../authority/disputes.js";
 import { exportEvidence } from "../authority/evidenceExport.js";
@@ -35,6 +39,13 @@ export function authorityHandlers({
     "mission:list": (_request, board) => listMissions(String(board ?? "")),
     "mission:load": (_request, input) => loadMission(input),
     "mission:generateId": () => generateMissionId(),
+
+    "board:signAcceptance"(_request, input) {
+      const { apiBase, fetch } = account;
+      const dependencies = { ...accountRefreshDependencies(account), apiBase, fetch };
+      return signOperatorAcceptance(input, dependencies);
+    },
+    "board:readDependencyRelease": (_request, input) => readDependencyReleaseForIpc(input),
 
     "evidence:export": (_request, input) =>
       exportEvidence(input, { account, dataFolder, facts: desktop.facts }),

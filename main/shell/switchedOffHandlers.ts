@@ -1,7 +1,6 @@
 import {
   ARBITRATOR_FLOWS_ENABLED,
   ORCHESTRATION_PLANS_ENABLED,
-  SIGNED_ACCEPTANCE_ENABLED,
 } from "../../common/featureSwitches.js";
 import { NOT_PART_YET, type RequestHandlers } from "./requestHandlers.js";
 
@@ -9,16 +8,10 @@ import { NOT_PART_YET, type RequestHandlers } from "./requestHandlers.js";
 export function switchedOffHandlers(): RequestHandlers {
   const disabled = (isOn: boolean) => () => answerOff(isOn, { status: "disabled" });
   return {
-    "board:signAcceptance": disabled(SIGNED_ACCEPTANCE_ENABLED),
     "orchestration:createPlan": disabled(ORCHESTRATION_PLANS_ENABLED),
     "orchestration:recordAttempt": disabled(ORCHESTRATION_PLANS_ENABLED),
     "orchestration:status": disabled(ORCHESTRATION_PLANS_ENABLED),
     "arbitrator:nominateAcceptedTask": disabled(ARBITRATOR_FLOWS_ENABLED),
-    "board:readDependencyRelease": () => ({
-      ok: false,
-      reason:
-        "signed acceptances can't be checked in this version yet, so no dependent task is released",
-    }),
   };
 }
 

@@ -1,6 +1,7 @@
 import { memo, useEffect, useMemo, useRef, useState } from "react";
 import type { AgentProfile } from "../../common/agents.js";
 import { SIGNED_ACCEPTANCE_ENABLED } from "../../common/featureSwitches.js";
+import type { DependencyRelease } from "../../common/signedAcceptance.js";
 import type { Board } from "../board/boardClient.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { Button } from "../components/ui/Button.js";
@@ -13,7 +14,7 @@ import { countNoun } from "../lib/shortTexts.js";
 import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
 import { RepositoryPicker } from "../settings/RepositoryPicker.js";
 import { readDefaultRepoPath } from "../settings/workSettings.js";
-import { type DependencyRelease, loadDependencyReleases } from "./dependencyRelease.js";
+import { loadDependencyReleases } from "./dependencyRelease.js";
 import {
   type BatchProgress,
   batchEligibilityMessage,

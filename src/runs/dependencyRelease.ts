@@ -1,13 +1,6 @@
-import { isJsonObject, objectsIn } from "../../common/json.js";
+import type { DependencyRelease } from "../../common/signedAcceptance.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { getTavrinBridge } from "../lib/bridge.js";
-
-/** Whether a task may start although it depends on others: each of them needs a signed acceptance. */
-export interface DependencyRelease {
-  taskId: string;
-  released: boolean;
-  blockers: readonly { taskId: string; reason: string }[];
-}
 
 export function dependencyWaitingText({ released, blockers }: DependencyRelease): string {
   if (released) return "";
@@ -21,13 +14,5 @@ export async function loadDependencyReleases(
 ): Promise<DependencyRelease[]> {
   const tasks = packets.map(({ id: taskId, dependsOn }) => ({ taskId, dependsOn }));
   const answer = await getTavrinBridge()?.readDependencyRelease({ boardFolderPath, tasks });
-  if (!isJsonObject(answer) || answer.ok !== true) return [];
-  return objectsIn(answer.releases).map(({ taskId, released, blockers }) => ({
-    taskId: String(taskId),
-    released: released === true,
-    blockers: objectsIn(blockers).map((blocker) => ({
-      taskId: String(blocker.taskId),
-      reason: String(blocker.reason),
-    })),
-  }));
+  return answer?.ok ? answer.releases : [];
 }

@@ -1,7 +1,8 @@
 import type { RunRecord } from "../../common/runs.js";
+import type { DependencyRelease } from "../../common/signedAcceptance.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { sentenceText } from "../lib/errorTexts.js";
-import { type DependencyRelease, dependencyWaitingText } from "./dependencyRelease.js";
+import { dependencyWaitingText } from "./dependencyRelease.js";
 import type { PreparedHandoff } from "./supervisedStart.js";
 
 export const MAX_BATCH_TASKS = 8;
