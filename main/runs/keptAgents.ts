@@ -39,7 +39,9 @@ export async function refuseIfKeptAgentRuns(start: RunStartInput): Promise<void>
   const inventory = await readProcessInventory();
   for (const record of candidates) {
     const sample = inventory.samples.find(({ pid }) => pid === record.pid);
-    if (sample && attributeOwnChild(record, sample, inventory).ours) {
+    // It is alive. Without a process table nothing says that somebody else got its id since.
+    const isKept = sample ? attributeOwnChild(record, sample, inventory).ours : !inventory.ok;
+    if (isKept) {
       throw new Error(
         `start refused: ${taskId} → ${agent} is still running from before Ostrand was closed (${record.runId}, pid ${record.pid}). Stop it or wait for it to finish.`,
       );
