@@ -157,7 +157,13 @@ import type { ThemePreference } from "./theme.js";
 import type { UpdateState } from "./updates.js";
 import type { AnalyticsSendAnswer, AnalyticsWireEvent } from "./usageEvents.js";
 import type { ProposedConfigWritten, VerifyConfigPreview } from "./verifyProposal.js";
-import type { ArbitratorRequest, TeamRequest, WorkspaceCallResult } from "./workspaces.js";
+import type {
+  ArbitratorRequest,
+  NominateRequest,
+  NominationOutcome,
+  TeamRequest,
+  WorkspaceCallResult,
+} from "./workspaces.js";
 
 interface Request<Args extends unknown[] = [], Answer = unknown> {
   args: Args;
@@ -305,7 +311,7 @@ export interface RequestChannels {
   "corvane:driftCompare": Request<[request: DriftCompareRequest], DriftCompareResult>;
   "team:request": Request<[input: TeamRequest], WorkspaceCallResult>;
   "arbitrator:request": Request<[input: ArbitratorRequest], WorkspaceCallResult>;
-  "arbitrator:nominateAcceptedTask": Request<[input: unknown]>;
+  "arbitrator:nominateAcceptedTask": Request<[input: NominateRequest], NominationOutcome>;
   "audit:runNow": Request<[input: RunAuditRequest], AuditRun>;
   "audit:getSettings": Request<[], AuditSettings>;
   "audit:setEnabled": Request<[enabled: boolean], { ok: true; enabled: boolean }>;

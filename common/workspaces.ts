@@ -86,5 +86,21 @@ export type WorkspaceCallResult =
   /** 0: it isn't known whether anything happened. */
   | { ok: false; status: number; message: string };
 
+export interface NominateRequest {
+  boardFolderPath: string;
+  taskId: string;
+  workspaceId: string;
+  workspaceTenant?: string;
+}
+
+export type NominationOutcome =
+  | { status: "disabled" }
+  | {
+      status: "not_nominated";
+      step: "request" | "acceptance" | "interaction" | "artifact" | "nomination";
+      reason: string;
+    }
+  | { status: "nominated"; nominationId: string; nominationStatus: string; taskId: string };
+
 /** The ids of nominations, of members and of invitations. */
 export const uuidPattern = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;

@@ -1,4 +1,3 @@
-import { execFileSync } from "node:child_process";
 import { readFile, writeFile } from "node:fs/promises";
 import { beforeEach, expect, it } from "vitest";
 import type { JsonObject } from "../../common/json.js";
@@ -6,56 +5,23 @@ import { openTestAccount, type TestAccount } from "../account/testing/testAccoun
 import { accountRefreshDependencies } from "../account/tokenRefresh.js";
 import { makeReturnedWork, TASK } from "../board/acceptance/testing/returnedWork.js";
 import { verifyReturnedPacket } from "../board/acceptance/verifyReturned.js";
-import { sha256 } from "../platform/sha256.js";
-import { makeFolder } from "../platform/testing/folders.js";
 import { appendBoardEventLine } from "../record/appendEvent.js";
 import { makeBoard } from "../record/testing/boards.js";
 import { readDependencyReleaseForIpc, signOperatorAcceptance } from "./acceptanceSigning.js";
+import { type AcceptanceSigner, playAcceptanceSigner } from "./testing/acceptanceSigner.js";
 
 const SIGN_PATH = "/v1/corvane/acceptances/sign";
 const NEXT = "TASK-0043";
 const AT = "2026-05-01T10:00:00.000Z";
 
 let test: TestAccount;
-let folder: string;
 let anchors: string[];
+let signed: AcceptanceSigner["sign"];
 beforeEach(async () => {
   test = await openTestAccount();
   await test.signIn();
-  folder = await makeFolder("signer-");
-  const openssl = (...args: string[]) => execFileSync("openssl", args, { cwd: folder });
-  openssl("genpkey", "-algorithm", "ed25519", "-out", "key.pem");
-  const pem = openssl("pkey", "-in", "key.pem", "-pubout").toString();
-  const body = pem.replace(/-----.*-----|\s/g, "");
-  anchors = [` SHA256:${sha256(Buffer.from(body, "base64"))}`];
-  test.service.before.set("/v1/public/corvane/acceptance-keys", async () => ({
-    status: 200,
-    body: { keys: [{ key_id: "k-1", public_key_pem: pem }] },
-  }));
-  test.service.hosted = (request) =>
-    request.path === SIGN_PATH ? { status: 200, body: signed(request.body) } : undefined;
+  ({ anchors, sign: signed } = await playAcceptanceSigner(test.service));
 });
-
-/** As another program would make it: nothing here comes from the code that checks it. */
-function signed(request: JsonObject, changes: JsonObject = {}): JsonObject {
-  const receipt = {
-    kind: "corvane.operator_acceptance",
-    v: "1",
-    receipt_id: "r-1",
-    user_id: "user-1",
-    tenant_id: null,
-    accepted_at: AT,
-    ...request,
-    ...changes,
-  };
-  const sorted = Object.fromEntries(Object.entries(receipt).sort(([a], [b]) => (a < b ? -1 : 1)));
-  const bytes = `corvane.operator_acceptance.v1\n${JSON.stringify(sorted)}`;
-  execFileSync("bash", ["-c", "cat > bytes"], { cwd: folder, input: bytes });
-  const sign = ["pkeyutl", "-sign", "-rawin", "-inkey", "key.pem", "-in", "bytes"];
-  const signature = execFileSync("openssl", sign, { cwd: folder }).toString("base64");
-  const domain = "corvane.operator_acceptance.v1";
-  return { domain, algorithm: "Ed25519", key_id: "k-1", signature, receipt };
-}
 
 const sign = (boardFolderPath: string, more: object = {}) =>
   signOperatorAcceptance(

@@ -1,6 +1,7 @@
 import type { AnalyticsSendAnswer } from "../../common/usageEvents.js";
 import { getProviderKeys } from "../account/operatorProviderKeys.js";
 import { withAuthRefreshRetry } from "../account/tokenRefresh.js";
+import { nominateAcceptedTask } from "../authority/arbitratorFlow.js";
 import { diffReturnedCopy } from "../board/acceptance/copyReview.js";
 import { analyticsTransport, sendAnalytics } from "../hosted/analyticsSend.js";
 import { hostedDependencies } from "../hosted/callHosted.js";
@@ -70,6 +71,7 @@ export function hostedHandlers({
       withAuthRefreshRetry(account, () => handleReconcile(input, reconcile)),
     "team:request": (_request, request) => requestTeam(account, request),
     "arbitrator:request": (_request, request) => requestArbitrator(account, request),
+    "arbitrator:nominateAcceptedTask": (_request, input) => nominateAcceptedTask(account, input),
 
     "analytics:ready": () => analytics !== null,
     async "analytics:send"(_request, batch): Promise<AnalyticsSendAnswer> {

@@ -1,7 +1,4 @@
-import {
-  ARBITRATOR_FLOWS_ENABLED,
-  ORCHESTRATION_PLANS_ENABLED,
-} from "../../common/featureSwitches.js";
+import { ORCHESTRATION_PLANS_ENABLED } from "../../common/featureSwitches.js";
 import { NOT_PART_YET, type RequestHandlers } from "./requestHandlers.js";
 
 /** Channels whose feature is off: they answer so, and nothing is sent or written. */
@@ -11,7 +8,6 @@ export function switchedOffHandlers(): RequestHandlers {
     "orchestration:createPlan": disabled(ORCHESTRATION_PLANS_ENABLED),
     "orchestration:recordAttempt": disabled(ORCHESTRATION_PLANS_ENABLED),
     "orchestration:status": disabled(ORCHESTRATION_PLANS_ENABLED),
-    "arbitrator:nominateAcceptedTask": disabled(ARBITRATOR_FLOWS_ENABLED),
   };
 }
 

@@ -1,0 +1,56 @@
+import type { JsonObject } from "../../common/json.js";
+import { signingCanonicalJson } from "../../common/signingCanonicalJson.js";
+import { isHash } from "../hosted/workspaces/workspaceCall.js";
+import { sha256 } from "../platform/sha256.js";
+import { acceptanceSigningBytes } from "./signedAcceptance.js";
+
+/** What of a signed acceptance competes for the crown of its task, and which receipt it is bound to. */
+export interface NominationPlan {
+  taskId: string;
+  contractKey: string;
+  applicabilityHash: string;
+  artifactKey: string;
+  version: string;
+  contentCommitment: string;
+  sourceManifestHash: string;
+  contextManifestHash: string;
+  idempotencyKey: string;
+}
+
+const TASK_CONTRACT_KEY = "ostrand.task.v1";
+const MAX_KEY_LENGTH = 255;
+const MAX_VERSION_LENGTH = 64;
+
+/** Absent when the receipt, whose signature was checked, lacks what a slot needs. */
+export function nominationPlanFor(receipt: JsonObject): NominationPlan | undefined {
+  const {
+    board_id: boardId,
+    task_id: taskId,
+    receipt_id: receiptId,
+    verified_head: head,
+  } = receipt;
+  const { verify_chain_hash: verified, dispatch_chain_hash: dispatched } = receipt;
+  if (typeof boardId !== "string" || boardId === "") return undefined;
+  if (typeof taskId !== "string" || !/^TASK-\d{1,8}$/.test(taskId)) return undefined;
+  if (typeof receiptId !== "string" || receiptId === "") return undefined;
+  const artifactKey = `${taskId}@${boardId}`;
+  if (receiptId.length > MAX_KEY_LENGTH || artifactKey.length > MAX_KEY_LENGTH) return undefined;
+  if (!isHash(verified) || !isHash(dispatched)) return undefined;
+  const isCommit = typeof head === "string" && /^[0-9a-f]{7,64}$/.test(head);
+  return {
+    taskId,
+    contractKey: TASK_CONTRACT_KEY,
+    applicabilityHash: taskApplicabilityHash(boardId, taskId),
+    artifactKey,
+    version: (isCommit ? head : receiptId).slice(0, MAX_VERSION_LENGTH),
+    contentCommitment: sha256(acceptanceSigningBytes(receipt)),
+    sourceManifestHash: verified,
+    contextManifestHash: dispatched,
+    idempotencyKey: receiptId,
+  };
+}
+
+/** The same for every nomination of one task on one board. */
+export function taskApplicabilityHash(boardId: string, taskId: string): string {
+  return sha256(signingCanonicalJson({ board_id: boardId, task_id: taskId }));
+}
