@@ -20,7 +20,7 @@ import {
   scopeViolationNotification,
 } from "./driftNotifications.js";
 
-interface WatchEvent {
+interface ScopeEvent {
   key: string;
   notification: () => DriftNotification;
 }
@@ -43,49 +43,55 @@ export function watchEventStep(
   if (!conflicts) {
     return { news: notices(scope.events), state: { ...state, scopeSeen: scope.seen } };
   }
-  const inWindow = new Set(
-    conflicts.filter((conflict) => conflictInWindow(conflict, now)).map(({ key }) => key),
-  );
-  const events = conflicts.map((conflict) => ({
-    key: conflict.key,
-    notification: () => conflictNotification(conflict, agentShortName),
-  }));
-  const shared = newEventsSince(state.conflictSeen, events);
-  const young = shared.events.filter(({ key }) => inWindow.has(key));
+  const shared = newEventsSince(state.conflictSeen, conflicts);
+  const young = shared.events.filter((conflict) => conflictInWindow(conflict, now));
   return {
-    news: notices([...scope.events, ...young]),
+    news: [
+      ...notices(scope.events),
+      ...young.map((conflict) => conflictNotification(conflict, agentShortName)),
+    ],
     state: { scopeSeen: scope.seen, conflictSeen: shared.seen },
   };
 }
 
-function notices(events: readonly WatchEvent[]): DriftNotification[] {
+function notices(events: readonly ScopeEvent[]): DriftNotification[] {
   return events.map(({ notification }) => notification());
 }
 
-function newEventsSince(
+function newEventsSince<Event extends { key: string }>(
   seen: ReadonlySet<string> | undefined,
-  events: readonly WatchEvent[],
-): { events: readonly WatchEvent[]; seen: ReadonlySet<string> } {
+  events: readonly Event[],
+): { events: readonly Event[]; seen: ReadonlySet<string> } {
   const fresh = events.filter(({ key }) => !seen?.has(key));
   if (seen && fresh.length === 0) return { events: fresh, seen };
   const all = new Set([...(seen ?? []), ...fresh.map(({ key }) => key)]);
   return { events: seen ? fresh : [], seen: all };
 }
 
-function scopeViolationEvents(packets: readonly PacketRecord[]): WatchEvent[] {
+/** Worked out once for as long as a packet stays the same. */
+const scopeEvents = new WeakMap<PacketRecord, ScopeEvent | null>();
+
+function scopeViolationEvents(packets: readonly PacketRecord[]): ScopeEvent[] {
   return packets.flatMap((packet) => {
-    const { id: taskId, state } = packet;
-    if (state === "CLOSED" || state === "DEFERRED" || isAcceptedState(state)) return [];
-    const signal = latestAgentSignal(packet);
-    const verdict = scopeVerdictOfSignal(signal);
-    if (!signal || verdict?.severity !== "critical") return [];
-    const agent = signal.extras.agent?.trim() || signal.owner?.trim() || "";
-    return {
-      key: `scope:${taskId}:${signal.at ?? ""}:${verdict.raw}`,
-      notification: () =>
-        scopeViolationNotification({ taskId, agentLabel: agentShortName(agent), verdict }),
-    };
+    const known = scopeEvents.get(packet);
+    const event = known === undefined ? scopeViolationEvent(packet) : known;
+    scopeEvents.set(packet, event);
+    return event ?? [];
   });
+}
+
+function scopeViolationEvent(packet: PacketRecord): ScopeEvent | null {
+  const { id: taskId, state } = packet;
+  if (state === "CLOSED" || state === "DEFERRED" || isAcceptedState(state)) return null;
+  const signal = latestAgentSignal(packet);
+  const verdict = scopeVerdictOfSignal(signal);
+  if (!signal || verdict?.severity !== "critical") return null;
+  const agent = signal.extras.agent?.trim() || signal.owner?.trim() || "";
+  return {
+    key: `scope:${taskId}:${signal.at ?? ""}:${verdict.raw}`,
+    notification: () =>
+      scopeViolationNotification({ taskId, agentLabel: agentShortName(agent), verdict }),
+  };
 }
 
 // Automatic checks

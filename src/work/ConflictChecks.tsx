@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { profileForAgent } from "../../common/agentVendors.js";
 import { useBoard } from "../board/useBoard.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
@@ -19,7 +20,6 @@ import {
 import { useRefereeClosed } from "../drift/refereeAccess.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { useGoTo } from "../lib/goTo.js";
-import { notify } from "../lib/notify.js";
 import type { FileConflict } from "./fileConflicts.js";
 import { refereeLabelTexts } from "./reviewTexts.js";
 
@@ -40,13 +40,15 @@ export function ConflictCheck({
   const profiles = useBoard(({ opsSnapshot }) => opsSnapshot?.agents);
   const closed = useRefereeClosed();
   const gate = useAutoRefereeGate();
+  const [refusal, setRefusal] = useState<string | null>(null);
   const entry = kept.verdicts.get(conflict.key);
   const isChecked = entry?.verdict.status === "verdict";
 
   function check(): void {
     const bridge = getTavrinBridge();
-    if (closed !== null) notify.info(closed);
-    else if (bridge) void checkConflict({ conflict, origin: "manual", bridge, profiles });
+    setRefusal(closed);
+    if (bridge && closed === null)
+      void checkConflict({ conflict, origin: "manual", bridge, profiles });
   }
 
   if (kept.running.has(conflict.key)) return <p role="status">Asking the referee…</p>;
@@ -69,6 +71,7 @@ export function ConflictCheck({
               </LinkButton>
             )}
           <LinkButton onClick={check}>Check this result</LinkButton>
+          {refusal && <span role="status">{refusal}</span>}
         </div>
       )}
     </>

@@ -89,6 +89,8 @@ interface Candidate {
   files: ReadonlyMap<string, ChangedFile>;
   /** NaN when the return has no time that can be read. */
   time: number;
+  /** With later packets. A pair whose packets haven't changed stays the same conflict. */
+  conflicts: WeakMap<Candidate, FileConflict>;
 }
 
 const SET_ASIDE: ReadonlySet<StateRead> = new Set<StateRead>(["CLOSED", "DEFERRED"]);
@@ -108,30 +110,52 @@ function candidateOf(packet: PacketRecord): Candidate | null {
       workspace: workspaceKey(signal.extras.workspace ?? ""),
       files,
       time: Date.parse(signal.at ?? ""),
+      conflicts: new WeakMap(),
     };
   candidates.set(packet, candidate || null);
   return candidate || null;
 }
 
+type Pair = readonly [Candidate, Candidate];
+
+/** The pairs of one list are asked for several times. */
+const pairsByList = new WeakMap<readonly PacketRecord[], readonly Pair[]>();
+
+function pairsWithSharedFiles(packets: readonly PacketRecord[]): readonly Pair[] {
+  const known = pairsByList.get(packets);
+  if (known) return known;
+  const pairs = [...findPairs(packets)];
+  pairsByList.set(packets, pairs);
+  return pairs;
+}
+
 /** Found through the files, in the order of the packets: most returns share none. */
-function* pairsWithSharedFiles(
-  packets: readonly PacketRecord[],
-): Generator<readonly [Candidate, Candidate]> {
+function* findPairs(packets: readonly PacketRecord[]): Generator<Pair> {
   const all = packets.flatMap((packet) => candidateOf(packet) ?? []);
-  const byFile = new Map<string, number[]>();
-  for (const [index, { files }] of all.entries()) {
-    for (const key of files.keys()) {
-      const found = byFile.get(key);
-      if (found) found.push(index);
-      else byFile.set(key, [index]);
+  const places = new Map(all.map((candidate, index) => [candidate, index]));
+  const byFile = new Map<string, Candidate[]>();
+  // A return without a time may be of any: those come last and meet all others.
+  const inTime = [
+    ...all.filter(({ time }) => !Number.isNaN(time)).sort((a, b) => a.time - b.time),
+    ...all.filter(({ time }) => Number.isNaN(time)),
+  ];
+  const later = all.map(() => new Set<number>());
+  for (const candidate of inTime) {
+    const place = places.get(candidate) ?? 0;
+    for (const key of candidate.files.keys()) {
+      const before = byFile.get(key) ?? [];
+      for (let at = before.length - 1; at >= 0; at -= 1) {
+        const other = before[at];
+        if (!other || candidate.time - other.time > PAIR_WINDOW_MS) break;
+        const otherPlace = places.get(other) ?? 0;
+        later[Math.min(place, otherPlace)]?.add(Math.max(place, otherPlace));
+      }
+      before.push(candidate);
+      byFile.set(key, before);
     }
   }
   for (const [index, a] of all.entries()) {
-    const later = new Set<number>();
-    for (const key of a.files.keys()) {
-      for (const other of byFile.get(key) ?? []) if (other > index) later.add(other);
-    }
-    for (const other of [...later].sort((x, y) => x - y)) {
+    for (const other of [...(later[index] ?? [])].sort((x, y) => x - y)) {
       const b = all[other];
       if (b && canConflict(a, b)) yield [a, b];
     }
@@ -139,9 +163,8 @@ function* pairsWithSharedFiles(
 }
 
 function canConflict(a: Candidate, b: Candidate): boolean {
-  if (a.packet.id.toUpperCase() === b.packet.id.toUpperCase()) return false;
   if (isAcceptedState(a.packet.state) && isAcceptedState(b.packet.state)) return false;
-  return !(Math.abs(a.time - b.time) > PAIR_WINDOW_MS);
+  return a.packet.id !== b.packet.id;
 }
 
 export function isAcceptedState(state: StateRead): boolean {
@@ -167,6 +190,18 @@ function workspaceOf(
 // One conflict
 
 function conflictOf(
+  a: Candidate,
+  b: Candidate,
+  workspace: FileConflict["workspace"],
+): FileConflict {
+  const known = a.conflicts.get(b);
+  if (known?.workspace === workspace) return known;
+  const conflict = newConflict(a, b, workspace);
+  a.conflicts.set(b, conflict);
+  return conflict;
+}
+
+function newConflict(
   a: Candidate,
   b: Candidate,
   workspace: FileConflict["workspace"],
