@@ -102,6 +102,13 @@ import type { ReclaimOutcome, ReclaimRequest, ReclaimSurvey } from "./leftovers.
 import type { AppendMissionEventRequest, MissionListEntry, ReplayedMission } from "./missions.js";
 import type { MenuCommand, MenuCommandSource } from "./navigation.js";
 import type { OpsSnapshot } from "./opsSnapshot.js";
+import type {
+  CreatePlanRequest,
+  CreatePlanResult,
+  OrchestrationStatus,
+  RecordAttemptRequest,
+  RecordAttemptResult,
+} from "./orchestration.js";
 import type { CreateTaskRequest, CreateTaskResult } from "./packet/newTask.js";
 import type { QueueScanRequest, QueueScanResult } from "./packet/queueScan.js";
 import type {
@@ -291,9 +298,9 @@ export interface RequestChannels {
     [request: DecisionWriteThroughRequest],
     DecisionWriteThroughResult
   >;
-  "orchestration:createPlan": Request<[input: unknown]>;
-  "orchestration:recordAttempt": Request<[input: unknown]>;
-  "orchestration:status": Request<[input: unknown]>;
+  "orchestration:createPlan": Request<[request: CreatePlanRequest], CreatePlanResult>;
+  "orchestration:recordAttempt": Request<[request: RecordAttemptRequest], RecordAttemptResult>;
+  "orchestration:status": Request<[request: { boardFolderPath: string }], OrchestrationStatus>;
 
   // Hosted services and outbound integrations
   "fleet:synthesize": Request<[input: unknown], HostedResult<{ response: JsonValue }>>;

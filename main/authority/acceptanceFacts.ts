@@ -31,6 +31,7 @@ import {
   reopenedText,
   unsignedText,
 } from "./dependencyRelease.js";
+import type { OrchestrationStepFacts } from "./orchestration.js";
 import {
   type AcceptanceKey,
   acceptanceBoardId,
@@ -213,4 +214,51 @@ export async function readDependencyRelease(
     return evaluateDependencyRelease(walked.chained, taskIdOf(taskId), dependencies, anchors);
   });
   return { ok: true, releases };
+}
+
+// Plans
+
+const MAX_STEPS = 20;
+/** Waits for one task alone, so that its release says whether that task is accepted. */
+const PROBE_TASK = "__orchestration_probe__";
+
+/** By task. */
+export async function collectOrchestrationFacts(request: {
+  boardFolderPath: string;
+  steps: readonly { taskId: string; agentId?: string; dependsOn: readonly string[] }[];
+  anchors?: readonly string[];
+}): Promise<Answer<{ facts: Map<string, OrchestrationStepFacts> }>> {
+  const { boardFolderPath, steps, anchors } = request;
+  if (!path.isAbsolute(boardFolderPath)) return NOT_ABSOLUTE;
+  const walked = await walkWithSecondLook(eventPathOf(boardFolderPath));
+  if (!isTrusted(walked)) {
+    return refused(
+      "the event chain cannot be verified, so no step is released or counted as verified",
+    );
+  }
+  const records = walked.chained;
+  const facts = new Map<string, OrchestrationStepFacts>();
+  for (const step of steps.slice(0, MAX_STEPS)) {
+    const taskId = taskIdOf(step.taskId);
+    if (!TASK_ID_RE.test(taskId)) continue;
+    const release = evaluateDependencyRelease(records, taskId, step.dependsOn, anchors);
+    const probe = evaluateDependencyRelease(records, PROBE_TASK, [taskId], anchors);
+    const agentId = step.agentId
+      ? await resolveStableAgentId(boardFolderPath, "", step.agentId).catch(() => undefined)
+      : undefined;
+    const gate =
+      agentId === undefined
+        ? undefined
+        : await resolveChainAcceptGate(boardFolderPath, taskId, {
+            agentId,
+            walk: async () => walked,
+          });
+    facts.set(taskId, {
+      released: release.released,
+      blockers: release.blockers.map(({ reason }) => reason),
+      verified: gate?.green === true,
+      accepted: probe.released,
+    });
+  }
+  return { ok: true, facts };
 }

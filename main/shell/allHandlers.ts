@@ -11,7 +11,6 @@ import { runHandlers } from "./runHandlers.js";
 import type { Shell } from "./shell.js";
 import { slackHandlers } from "./slackHandlers.js";
 import { sourceHandlers } from "./sourceHandlers.js";
-import { switchedOffHandlers } from "./switchedOffHandlers.js";
 import { updateHandlers } from "./updateHandlers.js";
 import { windowHandlers } from "./windowHandlers.js";
 
@@ -29,7 +28,6 @@ export function allHandlers(shell: Shell): RequestHandlers[] {
     maintenanceHandlers(),
     slackHandlers(shell),
     sourceHandlers(shell),
-    switchedOffHandlers(),
     updateHandlers(shell),
     windowHandlers(shell),
   ];

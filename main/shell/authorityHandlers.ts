@@ -13,6 +13,11 @@ import {
   loadMission,
   loadMostRecentMission,
 } from "../authority/missionStore.js";
+import {
+  createOrchestrationPlanForIpc,
+  readOrchestrationStatusForIpc,
+  recordOrchestrationAttemptForIpc,
+} from "../authority/orchestrationFlow.js";
 import { recordDecisionWriteThrough } from "../authority/tavrinWriteThrough.js";
 import { hostedDependencies } from "../hosted/callHosted.js";
 import type { RequestHandlers } from "./requestHandlers.js";
@@ -46,6 +51,10 @@ export function authorityHandlers({
       return signOperatorAcceptance(input, dependencies);
     },
     "board:readDependencyRelease": (_request, input) => readDependencyReleaseForIpc(input),
+
+    "orchestration:createPlan": (_request, input) => createOrchestrationPlanForIpc(input),
+    "orchestration:recordAttempt": (_request, input) => recordOrchestrationAttemptForIpc(input),
+    "orchestration:status": (_request, input) => readOrchestrationStatusForIpc(input),
 
     "evidence:export": (_request, input) =>
       exportEvidence(input, { account, dataFolder, facts: desktop.facts }),

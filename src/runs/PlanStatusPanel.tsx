@@ -1,5 +1,4 @@
 import { ORCHESTRATION_PLANS_ENABLED } from "../../common/featureSwitches.js";
-import { isJsonObject, objectsIn, textsIn } from "../../common/json.js";
 import { Facts } from "../components/ui/Facts.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
@@ -14,18 +13,18 @@ function PlanStatus({ folder }: { folder: string }) {
     getTavrinBridge()?.orchestrationStatus({ boardFolderPath }),
   );
   if (plan.error !== null) return <p role="status">The plan could not be read.</p>;
-  if (!isJsonObject(plan.value) || !plan.value.planId) return null;
+  if (plan.value?.status !== "ok") return null;
   const { planId, status, steps, startable, chainVerified } = plan.value;
   return (
     <section>
       <h2>Plan</h2>
       <Facts
         facts={[
-          ["Plan", String(planId)],
-          ["Status", String(status)],
-          ["Steps", objectsIn(steps).length],
-          ["Can start now", textsIn(startable).join(", ") || "None"],
-          ["Record", chainVerified === true ? "Verified" : "Not verified"],
+          ["Plan", planId],
+          ["Status", status],
+          ["Steps", steps.length],
+          ["Can start now", startable.join(", ") || "None"],
+          ["Record", chainVerified ? "Verified" : "Not verified"],
         ]}
       />
     </section>
