@@ -1,9 +1,9 @@
-import { mkdir, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { writeFile } from "node:fs/promises";
 import type { Page } from "playwright-core";
 import { afterAll } from "vitest";
 import { benchLimit } from "../main/platform/testing/benchLimits.js";
-import { type Machine, openMachine, openOnBoard } from "./machine.js";
+import type { Machine } from "./machine.js";
+import { openBoardWith } from "./workshop.js";
 
 const PACKETS = 2000;
 const LETTERS = 60;
@@ -11,25 +11,12 @@ const machines: Machine[] = [];
 afterAll(() => Promise.all(machines.map((machine) => machine.close())));
 
 /** A board with the New task sheet open, and one of its packets to write to. */
-async function openSheet(packets: number): Promise<{ page: Page; packet: string }> {
-  const machine = await openMachine();
-  machines.push(machine);
-  const queue = join(machine.home, "board", "queue");
-  await mkdir(queue, { recursive: true });
-  const packet = (number: number) => join(queue, `TASK-${number}-mend.md`);
-  for (let number = 1; number <= packets; number += 1) {
-    await writeFile(packet(number), textOf(number));
-  }
-  const app = await machine.start();
-  await openOnBoard(app, join(queue, ".."));
-  const { page } = app;
-  await page.keyboard.press("Control+n");
-  await page.getByLabel("Objective").focus();
-  return { page, packet: packet(1) };
-}
-
-function textOf(number: number): string {
-  return `# TASK-${number} - Mend\n\nState: READY\n\n${"A sentence about the work.\n".repeat(160)}`;
+async function openSheet(packets: number) {
+  const board = await openBoardWith(packets);
+  machines.push(board.machine);
+  await board.page.keyboard.press("Control+n");
+  await board.page.getByLabel("Objective").focus();
+  return board;
 }
 
 /** The median time from a key press to the picture with its letter. */
@@ -53,7 +40,7 @@ benchLimit(
     const large = await openSheet(PACKETS);
     const emptyMs = await keyToLetterMs(empty.page);
     // The board is read again while the operator types.
-    await writeFile(large.packet, `${textOf(1)}Changed.\n`);
+    await writeFile(large.packet, `${large.text}Changed.\n`);
     return (await keyToLetterMs(large.page)) / emptyMs;
   },
 );

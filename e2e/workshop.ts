@@ -1,11 +1,12 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import type { Page } from "playwright-core";
 import type { RunStartInput } from "../common/runs.js";
 import {
   makeTestRepository,
   type TestRepository,
 } from "../main/repository/testing/testRepository.js";
-import { type Machine, openMachine, type RunningApp } from "./machine.js";
+import { type Machine, openMachine, openOnBoard, type RunningApp } from "./machine.js";
 
 export interface Workshop {
   machine: Machine;
@@ -90,3 +91,20 @@ export async function dispatchToCodex(
 
 /** For the script of a stand-in: prints the return of the task whose copy it runs in. */
 export const printReturn = `printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=Sorted\\n\`\`\`\\n' "$(basename "$PWD" | grep -o 'TASK-.*')"`;
+/** A window on a board with so many tasks. */
+export async function openBoardWith(
+  tasks: number,
+): Promise<{ machine: Machine; page: Page; packet: string; text: string }> {
+  const machine = await openMachine();
+  const queue = join(machine.home, "board", "queue");
+  await mkdir(queue, { recursive: true });
+  const packet = (number: number) => join(queue, `TASK-${number}-mend.md`);
+  const textOf = (number: number) =>
+    `# TASK-${number} - Mend\n\nState: READY\n\n${"A sentence about the work.\n".repeat(160)}`;
+  for (let number = 1; number <= tasks; number += 1) {
+    await writeFile(packet(number), textOf(number));
+  }
+  const app = await machine.start();
+  await openOnBoard(app, join(queue, ".."));
+  return { machine, page: app.page, packet: packet(1), text: textOf(1) };
+}

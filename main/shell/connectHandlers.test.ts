@@ -55,7 +55,7 @@ it("calls nothing connected or guarded on a machine without the outside programs
   expect(await bridge.provisionAgents()).toMatchObject({
     ok: false,
     source: "unavailable",
-    connectorProblem: { kind: "missing", files: ["corvane-connect"] },
+    connectorProblem: { kind: "absent", files: ["corvane-connect"] },
   });
   expect(await bridge.guardStatus()).toEqual({ state: "not-installed" });
   expect(await bridge.guardDryRun()).toMatchObject({

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from "react";
+import { memo, useCallback, useEffect, useState } from "react";
 import { useLocation } from "react-router-dom";
 import { useErrorShownEvent } from "../analytics/useErrorShownEvent.js";
 import { BoardStatusLines } from "../board/BoardStatusLines.js";
@@ -83,21 +83,31 @@ export function BoardPage() {
           {emptyStates.board.body}
         </EmptyState>
       )}
-      {ledger.groups.map(({ key, label, cards }) => (
-        <section key={key} className="task-group">
-          <h2>
-            {label} · {cards.length}
-          </h2>
-          <Rows raised={key === "your"}>
-            {cards.map((card) => (
-              <LaneCard key={card.taskId} card={card} onSelect={select} />
-            ))}
-          </Rows>
-        </section>
-      ))}
+      <Groups of={ledger.groups} onSelect={select} />
       <Selected ledger={ledger} taskId={selected} onClose={close} />
     </Page>
   );
+}
+
+/** Opening a task draws none of them anew. */
+const Groups = memo(function Groups({ of: groups, onSelect }: GroupsProps) {
+  return groups.map(({ key, label, cards }) => (
+    <section key={key} className="task-group">
+      <h2>
+        {label} · {cards.length}
+      </h2>
+      <Rows raised={key === "your"}>
+        {cards.map((card) => (
+          <LaneCard key={card.taskId} card={card} onSelect={onSelect} />
+        ))}
+      </Rows>
+    </section>
+  ));
+});
+
+interface GroupsProps {
+  of: Ledger["groups"];
+  onSelect: (taskId: string) => void;
 }
 
 /** The task that the operator opened, here or from another page. */
