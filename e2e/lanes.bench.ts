@@ -41,7 +41,5 @@ benchLimit("opening a task on a board of 2,000 against one of 20", 2, async () =
   const small = await openBoardPage(20);
   const large = await openBoardPage(2000);
   const smallMs = await openingMs(small);
-  const l = await openingMs(large);
-  console.error("MS", smallMs, l);
-  return l / smallMs;
+  return (await openingMs(large)) / smallMs;
 });

@@ -28,6 +28,7 @@ export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }
   return (
     <Drawer
       open
+      modal={false}
       closeOnPressOutside
       onClose={onClose}
       className="lane-inspector"
