@@ -8,6 +8,7 @@ export default defineConfig({
     env: { NODE_ENV: "production" },
     include: ["{common,main,src,e2e}/**/*.bench.ts"],
     globalSetup: "e2e/buildOnce.ts",
+    setupFiles: ["src/testing/browserParts.ts"],
     fileParallelism: false,
     reporters: ["./tools/benchTable.ts"],
   },

@@ -115,6 +115,7 @@ export function AgentWorkspace(props: Props) {
         {props.bandControls && <aside className="band">{props.bandControls}</aside>}
         <RunFinder
           search={view.search}
+          searched={search}
           onSearch={view.setSearch}
           view={view.filter}
           onView={view.setFilter}

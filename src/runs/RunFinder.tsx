@@ -1,4 +1,4 @@
-import { memo } from "react";
+import { memo, useCallback, useState } from "react";
 import type { RunRecord } from "../../common/runs.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { packetStateMark } from "../board/packetStateMark.js";
@@ -19,6 +19,8 @@ const VIEWS: readonly { value: RunListView; name: string }[] = [
 
 interface Props {
   search: string;
+  /** The text for which these runs and tasks were found. */
+  searched: string;
   onSearch: (text: string) => void;
   view: RunListView;
   onView: (view: RunListView) => void;
@@ -68,6 +70,7 @@ export function RunFinder(props: Props) {
         TASKS <span className="muted">{tasks.length}</span>
       </h2>
       <TaskRows
+        key={props.searched}
         tasks={tasks}
         overrideAcceptedTaskIds={props.overrideAcceptedTaskIds}
         selectedTaskId={props.selectedTaskId}
@@ -105,12 +108,25 @@ const RunRow = memo(function RunRow({ run, title, fresh, selected, onSelect }: R
 
 type TaskRowsProps = Pick<Props, "tasks" | "overrideAcceptedTaskIds" | "selectedTaskId" | "onTask">;
 
-/** There can be thousands, and no push of a run concerns them. */
+/** How many tasks are drawn at first, and with each look at the end of the list. */
+const DRAWN_AT_ONCE = 60;
+
+/** There can be thousands, so they are drawn as the operator comes to them. */
 const TaskRows = memo(function TaskRows(props: TaskRowsProps) {
   const { tasks, overrideAcceptedTaskIds, selectedTaskId, onTask } = props;
+  const [drawnCount, setDrawnCount] = useState(DRAWN_AT_ONCE);
+  const drawMore = useCallback((end: HTMLElement | null) => {
+    const observer = new IntersectionObserver((entries) => {
+      if (entries.some(({ isIntersecting }) => isIntersecting)) {
+        setDrawnCount((count) => count + DRAWN_AT_ONCE);
+      }
+    });
+    if (end) observer.observe(end);
+    return () => observer.disconnect();
+  }, []);
   return (
     <Rows>
-      {tasks.map((packet) => (
+      {tasks.slice(0, drawnCount).map((packet) => (
         <TaskRow
           key={packet.id}
           packet={packet}
@@ -119,6 +135,7 @@ const TaskRows = memo(function TaskRows(props: TaskRowsProps) {
           onSelect={onTask}
         />
       ))}
+      {tasks.length > drawnCount && <li key={drawnCount} ref={drawMore} aria-hidden />}
     </Rows>
   );
 });

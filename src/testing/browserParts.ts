@@ -8,6 +8,9 @@ class StillObserver {
 // Some tests of the page run without one.
 if (typeof Element !== "undefined") {
   globalThis.ResizeObserver ??= StillObserver;
+  if (!("IntersectionObserver" in globalThis)) {
+    Object.assign(globalThis, { IntersectionObserver: StillObserver });
+  }
   Element.prototype.scrollIntoView ??= () => {};
   Element.prototype.hasPointerCapture ??= () => false;
 }
