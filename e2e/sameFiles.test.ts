@@ -1,0 +1,46 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { afterEach, expect, test } from "vitest";
+import { type Machine, openOnBoard } from "./machine.js";
+import { createTask, openWorkshop } from "./workshop.js";
+
+let machine: Machine;
+afterEach(() => machine.close());
+
+test("two returns on the same file are told of, and what was ruled out is marked", async () => {
+  const workshop = await openWorkshop(["true"]);
+  const { board, repository } = workshop;
+  machine = workshop.machine;
+  const app = await machine.start();
+  const { page } = app;
+  const tasks = [await createTask(app, board, "codex"), await createTask(app, board, "claude")];
+  await openOnBoard(app, board, { address: "#/ledger" });
+  for (const [index, { filePath, taskId }] of tasks.entries()) {
+    const text = (await readFile(filePath, "utf8"))
+      .replace(/^State: .*$/m, "State: REVIEW_READY")
+      .replace("## Acceptance", "## Scope\n\n- Don't do: add a new dependency\n\n## Acceptance");
+    const said = [
+      `task=${taskId}`,
+      `agent=${index === 0 ? "codex" : "claude"}`,
+      "state=REVIEW_READY",
+      "verdict=I had to add a new dependency.",
+      "files_changed=src/app.ts",
+      `workspace=${repository.top}`,
+      `at=${new Date().toISOString()}`,
+    ];
+    const block = `\n## TAVRIN_SIGNAL\n\n\`\`\`text\nTAVRIN_SIGNAL:\n${said.join("\n")}\n\`\`\`\n`;
+    await writeFile(filePath, text + block);
+  }
+  const banner = page.getByRole("region", { name: "Agent runs that named the same files" });
+  await banner.getByText("both changed src/app.ts").waitFor();
+  await banner.getByRole("button", { name: "Check this result" }).click();
+  await banner.getByText("This build of Ostrand has no hosted service.").waitFor();
+
+  await banner.getByRole("button", { name: "Open TASK-0001" }).click();
+  const review = page.getByRole("region", { name: "Return review" });
+  await review.getByText("the return names 1 Don’t do line").waitFor();
+  await review.getByRole("button", { name: "Open TASK-0002" }).click();
+  await review.getByRole("button", { name: "Open TASK-0001" }).waitFor();
+  const kept = await page.evaluate(() => localStorage.getItem("cv-conflict-attempted"));
+  expect(kept).toBeNull();
+  await app.quit();
+});
