@@ -1,19 +1,16 @@
 import { useMemo, useRef, useState } from "react";
 import { useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
-import { EmptyState } from "../components/ui/EmptyState.js";
 import { Field } from "../components/ui/Field.js";
-import { LinkButton } from "../components/ui/LinkButton.js";
 import { Page } from "../components/ui/Page.js";
 import { PageHeader } from "../components/ui/PageHeader.js";
 import { SelectControl } from "../components/ui/SelectControl.js";
 import { TextArea } from "../components/ui/TextInput.js";
-import { type EmptyStateCopy, emptyStates } from "../lib/emptyStates.js";
+import { emptyStates } from "../lib/emptyStates.js";
 import { focusableElements } from "../lib/focusable.js";
 import { useGoTo } from "../lib/goTo.js";
 import { pageTitleFor } from "../lib/pageTitles.js";
 import { useProjects } from "../task/projectsStore.js";
-import { DriftExampleCard } from "./DriftExampleCard.js";
 import {
   decisionLine,
   decisionLoadMessage,
@@ -23,6 +20,7 @@ import {
   projectDecisionOption,
   projectsWithDecisions,
 } from "./decisionLines.js";
+import { EmptyWithExample } from "./EmptyWithExample.js";
 import { LocalCheckResult } from "./LocalCheckResult.js";
 import {
   LOCAL_CHECK_HEADING,
@@ -100,17 +98,25 @@ export function DriftCheckPage() {
       <section className="drift-form">
         <h2>{LOCAL_CHECK_HEADING}</h2>
         {isUntouched && tasks.length === 0 && (
-          <Beginning
+          <EmptyWithExample
             key="no-returns"
             copy={emptyStates.driftNoReturns}
-            onAct={() => goTo("/ledger")}
+            action={
+              <Button onClick={() => goTo("/ledger")}>{emptyStates.driftNoReturns.action}</Button>
+            }
           />
         )}
         {isUntouched && tasks.length > 0 && (
-          <Beginning
+          <EmptyWithExample
             key="pick"
             copy={emptyStates.driftPick}
-            onAct={() => picker.current && focusableElements(picker.current)[0]?.focus()}
+            action={
+              <Button
+                onClick={() => picker.current && focusableElements(picker.current)[0]?.focus()}
+              >
+                {emptyStates.driftPick.action}
+              </Button>
+            }
           />
         )}
         <div className="two">
@@ -199,32 +205,5 @@ export function DriftCheckPage() {
         onVendorChange={setVendor}
       />
     </Page>
-  );
-}
-
-/** What to do first, and what a catch looks like. */
-function Beginning({ copy, onAct }: { copy: EmptyStateCopy; onAct: () => void }) {
-  const [isExampleOpen, setIsExampleOpen] = useState(false);
-  const { title, body, action, secondary } = copy;
-  return (
-    <>
-      <EmptyState
-        title={title}
-        action={
-          <div className="line">
-            <Button onClick={onAct}>{action}</Button>
-            <LinkButton
-              aria-expanded={isExampleOpen}
-              onClick={() => setIsExampleOpen(!isExampleOpen)}
-            >
-              {secondary}
-            </LinkButton>
-          </div>
-        }
-      >
-        {body}
-      </EmptyState>
-      {isExampleOpen && <DriftExampleCard />}
-    </>
   );
 }

@@ -5,6 +5,7 @@ import { Disclosure } from "../components/ui/Disclosure.js";
 import { EmptyState } from "../components/ui/EmptyState.js";
 import { Log } from "../components/ui/Log.js";
 import { UserMessageView } from "../components/ui/UserMessageView.js";
+import { EmptyWithExample } from "../drift/EmptyWithExample.js";
 import { savedBoardFolderPath } from "../lib/bridge.js";
 import { emptyStates } from "../lib/emptyStates.js";
 import { cleanIpcError } from "../lib/errorTexts.js";
@@ -15,18 +16,15 @@ import { sampleAuditTask } from "../newTask/newTaskTexts.js";
 export function MyWorkInstead({ view }: { view: "loading" | "error" | "empty" }) {
   if (view === "loading") return <p className="muted">Reading the record…</p>;
   if (view === "error") return <ReadFailure />;
-  const { title, body, action } = emptyStates.myWork;
   return (
-    <EmptyState
-      title={title}
+    <EmptyWithExample
+      copy={emptyStates.myWork}
       action={
         <Button kind="primary" onClick={() => openNewTaskSheet("empty_state", sampleAuditTask)}>
-          {action}
+          {emptyStates.myWork.action}
         </Button>
       }
-    >
-      {body}
-    </EmptyState>
+    />
   );
 }
 

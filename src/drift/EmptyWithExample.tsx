@@ -1,0 +1,31 @@
+import { type ReactNode, useState } from "react";
+import { EmptyState } from "../components/ui/EmptyState.js";
+import { LinkButton } from "../components/ui/LinkButton.js";
+import type { EmptyStateCopy } from "../lib/emptyStates.js";
+import { DriftExampleCard } from "./DriftExampleCard.js";
+
+/** What to do first, and what a referee's catch looks like. */
+export function EmptyWithExample({ copy, action }: { copy: EmptyStateCopy; action: ReactNode }) {
+  const [isExampleOpen, setIsExampleOpen] = useState(false);
+  return (
+    <>
+      <EmptyState
+        title={copy.title}
+        action={
+          <div className="line">
+            {action}
+            <LinkButton
+              aria-expanded={isExampleOpen}
+              onClick={() => setIsExampleOpen(!isExampleOpen)}
+            >
+              {copy.secondary}
+            </LinkButton>
+          </div>
+        }
+      >
+        {copy.body}
+      </EmptyState>
+      {isExampleOpen && <DriftExampleCard />}
+    </>
+  );
+}
