@@ -2,6 +2,7 @@ import { useState } from "react";
 import { useLocation } from "react-router-dom";
 import { useShallow } from "zustand/shallow";
 import { WINDOW_TITLE } from "../../common/product.js";
+import { useErrorShownEvent } from "../analytics/useErrorShownEvent.js";
 import { useBoard } from "../board/useBoard.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
@@ -24,6 +25,8 @@ export function RecordFolderSetupPage() {
       connectFolder,
     })),
   );
+
+  useErrorShownEvent("setup", "board_unreadable", error !== null);
 
   async function choose(): Promise<void> {
     setOpening(true);
