@@ -1,6 +1,10 @@
 import { readFile } from "node:fs/promises";
 import type { JsonObject } from "../../../common/json.js";
-import type { ReceivedRequest, ServiceAnswer } from "../../account/testing/accountService.js";
+import type {
+  AccountService,
+  ReceivedRequest,
+  ServiceAnswer,
+} from "../../account/testing/accountService.js";
 import { openTestAccount, type TestAccount } from "../../account/testing/testAccount.js";
 
 export interface Ledger {
@@ -12,10 +16,15 @@ export interface Ledger {
   offer(packPath: string, filename?: string): Promise<void>;
 }
 
-/** A signed-in account at a service that keeps a ledger of projects, and refuses as the real one. */
+/** A signed-in account at a service that keeps a ledger of projects. */
 export async function openLedgerAccount(): Promise<TestAccount & { ledger: Ledger }> {
   const test = await openTestAccount();
   await test.signIn();
+  return { ...test, ledger: playLedger(test.service) };
+}
+
+/** Refuses as the real one does. */
+export function playLedger(account: AccountService): Ledger {
   const ledger: Ledger = {
     projects: [],
     members: [],
@@ -31,8 +40,8 @@ export async function openLedgerAccount(): Promise<TestAccount & { ledger: Ledge
       };
     },
   };
-  test.service.hosted = (request) => answerTo(request, ledger);
-  return { ...test, ledger };
+  account.hosted = (request) => answerTo(request, ledger);
+  return ledger;
 }
 
 function answerTo(

@@ -1,0 +1,128 @@
+import { execFileSync } from "node:child_process";
+import { mkdir, mkdtemp, readdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { afterEach, expect, test } from "vitest";
+import { playLedger } from "../main/authority/testing/ledgerService.js";
+import { makeSealedPack } from "../main/authority/testing/sealedPack.js";
+import { signIn, useService } from "./hostedService.js";
+import { openKeyring } from "./keyring.js";
+import type { Machine, RunningApp } from "./machine.js";
+import { createTask, openWorkshop } from "./workshop.js";
+
+let machine: Machine;
+afterEach(() => machine.close());
+
+const AT = "2026-05-01T10:00:00.000Z";
+const init = {
+  type: "mission_init",
+  missionId: "m1",
+  name: "Login",
+  tenantId: "",
+  projectId: "p-1",
+  chainHead: "",
+  at: AT,
+} as const;
+
+/** What the task page sends of a new project: one event right after the other. */
+async function sayTwoThings(app: RunningApp, boardFolderPath: string): Promise<void> {
+  const said = (transmissionId: string) =>
+    ({
+      type: "broadcast",
+      missionId: "m1",
+      transmissionId,
+      text: transmissionId,
+      targets: ["claude"],
+      bundle: { hash: "", recordCount: 0, scope: "", isPlaceholder: true },
+      dispatchedAt: AT,
+      from: "operator",
+    }) as const;
+  await Promise.all(
+    ["first", "second"].map((id) =>
+      app.ask("missionAppendEvent", { boardFolderPath, event: said(id), init }),
+    ),
+  );
+}
+
+const exported = (app: RunningApp, boardFolderPath: string) =>
+  app.ask("evidenceExport", {
+    projectId: "p-1",
+    projectName: "Login",
+    projectKind: "build",
+    boardFolderPath,
+  });
+
+test("what happened on a project leaves the machine as a file that others can check", async () => {
+  const workshop = await openWorkshop(["true"]);
+  const { board } = workshop;
+  machine = workshop.machine;
+  const app = await machine.start();
+  const { taskId } = await createTask(app, board, "claude");
+  await sayTwoThings(app, board);
+
+  await mkdir(join(board, "canon"), { recursive: true });
+  await writeFile(join(board, "canon", "stack.md"), "## Storage\nStore sessions in SQLite.\n");
+  const dispute = await app.ask("fileDispute", {
+    boardFolderPath: board,
+    taskId,
+    question: "Which storage do sessions use?",
+    candidates: [
+      { agent: "claude", position: "Store sessions in SQLite" },
+      { agent: "codex", position: "Keep everything elsewhere" },
+    ],
+    projectId: "p-1",
+  });
+  const request = { boardFolderPath: board, disputeId: dispute.id };
+  expect(await app.ask("resolveDispute", request)).toMatchObject({
+    cascadeStop: "project_canon",
+    verdict: { candidateAgent: "claude" },
+  });
+
+  const packs = await Promise.all([exported(app, board), exported(app, board)]);
+  const downloads = join(machine.home, "Downloads");
+  expect(await readdir(downloads)).toHaveLength(2);
+  for (const pack of packs) {
+    expect(pack).toMatchObject({ ok: true, eventCount: 3, authorityEventCount: 1 });
+    const folder = await mkdtemp(join(machine.home, "unpacked-"));
+    execFileSync("tar", ["-xzf", pack.ok ? pack.path : "", "-C", folder]);
+    execFileSync("sha256sum", ["-c", "SHA256SUMS"], { cwd: folder, stdio: "ignore" });
+    const log = await readFile(join(folder, "missions.jsonl"), "utf8");
+    const events = log
+      .trimEnd()
+      .split("\n")
+      .map((line) => JSON.parse(line));
+    expect(events.map(({ type, text }) => text ?? type)).toEqual([
+      "mission_init",
+      "first",
+      "second",
+    ]);
+  }
+});
+
+test("a project on the hosted ledger is exported as its service sealed it", async () => {
+  const workshop = await openWorkshop(["true"]);
+  const { board } = workshop;
+  machine = workshop.machine;
+  const service = await useService(machine);
+  const ledger = playLedger(service);
+  const sealed = await makeSealedPack();
+  await ledger.offer(sealed.path);
+  machine.environment.CORVANE_RELEASE_PACK_KEY_FINGERPRINTS = sealed.fingerprint;
+  await openKeyring(machine);
+  const app = await machine.start();
+  await signIn(machine, app, service);
+  await createTask(app, board, "claude");
+  await sayTwoThings(app, board);
+
+  const decision = { cvProjectId: "p-1", cvProjectTitle: "Login", decisionText: "Use SQLite" };
+  expect(await app.ask("tavrinDecisionWriteThrough", decision)).toMatchObject({ ok: true });
+  expect(await exported(app, board)).toMatchObject({
+    source: "platform-release-pack",
+    signatureVerification: { status: "verified" },
+  });
+  service.close();
+  expect(await exported(app, board)).toMatchObject({
+    ok: true,
+    source: "local-evidence-pack",
+    platformFallbackReason: expect.stringContaining("Network error"),
+  });
+});
