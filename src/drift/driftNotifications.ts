@@ -172,3 +172,22 @@ export function awaitsReviewState(
 }
 
 const SET_ASIDE: ReadonlySet<StateRead> = new Set(["CLOSED", "DEFERRED", "UNKNOWN"]);
+
+/** Tells which tasks still wait for the operator. Ids are compared in upper case. */
+export function createReminderGate(known: {
+  trackedTaskIds: readonly string[];
+  syncedTaskIds: readonly string[];
+  /** Empty: nobody knows who is assigned. */
+  assignedTaskIds: readonly string[];
+  /** Null: the tasks couldn't be read, so nobody can say. */
+  packetStates: ReadonlyMap<string, StateRead> | null;
+}): (taskId: string) => boolean {
+  const idsOf = (ids: readonly string[]) => new Set(ids.map((id) => id.toUpperCase()));
+  const followed = idsOf([...known.trackedTaskIds, ...known.syncedTaskIds]);
+  const assigned = idsOf(known.assignedTaskIds);
+  return (taskId) => {
+    const id = taskId.toUpperCase();
+    const isActive = followed.has(id) && (assigned.size === 0 || assigned.has(id));
+    return awaitsReviewState(known.packetStates?.get(id), isActive);
+  };
+}

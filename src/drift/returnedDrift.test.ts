@@ -1,6 +1,11 @@
 import { expect, it, vi } from "vitest";
+import type { StateRead } from "../../common/packet/states.js";
 import { emptyContinuityCanon } from "../task/continuityCanon.js";
-import { escalationNotices, firstDriftNotification } from "./driftNotifications.js";
+import {
+  createReminderGate,
+  escalationNotices,
+  firstDriftNotification,
+} from "./driftNotifications.js";
 import { detectDriftOnReturns } from "./returnedDrift.js";
 
 const at = "2026-03-02T10:00:00Z";
@@ -77,4 +82,25 @@ it("quotes a long decision shortly, and counts the others", () => {
     firstDriftNotification({ ...result, flags: quotes.map(flag) }, "p").body;
   expect(body("x".repeat(150), "", "")).toContain(`“${"x".repeat(119)}…” (+2 more) (local`);
   expect(body("", "")).toContain("Codex' result may go against 2 decisions you made on TASK-1 (");
+});
+
+it("reminds only of tasks that still wait for the operator", () => {
+  const states = new Map<string, StateRead>([
+    ["TASK-1", "RETURNED"],
+    ["TASK-2", "AUDITED"],
+    ["TASK-3", "UNKNOWN"],
+    ["TASK-4", "RETURNED"],
+  ]);
+  const waiting = (assignedTaskIds: string[], packetStates: typeof states | null = states) =>
+    ["task-1", "TASK-2", "TASK-3", "TASK-4", "TASK-5"].filter(
+      createReminderGate({
+        trackedTaskIds: ["TASK-1", "TASK-2", "TASK-3"],
+        syncedTaskIds: ["task-4", "TASK-5"],
+        assignedTaskIds,
+        packetStates,
+      }),
+    );
+  expect(waiting([])).toEqual(["task-1", "TASK-4"]);
+  expect(waiting(["task-4"])).toEqual(["TASK-4"]);
+  expect(waiting([], null)).toEqual([]);
 });
