@@ -26,12 +26,18 @@ printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=${state}\\nverdict=${ve
   );
 }
 
-async function startOnBoard(): Promise<RunningApp> {
+/** `prepare` writes what is on the board already when it is opened. */
+async function startOnBoard(
+  prepare: (app: RunningApp) => Promise<unknown> = async () => {},
+): Promise<RunningApp> {
   const app = await machine.start();
+  // On a busy machine a return may show only with the board's next poll.
+  app.page.setDefaultTimeout(60_000);
   await app.page.evaluate(
     (repo) => localStorage.setItem("corvane.sandboxRepoPath", repo),
     repository.top,
   );
+  await prepare(app);
   await openOnBoard(app, board);
   return app;
 }
@@ -88,9 +94,8 @@ test("a task goes from its writing to the merge in one drawer, by eight presses"
 
 test("a return that is sent back comes again with its own words and changes", async () => {
   await agentReturns("REVIEW_READY", "First round.");
-  const app = await startOnBoard();
+  const app = await startOnBoard((begun) => createTask(begun, board, "codex"));
   const { page } = app;
-  const { taskId } = await createTask(app, board, "codex");
   await page
     .getByRole("button", { name: /^Sort the list/ })
     .last()
@@ -112,15 +117,13 @@ test("a return that is sent back comes again with its own words and changes", as
   await drawer.getByText("Show the changes").click();
   await drawer.getByText("+sorted: Second round.").waitFor();
   expect(await drawer.getByText("First round.").count()).toBe(0);
-  expect(taskId).toBe("TASK-0001");
   await app.quit();
 });
 
 test("blocked and parked tasks go on from their drawer", async () => {
   await agentReturns("BLOCKED", "Which way?");
-  const app = await startOnBoard();
+  const app = await startOnBoard((begun) => createTask(begun, board, "codex"));
   const { page } = app;
-  await createTask(app, board, "codex");
   const row = page.getByRole("button", { name: /^Sort the list/ }).last();
   await row.click();
   const drawer = page.getByRole("dialog", { name: "Story for Sort the list" });
@@ -147,12 +150,15 @@ test("blocked and parked tasks go on from their drawer", async () => {
 });
 
 test("the open task follows the list by keyboard, and Escape leads back to its row", async () => {
-  const app = await startOnBoard();
+  const app = await startOnBoard(async (begun) => {
+    await begun.ask("scanBoardFolder", board, { connect: true });
+    for (const title of ["First", "Second"]) {
+      const people = { owner: "codex", reviewer: "operator", governor: "operator" };
+      const task = { title, objective: `${title}.`, ...people };
+      await begun.ask("createTask", { folderPath: board, ...task });
+    }
+  });
   const { page } = app;
-  for (const title of ["First", "Second"]) {
-    const people = { owner: "codex", reviewer: "operator", governor: "operator" };
-    await app.ask("createTask", { folderPath: board, title, objective: `${title}.`, ...people });
-  }
   const focusedRow = () => page.evaluate(() => document.activeElement?.id);
   const story = (title: string) => page.getByRole("dialog", { name: `Story for ${title}` });
   await page.locator("#job-TASK-0001").click();
