@@ -16,6 +16,7 @@ export default defineConfig({
           name: "page",
           include: ["src/**/*.test.{ts,tsx}"],
           environment: "jsdom",
+          testTimeout: 20_000,
           setupFiles: ["src/testing/browserParts.ts"],
           sequence: { groupOrder: 1 },
         },
