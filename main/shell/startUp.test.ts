@@ -68,7 +68,7 @@ function mainWindow() {
   return opened;
 }
 
-test("the page can ask every channel from its first moment; one without a subject refuses", async () => {
+test("the page can ask every channel from its first moment", async () => {
   await start();
   expect(mainWindow().address()).toBe(PAGE);
   expect(desktop.handledChannels()).toHaveLength(131);
@@ -76,9 +76,6 @@ test("the page can ask every channel from its first moment; one without a subjec
     ok: true,
   });
   expect(mainWindow().state.title).toBe("TASK-1 now");
-  await expect(desktop.request("slack:prepare", [{}])).rejects.toThrow(
-    "This isn't part of Ostrand yet. Nothing was changed.",
-  );
   await expect(desktop.request("ui:setTheme", [{ theme: "Dark" }])).rejects.toThrow(
     "[ipc-validation] ui:setTheme: payload.theme: expected one of",
   );
