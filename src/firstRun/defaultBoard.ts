@@ -1,5 +1,6 @@
 import type { TavrinBridge } from "../../common/bridge.js";
 import type { Board } from "../board/boardClient.js";
+import { answerWithin } from "../lib/answerWithin.js";
 import { sentenceText } from "../lib/errorTexts.js";
 
 export type DefaultBoardOutcome = { ok: true } | { ok: false; reason: string };
@@ -39,16 +40,10 @@ async function make(
 }
 
 /** True only when a board was opened within the time. */
-export function openedWithin(
+export async function openedWithin(
   opening: Promise<DefaultBoardOutcome> | undefined,
   timeMs: number,
 ): Promise<boolean> {
-  if (!opening) return Promise.resolve(false);
-  return new Promise((resolve) => {
-    const timer = setTimeout(resolve, timeMs, false);
-    void opening.then(({ ok }) => {
-      clearTimeout(timer);
-      resolve(ok);
-    });
-  });
+  const outcome = opening && (await answerWithin(timeMs, opening));
+  return outcome?.ok === true;
 }
