@@ -7,8 +7,13 @@ import { BoardWriteBlockedBanner } from "./BoardWriteBlockedBanner.js";
 import { boardStatusLine } from "./boardStatus.js";
 import { useBoard } from "./useBoard.js";
 
+interface Props {
+  /** The place of the list shows the failed read itself: the scan's before the record's. */
+  shownInBody: boolean;
+}
+
 /** What was read of the board and when, and all that keeps it from being read or written. */
-export function BoardStatusLines({ scanFailureShownInBody = false }) {
+export function BoardStatusLines({ shownInBody }: Props) {
   const board = useBoard(
     useShallow((board) => ({
       folderPath: board.folderPath,
@@ -24,12 +29,20 @@ export function BoardStatusLines({ scanFailureShownInBody = false }) {
   );
   const nowMs = useNow(10_000);
   const { line, problems } = useMemo(
-    () => boardStatusLine({ ...board, scanFailureShownInBody }, nowMs),
-    [board, scanFailureShownInBody, nowMs],
+    () =>
+      boardStatusLine(
+        {
+          ...board,
+          opsError: shownInBody && board.error === null ? null : board.opsError,
+          scanFailureShownInBody: shownInBody,
+        },
+        nowMs,
+      ),
+    [board, shownInBody, nowMs],
   );
   return (
-    <div className="stack">
-      <Measured className="faint">{line}</Measured>
+    <>
+      {line && <Measured className="faint">{line}</Measured>}
       {problems.map((message) => (
         <UserMessageView
           key={message.headline}
@@ -42,6 +55,6 @@ export function BoardStatusLines({ scanFailureShownInBody = false }) {
         trigger={board.opsError ?? board.error}
         onCleared={() => void board.refresh()}
       />
-    </div>
+    </>
   );
 }

@@ -66,7 +66,9 @@ export function BoardPage() {
   return (
     <Page>
       <PageHeader {...pageTitleFor("/board")} />
-      <BoardStatusLines scanFailureShownInBody={view === "error"} />
+      <div className="stack">
+        <BoardStatusLines shownInBody={view === "error"} />
+      </div>
       <BoardFigures counts={isCounted ? ledger.counts : null} />
       <ProjectTruthSection folderPath={folderPath} />
       {view === "loading" && <p role="status">Reading the record…</p>}

@@ -1,9 +1,4 @@
-import { BoardWriteBlockedBanner } from "../board/BoardWriteBlockedBanner.js";
-import { boardStatusLine } from "../board/boardStatus.js";
-import { useBoard } from "../board/useBoard.js";
-import { Measured } from "../components/ui/Measured.js";
-import { UserMessageView } from "../components/ui/UserMessageView.js";
-import { useNow } from "../lib/useNow.js";
+import { BoardStatusLines } from "../board/BoardStatusLines.js";
 
 interface Props {
   /** Of what the operator did or asked for. */
@@ -14,24 +9,6 @@ interface Props {
 
 /** What the board is, and why something on the page may be old or can't be written. */
 export function BoardNotes({ notes, shownInBody }: Props) {
-  const board = useBoard();
-  const now = useNow();
-  const { folderPath, error, opsError, refresh } = board;
-  const { line, problems } = boardStatusLine(
-    {
-      folderPath,
-      packetCount: board.packets.length,
-      unparseableCount: board.unparseable.length,
-      scanErrorCount: board.scanErrors.length,
-      lastScannedAt: board.lastScannedAt,
-      scanFailureShownInBody: shownInBody,
-      error,
-      // The place of the list shows one failure, the scan's before the record's.
-      opsError: shownInBody && error === null ? null : opsError,
-      eventChain: board.opsSnapshot?.eventChain,
-    },
-    now,
-  );
   return (
     <>
       {notes.map(
@@ -42,15 +19,7 @@ export function BoardNotes({ notes, shownInBody }: Props) {
             </p>
           ),
       )}
-      {line && <Measured className="faint">{line}</Measured>}
-      {problems.map((problem) => (
-        <UserMessageView key={problem.headline} message={problem} onAction={refresh} />
-      ))}
-      <BoardWriteBlockedBanner
-        folderPath={folderPath}
-        trigger={opsError ?? error}
-        onCleared={refresh}
-      />
+      <BoardStatusLines shownInBody={shownInBody} />
     </>
   );
 }
