@@ -1,0 +1,69 @@
+import { createContext, useContext } from "react";
+import { createStore, type StoreApi, useStore } from "zustand";
+import type { DriftFlag } from "../../drift/decisionDrift.js";
+import type { BoardRead } from "../laneEvidence.js";
+import type { ReturnAnchorEntry } from "../returnAnchor.js";
+import type { TaskTab } from "../taskTabs.js";
+
+/** What the page of one project holds while it is open. Nothing of it is stored. */
+export interface TaskPageState {
+  tab: TaskTab;
+  isPanelOpen: boolean;
+  /** The artifact that stands in the tabs' place. */
+  openArtifactId: string | null;
+  isComparing: boolean;
+  /** Artifacts that the operator left out of the comparison. */
+  discarded: ReadonlySet<string>;
+  /** All by artifact id. */
+  driftFlags: Readonly<Record<string, readonly DriftFlag[]>>;
+  comparisonNotes: Readonly<Record<string, string>>;
+  returnBodies: Readonly<Record<string, string>>;
+  /** The artifact that is being held against the decisions. */
+  comparedArtifactId: string | null;
+  /** Written only by the reading of returns. */
+  boardRead: BoardRead | null;
+  /** What the operator did with a lane's return, by lane key. */
+  accepted: Readonly<Record<string, ReturnAnchorEntry>>;
+  promoted: Readonly<Record<string, ReturnAnchorEntry>>;
+  reconciled: Readonly<Record<string, ReturnAnchorEntry>>;
+  /** The status card points at its next step. */
+  isResumePrimed: boolean;
+  /** The agent whose return is being pasted. */
+  pastedAgentId: string | null;
+  witness: { laneKey: string; opener: HTMLElement | null } | null;
+}
+
+export type TaskPageStore = StoreApi<TaskPageState>;
+
+export function createTaskPageStore(): TaskPageStore {
+  return createStore<TaskPageState>()(() => ({
+    tab: "preview",
+    isPanelOpen: false,
+    openArtifactId: null,
+    isComparing: false,
+    discarded: new Set(),
+    driftFlags: {},
+    comparisonNotes: {},
+    returnBodies: {},
+    comparedArtifactId: null,
+    boardRead: null,
+    accepted: {},
+    promoted: {},
+    reconciled: {},
+    isResumePrimed: false,
+    pastedAgentId: null,
+    witness: null,
+  }));
+}
+
+export const TaskPageContext = createContext<TaskPageStore | null>(null);
+
+export function useTaskPageStore(): TaskPageStore {
+  const store = useContext(TaskPageContext);
+  if (!store) throw new Error("Only the page of a task has this state.");
+  return store;
+}
+
+export function useTaskPage<Selected>(select: (state: TaskPageState) => Selected): Selected {
+  return useStore(useTaskPageStore(), select);
+}
