@@ -5,6 +5,7 @@ import type {
   WendrelDispatchLink,
   WendrelLinksDocument,
 } from "../../common/evidenceLinks.js";
+import { sha256Hex } from "../lib/sha256.js";
 import type { PacketRecord, SignalRecord } from "./packetRecord.js";
 import { isOperatorSignalAction } from "./signalBlocks.js";
 import { bindSignalResponse } from "./wendrelClient.js";
@@ -147,9 +148,4 @@ function signalWatermark({ action, verdict, next, report }: SignalRecord): strin
     next: next?.trim() ?? "",
     report: report?.trim() ?? "",
   });
-}
-
-async function sha256Hex(text: string): Promise<string> {
-  const hash = await crypto.subtle.digest("SHA-256", new TextEncoder().encode(text));
-  return Array.from(new Uint8Array(hash), (byte) => byte.toString(16).padStart(2, "0")).join("");
 }
