@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { assigneeToAgent, slugMatches } from "./assignee.js";
+import { assigneeToAgent, namesAgent } from "./assignee.js";
 
 const agents = [
   { id: "claude", name: "Claude" },
@@ -21,9 +21,12 @@ test.each([
   expect(assignee.isDefault).toBe(agentId === "claude" ? true : undefined);
 });
 
-test("a name is found by its beginning words", () => {
-  expect([slugMatches("Claude  Code", "claude-code"), slugMatches("Codex", "claude")]).toEqual([
-    true,
-    false,
-  ]);
+test.each([
+  ["Claude  Code", "claude", true],
+  ["codex", "codex", true],
+  ["Codex Review", "codex", false],
+  ["Codex Review CLI", "codex-review", true],
+  ["Codex", "claude", false],
+])("the name %j means %s: %j", (name, agentId, means) => {
+  expect(namesAgent(name, agentId, ["claude", "codex", "codex-review"])).toBe(means);
 });

@@ -34,6 +34,12 @@ export function dashSlug(name: string): string {
   return name.trim().toLowerCase().replace(/\s+/g, "-");
 }
 
-export function slugMatches(name: string, key: string): boolean {
-  return dashSlug(name).includes(key);
+/**
+ * Whether a name on the record means this agent. A longer one counts ("Codex CLI"), unless another
+ * agent is meant by more of it.
+ */
+export function namesAgent(name: string, agentId: string, agentIds: readonly string[]): boolean {
+  const slug = dashSlug(name);
+  const named = agentIds.filter((id) => slug.includes(id));
+  return slug.includes(agentId) && named.every((id) => id.length <= agentId.length);
 }

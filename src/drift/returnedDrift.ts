@@ -1,7 +1,7 @@
 import type { ContinuityCanon } from "../../common/continuityCanon.js";
 import { errorMessageOf } from "../../common/errorMessage.js";
 import type { RecentSignal } from "../../common/opsSnapshot.js";
-import { slugMatches } from "../agents/assignee.js";
+import { namesAgent } from "../agents/assignee.js";
 import type { CrewLaneStatus } from "../task/projectRecord.js";
 import { joinReportParts } from "../work/reviewTexts.js";
 import { type DriftFlag, detectDecisionDrift } from "./decisionDrift.js";
@@ -18,7 +18,7 @@ interface ReturnedUpdates {
   /** Grows by each return that is looked at: none is checked twice. */
   checkedSignalIds: Set<string>;
   /** Null: the file can't be read. */
-  readReport: (path: string) => Promise<string | null>;
+  readReport: (path: string, lane: CrewLaneStatus) => Promise<string | null>;
 }
 
 /** The new returns that seem to go against recorded decisions. Never throws. */
@@ -30,14 +30,15 @@ export async function detectDriftOnReturns({
   readReport,
 }: ReturnedUpdates): Promise<DriftResult[]> {
   if (!canon || canon.decisions.length === 0) return [];
+  const crewIds = updates.map(({ id }) => id);
   const results: DriftResult[] = [];
   for (const update of updates) {
-    const signal = returnSignalOf(update, signals);
+    const signal = returnSignalOf(update, signals, crewIds);
     if (!signal || checkedSignalIds.has(signal.id)) continue;
     checkedSignalIds.add(signal.id);
     const returnBody = joinReportParts(
       { verdict: signal.verdict ?? null, next: signal.next ?? null },
-      await reportOf(signal, readReport),
+      await reportOf(signal, (path) => readReport(path, update)),
     );
     const flags = flagsOf(signal.id, returnBody, canon);
     if (flags.length === 0) continue;
@@ -50,17 +51,19 @@ export async function detectDriftOnReturns({
 function returnSignalOf(
   { id, status, taskId, lastEventAt }: CrewLaneStatus,
   signals: readonly Signal[],
+  crewIds: readonly string[],
 ): Signal | undefined {
   if (status !== "returned" || !taskId || !lastEventAt) return undefined;
   const signal = signals.find(
-    (each) => each.taskId === taskId && each.at === lastEventAt && slugMatches(each.agent, id),
+    (each) =>
+      each.taskId === taskId && each.at === lastEventAt && namesAgent(each.agent, id, crewIds),
   );
   return signal?.id ? signal : undefined;
 }
 
 async function reportOf(
   { report }: Signal,
-  readReport: ReturnedUpdates["readReport"],
+  readReport: (path: string) => Promise<string | null>,
 ): Promise<string | null> {
   const path = report?.trim();
   if (!path) return null;

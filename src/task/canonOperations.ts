@@ -1,5 +1,5 @@
 import type { OpsSnapshot } from "../../common/opsSnapshot.js";
-import { slugMatches } from "../agents/assignee.js";
+import { namesAgent } from "../agents/assignee.js";
 import { truncateWithEllipsis } from "../lib/shortTexts.js";
 import type { CrewLaneStatus } from "./projectRecord.js";
 
@@ -22,11 +22,12 @@ export function canonOpsFromSignals(
   crew: readonly CrewLaneStatus[],
   signals: readonly ReturnSignal[],
 ): CanonOperation[] {
+  const crewIds = crew.map(({ id }) => id);
   return crew.flatMap(({ id: agentId, status, taskId, lastEventAt }) => {
     if (status !== "returned" || !taskId || !lastEventAt) return [];
     const signal = signals.find(
       ({ taskId: task, at, agent }) =>
-        task === taskId && at === lastEventAt && slugMatches(agent, agentId),
+        task === taskId && at === lastEventAt && namesAgent(agent, agentId, crewIds),
     );
     if (!signal) return [];
     const { at, state, verdict = "" } = signal;

@@ -1,3 +1,4 @@
+import { type JsonObject, textOrAbsent } from "../../common/json.js";
 import { isWebShell, savedBoardFolderPath } from "../lib/bridge.js";
 
 /** What a decision's signed receipt may claim. */
@@ -29,6 +30,32 @@ export function injectionIdFromVerifyUrl(address: string | undefined): string | 
   } catch {
     return undefined;
   }
+}
+
+export type VerifyCheckStatus =
+  | { kind: "valid"; reason: string }
+  | { kind: "invalid"; problem: "tampered" | "unknown-key"; reason: string }
+  | { kind: "error"; message: string };
+
+/** What the public check of a signed record answered. Null: there was no answer. */
+export function verifyCheckStatus(answer: JsonObject | null): VerifyCheckStatus {
+  if (!answer) {
+    const message = "The verify call did not complete — the record stays bound, not re-checked.";
+    return { kind: "error", message };
+  }
+  const reason = textOrAbsent(answer.reason);
+  if (answer.valid === true) return { kind: "valid", reason: reason || "signature holds" };
+  return answer.signing_key_resolved === true
+    ? {
+        kind: "invalid",
+        problem: "tampered",
+        reason: reason || "signature does not match the recorded payload",
+      }
+    : {
+        kind: "invalid",
+        problem: "unknown-key",
+        reason: reason || "signing key not in the verification registry",
+      };
 }
 
 export function hasPolicyDetails(policy: {

@@ -1,0 +1,30 @@
+import { countNoun } from "../lib/shortTexts.js";
+import type { ProjectPlan } from "./projectRecord.js";
+
+/** What greets the operator who takes up a task again. Null: there is nothing to tell. */
+export function resumeSummary(resumed: {
+  title: string;
+  decisionCount: number;
+  openThreadCount: number;
+  plan?: Pick<ProjectPlan, "headline" | "nextMove"> | undefined;
+  /** Agents that came back since the last look. */
+  syncedReturns: number;
+  /** Some agent of the task has returned, whenever that was. */
+  hadPriorReturns: boolean;
+}): string | null {
+  const { title, decisionCount, openThreadCount, plan, syncedReturns, hadPriorReturns } = resumed;
+  const canon =
+    decisionCount + openThreadCount > 0
+      ? `: ${countNoun(decisionCount, "recorded decision")}, ${countNoun(openThreadCount, "open thread")}`
+      : "";
+  const news = [
+    ...(plan ? [`Plan: ${plan.headline} — next: ${plan.nextMove}.`] : []),
+    ...(syncedReturns > 0 ? [`Synced ${countNoun(syncedReturns, "new agent return")}.`] : []),
+  ];
+  if (canon === "" && news.length === 0 && !hadPriorReturns) return null;
+  const text = [`Resumed ${title}${canon}.`, ...news].join(" ");
+  return hadPriorReturns ? `${text}\n${DRIFT_NOT_RETAINED_TEXT}` : text;
+}
+
+const DRIFT_NOT_RETAINED_TEXT =
+  "Drift flags are not retained across sessions; paste or review a return to check it fresh.";
