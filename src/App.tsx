@@ -22,6 +22,7 @@ import { NewTaskSheetHost } from "./newTask/NewTaskSheetHost.js";
 import { recentTaskList } from "./newTask/recentTasks.js";
 import { AppRoutes } from "./routes.js";
 import { useProjects } from "./task/projectsStore.js";
+import { isOfBoard } from "./task/tasksOfProject.js";
 import { useReturnAttention } from "./work/useReturnAttention.js";
 
 /** The page's root: the frame, its screens, and what runs beside them. */
@@ -33,13 +34,18 @@ export function App() {
 
 function DesktopApp({ bridge }: { bridge: TavrinBridge }) {
   const { pathname } = useLocation();
-  const hasFolder = useBoard(({ folderPath }) => folderPath !== null);
+  const folderPath = useBoard((board) => board.folderPath);
+  const hasFolder = folderPath !== null;
   const isLoading = useBoard((board) => board.isLoading);
   const packets = useBoard((board) => board.packets);
   const projects = useProjects(({ byId }) => byId);
   const recentTasks = useMemo(
-    () => recentTaskList(packets, Object.values(projects)),
-    [packets, projects],
+    () =>
+      recentTaskList(
+        packets,
+        Object.values(projects).filter((project) => isOfBoard(project, folderPath)),
+      ),
+    [packets, projects, folderPath],
   );
 
   useReturnAttention(packets, hasFolder && !isLoading);

@@ -1,5 +1,6 @@
 import type { PacketRecord } from "../board/packetRecord.js";
 import type { ProjectRecord } from "../task/projectRecord.js";
+import { tasksOfProject } from "../task/tasksOfProject.js";
 
 export interface RecentTask {
   taskId: string;
@@ -28,10 +29,9 @@ export function recentTaskList(
   for (const project of projects) {
     if (project.isDogfood) continue;
     const projectAt = latest(project.crewStatus?.map(({ lastEventAt }) => isoTime(lastEventAt)));
-    for (const { taskId } of project.crewStatus ?? []) {
-      if (!taskId) continue;
-      const task = tasks.get(taskId.toUpperCase());
-      tasks.set(taskId.toUpperCase(), {
+    for (const taskId of tasksOfProject(project)) {
+      const task = tasks.get(taskId);
+      tasks.set(taskId, {
         taskId: task?.taskId ?? taskId,
         title: project.title.trim() || task?.title || taskId,
         projectId: project.id,

@@ -20,6 +20,9 @@ export interface NewProject {
   title?: string;
   agents?: readonly string[];
   source?: ProjectSource;
+  /** For a project about a task that is on a board already. */
+  taskId?: string;
+  boardFolderPath?: string;
   generatedRoadmap?: GeneratedRoadmap;
 }
 
@@ -36,6 +39,8 @@ export function newProjectRecord(input: NewProject, suffix: string): ProjectReco
   return {
     id: `p-${suffix}`,
     missionId: `mission-${suffix.replace(/[^A-Za-z0-9_-]/g, "")}`,
+    ...(input.taskId && { taskId: input.taskId }),
+    ...(input.boardFolderPath && { boardFolderPath: input.boardFolderPath }),
     title,
     subtitle: taskPanelCopy.recordedSubtitle(workflow),
     workflow,
@@ -72,10 +77,12 @@ function firstMessages(
   source: ProjectSource | undefined,
   suffix: string,
 ): ChatMessage[] {
+  const now = new Date();
   const request: ChatMessage = {
     id: `m-${suffix}-1`,
     role: "operator",
-    label: `You · ${clockTime(new Date())}`,
+    label: `You · ${clockTime(now)}`,
+    at: now.toISOString(),
     body: ask,
   };
   if (!source) return [request];
@@ -90,6 +97,7 @@ function firstMessages(
       id: `m-${suffix}-source`,
       role: "system",
       label: "Ostrand · source context",
+      at: now.toISOString(),
       pill: { variant: "active", text: taskPanelCopy.targetSetPill },
       body: lines.join("\n"),
     },

@@ -8,6 +8,9 @@ export interface ProjectRecord {
   id: string;
   /** Names the project's log on the board. */
   missionId: string;
+  /** The task for which it was made, and the board of that task. */
+  taskId?: string;
+  boardFolderPath?: string;
   title: string;
   subtitle: string;
   workflow: Workflow;
@@ -35,6 +38,8 @@ export interface ChatMessage {
   /** Shown above the message. */
   label: string;
   body: string;
+  /** When it was written. Messages of earlier days don't say so. */
+  at?: string;
   pill?: { variant: "active" | "alert" | "done"; text: string };
   /** A document that the thread shows as a card. */
   artifact?: unknown;

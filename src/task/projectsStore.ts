@@ -78,7 +78,10 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
       return project;
     },
     appendChat: (projectId, message) =>
-      change(projectId, (project) => ({ ...project, chat: [...project.chat, message] })),
+      change(projectId, (project) => ({
+        ...project,
+        chat: [...project.chat, { at: new Date().toISOString(), ...message }],
+      })),
     appendDecisionProof: (projectId, proof) =>
       change(projectId, (project) => ({
         ...project,

@@ -5,6 +5,7 @@ import { agentReportsWorking } from "../board/ledger/whoseMove.js";
 import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
 import type { Tone } from "../components/ui/tone.js";
 import type { ProjectRecord } from "../task/projectRecord.js";
+import { tasksOfProject } from "../task/tasksOfProject.js";
 
 /** In the order in which their groups are shown. */
 export const JOB_STATES = [
@@ -111,14 +112,14 @@ function isOperatorsMove({ whoseMove }: LedgerRow): boolean {
   return whoseMove === "your" || whoseMove === "gate";
 }
 
-type Project = Pick<ProjectRecord, "id" | "title" | "agents" | "crewStatus">;
+type Project = Pick<ProjectRecord, "id" | "title" | "taskId" | "agents" | "crewStatus">;
 
 export function buildJobCards(
   projects: readonly Project[],
   rows: readonly LedgerRow[],
   accepted: AcceptedWork,
 ): JobCard[] {
-  const claimed = new Set(projects.flatMap(crewTaskIds));
+  const claimed = new Set(projects.flatMap(tasksOfProject));
   const rowsByTask = new Map<string, LedgerRow[]>();
   for (const row of rows) {
     const taskId = row.taskId.toUpperCase();
@@ -126,19 +127,14 @@ export function buildJobCards(
   }
   return [
     ...projects.map((project) => {
-      const crewRows = crewTaskIds(project).flatMap((taskId) => rowsByTask.get(taskId) ?? []);
-      const lead = leadRow(crewRows);
+      const ownRows = tasksOfProject(project).flatMap((taskId) => rowsByTask.get(taskId) ?? []);
+      const lead = leadRow(ownRows);
       return lead ? cardOfLead(project, lead, accepted) : cardWithoutTask(project);
     }),
     ...rows
       .filter(({ taskId }) => !claimed.has(taskId.toUpperCase()))
       .map((row) => jobCardFromLedgerRow(row, accepted)),
   ];
-}
-
-function crewTaskIds({ crewStatus = [] }: Project): string[] {
-  const ids = crewStatus.map(({ taskId }) => taskId?.toUpperCase() ?? "");
-  return [...new Set(ids)].filter((id) => id !== "");
 }
 
 /** The row that says most about the project. */

@@ -9,6 +9,7 @@ import { laneControlVerified } from "../lanes/chainHead.js";
 import { useAgentRuns } from "../runs/useAgentRuns.js";
 import { useQuietRuns } from "../runs/useQuietRuns.js";
 import { useProjects } from "../task/projectsStore.js";
+import { isOfBoard } from "../task/tasksOfProject.js";
 import { type FleetSummary, fleetRows, fleetSummary } from "./fleet.js";
 import { buildJobCards, groupJobCards, type JobCard, type JobCardGroup } from "./jobCards.js";
 
@@ -36,7 +37,9 @@ export function useMyWork(): MyWork {
   const cards = useMemo(
     () =>
       buildJobCards(
-        Object.values(projects).filter(({ isDogfood }) => !isDogfood),
+        Object.values(projects).filter(
+          (project) => !project.isDogfood && isOfBoard(project, folderPath),
+        ),
         rows,
         {
           chainClaimVerified: laneControlVerified(ops),
@@ -45,7 +48,7 @@ export function useMyWork(): MyWork {
           ),
         },
       ),
-    [projects, rows, ops],
+    [projects, rows, ops, folderPath],
   );
   const fleet = useMemo(() => {
     const { autoRegrounds = [], autoReferees = [] } = ops ?? {};

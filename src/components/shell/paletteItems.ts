@@ -1,9 +1,11 @@
 import { FileText, Plus } from "lucide-react";
 import { useMemo } from "react";
+import { useBoard } from "../../board/useBoard.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { pageTitleFor } from "../../lib/pageTitles.js";
 import { openNewTaskSheet } from "../../newTask/newTaskSheetStore.js";
 import { useProjects } from "../../task/projectsStore.js";
+import { isOfBoard } from "../../task/tasksOfProject.js";
 import type { LucideIcon } from "../ui/Icon.js";
 import { commandPaletteTexts as texts } from "./commandPaletteTexts.js";
 import { SECONDARY_NAV, shortcutOf } from "./navItems.js";
@@ -26,6 +28,7 @@ export function usePaletteItems(): readonly PaletteItem[] {
   const openPlace = useOpenPlace();
   const goTo = useGoTo();
   const projects = useProjects(({ byId }) => byId);
+  const folderPath = useBoard((board) => board.folderPath);
 
   return useMemo(() => {
     const newTask: PaletteItem = {
@@ -45,7 +48,7 @@ export function usePaletteItems(): readonly PaletteItem[] {
       }),
     );
     const tasks = Object.values(projects)
-      .filter(({ isDogfood }) => !isDogfood)
+      .filter((project) => !project.isDogfood && isOfBoard(project, folderPath))
       .slice(0, SHOWN_PROJECTS)
       .map(
         ({ id, title, workflow }): PaletteItem => ({
@@ -58,7 +61,7 @@ export function usePaletteItems(): readonly PaletteItem[] {
         }),
       );
     return [newTask, ...places, ...tasks];
-  }, [projects, openPlace, goTo]);
+  }, [projects, folderPath, openPlace, goTo]);
 }
 
 export function matchingItems(items: readonly PaletteItem[], query: string): PaletteItem[] {

@@ -1,6 +1,7 @@
 import { profileForAgent } from "../../../common/agentVendors.js";
 import { newestAgentReturn } from "../../board/agentReturn.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
+import { taskObjectiveLine } from "../../board/taskObjective.js";
 import { Block } from "../../components/ui/Block.js";
 import { ChangedFiles } from "../../components/ui/ChangedFiles.js";
 import { Chip } from "../../components/ui/Chip.js";
@@ -28,7 +29,6 @@ import { laneDiffSummary } from "./laneDiffSummary.js";
 import { ReviewGuardBlock } from "./ReviewGuardBlock.js";
 import { type ReceiptLine, reviewCheckedReceipt } from "./reviewReceipt.js";
 import { runGuardBlock } from "./runGuardBlock.js";
-import { taskObjectiveLine } from "./taskObjective.js";
 import { useGuardLook } from "./useGuardLook.js";
 import type { LaneDiffRead, ReturnedLane } from "./useLaneDiff.js";
 import { useReturnReport } from "./useReturnReport.js";

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import type { LaneDiff } from "../../../common/laneDiff.js";
+import { taskObjectiveLine } from "../../board/taskObjective.js";
 import { parseScopeVerdict } from "../scopeVerdict.js";
 import { laneDiffSummary } from "./laneDiffSummary.js";
 import { type CheckedFacts, type RefereeFacts, reviewCheckedReceipt } from "./reviewReceipt.js";
-import { taskObjectiveLine } from "./taskObjective.js";
 
 test.each([
   ["# T\n## The objective\nSort\n  it.\n## Scope\nsrc", "Sort it."],

@@ -1,13 +1,18 @@
-import { singleLine } from "../../../common/signalText.js";
-import { truncateWithEllipsis } from "../../lib/shortTexts.js";
+import { singleLine } from "../../common/signalText.js";
+import { truncateWithEllipsis } from "../lib/shortTexts.js";
 
 const HEADING_RE = /^ {0,3}#{1,6}\s(.*)$/;
 const OBJECTIVE_LABEL_RE = /^ {0,3}\*\*objective:?\*\*:?(.*)$/i;
 /** Another bold label that stands alone. */
 const LABEL_RE = /^\*\*[^*]+\*\*:?$/;
 
-/** What a task's text says under "Objective", on one line. Null when it says nothing there. */
+/** The same on one line of at most `limit` characters. */
 export function taskObjectiveLine(text: string, limit: number): string | null {
+  return truncateWithEllipsis(singleLine(taskObjective(text) ?? ""), limit) || null;
+}
+
+/** What a task's text says under "Objective". Null when it says nothing there. */
+export function taskObjective(text: string): string | null {
   const kept: string[] = [];
   let isInside = false;
   for (const line of text.split(/\r?\n/)) {
@@ -24,5 +29,5 @@ export function taskObjectiveLine(text: string, limit: number): string | null {
       kept.push(line);
     }
   }
-  return truncateWithEllipsis(singleLine(kept.join(" ")), limit) || null;
+  return kept.join("\n").trim() || null;
 }

@@ -1,0 +1,58 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { appendBroadcastForMessage, appendOperatorActionEvent } from "./missionLog.js";
+import type { ChatMessage, ProjectRecord } from "./projectRecord.js";
+
+const message = (role: ChatMessage["role"]) => ({ id: role, role, label: "", body: "Go" });
+const project = {
+  id: "p-a1",
+  missionId: "mission-a1",
+  title: "Shop",
+  chat: [message("operator"), message("system"), message("operator")],
+} as unknown as ProjectRecord;
+
+afterEach(() => {
+  localStorage.clear();
+  vi.unstubAllGlobals();
+});
+
+test("a message has its place in the thread, an action that of what was said last", async () => {
+  localStorage.setItem("tavrin-desktop.boardFolderPath", "/board");
+  const missionAppendEvent = vi.fn(async () => ({ ok: true }));
+  vi.stubGlobal("tavrin", { missionAppendEvent });
+  await appendBroadcastForMessage(project, { body: "More" });
+  await appendOperatorActionEvent(project, "Launch");
+  const init = expect.objectContaining({ type: "mission_init", missionId: "mission-a1" });
+  expect(missionAppendEvent.mock.calls).toEqual([
+    [
+      {
+        boardFolderPath: "/board",
+        event: expect.objectContaining({ text: "More", transmissionId: "tx-a1-4" }),
+        init,
+      },
+    ],
+    [
+      {
+        boardFolderPath: "/board",
+        event: expect.objectContaining({
+          actionId: "act-a1-4-launch",
+          transmissionId: "tx-a1-2",
+        }),
+        init,
+      },
+    ],
+  ]);
+});
+
+test("what keeps a line out of the log is said, and nothing is thrown", async () => {
+  const post = () => appendBroadcastForMessage(project, { body: "More" });
+  expect(await post()).toMatchObject({ reason: "no_board_folder" });
+  localStorage.setItem("tavrin-desktop.boardFolderPath", "/board");
+  expect(await post()).toMatchObject({ reason: "no_bridge" });
+  const refused = () => Promise.reject(new Error("The board folder is missing."));
+  vi.stubGlobal("tavrin", { missionAppendEvent: refused });
+  expect(await post()).toEqual({
+    ok: false,
+    reason: "write_failed",
+    message: "The board folder is missing.",
+  });
+});
