@@ -15,22 +15,15 @@ import type { ThemePreference } from "../../common/theme.js";
 import type { LucideIcon } from "../components/ui/Icon.js";
 import { Menu, MenuHeading, MenuItem } from "../components/ui/Menu.js";
 import { Progress } from "../components/ui/Progress.js";
+import type { CreditsMeter } from "./credits.js";
 import type { OperatorChip } from "./operatorIdentity.js";
 import "./accountMenu.css";
-
-export interface CreditBalance {
-  cap: number;
-  used: number;
-  low: boolean;
-  remainingLabel?: string;
-  resetLabel?: string;
-}
 
 interface Props {
   /** One button, which opens the menu. */
   trigger: ReactElement;
   operator: OperatorChip;
-  credits?: CreditBalance | undefined;
+  credits?: CreditsMeter | null;
   theme: ThemePreference;
   /** What has no handler isn't offered; the themes alone stay, disabled. */
   onSetTheme?: (theme: ThemePreference) => void;
@@ -98,15 +91,14 @@ function item(icon: LucideIcon, label: string, onSelect: (() => void) | undefine
   ) : null;
 }
 
-function Credits({ cap, used, low, remainingLabel, resetLabel }: CreditBalance) {
-  const remaining = remainingLabel ?? String(Math.max(0, cap - used));
+function Credits({ cap, used, low, remainingLabel, resetLabel }: CreditsMeter) {
   return (
     <DropdownMenu.Label className={low ? "credits pending" : "credits"}>
       <span>
-        Credits <span className="end">{remaining} left</span>
+        Credits <span className="end">{remainingLabel} left</span>
       </span>
       <Progress label="Credits used" done={cap > 0 ? used / cap : 1} />
-      {resetLabel && <small>{resetLabel}</small>}
+      <small>{resetLabel}</small>
     </DropdownMenu.Label>
   );
 }

@@ -6,6 +6,29 @@ export function getTavrinBridge(): TavrinBridge | undefined {
   return typeof window === "undefined" ? undefined : window.tavrin;
 }
 
+/** What the hosted service does, wherever the page runs. */
+export type HostedBridge = Pick<
+  TavrinBridge,
+  | "fleetApproveGenerate"
+  | "fleetCredits"
+  | "fleetGenerate"
+  | "fleetIsAuthConfigured"
+  | "fleetReview"
+  | "fleetSynthesize"
+  | "verifyContextProof"
+>;
+
+let webBridge: HostedBridge | undefined;
+
+/** The page in a browser asks the service itself. */
+export function setWebBridge(bridge: HostedBridge): void {
+  webBridge = bridge;
+}
+
+export function getBridge(): HostedBridge | undefined {
+  return getTavrinBridge() ?? webBridge;
+}
+
 export function isWebShell(): boolean {
   return getTavrinBridge() === undefined;
 }

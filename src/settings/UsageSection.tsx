@@ -1,4 +1,5 @@
 import type { TavrinBridge } from "../../common/bridge.js";
+import { CreditBalanceCard } from "../account/CreditBalanceCard.js";
 import { hostedPrivacyNote } from "../lib/hostedPrivacyNote.js";
 import { SettingsSection } from "./SettingsSection.js";
 import { StartBrakeControl } from "./StartBrakeControl.js";
@@ -6,7 +7,12 @@ import { StartBrakeControl } from "./StartBrakeControl.js";
 /** What hosted calls cost, and where runs stop being started. */
 export function UsageSection({ bridge }: { bridge: TavrinBridge }) {
   return (
-    <SettingsSection id="settings-usage" title="Usage & billing" lead={hostedPrivacyNote}>
+    <SettingsSection
+      id="settings-usage"
+      title="Usage & billing"
+      lead={`${hostedPrivacyNote} Your prepaid balance still shows here.`}
+    >
+      <CreditBalanceCard />
       <StartBrakeControl bridge={bridge} />
     </SettingsSection>
   );

@@ -1,6 +1,7 @@
 import { Plus } from "lucide-react";
 import { useLocation } from "react-router-dom";
 import { PRODUCT_NAME } from "../../../common/product.js";
+import { creditsMeter, useCreditsWallet } from "../../account/credits.js";
 import { emptyStates } from "../../lib/emptyStates.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { openNewTaskSheet } from "../../newTask/newTaskSheetStore.js";
@@ -89,6 +90,7 @@ export function NavigationRail({ recentTasks, collapsed }: Props) {
 
 /** Where the work is done, and who pays for the models. */
 function RunMode({ collapsed }: { collapsed: boolean }) {
+  const credits = creditsMeter(useCreditsWallet().wallet);
   return (
     <div
       className="row run-mode muted"
@@ -96,6 +98,7 @@ function RunMode({ collapsed }: { collapsed: boolean }) {
     >
       <Mark state="waiting" />
       {!collapsed && <span className="cut">Local · BYO keys</span>}
+      {!collapsed && credits && <small>{credits.remainingLabel}</small>}
     </div>
   );
 }

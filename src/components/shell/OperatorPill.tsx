@@ -2,6 +2,7 @@ import { Ellipsis } from "lucide-react";
 import { DOCS_URL, isSet } from "../../../common/product.js";
 import { AccountMenu } from "../../account/AccountMenu.js";
 import { pageAccount } from "../../account/accountLane.js";
+import { creditsMeter, useCreditsWallet } from "../../account/credits.js";
 import { operatorIdentity } from "../../account/operatorIdentity.js";
 import { useSession } from "../../account/useSession.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
@@ -17,6 +18,7 @@ export function OperatorPill({ collapsed }: { collapsed: boolean }) {
   const session = useSession();
   const [theme, setTheme] = useThemePreference();
   const operator = operatorIdentity(session);
+  const { wallet } = useCreditsWallet();
   return (
     <AccountMenu
       trigger={
@@ -27,6 +29,7 @@ export function OperatorPill({ collapsed }: { collapsed: boolean }) {
         </button>
       }
       operator={operator}
+      credits={creditsMeter(wallet)}
       theme={theme}
       onSetTheme={setTheme}
       onSignIn={session?.signedIn ? undefined : () => goTo("/settings#settings-account")}
