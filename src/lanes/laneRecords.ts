@@ -29,8 +29,12 @@ export function laneDispatches(
   taskId: string,
   agent: string,
 ): readonly RecentDispatch[] {
-  const ofTask = recordsByTask(ops).dispatches.get(taskId) ?? [];
-  return ofTask.filter((dispatch) => isLaneRecordFor(dispatch, taskId, agent));
+  return taskDispatches(ops, taskId).filter((dispatch) => isLaneRecordFor(dispatch, taskId, agent));
+}
+
+/** Those of all lanes of a task, in no order. */
+export function taskDispatches(ops: OpsSnapshot, taskId: string): readonly RecentDispatch[] {
+  return recordsByTask(ops).dispatches.get(taskId) ?? [];
 }
 
 /** The task's verifications, in no order: they name a copy and no agent. */

@@ -87,9 +87,13 @@ function isValid(date: Date): boolean {
 
 /** An agent's last dispatch: the local time of day, "none", or whatever else stands there. */
 export function formatDispatchTime(time: string | null | undefined): string {
-  if (!time) return "none";
+  return time ? (localTime(time) ?? time) : "none";
+}
+
+/** Hour and minute as they are written where the operator is. Undefined when it can't be read. */
+export function localTime(time: string | Date): string | undefined {
   const date = new Date(time);
-  if (Number.isNaN(date.getTime())) return time;
+  if (!isValid(date)) return undefined;
   return date.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
 }
 

@@ -38,7 +38,7 @@ export function restoreCrewStatus({
     const stored = crewStatus?.find((lane) => lane.id === id);
     if (!stored) return readyLane(id);
     const { status, bridgeCapability, taskId, handoffPath, inboxPath, sourcePath } = stored;
-    const { lastEventAt, note, returnState, returnVerdict } = stored;
+    const { lastEventAt, recordPosition, note, returnState, returnVerdict } = stored;
     return {
       id,
       status: isLaneStatus(status) ? status : "ready-to-brief",
@@ -48,6 +48,7 @@ export function restoreCrewStatus({
       inboxPath,
       sourcePath,
       lastEventAt,
+      recordPosition,
       note,
       returnState,
       returnVerdict,
@@ -83,9 +84,10 @@ export function withCrewUpdates(
   };
 }
 
-function withUpdate(lane: CrewLaneStatus | undefined, update: CrewLaneStatus): CrewLaneStatus {
+function withUpdate(stored: CrewLaneStatus | undefined, update: CrewLaneStatus): CrewLaneStatus {
+  const isSameTask = !update.taskId || !stored?.taskId || update.taskId === stored.taskId;
+  const lane = isSameTask ? stored : undefined;
   return {
-    ...lane,
     id: update.id,
     status: update.status,
     bridgeCapability: update.bridgeCapability ?? lane?.bridgeCapability,
@@ -95,6 +97,7 @@ function withUpdate(lane: CrewLaneStatus | undefined, update: CrewLaneStatus): C
     sourcePath: update.sourcePath ?? lane?.sourcePath,
     // What an earlier return said is no longer true of a lane that was sent out again.
     lastEventAt: update.lastEventAt,
+    recordPosition: update.recordPosition,
     note: update.note,
     returnState: update.returnState,
     returnVerdict: update.returnVerdict,

@@ -72,6 +72,8 @@ export interface CrewLaneStatus {
   inboxPath?: string;
   sourcePath?: string;
   lastEventAt?: string;
+  /** Where what it says stands on the board's record. */
+  recordPosition?: number;
   note?: string;
   /** What the lane's latest return says. */
   returnState?: string;

@@ -1,0 +1,116 @@
+// @vitest-environment node
+import { expect, test } from "vitest";
+import type { OpsSnapshot } from "../../../common/opsSnapshot.js";
+import { makeActBoard, TASK } from "../../../main/board/acts/testing/actBoard.js";
+import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";
+import { runRecord } from "../../runs/testing/runRecord.js";
+import { withCrewUpdates } from "../crewStatus.js";
+import { newProjectRecord } from "../newProject.js";
+import type { CrewLaneStatus, ProjectRecord } from "../projectRecord.js";
+import { crewStatusFromBoard } from "./crewFromBoard.js";
+import { projectTaskIds } from "./projectTasks.js";
+
+const made = newProjectRecord(
+  { ask: "Mend the check", workflow: "build", agents: ["codex", "codex-review"] },
+  "1",
+);
+const ofTask: ProjectRecord = { ...made, taskId: TASK };
+
+const returned = (id: string, agent: string, state: string, more: object = {}) => ({
+  id,
+  type: "agent_signal",
+  taskId: TASK,
+  agent,
+  state,
+  sourcePath: "/board/inbox/codex/1.md",
+  agentAttribution: "dispatch_path",
+  at: `2026-03-02T11:00:${id.padStart(2, "0")}.000Z`,
+  ...more,
+});
+const withheld = {
+  agentAttribution: "declared",
+  originalState: "REVIEW_READY",
+  assignmentStatus: "assignment_unbound",
+  returningAgent: "codex",
+  assignedAgent: "codex",
+  assignmentRecordId: "d-1",
+  mismatchReason: "Nobody can tell.",
+};
+
+/** A project that follows a board, as its page does. */
+function follower(read: () => Promise<OpsSnapshot>) {
+  let project = ofTask;
+  return {
+    /** The agents' lanes after a look, which a second look leaves as they are. */
+    async look(change: (ops: OpsSnapshot) => OpsSnapshot = (ops) => ops, runs = [runRecord("r")]) {
+      const ops = change(await read());
+      const next = withCrewUpdates(project, crewStatusFromBoard(project, ops, runs));
+      const again = withCrewUpdates(next, crewStatusFromBoard(next, ops, runs));
+      expect(again.crewStatus).toEqual(next.crewStatus);
+      project = next;
+      const [codex, review] = next.crewStatus ?? [];
+      return [codex?.status, codex?.returnState, review?.status];
+    },
+    tell(lane: CrewLaneStatus) {
+      project = withCrewUpdates(project, [lane]);
+    },
+  };
+}
+
+/** What the read model is after 300 further records of other tasks. */
+const longAfter = (ops: OpsSnapshot): OpsSnapshot => ({
+  ...ops,
+  recentDispatches: [],
+  recentSignals: [],
+  recentWakes: [],
+});
+
+test("each agent is as far as the newest record of its own round says", async () => {
+  const board = await makeActBoard("IN_PROGRESS");
+  const { look } = follower(() => readOpsSnapshot(board.boardFolderPath));
+  expect(await look()).toEqual(["ready-to-brief", undefined, "ready-to-brief"]);
+
+  await board.dispatch("codex", { id: "d-1" });
+  expect(await look()).toEqual(["sent", undefined, "ready-to-brief"]);
+  const startedAt = "2026-03-02T10:00:00.000Z";
+  const live = runRecord("r", { taskId: TASK, status: "running", startedAt });
+  expect(await look(undefined, [live])).toEqual(["opened", undefined, "ready-to-brief"]);
+  await board.record(returned("1", "codex", "IN_PROGRESS"));
+  await board.record(returned("2", "codex-review", "DONE"));
+  expect(await look()).toEqual(["opened", undefined, "returned"]);
+
+  // It returns in its instruction file and in the packet, where nobody can tell who wrote.
+  await board.record(returned("3", "codex", "REVIEW_READY"));
+  await board.record(returned("4", "codex", "NEEDS_OPERATOR", withheld));
+  expect(await look()).toEqual(["returned", "REVIEW_READY", "returned"]);
+  expect(await look(longAfter)).toEqual(["returned", "REVIEW_READY", "returned"]);
+
+  await board.dispatch("codex", { id: "d-2", at: "2026-03-02T12:00:00.000Z" });
+  expect(await look()).toEqual(["sent", undefined, "returned"]);
+  await board.record(returned("5", "codex", "NEEDS_OPERATOR", withheld));
+  expect(await look()).toEqual(["returned", "NEEDS_OPERATOR", "returned"]);
+});
+
+test("what a launch said of its agents stays until the board tells something newer", async () => {
+  const board = await makeActBoard("IN_PROGRESS");
+  await board.dispatch("codex", { id: "d-1", at: "2026-03-02T10:00:00.000Z" });
+  const { look, tell } = follower(() => readOpsSnapshot(board.boardFolderPath));
+  const lastEventAt = "2026-03-02T10:00:01.000Z";
+  tell({ id: "codex", status: "sent", taskId: TASK, lastEventAt, note: "Held by your boundary." });
+  tell({ id: "codex-review", status: "not-configured", taskId: "TASK-0050", lastEventAt });
+  await board.record(returned("1", "codex-review", "DONE", { at: "2026-03-02T09:00:00.000Z" }));
+  expect(await look()).toEqual(["sent", undefined, "not-configured"]);
+  expect(await look(longAfter)).toEqual(["sent", undefined, "not-configured"]);
+});
+
+test("a project claims its own tasks, and others only by words that no other project has", async () => {
+  const board = await makeActBoard();
+  const hand = (taskId: string, title: string, note?: string) =>
+    board.dispatch("codex", { id: taskId, taskId, title, ...(note && { note }) });
+  await hand("TASK-0001", "Mend the check on mobile");
+  await hand("TASK-0002", "Mend the check", "Project p-2: Mend the check");
+  await hand("TASK-0003", "Something else", "Project p-1: Mend the check");
+  const ops = await readOpsSnapshot(board.boardFolderPath);
+  expect([...projectTaskIds(made, ops)].sort()).toEqual(["TASK-0001", "TASK-0003"]);
+  expect([...projectTaskIds(ofTask, ops)].sort()).toEqual(["TASK-0003", TASK]);
+});

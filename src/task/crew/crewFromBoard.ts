@@ -1,0 +1,194 @@
+/**
+ * How far a project's agents are by the board, whoever wrote it. An agent of whom the board tells
+ * nothing newer than the project knows keeps what is known of it: records leave the lists one day.
+ */
+import type { OpsSnapshot, RecentDispatch, RecentWake } from "../../../common/opsSnapshot.js";
+import { NEEDS_OPERATOR } from "../../../common/packet/returns.js";
+import type { RunRecord } from "../../../common/runs.js";
+import { normalizeTaskId } from "../../lanes/laneTarget.js";
+import { crewReadyToBrief, projectCrew, returnedLaneNote } from "../crew.js";
+import type { CrewLaneStatus, ProjectRecord } from "../projectRecord.js";
+import {
+  type CrewRecords,
+  type CrewReturn,
+  recordsOfAgent,
+  recordsOfTasks,
+} from "./crewRecords.js";
+import { projectTaskIds } from "./projectTasks.js";
+
+/** One entry for each agent of whom the board tells. */
+export function crewStatusFromBoard(
+  project: ProjectRecord,
+  ops: OpsSnapshot,
+  /** Those of this board. */
+  runs: readonly RunRecord[] = [],
+): CrewLaneStatus[] {
+  const taskIds = projectTaskIds(project, ops);
+  if (taskIds.size === 0) return crewReadyToBrief(project);
+  const records = recordsOfTasks(ops, runs, taskIds);
+  const crew = projectCrew(project);
+  const agentIds = [...new Set([...crew, ...ops.agents.map(({ id }) => id)])];
+  return crew.flatMap((agentId) => {
+    const stored = project.crewStatus?.find(({ id }) => id === agentId);
+    const known = stored && withoutLostPlace(stored, ops);
+    const capability = ops.agents.find(({ id }) => id === agentId)?.bridgeCapability;
+    const lane = laneFrom(recordsOfAgent(records, agentId, agentIds), known, capability);
+    return lane && !(known && tellsMore(known, lane)) ? [{ ...lane, id: agentId }] : [];
+  });
+}
+
+type Lane = Omit<CrewLaneStatus, "id">;
+
+/** What the agent is at since it was sent out last. */
+function laneFrom(
+  { dispatches, wakes, returns, liveRuns: [run] }: CrewRecords,
+  known: Lane | undefined,
+  capability: string | undefined,
+): Lane | undefined {
+  const dispatch = newest(dispatches);
+  const isOfRound = (place: number | undefined) =>
+    !dispatch?.chainPosition || !place || place > dispatch.chainPosition;
+  const round = returns.filter(({ chainPosition }) => isOfRound(chainPosition));
+  const accepted = newest(round.filter(({ isWithheld }) => !isWithheld));
+  if (accepted) return returnedLane(accepted);
+  const withheld = newest(round);
+  if (withheld) {
+    // An agent returns in two places. The record accepts one of them, and may have lost sight of it.
+    const isAnswered =
+      known?.status === "returned" &&
+      known.returnState !== NEEDS_OPERATOR &&
+      isOfRound(known.recordPosition);
+    return isAnswered ? known : returnedLane(withheld);
+  }
+
+  const wake = newest(wakes);
+  const isWoken = wake && !(dispatch && dispatch.at > wake.at);
+  const start = isWoken ? { ...wake, taskId: wake.taskId ?? "" } : dispatch;
+  // Whoever started it here has told more of it than the board can.
+  if (known && start && isToldOf(known, start) && (known.status === "opened" || !run)) {
+    return dispatch ? { ...sentLane(dispatch), ...definedOf(known) } : known;
+  }
+  if (isWoken) return wokenLane(wake, capability);
+  if (run) return runningLane(run, dispatch);
+  return dispatch && sentLane(dispatch);
+}
+
+/** What is known of an agent at work was said of this very start. */
+function isToldOf(
+  { status, taskId, lastEventAt = "" }: Lane,
+  start: { taskId: string; at: string },
+): boolean {
+  return (
+    (status === "opened" || status === "sent") &&
+    (!taskId || taskId === normalizeTaskId(start.taskId)) &&
+    (!lastEventAt || lastEventAt >= start.at)
+  );
+}
+
+function definedOf(lane: Lane): Lane {
+  const told = Object.entries(lane).filter(([, value]) => value !== undefined);
+  return { status: lane.status, ...Object.fromEntries(told) };
+}
+
+// What is newer
+
+interface Place {
+  at: string;
+  chainPosition?: number | undefined;
+}
+
+/** By the places on the record; where one has none, by the times. */
+function isAfter(a: Place, b: Place): boolean {
+  return a.chainPosition && b.chainPosition ? a.chainPosition > b.chainPosition : a.at > b.at;
+}
+
+function newest<Entry extends Place>([first, ...others]: readonly Entry[]): Entry | undefined {
+  return others.reduce((held, entry) => (held && isAfter(entry, held) ? entry : held), first);
+}
+
+function tellsMore(known: Lane, lane: Lane): boolean {
+  const placeOf = ({ lastEventAt: at = "", recordPosition: chainPosition }: Lane) => ({
+    at,
+    chainPosition,
+  });
+  // Agents write their own times, so within a task these say nothing.
+  const isComparable =
+    (known.recordPosition && lane.recordPosition) ||
+    (known.taskId !== undefined && known.taskId !== lane.taskId);
+  return Boolean(isComparable) && isAfter(placeOf(known), placeOf(lane));
+}
+
+/** A record that was begun anew counts from 1 again. */
+function withoutLostPlace(lane: CrewLaneStatus, { chainHeadPosition = 0 }: OpsSnapshot) {
+  const isLost = (lane.recordPosition ?? 0) > chainHeadPosition;
+  return isLost ? { ...lane, recordPosition: undefined } : lane;
+}
+
+// Entries
+
+function returnedLane(returned: CrewReturn): Lane {
+  return {
+    status: "returned",
+    taskId: normalizeTaskId(returned.taskId),
+    sourcePath: returned.report ?? returned.sourcePath,
+    returnState: returned.state,
+    returnVerdict: returned.verdict,
+    lastEventAt: returned.at,
+    recordPosition: returned.chainPosition,
+    note: returnedLaneNote(returned),
+  };
+}
+
+function sentLane(dispatch: RecentDispatch): Lane {
+  const taskId = normalizeTaskId(dispatch.taskId);
+  const { inboxPath } = dispatch;
+  return {
+    status: "sent",
+    taskId,
+    handoffPath: dispatch.handoffPath,
+    inboxPath,
+    sourcePath: dispatch.packetPath,
+    lastEventAt: dispatch.at,
+    recordPosition: dispatch.chainPosition,
+    note: `Task ${taskId}. Handoff written to ${inboxPath}. Waiting for bridge open or return signal.`,
+  };
+}
+
+function runningLane(run: RunRecord, dispatch: RecentDispatch | undefined): Lane {
+  const taskId = normalizeTaskId(run.taskId);
+  return {
+    ...(dispatch && sentLane(dispatch)),
+    status: "opened",
+    taskId,
+    sourcePath: run.workspace ?? dispatch?.packetPath,
+    lastEventAt: run.startedAt,
+    note: `Task ${taskId}. Supervised run is still open. Waiting for a TAVRIN_SIGNAL return.`,
+  };
+}
+
+function wokenLane(wake: RecentWake, capability: string | undefined): Lane {
+  return {
+    status: "opened",
+    taskId: normalizeTaskId(wake.taskId ?? ""),
+    handoffPath: wake.handoffPath,
+    inboxPath: wake.inboxPath,
+    sourcePath: wake.cwd,
+    lastEventAt: wake.at,
+    bridgeCapability: capability,
+    note: wakeLaneNote(wake, capability),
+  };
+}
+
+export function wakeLaneNote({ cwd }: Pick<RecentWake, "cwd">, capability = "manual"): string {
+  const where = cwd ? ` in ${cwd}` : "";
+  switch (capability) {
+    case "cli-return":
+      return `CLI lane opened${where}. Watching for a TAVRIN_SIGNAL return.`;
+    case "cli-or-clipboard":
+      return `Claude lane opened${where}; prompt was copied for manual paste if Claude Code did not accept it. Waiting for a TAVRIN_SIGNAL return.`;
+    case "open-only":
+      return `Cursor lane opened${where}; packet prompt was copied and the inbox file was opened. Paste the prompt into Cursor Agent if it did not auto-fill, then return a TAVRIN_SIGNAL.`;
+    default:
+      return `Manual lane opened${where}. Paste or run the handoff, then return a TAVRIN_SIGNAL.`;
+  }
+}

@@ -1,0 +1,72 @@
+import type { BridgeCapability } from "../../../common/agents.js";
+import { agentDisplayName } from "../../agents/agentNames.js";
+import { localTime } from "../../lib/times.js";
+import type { ChatMessage, CrewLaneStatus } from "../projectRecord.js";
+import { crewStatusLabel } from "./crewTexts.js";
+
+const CAPABILITY_LABELS: Readonly<Record<BridgeCapability, string>> = {
+  "cli-return": "CLI return lane",
+  "cli-or-clipboard": "App opened + prompt copied",
+  "open-only": "Prompt copied + manual return",
+  manual: "Manual handoff lane",
+};
+
+const TOLD: ReadonlySet<CrewLaneStatus["status"]> = new Set<CrewLaneStatus["status"]>([
+  "sent",
+  "opened",
+  "returned",
+  "stale",
+  "not-configured",
+]);
+
+/** What the thread says of these agents and hasn't said yet. */
+export function crewMessages(
+  { id, chat }: { id: string; chat: readonly ChatMessage[] },
+  crew: readonly CrewLaneStatus[],
+): ChatMessage[] {
+  const said = new Set(chat.map((message) => message.id));
+  return crew
+    .filter(({ status }) => TOLD.has(status))
+    .map((lane) => crewThreadMessage(id, lane))
+    .filter((message) => !said.has(message.id));
+}
+
+export function crewThreadMessage(projectId: string, lane: CrewLaneStatus): ChatMessage {
+  const { status, taskId, bridgeCapability, handoffPath, inboxPath, sourcePath } = lane;
+  const { label } = crewStatusLabel(status);
+  const time = localTime(lane.lastEventAt || new Date());
+  const capability = Object.entries(CAPABILITY_LABELS).find(([name]) => name === bridgeCapability);
+  const body = [
+    taskId && `Task: ${taskId}`,
+    capability && `Lane: ${capability[1]}`,
+    lane.note || label,
+    handoffPath && `Handoff: ${handoffPath}`,
+    inboxPath && `Inbox: ${inboxPath}`,
+    sourcePath && `Proof/source: ${sourcePath}`,
+  ];
+  return {
+    id: crewMessageId(projectId, lane),
+    role: "crew",
+    label: [agentDisplayName(lane.id), label, time].filter(Boolean).join(" · "),
+    body: body.filter(Boolean).join("\n"),
+    pill: {
+      variant: status === "stale" || status === "not-configured" ? "alert" : "active",
+      text: label,
+    },
+  };
+}
+
+/** One message for each agent, status, task and moment. */
+function crewMessageId(projectId: string, lane: CrewLaneStatus): string {
+  const { id, status, taskId, lastEventAt, note } = lane;
+  const parts = [id, status, idSlug(taskId || "no-task"), idSlug(lastEventAt || note || "state")];
+  return `m-crew-${projectId}-${parts.join("-")}`;
+}
+
+function idSlug(text: string): string {
+  return text
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^-|-$/g, "")
+    .slice(0, 120);
+}

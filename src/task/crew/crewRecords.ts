@@ -1,0 +1,96 @@
+import type {
+  LatestLaneReturn,
+  OpsSnapshot,
+  RecentDispatch,
+  RecentSignal,
+  RecentWake,
+} from "../../../common/opsSnapshot.js";
+import { isConsoleAct } from "../../../common/packet/operatorActs.js";
+import { NEEDS_OPERATOR } from "../../../common/packet/returns.js";
+import type { RunRecord } from "../../../common/runs.js";
+import { namesAgent } from "../../agents/assignee.js";
+import { taskDispatches } from "../../lanes/laneRecords.js";
+import { normalizeTaskId } from "../../lanes/laneTarget.js";
+import { isLiveStatus } from "../../runs/runStatus.js";
+
+/** An agent that came back, as one of the read model's two lists tells it. */
+export interface CrewReturn {
+  id: string;
+  taskId: string;
+  agent: string;
+  state: string;
+  verdict?: string | undefined;
+  report?: string | undefined;
+  next?: string | undefined;
+  sourcePath?: string | undefined;
+  at: string;
+  chainPosition?: number | undefined;
+  /** On the record, and not accepted as the answer to the agent's assignment. */
+  isWithheld: boolean;
+}
+
+/** What the board tells of some tasks, or of one agent's part in them. */
+export interface CrewRecords {
+  dispatches: readonly RecentDispatch[];
+  wakes: readonly RecentWake[];
+  returns: readonly CrewReturn[];
+  liveRuns: readonly RunRecord[];
+}
+
+export function recordsOfTasks(
+  ops: OpsSnapshot,
+  runs: readonly RunRecord[],
+  taskIds: ReadonlySet<string>,
+): CrewRecords {
+  const isOfTasks = ({ taskId }: { taskId?: string }) =>
+    taskId !== undefined && taskIds.has(normalizeTaskId(taskId));
+  const recent = ops.recentSignals
+    .filter((signal) => isOfTasks(signal) && !isConsoleAct({ ...signal }))
+    .map(recentReturn);
+  const known = new Set(recent.map(({ id }) => id));
+  const older = ops.latestLaneReturns
+    .filter((entry) => isOfTasks(entry) && !known.has(entry.eventId))
+    .map(returnOnRecord);
+  return {
+    dispatches: [...taskIds].flatMap((taskId) => taskDispatches(ops, taskId)),
+    wakes: ops.recentWakes.filter(isOfTasks),
+    returns: [...recent, ...older].filter(
+      ({ state }) => !STATES_AT_WORK.has(state.trim().toUpperCase()),
+    ),
+    liveRuns: runs.filter((run) => isOfTasks(run) && isLiveStatus(run.status)),
+  };
+}
+
+/** An agent that reports one of these hasn't come back. */
+const STATES_AT_WORK: ReadonlySet<string> = new Set(["IN_PROGRESS", "READY", "PROPOSED"]);
+
+/** The other list keeps as much of an agent's words, and a return must read the same in both. */
+const WORDS_MAX = 4000;
+
+function recentReturn(signal: RecentSignal): CrewReturn {
+  const { id, taskId, agent, state, report, sourcePath, at, chainPosition } = signal;
+  return {
+    ...{ id, taskId, agent, state, report, sourcePath, at, chainPosition },
+    verdict: signal.verdict?.slice(0, WORDS_MAX),
+    next: signal.next?.slice(0, WORDS_MAX),
+    isWithheld: signal.assignmentStatus !== undefined,
+  };
+}
+
+function returnOnRecord({ eventId: id, state = "", at = "", ...said }: LatestLaneReturn) {
+  return { ...said, id, state, at, isWithheld: state === NEEDS_OPERATOR };
+}
+
+export function recordsOfAgent(
+  { dispatches, wakes, returns, liveRuns }: CrewRecords,
+  agentId: string,
+  agentIds: readonly string[],
+): CrewRecords {
+  const isNamed = (name: string) => namesAgent(name, agentId, agentIds);
+  return {
+    dispatches: dispatches.filter((entry) => isNamed(entry.agentId ?? entry.agent)),
+    wakes: wakes.filter((wake) => isNamed(wake.agentId) || isNamed(wake.agent)),
+    returns: returns.filter(({ agent }) => isNamed(agent)),
+    liveRuns: liveRuns.filter(({ agent }) => agent === agentId),
+  };
+}

@@ -1,0 +1,44 @@
+import { expect, test } from "vitest";
+import type { CrewLaneStatus } from "../projectRecord.js";
+import { crewMessages, crewThreadMessage } from "./crewMessage.js";
+import { missingReturnInstructions, returnContractText } from "./returnContract.js";
+
+const lane = (changes: Partial<CrewLaneStatus> = {}): CrewLaneStatus => ({
+  id: "codex",
+  status: "opened",
+  bridgeCapability: "cli-return",
+  taskId: "TASK-0007",
+  lastEventAt: "2025-03-04T10:20:30.000Z",
+  ...changes,
+});
+
+test("an agent is asked for its return by the block that the board reads", () => {
+  const lines = returnContractText({ id: "codex", status: "selected" }).split("\n");
+  expect(lines[0]).toBe(
+    "Read the Ostrand handoff file first, then return this exact fenced block in your report or packet:",
+  );
+  expect(lines.slice(2, 6)).toEqual(["```text", "TAVRIN_SIGNAL:", "task=TASK-XXXX", "agent=Codex"]);
+  expect(returnContractText(lane({ sourcePath: "/shop/docs/a.md" }))).toContain(
+    "report=/shop/docs/a.md",
+  );
+
+  const crew = [lane(), lane({ id: "claude" }), lane({ id: "cursor", status: "returned" })];
+  const text = missingReturnInstructions(crew);
+  expect(text.split("\n---\n")).toHaveLength(2);
+  expect(text.split("\n").filter((line) => line === "")).toHaveLength(2);
+  expect(missingReturnInstructions([lane({ status: "returned" })])).toBe("");
+});
+
+test("the thread tells each step of an agent once", () => {
+  const message = crewThreadMessage("p-1", lane());
+  expect(message.id).toBe("m-crew-p-1-codex-opened-task-0007-2025-03-04t10-20-30-000z");
+  expect(message.body.split("\n")[1]).toBe("Lane: CLI return lane");
+  expect(crewThreadMessage("p-1", lane({ lastEventAt: "soon" })).label).toBe(
+    "Codex · Opened / needs return",
+  );
+
+  const crew = [lane(), lane({ status: "returned" }), lane({ status: "ready-to-brief" })];
+  expect(crewMessages({ id: "p-1", chat: [message] }, crew)).toMatchObject([
+    { label: expect.stringMatching(/^Codex · Result received — not checked yet · /) },
+  ]);
+});

@@ -1,0 +1,34 @@
+import type { Tone } from "../../components/ui/tone.js";
+import type { VerifyState } from "../../lanes/verifyState.js";
+import type { CrewLaneStatus } from "../projectRecord.js";
+
+export interface LaneLabel {
+  label: string;
+  tone: Tone;
+}
+
+const NOT_CHECKED: LaneLabel = {
+  label: "Result received — not checked yet",
+  tone: "neutral",
+};
+
+const STATUS_LABELS: Readonly<Record<CrewLaneStatus["status"], LaneLabel>> = {
+  selected: { label: "Selected", tone: "neutral" },
+  "ready-to-brief": { label: "Brief saved", tone: "hud" },
+  sent: { label: "Handoff sent", tone: "hud" },
+  opened: { label: "Opened / needs return", tone: "hud" },
+  returned: NOT_CHECKED,
+  stale: { label: "Stale", tone: "pending" },
+  "not-configured": { label: "Not configured", tone: "pending" },
+};
+
+export function crewStatusLabel(status: CrewLaneStatus["status"]): LaneLabel {
+  return STATUS_LABELS[status];
+}
+
+/** A return is an arrival. Only checks that passed say more of it. */
+export function returnedLaneLabel(checks: VerifyState | undefined): LaneLabel {
+  if (checks?.kind !== "passed") return NOT_CHECKED;
+  const caveat = checks.caveats?.length ? ", with a caveat" : "";
+  return { label: `Result received — checks passed${caveat}`, tone: "verified" };
+}

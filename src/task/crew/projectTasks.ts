@@ -1,0 +1,39 @@
+import type { OpsSnapshot, RecentDispatch } from "../../../common/opsSnapshot.js";
+import { normalizeTaskId } from "../../lanes/laneTarget.js";
+import { mentionsProject } from "../projectMatch.js";
+import type { ProjectRecord } from "../projectRecord.js";
+import { tasksOfProject } from "../tasksOfProject.js";
+
+/** Every hand-off of a project's launch begins its note like this. */
+export function projectNote(projectId: string, words: string): string {
+  return `Project ${projectId}: ${words}`;
+}
+
+function projectOfNote(note: string | undefined): string | undefined {
+  return /\bProject ([^\s:]+):/.exec(note ?? "")?.[1];
+}
+
+/**
+ * The tasks of the board that belong to a project. One that was made for a task knows its own. For
+ * others a likeness in words counts too, but never on a task that another project handed out.
+ */
+export function projectTaskIds(
+  project: ProjectRecord,
+  { recentDispatches, openLaneDispatches }: OpsSnapshot,
+): ReadonlySet<string> {
+  const isMeant = (dispatch: RecentDispatch) => {
+    const named = projectOfNote(dispatch.note);
+    if (named !== undefined) return named === project.id;
+    return (
+      project.taskId === undefined &&
+      (dispatch.title === project.title ||
+        mentionsProject(dispatch.title, project) ||
+        mentionsProject(dispatch.packetPath, project))
+    );
+  };
+  const dispatched = [...recentDispatches, ...openLaneDispatches].filter(isMeant);
+  return new Set([
+    ...tasksOfProject(project),
+    ...dispatched.map(({ taskId }) => normalizeTaskId(taskId)),
+  ]);
+}

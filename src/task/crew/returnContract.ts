@@ -1,0 +1,37 @@
+import { agentDisplayName } from "../../agents/agentNames.js";
+import type { CrewLaneStatus } from "../projectRecord.js";
+import { crewNotReturned } from "./crewSummary.js";
+
+/** What an agent that doesn't return by itself is asked to write, for the operator to hand to it. */
+export function returnContractText(lane: CrewLaneStatus): string {
+  const { id, taskId, handoffPath, inboxPath, sourcePath } = lane;
+  const handoff = handoffPath || inboxPath || "the Ostrand handoff file";
+  const report = sourcePath?.includes("docs") ? sourcePath : "path-to-your-report.md";
+  return [
+    `Read ${handoff} first, then return this exact fenced block in your report or packet:`,
+    "",
+    "```text",
+    "TAVRIN_SIGNAL:",
+    `task=${taskId || "TASK-XXXX"}`,
+    `agent=${agentDisplayName(id)}`,
+    "state=RETURNED",
+    "verdict=short result, or BLOCKED with the reason",
+    `report=${report}`,
+    "next=what Ostrand or the operator should do next",
+    "```",
+  ].join("\n");
+}
+
+/** The contracts of all that are still out; empty when there is nobody to ask. */
+export function missingReturnInstructions(crew: readonly CrewLaneStatus[]): string {
+  const asked = crewNotReturned(crew).filter(({ taskId }) => taskId);
+  if (asked.length === 0) return "";
+  const contracts = asked.map(
+    (lane) => `${agentDisplayName(lane.id)} return contract\n${returnContractText(lane)}`,
+  );
+  return [
+    "Ostrand missing-agent return instructions",
+    "Rail-connected agents return on their own. For an agent OFF the rail: paste its block into that agent, then use Paste return (fallback) when it answers.",
+    contracts.join("\n---\n"),
+  ].join("\n");
+}
