@@ -13,6 +13,7 @@ import { PageSurface } from "./lib/pageSurface.js";
 import { openNewTaskSheet } from "./newTask/newTaskSheetStore.js";
 import { AgentRunsPage } from "./runs/AgentRunsPage.js";
 import { SettingsPage } from "./settings/SettingsPage.js";
+import { TaskPage } from "./task/page/TaskPage.js";
 import { MyWorkPage } from "./work/MyWorkPage.js";
 
 interface PageRoute {
@@ -26,7 +27,7 @@ const PAGES: readonly PageRoute[] = [
   { path: "/welcome", page: <WelcomePage />, withoutBoard: true },
   { path: "/setup", page: <RecordFolderSetupPage />, withoutBoard: true },
   { path: "/settings", page: <SettingsPage /> },
-  { path: "/project/:projectId", page: <MissingPage /> },
+  { path: "/project/:projectId", page: <TaskPage /> },
   { path: "/board", page: <BoardPage /> },
   { path: "/ledger", page: <MyWorkPage /> },
   { path: "/agents", page: <AgentRunsPage /> },

@@ -9,9 +9,11 @@ import {
   Scale,
   Shapes,
 } from "lucide-react";
+import { isJsonObject } from "../../common/json.js";
 import { agentDisplayName } from "../agents/agentNames.js";
 import type { Tone } from "../components/ui/tone.js";
-import type { ArtifactKind, Severity } from "./artifact.js";
+import type { Artifact, ArtifactKind, Severity } from "./artifact.js";
+import type { ChatMessage } from "./projectRecord.js";
 
 /** How artifacts look wherever they are listed or opened. */
 
@@ -27,6 +29,27 @@ export const ARTIFACT_KINDS: Readonly<
   data: { label: "Data", icon: Braces, tone: "hud" },
   decision: { label: "Decision", icon: Scale, tone: "pending" },
 };
+
+/** What a message of the thread carries. Undefined: nothing, or nothing that can be shown. */
+export function artifactOf({ artifact }: Pick<ChatMessage, "artifact">): Artifact | undefined {
+  return isArtifact(artifact) ? artifact : undefined;
+}
+
+function isArtifact(value: unknown): value is Artifact {
+  return (
+    isJsonObject(value) &&
+    typeof value.id === "string" &&
+    typeof value.author === "string" &&
+    typeof value.kind === "string" &&
+    Object.hasOwn(ARTIFACT_KINDS, value.kind) &&
+    isJsonObject(value.payload)
+  );
+}
+
+/** All of a thread, in its order. */
+export function artifactsOf(chat: readonly ChatMessage[]): Artifact[] {
+  return chat.flatMap((message) => artifactOf(message) ?? []);
+}
 
 export const SEVERITY_TONES: Readonly<Record<Severity, Tone>> = {
   P0: "tampered",

@@ -15,3 +15,33 @@ const TAB_MAX_WIDTH = 168;
 export function clampTabWidth(width: number = TAB_MAX_WIDTH): number {
   return Math.min(Math.max(width, TAB_MIN_WIDTH), TAB_MAX_WIDTH);
 }
+
+const GAP = 4;
+/** Room for the control that opens the rest. */
+const MORE_WIDTH = 84;
+
+/** Which tabs stand in the strip. The active one always does. */
+export function tabFit(fit: {
+  /** Measured, by tab. */
+  widths: Readonly<Partial<Record<TaskTab, number>>>;
+  available: number;
+  active: TaskTab;
+}): { visible: TaskTab[]; overflow: TaskTab[] } {
+  const { widths, available, active } = fit;
+  const ids = TASK_TABS.map(({ id }) => id);
+  const widthOf = (id: TaskTab) => clampTabWidth(widths[id]);
+  const whole = ids.reduce((sum, id) => sum + widthOf(id) + GAP, -GAP);
+  if (whole <= available) return { visible: ids, overflow: [] };
+  const visible = new Set([active]);
+  let used = widthOf(active);
+  for (const id of ids) {
+    const next = used + widthOf(id) + GAP;
+    if (visible.has(id) || next > available - MORE_WIDTH) continue;
+    visible.add(id);
+    used = next;
+  }
+  return {
+    visible: ids.filter((id) => visible.has(id)),
+    overflow: ids.filter((id) => !visible.has(id)),
+  };
+}

@@ -157,9 +157,6 @@ export function MyWorkPage() {
           openedAt={selection.openedAt}
           onClose={() => setSelection(null)}
           placeInList={() => placeInList(selected, groups)}
-          onOpenNotes={
-            selected.projectId ? () => goTo(`/project/${selected.projectId}`) : undefined
-          }
           onOpenBoard={() => openOnBoard(row.taskId)}
           onOpenTask={openTask}
         />

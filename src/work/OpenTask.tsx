@@ -17,6 +17,8 @@ import { LaneOperatorControls, showLaneChecks } from "../lanes/LaneOperatorContr
 import { laneTargetsForTask } from "../lanes/laneAssignments.js";
 import { resolveLaneTarget } from "../lanes/laneResolution.js";
 import { isVerifyAttempted, resolveLaneVerifyState } from "../lanes/verifyState.js";
+import { useGoTo } from "../lib/goTo.js";
+import { openWorkingNotes } from "../task/openWorkingNotes.js";
 import type { ProjectRecord } from "../task/projectRecord.js";
 import { useAutoRefereeGate } from "./ConflictChecks.js";
 import { signalChangedFiles } from "./changedFiles.js";
@@ -40,7 +42,6 @@ interface Props {
   openedAt: number;
   onClose: () => void;
   placeInList: () => HTMLElement | null;
-  onOpenNotes: (() => void) | undefined;
   onOpenBoard: () => void;
   /** Leads to another task. */
   onOpenTask: (taskId: string) => void;
@@ -55,6 +56,7 @@ export function OpenTask({ row, runs, project, openedAt, onOpenTask, ...rest }: 
   const refresh = useBoard((board) => board.refresh);
   const dispatchVerdict = useBoard((board) => board.dispatchVerdicts[taskId]);
   const autoGate = useAutoRefereeGate();
+  const goTo = useGoTo();
   const actions = useRef<HTMLDivElement>(null);
 
   const reviewable = RETURN_ON_TABLE_STATES.has(state);
@@ -74,6 +76,7 @@ export function OpenTask({ row, runs, project, openedAt, onOpenTask, ...rest }: 
   return (
     <TaskDrawer
       {...rest}
+      onOpenNotes={packet && (() => goTo(openWorkingNotes(packet)))}
       taskId={taskId}
       title={row.title ?? taskId}
       story={storyOf(row, ops)}

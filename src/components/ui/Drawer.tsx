@@ -27,6 +27,8 @@ interface Props {
    */
   modal?: boolean;
   closeOnPressOutside?: boolean;
+  /** Covers a column of this element instead of the page's edge, without a scrim. */
+  within?: HTMLElement | null;
   focus?: LayerFocus;
   /** What the body shows: another thing begins at its top. */
   contentKey?: string;
@@ -48,6 +50,7 @@ export function Drawer({
   children,
   modal = true,
   closeOnPressOutside = false,
+  within,
   focus,
   contentKey,
   onSubmit,
@@ -57,8 +60,8 @@ export function Drawer({
   const layerFocus = useLayerFocus(focus);
   return (
     <Dialog.Root open={open} modal={modal} onOpenChange={(next) => next || onClose()}>
-      <Dialog.Portal>
-        <div className={classNames("scrim", !modal && "passable")} />
+      <Dialog.Portal container={within}>
+        {!within && <div className={classNames("scrim", !modal && "passable")} />}
         <Dialog.Content
           asChild
           {...layerFocus}
@@ -67,7 +70,7 @@ export function Drawer({
           aria-describedby={undefined}
           data-focus-region={modal ? undefined : "drawer"}
           data-testid={testId}
-          className={classNames("drawer", className)}
+          className={classNames("drawer", within && "floating", className)}
           onFocusOutside={(event) => event.preventDefault()}
           onPointerDownOutside={(event) => closeOnPressOutside || event.preventDefault()}
         >

@@ -1,0 +1,59 @@
+import { repositoryBesideCopy } from "../../common/copyPlaces.js";
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import { assigneeToAgent } from "../agents/assignee.js";
+import type { PacketRecord } from "../board/packetRecord.js";
+import { taskObjective } from "../board/taskObjective.js";
+import { boardClient } from "../board/useBoard.js";
+import { laneTargetsForTask } from "../lanes/laneAssignments.js";
+import { trustedDispatchPin } from "../lanes/verifyState.js";
+import { readDefaultRepoPath } from "../settings/workSettings.js";
+import { startMissionLog } from "./missionLog.js";
+import { projectsStore } from "./projectsStore.js";
+import { isOfBoard, tasksOfProject } from "./tasksOfProject.js";
+import { reportLogProblem } from "./thread/logProblem.js";
+
+/** The address of a task's project. A task has only one, and the first look makes it. */
+export function openWorkingNotes(packet: PacketRecord): string {
+  const { folderPath, opsSnapshot: ops } = boardClient.getState();
+  const { list, create } = projectsStore.getState();
+  const known = list().find(
+    (project) =>
+      isOfBoard(project, folderPath) && tasksOfProject(project).includes(packet.id.toUpperCase()),
+  );
+  if (known) return `/project/${known.id}`;
+
+  const agents = agentsOf(packet, ops);
+  const repository = repositoryOf(packet, ops, agents);
+  const title = packet.title.trim() || packet.id;
+  const project = create({
+    title,
+    ask: taskObjective(packet.bodyMarkdown) ?? title,
+    workflow: "build",
+    agents,
+    taskId: packet.id,
+    ...(folderPath && { boardFolderPath: folderPath }),
+    ...(repository && { source: { kind: "repo", target: repository } }),
+  });
+  void startMissionLog(project).then((post) => reportLogProblem(project.id, post));
+  return `/project/${project.id}`;
+}
+
+/** Those who work on it, or else whom its text names. */
+function agentsOf({ id, filePath, owner }: PacketRecord, ops: OpsSnapshot | null): string[] {
+  const lanes = laneTargetsForTask(ops, id, filePath).map(({ agentId }) => agentId);
+  return lanes.length > 0 ? lanes : [assigneeToAgent(owner, ops?.agents ?? []).agentId];
+}
+
+/** The one of which the task's agents have copies. A new task begins in the default repository. */
+function repositoryOf(
+  { id }: PacketRecord,
+  ops: OpsSnapshot | null,
+  agents: readonly string[],
+): string | null {
+  for (const agent of agents) {
+    const pin = trustedDispatchPin(ops, id, agent);
+    const repository = pin.ok && repositoryBesideCopy(pin.workspacePath);
+    if (repository) return repository;
+  }
+  return readDefaultRepoPath();
+}

@@ -1,0 +1,114 @@
+import { useState } from "react";
+import { useParams } from "react-router-dom";
+import { useBoard } from "../../board/useBoard.js";
+import { Button } from "../../components/ui/Button.js";
+import { EmptyState } from "../../components/ui/EmptyState.js";
+import { Page } from "../../components/ui/Page.js";
+import { Tabs } from "../../components/ui/Tabs.js";
+import { isWebShell } from "../../lib/bridge.js";
+import { useGoTo } from "../../lib/goTo.js";
+import { useWindowTitle } from "../../lib/useWindowTitle.js";
+import type { ProjectRecord } from "../projectRecord.js";
+import { useProjects } from "../projectsStore.js";
+import { isOfBoard } from "../tasksOfProject.js";
+import type { TaskTab } from "../taskTabs.js";
+import { TaskChatPane } from "../thread/TaskChatPane.js";
+import { TaskHeader } from "./TaskHeader.js";
+import { TaskPane } from "./TaskPane.js";
+import { TaskPanel } from "./TaskPanel.js";
+import {
+  createTaskPageStore,
+  TaskPageContext,
+  useTaskPage,
+  useTaskPageStore,
+} from "./taskPageStore.js";
+import { panelStatus, taskPrimaryAction } from "./taskStatus.js";
+import "./taskPage.css";
+
+/** Everything about one piece of work: its conversation, its agents, and what they returned. */
+export function TaskPage() {
+  const { projectId = "" } = useParams();
+  const project = useProjects(({ byId }) => byId[projectId]);
+  const folderPath = useBoard((board) => board.folderPath);
+  if (!project) {
+    return (
+      <ProjectElsewhere title="Project not found">
+        No project with that id is saved on this machine. It may have been deleted or the link is
+        stale.
+      </ProjectElsewhere>
+    );
+  }
+  if (!isWebShell() && !isOfBoard(project, folderPath)) {
+    return (
+      <ProjectElsewhere title={project.title}>
+        This task is on another board: {project.boardFolderPath}.
+      </ProjectElsewhere>
+    );
+  }
+  return <OpenProject key={project.id} project={project} />;
+}
+
+function ProjectElsewhere({ title, children }: { title: string; children: React.ReactNode }) {
+  const goTo = useGoTo();
+  const web = isWebShell();
+  return (
+    <Page>
+      <EmptyState
+        title={title}
+        action={
+          <Button onClick={() => goTo(web ? "/build" : "/ledger")}>
+            {web ? "Back to New task →" : "Back to My work →"}
+          </Button>
+        }
+      >
+        {children}
+      </EmptyState>
+    </Page>
+  );
+}
+
+/** Each project has a page of its own: nothing of one stays open over another. */
+function OpenProject({ project }: { project: ProjectRecord }) {
+  const [store] = useState(createTaskPageStore);
+  useWindowTitle(project.title);
+  return (
+    <TaskPageContext value={store}>
+      <ProjectFrame project={project} />
+    </TaskPageContext>
+  );
+}
+
+function ProjectFrame({ project }: { project: ProjectRecord }) {
+  const page = useTaskPageStore();
+  const tab = useTaskPage((state) => state.tab);
+  const isPanelOpen = useTaskPage((state) => state.isPanelOpen);
+  const [body, setBody] = useState<HTMLElement | null>(null);
+  const action = taskPrimaryAction(project);
+
+  /** Also leaves what stands in the tabs' place. */
+  function openTab(next: TaskTab): void {
+    page.setState({ tab: next, openArtifactId: null, isComparing: false });
+  }
+  return (
+    <Tabs className="task-page" value={tab} onChange={openTab}>
+      <TaskHeader
+        project={project}
+        tab={tab}
+        onTabChange={openTab}
+        status={panelStatus(project, isWebShell())}
+        isPanelOpen={isPanelOpen}
+        onTogglePanel={() => page.setState({ isPanelOpen: !isPanelOpen })}
+        onResume={undefined}
+        action={action}
+        onAction={() => openTab(action.leadsTo)}
+      />
+      <div ref={setBody} className="task-body">
+        <div className="columns">
+          <TaskChatPane project={project} />
+          <TaskPane project={project} />
+        </div>
+      </div>
+      <TaskPanel project={project} within={body} />
+    </Tabs>
+  );
+}

@@ -1,0 +1,58 @@
+import { Columns2 } from "lucide-react";
+import { useMemo } from "react";
+import { Button } from "../../components/ui/Button.js";
+import { TabPanel } from "../../components/ui/Tabs.js";
+import { artifactsOf } from "../artifacts.js";
+import { taskPlaces } from "../places.js";
+import type { ProjectRecord } from "../projectRecord.js";
+import { TASK_TABS } from "../taskTabs.js";
+import { useTaskPage, useTaskPageStore } from "./taskPageStore.js";
+
+/** Beside the conversation: an artifact, several of them, or else the open tab. */
+export function TaskPane({ project }: { project: ProjectRecord }) {
+  return (
+    <aside className="task-pane" aria-label="Right pane">
+      <PaneContent project={project} />
+    </aside>
+  );
+}
+
+function PaneContent({ project }: { project: ProjectRecord }) {
+  const page = useTaskPageStore();
+  const openArtifactId = useTaskPage((state) => state.openArtifactId);
+  const isComparing = useTaskPage((state) => state.isComparing);
+  const discarded = useTaskPage((state) => state.discarded);
+  const artifacts = useMemo(() => artifactsOf(project.chat), [project.chat]);
+  const candidates = useMemo(
+    () => artifacts.filter(({ id }) => !discarded.has(id)),
+    [artifacts, discarded],
+  );
+  const { ArtifactCanvas, CompareCanvas, DecisionReceipt, tabs } = taskPlaces;
+  const artifact = artifacts.find(({ id }) => id === openArtifactId);
+  const proof = project.decisionProofs?.at(-1);
+
+  if (isComparing && CompareCanvas) {
+    return <CompareCanvas project={project} candidates={candidates} />;
+  }
+  if (artifact && ArtifactCanvas) {
+    return <ArtifactCanvas key={artifact.id} project={project} artifact={artifact} />;
+  }
+  return (
+    <>
+      {CompareCanvas && candidates.length > 1 && (
+        <Button icon={Columns2} onClick={() => page.setState({ isComparing: true })}>
+          Compare {candidates.length} candidates →
+        </Button>
+      )}
+      {DecisionReceipt && proof && <DecisionReceipt proof={proof} />}
+      {TASK_TABS.map(({ id }) => {
+        const View = tabs[id];
+        return (
+          <TabPanel key={id} value={id}>
+            {View ? <View project={project} /> : <p>This view isn't part of Ostrand yet.</p>}
+          </TabPanel>
+        );
+      })}
+    </>
+  );
+}

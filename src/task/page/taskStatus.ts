@@ -1,0 +1,60 @@
+import { CircleDot, Link, type LucideIcon, Printer } from "lucide-react";
+import type { MarkState } from "../../components/ui/Mark.js";
+import { crewStatusSummary, hasAnyReturnedCrew, hasLaunchedCrew } from "../crew/crewSummary.js";
+import type { ProjectRecord, Workflow } from "../projectRecord.js";
+import { hasAttachedSource, needsSource } from "../projectSource.js";
+import { taskPanelCopy } from "../taskPanelCopy.js";
+import type { TaskTab } from "../taskTabs.js";
+
+/** What the page's header says of a project, and the one act that it offers. */
+
+export interface PanelStatus {
+  label: string;
+  mark: MarkState;
+}
+
+export function panelStatus(project: ProjectRecord, web: boolean): PanelStatus {
+  if (project.isDogfood) return { label: taskPanelCopy.sampleStatus, mark: "waiting" };
+  if (hasAnyReturnedCrew(project)) {
+    const { hasAllReturns, returned, selected } = crewStatusSummary(project);
+    const label = hasAllReturns ? "All agents returned" : `${returned}/${selected} returned`;
+    return { label, mark: "working" };
+  }
+  if (hasLaunchedCrew(project)) return { label: "Waiting on agents", mark: "working" };
+  if (needsSource(project) && !hasAttachedSource(project)) {
+    return { label: "Source needed", mark: "caution" };
+  }
+  return { label: web ? "Hosted review ready" : "Ready to launch", mark: "working" };
+}
+
+export interface PrimaryAction {
+  label: string;
+  icon: LucideIcon;
+  leadsTo: TaskTab;
+  /** Why it can't be pressed now. */
+  disabledReason?: string;
+}
+
+export function taskPrimaryAction(project: ProjectRecord): PrimaryAction {
+  const action = workflowAction(project.workflow);
+  if (action !== EXPORT) return action;
+  if (project.isDogfood) return { label: "View proof record", icon: Printer, leadsTo: "chain" };
+  if (hasAnyReturnedCrew(project)) return { ...action, label: "View evidence" };
+  return {
+    ...action,
+    label: "Waiting for returns",
+    disabledReason: "No selected agent has returned evidence yet.",
+  };
+}
+
+const EXPORT: PrimaryAction = {
+  label: "Export Evidence Pack",
+  icon: Printer,
+  leadsTo: "evidence",
+};
+
+function workflowAction(workflow: Workflow): PrimaryAction {
+  if (workflow === "build") return { label: "Review proof", icon: Link, leadsTo: "chain" };
+  if (["audit", "broadcast", "evidence", "sweep"].includes(workflow)) return EXPORT;
+  return { label: "Open status", icon: CircleDot, leadsTo: "dashboard" };
+}

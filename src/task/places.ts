@@ -1,0 +1,22 @@
+import type { ComponentType } from "react";
+import type { Artifact } from "./artifact.js";
+import type { DecisionProof, ProjectRecord } from "./projectRecord.js";
+import type { TaskTab } from "./taskTabs.js";
+
+/**
+ * What stands beside a project's conversation. Each piece gets what it is about; all else it takes
+ * from the page's own state (`useTaskPage`). A piece that isn't here isn't shown.
+ */
+interface TaskPlaces {
+  tabs: Readonly<Partial<Record<TaskTab, ComponentType<{ project: ProjectRecord }>>>>;
+  /** One artifact in the tabs' place, while `openArtifactId` names it. */
+  ArtifactCanvas?: ComponentType<{ project: ProjectRecord; artifact: Artifact }>;
+  /** Several side by side, while `isComparing`. */
+  CompareCanvas?: ComponentType<{ project: ProjectRecord; candidates: readonly Artifact[] }>;
+  /** The newest decision that was written through to the hosted platform. */
+  DecisionReceipt?: ComponentType<{ proof: DecisionProof }>;
+}
+
+export const taskPlaces: TaskPlaces = {
+  tabs: {},
+};

@@ -1,0 +1,103 @@
+import { memo } from "react";
+import { Banner } from "../../components/ui/Banner.js";
+import { Button } from "../../components/ui/Button.js";
+import { Chip } from "../../components/ui/Chip.js";
+import { LinkButton } from "../../components/ui/LinkButton.js";
+import { Mark } from "../../components/ui/Mark.js";
+import { Measured } from "../../components/ui/Measured.js";
+import { Quote } from "../../components/ui/Quote.js";
+import type { Artifact } from "../artifact.js";
+import { artifactOf } from "../artifacts.js";
+import type { ChatMessage } from "../projectRecord.js";
+import { ArtifactCard } from "./ArtifactCard.js";
+import { SHOWN_BESIDE_ARTIFACT, sourceChangeNotice, speakerLabel } from "./messageWords.js";
+
+interface Props {
+  message: ChatMessage;
+  onOpenArtifact: ((artifact: Artifact) => void) | undefined;
+  onChip: (chip: string) => void;
+  /** Why the chips can't be pressed now; undefined: they can. */
+  chipsClosed: string | undefined;
+}
+
+/** One entry of the thread. It is drawn anew only when something of its own changes. */
+export const ThreadMessage = memo(function ThreadMessage(props: Props) {
+  const { message, onOpenArtifact, onChip, chipsClosed } = props;
+  const notice = sourceChangeNotice(message);
+  if (notice) {
+    return (
+      <li className="notice">
+        <Mark state="plain" />
+        <b>{notice.title}</b>
+        {notice.detail && (
+          <Measured className="cut" title={notice.detail}>
+            {notice.detail}
+          </Measured>
+        )}
+      </li>
+    );
+  }
+  const { label, pill, chips = [] } = message;
+  const artifact = artifactOf(message);
+  const [speaker = "", ...context] = speakerLabel(label).split(" · ");
+  const isInPane = artifact && message.body.trim().length > SHOWN_BESIDE_ARTIFACT;
+  return (
+    <li>
+      <header>
+        <h3>
+          {message.role === "operator" ? <b>{speaker}</b> : speaker}
+          {context.map((part) => ` · ${part}`)}
+        </h3>
+        {pill && pill.variant !== "alert" && (
+          <Chip
+            bare
+            tone={pill.variant === "done" ? "verified" : "muted"}
+            mark={pill.variant === "done" ? "done" : "waiting"}
+          >
+            {pill.text}
+          </Chip>
+        )}
+      </header>
+      {isInPane ? (
+        <p className="muted">
+          Full review saved to the review pane.{" "}
+          {onOpenArtifact && (
+            <LinkButton onClick={() => onOpenArtifact(artifact)}>Open review</LinkButton>
+          )}
+        </p>
+      ) : (
+        <Body message={message} />
+      )}
+      {artifact && <ArtifactCard artifact={artifact} onOpen={onOpenArtifact} />}
+      {chips.length > 0 && (
+        <p className="line">
+          {chips.map((chip) => (
+            <Button
+              key={chip}
+              small
+              disabled={chipsClosed !== undefined}
+              title={chipsClosed}
+              onClick={() => onChip(chip)}
+            >
+              {chip}
+            </Button>
+          ))}
+        </p>
+      )}
+    </li>
+  );
+});
+
+/** The typeface says who speaks. What waits for the operator lies on a ground of its own. */
+function Body({ message: { role, body, pill } }: Pick<Props, "message">) {
+  if (pill?.variant === "alert") {
+    return (
+      <Banner tone="pending" mark="yours" title={pill.text}>
+        <p className="body">{body}</p>
+      </Banner>
+    );
+  }
+  if (body.trim() === "") return null;
+  if (role === "operator") return <Quote className="body">{body}</Quote>;
+  return <p className="body muted">{body}</p>;
+}

@@ -1,0 +1,59 @@
+import { type KeyboardEvent, useEffect, useState } from "react";
+import { Button } from "../../components/ui/Button.js";
+import { Composer } from "../../components/ui/Composer.js";
+import { isWebShell } from "../../lib/bridge.js";
+import { SourceContextAttach } from "../attach/SourceContextAttach.js";
+import { emptyIntake, hasIntake } from "../attachedSource.js";
+import { readWorkingNotesDraft, writeWorkingNotesDraft } from "../workingNotesDraft.js";
+import { submitThreadMessage } from "./threadInput.js";
+
+const QUICK_ASKS = ["Find the blockers.", "Compare the reviews.", "What should I do next?"];
+
+/** Names the text box for whoever leads the operator to it. */
+export const THREAD_INPUT_ID = "task-thread-input";
+
+/** Where the operator writes. Enter sends. A key press draws nothing else of the page. */
+export function ThreadReply({ projectId }: { projectId: string }) {
+  const [text, setText] = useState(() => readWorkingNotesDraft(projectId));
+  const [intake, setIntake] = useState(emptyIntake);
+  useEffect(() => writeWorkingNotesDraft(projectId, text), [projectId, text]);
+
+  function send(): void {
+    const words = text.trim();
+    if (words === "" && !hasIntake(intake)) return;
+    void submitThreadMessage(projectId, words, hasIntake(intake) ? intake : undefined);
+    setText("");
+    setIntake(emptyIntake());
+  }
+  function pressKey(event: KeyboardEvent): void {
+    if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    send();
+  }
+  return (
+    <div className="reply">
+      <div className="line">
+        {QUICK_ASKS.map((ask) => (
+          <Button
+            key={ask}
+            kind="quiet"
+            small
+            onClick={() => void submitThreadMessage(projectId, ask)}
+          >
+            {ask}
+          </Button>
+        ))}
+      </div>
+      <Composer
+        id={THREAD_INPUT_ID}
+        label="Message"
+        rows={3}
+        placeholder="Message Ostrand, steer the workflow, or ask for a review..."
+        value={text}
+        onChange={setText}
+        onKeyDown={pressKey}
+        footer={<SourceContextAttach intake={intake} onChange={setIntake} web={isWebShell()} />}
+      />
+    </div>
+  );
+}

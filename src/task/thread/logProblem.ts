@@ -1,0 +1,25 @@
+import type { MissionPost } from "../missionLog.js";
+import { projectsStore } from "../projectsStore.js";
+import { taskPanelCopy } from "../taskPanelCopy.js";
+
+const PROBLEMS = {
+  "mission-log": "Project history needs attention",
+  "source-log": "Project history needs attention",
+  "mission-action-log": "Action logging needs attention",
+} as const;
+
+/** Says in the thread that the board's log lacks a line of it. */
+export function reportLogProblem(
+  projectId: string,
+  post: MissionPost,
+  about: keyof typeof PROBLEMS = "mission-log",
+): void {
+  if (post.ok) return;
+  projectsStore.getState().appendChat(projectId, {
+    id: `m-${projectId}-${about}-${Date.now()}`,
+    role: "system",
+    label: taskPanelCopy.logLabel,
+    pill: { variant: "alert", text: PROBLEMS[about] },
+    body: post.message,
+  });
+}

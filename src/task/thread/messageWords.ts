@@ -1,0 +1,82 @@
+import { lowerFirst } from "../../lib/shortTexts.js";
+import type { ChatMessage } from "../projectRecord.js";
+
+/** How the stored words of a message read on the page. */
+
+/** Speaker, context and time. What was stored in capitals reads as names do. */
+export function speakerLabel(label: string): string {
+  return label.split(" · ").map(segmentName).join(" · ");
+}
+
+const SPEAKERS: Readonly<Record<string, string>> = { you: "You", corvane: "Ostrand" };
+const KEPT_WORDS: ReadonlySet<string> = new Set("AI API BYO HIPAA IPC JWT Q1 Q2 Q3 Q4".split(" "));
+
+function segmentName(segment: string): string {
+  const speaker = SPEAKERS[segment.toLowerCase()];
+  if (speaker) return speaker;
+  if (!/[A-Z]/.test(segment) || segment !== segment.toUpperCase()) return segment;
+  return segment.replace(/[A-Z0-9]+/g, (word) => {
+    if (KEPT_WORDS.has(word)) return word;
+    const lower = word.toLowerCase();
+    return lower.charAt(0).toUpperCase() + lower.slice(1);
+  });
+}
+
+export interface SourceNotice {
+  title: string;
+  detail?: string;
+}
+
+const SOURCE_PHRASE = /^(?:mission|task) source(?: (?:set|updated|cleared))?:?/i;
+
+/** A change of the source takes one line in the thread. Null: the message is about something else. */
+export function sourceChangeNotice({
+  label,
+  body,
+}: Pick<ChatMessage, "label" | "body">): SourceNotice | null {
+  const isOne = /source context|source updated/i.test(label) || SOURCE_PHRASE.test(body.trim());
+  if (!isOne) return null;
+  const [first = "", detail] = body
+    .split("\n")
+    .map((line) => line.trim())
+    .filter(Boolean);
+  const withDetail = detail !== undefined && { detail };
+  if (/cleared/i.test(first)) return { title: "Source cleared", ...withDetail };
+  const kind = first.replace(SOURCE_PHRASE, "").trim();
+  return {
+    title: kind
+      ? `${kind.charAt(0).toUpperCase()}${kind.slice(1).toLowerCase()} attached`
+      : "Source attached",
+    ...withDetail,
+  };
+}
+
+/** A long text of an artifact stands in the review pane alone. */
+export const SHOWN_BESIDE_ARTIFACT = 220;
+
+export interface ReviewButton {
+  label: string;
+  title: string;
+  state: "running" | "ready" | "checking" | "sign-in";
+}
+
+const READY_TITLE = "Ask Ostrand for a hosted review on the current task.";
+
+export function hostedReviewButton(
+  isRunning: boolean,
+  authConfigured: boolean | null,
+  readyTitle = READY_TITLE,
+): ReviewButton {
+  const label = "Ask Ostrand";
+  if (isRunning) return { label: "Reviewing...", title: readyTitle, state: "running" };
+  if (authConfigured) return { label, title: readyTitle, state: "ready" };
+  if (authConfigured === null) {
+    return { label, title: "Checking your Ostrand sign-in…", state: "checking" };
+  }
+  const toReview = lowerFirst(label);
+  return {
+    label: `Sign in to ${toReview}`,
+    title: `Sign in to Ostrand to ${toReview}. Your installed agent apps keep working without it.`,
+    state: "sign-in",
+  };
+}

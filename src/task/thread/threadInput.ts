@@ -1,0 +1,112 @@
+/** What the operator adds to a project's thread. It goes into the project's log on the board too. */
+import { isWebShell } from "../../lib/bridge.js";
+import { clockTime } from "../../lib/times.js";
+import { buildAttachedContext, type SourceIntake, sourceFromIntake } from "../attachedSource.js";
+import { appendBroadcastForMessage } from "../missionLog.js";
+import type { ChatMessage, ProjectSource } from "../projectRecord.js";
+import { sourceChangeDetail, sourceKindLabels } from "../projectSource.js";
+import { projectsStore } from "../projectsStore.js";
+import { taskPanelCopy } from "../taskPanelCopy.js";
+import { reportLogProblem } from "./logProblem.js";
+
+/** An attachment can come without a text. */
+export async function submitThreadMessage(
+  projectId: string,
+  text: string,
+  intake?: SourceIntake,
+): Promise<void> {
+  const { get, appendChat } = projectsStore.getState();
+  const before = get(projectId);
+  if (!before) return;
+  const said: ChatMessage = {
+    id: `m-${projectId}-${Date.now()}`,
+    role: "operator",
+    label: `You · ${clockTime(new Date())}`,
+    body: text,
+  };
+  if (text !== "") {
+    appendChat(projectId, said);
+    appendChat(projectId, {
+      id: `m-${projectId}-cv-${Date.now()}`,
+      role: "system",
+      label: "Ostrand",
+      ...answerTo(before.isDogfood),
+    });
+  }
+  if (intake) attachSource(projectId, intake);
+  if (text !== "" && !isWebShell()) {
+    reportLogProblem(projectId, await appendBroadcastForMessage(before, said));
+  }
+}
+
+function answerTo(isSample: boolean): Pick<ChatMessage, "body" | "chips"> {
+  if (isWebShell()) {
+    return {
+      body: "Saved to this task. Next you can ask Ostrand for a brief, compare reviews in the right pane, or open the desktop app when you want local agent handoffs and returned findings.",
+    };
+  }
+  if (isSample) {
+    return {
+      body: "Saved to this task. Next you can start local agents, check for returns, or paste a return so Ostrand can reconcile the work back into the proof record.",
+    };
+  }
+  return {
+    body: "On the task record. Ostrand never answers for itself — your models do the work, and every step lands on the chain as proof. Launch them with this in hand, or steer a running lane from My work.",
+  };
+}
+
+function attachSource(projectId: string, intake: SourceIntake): void {
+  const source = sourceFromIntake(intake);
+  if (!source) return;
+  const context = buildAttachedContext(intake);
+  changeSource(projectId, { ...source, ...(context && { context }) });
+  projectsStore.getState().appendChat(projectId, {
+    id: `m-${projectId}-src-${Date.now()}`,
+    role: "system",
+    label: "Ostrand · source context",
+    pill: { variant: "active", text: taskPanelCopy.targetSetPill },
+    body: taskPanelCopy.sourceSetBody(sourceKindLabels[source.kind], source.target),
+  });
+}
+
+function changeSource(projectId: string, source: ProjectSource | undefined): void {
+  const { updateSource, appendCanonState } = projectsStore.getState();
+  updateSource(projectId, source);
+  appendCanonState(projectId, {
+    id: `cs-${projectId}-src-${Date.now().toString(36)}`,
+    label: "source changed",
+    detail: sourceChangeDetail(source),
+  });
+}
+
+/** Undefined takes the source away. */
+export async function updateTaskSource(
+  projectId: string,
+  source: ProjectSource | undefined,
+): Promise<void> {
+  const { get, appendChat } = projectsStore.getState();
+  const before = get(projectId);
+  if (!before) return;
+  changeSource(projectId, source);
+  const notice: ChatMessage = {
+    id: `m-${projectId}-source-update-${Date.now()}`,
+    role: "system",
+    label: `Ostrand · source updated · ${clockTime(new Date())}`,
+    pill: source
+      ? { variant: "active", text: taskPanelCopy.sourceChangedPill }
+      : { variant: "alert", text: taskPanelCopy.sourceClearedPill },
+    body: sourceUpdateBody(source),
+  };
+  appendChat(projectId, notice);
+  if (isWebShell()) return;
+  reportLogProblem(projectId, await appendBroadcastForMessage(before, notice), "source-log");
+}
+
+export function sourceUpdateBody(source: ProjectSource | undefined): string {
+  if (!source) return taskPanelCopy.sourceCleared;
+  return [
+    taskPanelCopy.sourceUpdated(sourceKindLabels[source.kind]),
+    source.target,
+    ...(source.notes ? [`Notes: ${source.notes}`] : []),
+  ].join("\n");
+}
