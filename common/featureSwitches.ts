@@ -11,3 +11,5 @@ export const SLACK_CONNECTOR_ENABLED: boolean = false;
 export const SUPABASE_SIGNIN_ENABLED: boolean = false;
 /** The page in an ordinary browser shows an empty board in place of an error. */
 export const BROWSER_PREVIEW_ENABLED: boolean = false;
+/** Letting a model plan a new task. */
+export const HOSTED_PLANNING_ENABLED: boolean = false;

@@ -23,6 +23,8 @@ import {
   validateNewTask,
 } from "./newTaskInput.js";
 import { closeNewTaskSheet, newTaskSheetStore } from "./newTaskSheetStore.js";
+import { PlanningSection } from "./planner/PlanningSection.js";
+import type { RoadmapPlanner } from "./planner/useRoadmapPlanner.js";
 import { useCreateTask } from "./useCreateTask.js";
 import "./newTaskSheet.css";
 
@@ -31,10 +33,12 @@ const BOARD_RETRY_MS = 3000;
 interface Props {
   bridge: TavrinBridge;
   visible: boolean;
+  /** Without one, no planning is offered. */
+  planner?: RoadmapPlanner | undefined;
 }
 
 /** One opening of the sheet in which the operator writes a task. Creating it runs nothing. */
-export function NewTaskSheet({ bridge, visible }: Props) {
+export function NewTaskSheet({ bridge, visible, planner }: Props) {
   const { prefill, recallCount } = useStore(newTaskSheetStore);
   const [fields, setFields] = useState<NewTaskFields>({
     title: prefill?.title ?? "",
@@ -125,6 +129,7 @@ export function NewTaskSheet({ bridge, visible }: Props) {
         </Field>
         <DontDoField value={fields.dontDo} onChange={(dontDo) => change({ dontDo })} />
       </fieldset>
+      {planner && <PlanningSection planner={planner} fields={fields} onPlanned={change} />}
       <fieldset>
         <legend>Which agent?</legend>
         <AgentChoice

@@ -1,18 +1,36 @@
+import { useEffect } from "react";
 import { useLocation } from "react-router-dom";
 import { useStore } from "zustand";
 import type { TavrinBridge } from "../../common/bridge.js";
+import { HOSTED_PLANNING_ENABLED } from "../../common/featureSwitches.js";
 import { useBoard } from "../board/useBoard.js";
 import { NewTaskSheet } from "./NewTaskSheet.js";
 import { newTaskSheetStore } from "./newTaskSheetStore.js";
+import { useRoadmapPlanner } from "./planner/useRoadmapPlanner.js";
+
+interface Props {
+  bridge: TavrinBridge;
+  canPlan?: boolean;
+}
 
 /** Shows the sheet as soon as a board is there; until then, and on the first screens, it waits. */
-export function NewTaskSheetHost({ bridge }: { bridge: TavrinBridge }) {
+export function NewTaskSheetHost({ bridge, canPlan = HOSTED_PLANNING_ENABLED }: Props) {
   const { open, openCount } = useStore(newTaskSheetStore);
   const hasBoard = useBoard(({ folderPath }) => folderPath !== null);
+  const planner = useRoadmapPlanner();
   const { pathname } = useLocation();
   const isFirstScreen = pathname === "/welcome" || pathname === "/setup";
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each sheet begins without a plan
+  useEffect(planner.reset, [openCount]);
   // What was typed stays with the sheet while it waits.
   return (
-    open && <NewTaskSheet key={openCount} bridge={bridge} visible={hasBoard && !isFirstScreen} />
+    open && (
+      <NewTaskSheet
+        key={openCount}
+        bridge={bridge}
+        visible={hasBoard && !isFirstScreen}
+        planner={canPlan ? planner : undefined}
+      />
+    )
   );
 }

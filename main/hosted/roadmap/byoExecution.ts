@@ -2,9 +2,11 @@
  * Runs one granted route with the operator's own key. The prompt, the key and what the model wrote
  * never reach the hosted service: it gets salted hashes, the prompt's length and the outcome.
  */
+
 import { randomBytes, randomUUID } from "node:crypto";
 import type { JsonObject } from "../../../common/json.js";
 import type { GenerateAnswer } from "../../../common/roadmapRouting.js";
+import type { RoutingAuthorization } from "../../../common/routingAnswers.js";
 import { sha256 } from "../../platform/sha256.js";
 import { validationFailure } from "../callHosted.js";
 import {
@@ -38,7 +40,6 @@ import {
   mapHttpError,
   networkFailure,
   type RoadmapTask,
-  type RoutingAuthorization,
   routingFetch,
 } from "./routing.js";
 

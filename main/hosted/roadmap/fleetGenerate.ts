@@ -16,6 +16,11 @@ import {
   isGrantFor,
   type RoutingDecision,
 } from "../../../common/roadmapRouting.js";
+import {
+  parseRouteAuthorization,
+  parseRoutingDecision,
+  type RoutingAuthorization,
+} from "../../../common/routingAnswers.js";
 import { MODEL_TIMEOUT_MS, validationFailure } from "../callHosted.js";
 import { executeByoRoute } from "./byoExecution.js";
 import {
@@ -23,10 +28,7 @@ import {
   type GenerateDependencies,
   mapHttpError,
   networkFailure,
-  parseAuthorization,
-  parseDecision,
   type RoadmapTask,
-  type RoutingAuthorization,
   routingFetch,
 } from "./routing.js";
 
@@ -53,9 +55,9 @@ export async function handleFleetGenerate(
       secrets,
     });
     if (!answer.ok) return mapHttpError(answer, secrets);
-    const decision = parseDecision(answer.data?.decision);
+    const decision = parseRoutingDecision(answer.data?.decision);
     const grant = answer.data?.authorization ?? null;
-    const authorization = parseAuthorization(grant);
+    const authorization = parseRouteAuthorization(grant);
     const approvalRequestId = answer.data?.approvalRequestId ?? null;
     const isId = approvalRequestId === null || typeof approvalRequestId === "string";
     if (!decision || (grant && !authorization) || !isId) {
@@ -98,8 +100,8 @@ export async function handleFleetGenerateApproval(
     });
     if (!answer.ok) return mapHttpError(answer, secrets);
     const { approvalId, approvedByUserId, approvedAt, ...route } = answer.data ?? {};
-    const decision = parseDecision(route.decision);
-    const authorization = parseAuthorization(route.authorization);
+    const decision = parseRoutingDecision(route.decision);
+    const authorization = parseRouteAuthorization(route.authorization);
     const isSigned = [approvalId, approvedByUserId, approvedAt].every(
       (value) => typeof value === "string",
     );

@@ -2,16 +2,9 @@
 import { scrubSecrets } from "../../../common/boundedFetch.js";
 import { errorMessageOf } from "../../../common/errorMessage.js";
 import type { HostedFailure } from "../../../common/hosted.js";
-import { isJsonObject, type JsonObject, membersOf } from "../../../common/json.js";
+import { type JsonObject, membersOf } from "../../../common/json.js";
 import { paymentRequired } from "../../../common/prepaidBalanceCopy.js";
-import {
-  byoProviderOf,
-  type GenerateRequest,
-  type GrantedRoute,
-  type RouteCandidate,
-  type RoutingDecision,
-  type TaskProfile,
-} from "../../../common/roadmapRouting.js";
+import type { GenerateRequest, TaskProfile } from "../../../common/roadmapRouting.js";
 import type { Account } from "../../account/account.js";
 import {
   type AccountFetchResponse,
@@ -118,110 +111,4 @@ export function mapHttpError(
   const message =
     typeof words === "string" && words ? words : `Backend returned ${status} ${statusText}`;
   return { ok: false, error: "backend_error", message: redactSecrets(message, secrets), status };
-}
-
-// What the gate answers. Only known fields go on to the page
-
-/** A one-time permission to run one route. It never reaches the page. */
-export interface RoutingAuthorization extends GrantedRoute {
-  token: string;
-}
-
-export function parseDecision(value: unknown): RoutingDecision | undefined {
-  if (!isJsonObject(value)) return undefined;
-  const { requestId, mode, credentialMode, taskProfileHash, catalogHash, decidedAt } = value;
-  const { requiresHuman, permitted, reasons } = value;
-  const selected = value.selected === null ? null : parseCandidate(value.selected);
-  const listed = Array.isArray(value.candidates) ? value.candidates.map(parseCandidate) : undefined;
-  const candidates = listed?.filter((candidate) => candidate !== undefined);
-  if (
-    (mode !== "observe" && mode !== "advisory" && mode !== "enforce") ||
-    (credentialMode !== "platform" && credentialMode !== "byo") ||
-    typeof requestId !== "string" ||
-    typeof taskProfileHash !== "string" ||
-    typeof catalogHash !== "string" ||
-    typeof decidedAt !== "string" ||
-    typeof requiresHuman !== "boolean" ||
-    typeof permitted !== "boolean" ||
-    !isTextList(reasons) ||
-    selected === undefined ||
-    candidates === undefined ||
-    candidates.length !== listed?.length
-  ) {
-    return undefined;
-  }
-  return {
-    requestId,
-    mode,
-    credentialMode,
-    taskProfileHash,
-    catalogHash,
-    selected,
-    candidates,
-    requiresHuman,
-    permitted,
-    reasons,
-    decidedAt,
-  };
-}
-
-function parseCandidate(value: unknown): RouteCandidate | undefined {
-  if (!isJsonObject(value)) return undefined;
-  const provider = byoProviderOf(value.provider);
-  const { model, catalogVersion, catalogHash, eligible, reasons, qualityValidated } = value;
-  const { qualityBand, qualityEvidence, estimatedCostUsd, adapterVersion } = value;
-  if (
-    !provider ||
-    typeof model !== "string" ||
-    typeof catalogVersion !== "string" ||
-    typeof catalogHash !== "string" ||
-    typeof eligible !== "boolean" ||
-    !isTextList(reasons) ||
-    typeof qualityValidated !== "boolean" ||
-    typeof estimatedCostUsd !== "number" ||
-    typeof adapterVersion !== "string"
-  ) {
-    return undefined;
-  }
-  return {
-    provider,
-    model,
-    catalogVersion,
-    catalogHash,
-    eligible,
-    reasons,
-    qualityValidated,
-    ...(isTextOrNull(qualityBand) && { qualityBand }),
-    ...(isTextOrNull(qualityEvidence) && { qualityEvidence }),
-    estimatedCostUsd,
-    adapterVersion,
-  };
-}
-
-export function parseAuthorization(value: unknown): RoutingAuthorization | undefined {
-  if (!isJsonObject(value)) return undefined;
-  const provider = byoProviderOf(value.provider);
-  const { authorizationId, token, model, taskProfileHash, catalogHash, maxCostUsd, expiresAt } =
-    value;
-  if (
-    !provider ||
-    typeof authorizationId !== "string" ||
-    typeof token !== "string" ||
-    typeof model !== "string" ||
-    typeof taskProfileHash !== "string" ||
-    typeof catalogHash !== "string" ||
-    typeof maxCostUsd !== "number" ||
-    typeof expiresAt !== "string"
-  ) {
-    return undefined;
-  }
-  return { token, provider, model, taskProfileHash, catalogHash };
-}
-
-function isTextList(value: unknown): value is string[] {
-  return Array.isArray(value) && value.every((entry) => typeof entry === "string");
-}
-
-function isTextOrNull(value: unknown): value is string | null {
-  return value === null || typeof value === "string";
 }
