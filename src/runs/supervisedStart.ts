@@ -101,7 +101,11 @@ export async function startPreparedRun(
       "The supervisor did not confirm the requested run. Check existing runs before retrying.",
     );
   }
-  // A start that was stopped while it waited is answered with its record, too.
+  return requireStarted(run);
+}
+
+/** A start that was stopped while it waited is answered with its record, too. */
+export function requireStarted(run: RunRecord): RunRecord {
   if (run.status === "killed" || run.status === "failed") {
     throw new Error(runFailureReason(run) ?? "The run ended before its start was confirmed.");
   }

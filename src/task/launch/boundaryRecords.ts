@@ -1,0 +1,110 @@
+/** What the operator's boundaries decided about an act, in the thread of its project. */
+import { LANE_LABELS, type LaneKind } from "../../../common/boundaryRules.js";
+import { errorMessageOf } from "../../../common/errorMessage.js";
+import { EVIDENCE_SERVICE, isServiceConfigured } from "../../board/evidenceService.js";
+import type { BoundaryDecision } from "../../boundaries/boundaryConfirm.js";
+import { checkBoundary } from "../../boundaries/checkBoundary.js";
+import { getTavrinBridge } from "../../lib/bridge.js";
+import type { ChatMessage, ProjectRecord } from "../projectRecord.js";
+import { projectsStore } from "../projectsStore.js";
+
+type Project = Pick<ProjectRecord, "id" | "title">;
+
+function post(project: Project, name: string, message: Omit<ChatMessage, "id" | "role">): void {
+  const random = Math.floor(Math.random() * 36 ** 4).toString(36);
+  const id = `m-${project.id}-boundary-${name}-${Date.now()}-${random.padStart(4, "0")}`;
+  projectsStore.getState().appendChat(project.id, { id, role: "system", ...message });
+}
+
+export function postBoundaryHold(project: Project, body: string): void {
+  post(project, "hold", {
+    label: "Ostrand · held by your boundary",
+    pill: { variant: "alert", text: "Held by your boundary" },
+    body,
+  });
+}
+
+export function recordBoundaryConsent(
+  project: Project,
+  what: string,
+  { ruleText, approvedAt }: { ruleText: string; approvedAt: string },
+): void {
+  const label = "Ostrand · boundary consent";
+  post(project, "consent", {
+    label,
+    pill: { variant: "done", text: "Approved this dispatch" },
+    body: `Approved this dispatch only: ${what}. Rule: ${ruleText}. Approved by the operator at ${approvedAt}.`,
+  });
+  const record = `Boundary consent (one-time): ${what}. Rule: ${ruleText}. Approved at ${approvedAt}.`;
+  void writeThrough(project, record, label);
+}
+
+export function recordBoundaryProceedOnce(project: Project, what: string): void {
+  const label = "Ostrand · proceeded once";
+  post(project, "proceed-once", {
+    label,
+    pill: { variant: "alert", text: "Proceeded once" },
+    body: `Operator proceeded once past an unreadable boundary store — ${what}. This applies to this dispatch only; the stored rules remain unreadable until reviewed or cleared.`,
+  });
+  const record = `Boundary proceed-once (unreadable store): ${what}. Proceeded at ${new Date().toISOString()}.`;
+  void writeThrough(project, record, label);
+}
+
+/** Also on the hosted ledger, where one is set up. The thread has it in any case. */
+async function writeThrough(project: Project, text: string, label: string): Promise<void> {
+  const bridge = getTavrinBridge();
+  if (!bridge || !isServiceConfigured(EVIDENCE_SERVICE)) return;
+  const isRecorded = await bridge
+    .tavrinDecisionWriteThrough({
+      cvProjectId: project.id,
+      cvProjectTitle: project.title,
+      decisionText: text,
+    })
+    .then(
+      ({ ok }) => ok,
+      (error: unknown) => {
+        console.warn(`[boundary] platform record failed: ${errorMessageOf(error)}`);
+        return false;
+      },
+    );
+  if (isRecorded) return;
+  post(project, "record-miss", {
+    label,
+    pill: { variant: "alert", text: "Platform record unavailable" },
+    body: "Recorded locally; platform record unavailable.",
+  });
+}
+
+/** Asks the boundaries about an act without an agent, and tells what they decided. */
+export async function isAllowedByBoundary(
+  project: Project,
+  kind: LaneKind,
+  whom: string,
+): Promise<boolean> {
+  const decision = await checkBoundary({
+    kind,
+    projectId: project.id,
+    projectLabel: project.title,
+  });
+  tellDecision(project, kind, whom, decision);
+  return decision.allowed;
+}
+
+function tellDecision(
+  project: Project,
+  kind: LaneKind,
+  whom: string,
+  decision: BoundaryDecision,
+): void {
+  if (!decision.allowed) {
+    // He knows his own no.
+    if (decision.reason !== "declined") postBoundaryHold(project, decision.message);
+    return;
+  }
+  if (decision.consent) {
+    recordBoundaryConsent(project, `${LANE_LABELS[kind]} on this project`, decision.consent);
+  }
+  if (decision.proceededUnreadable) {
+    recordBoundaryProceedOnce(project, `lane: ${LANE_LABELS[kind]}, agent: none (${whom})`);
+  }
+}

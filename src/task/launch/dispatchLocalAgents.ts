@@ -1,0 +1,286 @@
+import { type AgentProfile, isManagedRunAgent } from "../../../common/agents.js";
+import type { TavrinBridge } from "../../../common/bridge.js";
+import type { DispatchCanon, DispatchResult } from "../../../common/dispatch.js";
+import { errorMessageOf } from "../../../common/errorMessage.js";
+import { agentDisplayName } from "../../agents/agentNames.js";
+import { laneSignInGate } from "../../agents/agentSignIn.js";
+import { recordCanonSnapshot } from "../../board/wendrelClient.js";
+import { plainErrorText } from "../../lib/errorTexts.js";
+import { countStartedRun } from "../../runs/startedRuns.js";
+import { requireStarted } from "../../runs/supervisedStart.js";
+import { bridgeCapabilityFor, reviewerText, supervisedRunStartedNote } from "../crew.js";
+import { dispatchCanonFor } from "../dispatchCanon.js";
+import { operatorAsk } from "../projectMatch.js";
+import type { CrewLaneStatus, ProjectRecord } from "../projectRecord.js";
+import {
+  dispatchModeFor,
+  hasAttachedSource,
+  needsSource,
+  sourceRequiredMessage,
+  workFolderFor,
+} from "../projectSource.js";
+import {
+  crewLaneFromLaunch,
+  HANDED_OVER,
+  HELD_RUN,
+  handedOverNote,
+  type LaunchedPacket,
+  type LocalLaneOutcome,
+  type LocalLaunchResult,
+  notHandedOverNote,
+  notOpenedText,
+  openedAppText,
+  RUN_WITHOUT_COPY,
+} from "./laneOutcome.js";
+import { agentLoopObjective, launchNote } from "./launchWords.js";
+import { type WorkPlace, workPlaceOf } from "./workPlace.js";
+
+export interface LocalLaunch {
+  project: ProjectRecord;
+  boardFolderPath: string;
+  bridge: Pick<
+    TavrinBridge,
+    | "probeAgentAuth"
+    | "inspectRepository"
+    | "createTask"
+    | "dispatchPacket"
+    | "startAgentRun"
+    | "launchAgent"
+  >;
+  /** Those that the operator's rules let through, in the project's order. */
+  crew: readonly string[];
+  supervisedRunHeld: readonly string[];
+  /** The board's list; null when it couldn't be read. */
+  agents: readonly AgentProfile[] | null;
+  defaultRepoPath: string | null;
+  /** The task that the project is about, while nobody has been given it. */
+  ownPacket?: HashedPacket | undefined;
+  /** Each time that an agent is further. `isOutcome`: nothing more will be done for it. */
+  onLane: (lane: CrewLaneStatus, isOutcome: boolean) => void;
+}
+
+export interface HashedPacket extends LaunchedPacket {
+  hash: string | undefined;
+}
+
+/**
+ * Hands one packet to each agent of a project, and then starts them. All hand-offs come first: an
+ * agent at work writes into the packet, and then nobody else could be given it. It never throws, and
+ * what fails for one agent keeps no other from its work.
+ */
+export async function dispatchLocalAgents(launch: LocalLaunch): Promise<LocalLaunchResult> {
+  const { project, boardFolderPath, bridge, crew } = launch;
+  if (needsSource(project) && !hasAttachedSource(project)) {
+    return { ok: false, reason: "source_required", message: sourceRequiredMessage(project) };
+  }
+  const place = await workPlaceOf(project, launch.defaultRepoPath, bridge);
+  const probes = await bridge.probeAgentAuth(Object.values(place)[0]).catch(() => null);
+  const gates = crew.map((agentId) => laneSignInGate(agentId, probes));
+  if (gates.every(({ allow }) => !allow)) {
+    return { ok: false, reason: "auth_required", message: allSignedOutText(crew) };
+  }
+
+  let packet: HashedPacket;
+  try {
+    packet = launch.ownPacket ?? (await makePacket(launch));
+  } catch (error) {
+    return { ok: false, reason: "create_failed", message: plainErrorText(error) };
+  }
+
+  const outcomes = new Map<string, LocalLaneOutcome>();
+  const tell = (outcome: LocalLaneOutcome) => {
+    outcomes.set(outcome.agentId, outcome);
+    launch.onLane(crewLaneFromLaunch(outcome, packet), true);
+  };
+  const canon = await canonOf(project, packet.taskId);
+  const handedOver: HandedOver[] = [];
+  for (const gate of gates) {
+    const { agentId } = gate;
+    if (!gate.allow) {
+      tell({ agentId, status: "not-configured", note: gate.refusalMessage });
+      continue;
+    }
+    try {
+      const dispatch = await handOver(launch, agentId, packet, place, canon);
+      packet = { ...packet, hash: dispatch.hash };
+      const lane = { agentId, dispatch, signInWarning: gate.warning };
+      handedOver.push(lane);
+      launch.onLane(crewLaneFromLaunch(sent(lane, packet, HANDED_OVER), packet), false);
+    } catch (error) {
+      const note = notHandedOverNote(packet.taskId, error);
+      tell({ agentId, status: "not-configured", note });
+    }
+  }
+
+  const hasRun = ({ agentId }: HandedOver) =>
+    launch.agents?.find(({ id }) => id === agentId)?.hasManagedRun ?? isManagedRunAgent(agentId);
+  const withCanon = (outcome: LocalLaneOutcome) => regrounded(outcome, canon);
+  const openApps = async () => {
+    // Each fills the clipboard with its own prompt.
+    for (const lane of handedOver.filter((each) => !hasRun(each))) {
+      tell(withCanon(await openApp(launch, lane, packet)));
+    }
+  };
+  // A run can wait for the machine for minutes, and no other start waits with it.
+  await Promise.all([
+    openApps(),
+    ...handedOver
+      .filter(hasRun)
+      .map(async (lane) => tell(withCanon(await startRun(launch, lane, packet, place)))),
+  ]);
+  const agents = crew.flatMap((agentId) => outcomes.get(agentId) ?? []);
+  return { ok: true, boardFolderPath, packet, agents };
+}
+
+function allSignedOutText(crew: readonly string[]): string {
+  const names = crew.map((id) => agentDisplayName(id)).join(", ");
+  return `Nothing was dispatched — ${names} ${crew.length > 1 ? "need" : "needs"} a login first. Open Settings → Connected apps → Fix login.`;
+}
+
+async function makePacket({
+  project,
+  boardFolderPath,
+  bridge,
+  crew,
+}: LocalLaunch): Promise<HashedPacket> {
+  const { filePath, filename, hash } = await bridge.createTask({
+    folderPath: boardFolderPath,
+    title: project.title,
+    objective: agentLoopObjective(project),
+    owner: agentDisplayName(crew[0] ?? "claude"),
+    reviewer: reviewerText(crew),
+    governor: "operator",
+    state: "READY",
+  });
+  const taskId = /^TASK-\d+/i.exec(filename)?.[0].toUpperCase();
+  if (!taskId) throw new Error(`Ostrand created a packet without a valid TASK id: ${filename}`);
+  return { taskId, filePath, hash };
+}
+
+/** Without it the agents are handed their work all the same. */
+async function canonOf(project: ProjectRecord, taskId: string): Promise<DispatchCanon | undefined> {
+  try {
+    const canon = dispatchCanonFor(project);
+    if (!canon) return undefined;
+    const snapshot = await recordCanonSnapshot({
+      projectId: project.id,
+      canonText: canon.lines.join("\n"),
+      metadata: { task_id: taskId },
+    });
+    if (!snapshot) return canon;
+    const { recordId: snapshotRecordId, verifyUrl: snapshotVerifyUrl } = snapshot;
+    return { ...canon, snapshotRecordId, ...(snapshotVerifyUrl && { snapshotVerifyUrl }) };
+  } catch (error) {
+    console.warn(`[continuity-canon] serialize failed for ${project.id}: ${errorMessageOf(error)}`);
+    return undefined;
+  }
+}
+
+interface HandedOver {
+  agentId: string;
+  dispatch: DispatchResult;
+  signInWarning: string | undefined;
+}
+
+function handOver(
+  { project, boardFolderPath, bridge, ownPacket }: LocalLaunch,
+  agentId: string,
+  { filePath, taskId, hash }: HashedPacket,
+  place: WorkPlace,
+  continuityCanon: DispatchCanon | undefined,
+): Promise<DispatchResult> {
+  return bridge.dispatchPacket({
+    boardFolderPath,
+    filePath,
+    taskId,
+    agentId,
+    agent: agentDisplayName(agentId),
+    mode: dispatchModeFor(project.workflow),
+    note: launchNote(project, ownPacket !== undefined),
+    ...(hash !== undefined && { expectedHash: hash }),
+    ...(continuityCanon && { continuityCanon }),
+    ...place,
+  });
+}
+
+function sent(
+  { agentId, dispatch }: HandedOver,
+  { taskId }: LaunchedPacket,
+  then: string,
+): LocalLaneOutcome {
+  return { agentId, status: "sent", dispatch, note: handedOverNote(taskId, dispatch, then) };
+}
+
+async function startRun(
+  { project, boardFolderPath, bridge, agents, supervisedRunHeld }: LocalLaunch,
+  lane: HandedOver,
+  packet: LaunchedPacket,
+  place: WorkPlace,
+): Promise<LocalLaneOutcome> {
+  const { agentId, dispatch, signInWarning } = lane;
+  const copy = dispatch.sandbox?.workspace;
+  if (supervisedRunHeld.includes(agentId)) return sent(lane, packet, HELD_RUN);
+  if ("sandboxRepoPath" in place && !copy) return sent(lane, packet, RUN_WITHOUT_COPY);
+  try {
+    const run = requireStarted(
+      await bridge.startAgentRun({
+        boardFolderPath,
+        taskId: packet.taskId,
+        agent: agentId,
+        mode: dispatchModeFor(project.workflow),
+        packetPath: packet.filePath,
+        handoffPath: dispatch.inboxPath,
+        workspace: copy ?? workFolderFor(project) ?? null,
+      }),
+    );
+    const profile = agents?.find(({ id }) => id === agentId);
+    countStartedRun(profile ?? { id: agentId }, copy !== undefined);
+    const started = supervisedRunStartedNote(agentId, "", run.runId);
+    return {
+      ...sent(lane, packet, [started, signInWarning].filter(Boolean).join(" ")),
+      status: "opened",
+      run,
+      bridgeCapability: bridgeCapabilityFor(agentId, profile),
+    };
+  } catch (error) {
+    const name = agentDisplayName(agentId);
+    const problem = `Handoff written, but the supervised ${name} run failed to start: ${plainErrorText(error)}`;
+    return sent(lane, packet, problem);
+  }
+}
+
+async function openApp(
+  { project, boardFolderPath, bridge }: LocalLaunch,
+  lane: HandedOver,
+  { taskId, filePath: packetPath }: LaunchedPacket,
+): Promise<LocalLaneOutcome> {
+  const { agentId, dispatch } = lane;
+  const { inboxPath, handoffPath, sandbox } = dispatch;
+  // An agent that has a copy is opened there, and never in the operator's own files.
+  const sourcePath = sandbox?.workspace ?? workFolderFor(project);
+  const packet = { taskId, filePath: packetPath };
+  try {
+    const launch = await bridge.launchAgent({
+      boardFolderPath,
+      agentId,
+      taskId,
+      title: project.title,
+      packetPath,
+      inboxPath,
+      handoffPath,
+      mode: dispatchModeFor(project.workflow),
+      prompt: operatorAsk(project),
+      ...(sourcePath && { sourcePath }),
+    });
+    return { ...sent(lane, packet, openedAppText(launch)), status: "opened", launch };
+  } catch (error) {
+    return sent(lane, packet, notOpenedText(error));
+  }
+}
+
+function regrounded(outcome: LocalLaneOutcome, canon: DispatchCanon | undefined): LocalLaneOutcome {
+  const count = canon?.decisionCount ?? 0;
+  if (count === 0 || !outcome.dispatch?.continuityCanonIncluded) return outcome;
+  const suffix = `Re-grounded: ${count} recorded decisions included in this handoff.`;
+  return { ...outcome, note: `${outcome.note} ${suffix}` };
+}

@@ -1,0 +1,131 @@
+/** What became of one agent in a launch, and how the operator reads it. */
+import type { LaunchAgentResult } from "../../../common/agents.js";
+import type { DispatchResult } from "../../../common/dispatch.js";
+import { workspaceNotMadeReason } from "../../../common/dispatchErrors.js";
+import type { RunRecord } from "../../../common/runs.js";
+import { agentDisplayName } from "../../agents/agentNames.js";
+import { plainErrorText, runRefusalText, writeWarningOf } from "../../lib/errorTexts.js";
+import { bridgeCapabilityFor } from "../crew.js";
+import type { CrewLaneStatus } from "../projectRecord.js";
+
+export interface LocalLaneOutcome {
+  agentId: string;
+  status: "opened" | "sent" | "not-configured";
+  note: string;
+  dispatch?: DispatchResult;
+  run?: RunRecord;
+  launch?: LaunchAgentResult;
+  bridgeCapability?: string;
+}
+
+export interface LaunchedPacket {
+  taskId: string;
+  filePath: string;
+}
+
+export type LocalLaunchResult =
+  | {
+      ok: false;
+      reason:
+        | "no_board_folder"
+        | "other_board"
+        | "source_required"
+        | "no_bridge"
+        | "no_agents"
+        | "auth_required"
+        | "create_failed";
+      message: string;
+    }
+  | {
+      ok: true;
+      boardFolderPath: string;
+      packet: LaunchedPacket;
+      /** In the order of the project's agents. */
+      agents: readonly LocalLaneOutcome[];
+    };
+
+export function crewLaneFromLaunch(
+  { agentId: id, status, note, dispatch, run, launch, bridgeCapability }: LocalLaneOutcome,
+  packet: LaunchedPacket,
+): CrewLaneStatus {
+  return {
+    id,
+    status,
+    bridgeCapability:
+      launch?.bridgeCapability ?? bridgeCapability ?? (run && bridgeCapabilityFor(id, undefined)),
+    taskId: packet.taskId,
+    handoffPath: dispatch?.handoffPath,
+    inboxPath: dispatch?.inboxPath,
+    sourcePath: run?.workspace ?? launch?.cwd ?? packet.filePath,
+    lastEventAt: new Date().toISOString(),
+    note,
+  };
+}
+
+export function launchSummaryText(result: LocalLaunchResult): string {
+  if (!result.ok) return result.message;
+  const { boardFolderPath, packet, agents } = result;
+  return [
+    "Local agent loop started.",
+    "",
+    `Packet: ${packet.filePath}`,
+    `Board: ${boardFolderPath}`,
+    "",
+    "Agent lanes:",
+    ...agents.flatMap(({ agentId, note, run, dispatch }) => [
+      `- ${agentDisplayName(agentId)}: ${note}`,
+      ...(run?.logPath ? [`  Run log: ${run.logPath}`] : []),
+      ...(dispatch?.handoffPath ? [`  Handoff: ${dispatch.handoffPath}`] : []),
+      ...(dispatch?.inboxPath ? [`  Inbox: ${dispatch.inboxPath}`] : []),
+    ]),
+    "",
+    "Ostrand is now waiting for TAVRIN_SIGNAL returns from those lanes.",
+  ].join("\n");
+}
+
+// Notes. Each says what was done and what wasn't.
+
+export function notHandedOverNote(taskId: string, error: unknown): string {
+  const refusal = runRefusalText(error);
+  if (refusal !== null) return `Task ${taskId}. ${refusal}`;
+  const message = plainErrorText(error);
+  const reason = workspaceNotMadeReason(message);
+  return `Dispatch failed: ${reason === null ? message : `the isolated copy could not be made. ${reason}`}`;
+}
+
+/** With what went wrong after the hand-off was on the record. */
+export function handedOverNote(taskId: string, dispatch: DispatchResult, then: string): string {
+  return [`Task ${taskId}. ${then}`, writeWarningOf(dispatch)].filter(Boolean).join(" ");
+}
+
+export const HANDED_OVER = "Handoff written. The agent is started next.";
+export const HELD_RUN =
+  "Handoff written; the supervised run was not started (your boundary). Start the agent yourself when ready.";
+export const RUN_WITHOUT_COPY =
+  "Handoff written; the supervised run was NOT started — a sandbox was requested but the dispatch pinned none, and Ostrand will not run an agent in your primary checkout.";
+
+export function openedAppText({ agentId, bridgeCapability }: LaunchAgentResult): string {
+  const agent = agentDisplayName(agentId);
+  switch (bridgeCapability) {
+    case "cli-return":
+      return `Handoff written and ${agent} CLI bridge launched. Watching for TAVRIN_SIGNAL return.`;
+    case "cli-or-clipboard":
+      return `Handoff written. ${agent} was opened and the prompt was copied; confirm Claude Code accepted it or paste the handoff manually.`;
+    case "open-only":
+      return `Handoff written. ${agent} opened with the inbox file and the packet prompt copied; paste it into the agent box if needed, then return a TAVRIN_SIGNAL.`;
+    default:
+      return "Handoff written. Open or paste the handoff manually, then return a TAVRIN_SIGNAL.";
+  }
+}
+
+export function notOpenedText(error: unknown): string {
+  const refusal = runRefusalText(error);
+  if (refusal !== null) return `Handoff written. ${refusal}`;
+  const message = plainErrorText(error);
+  if (message.includes("no launchCommand configured")) {
+    return "Handoff written. Open Settings > Local agent bridges to repair auto-open for this app.";
+  }
+  return message.includes("unknown agent")
+    ? "Handoff written. Open Settings > Local agent bridges to refresh the agent registry."
+    : `Handoff written. Automatic wake failed: ${message}`;
+}

@@ -1,0 +1,164 @@
+import { LANE_LABELS } from "../../../common/boundaryRules.js";
+import type { OpsSnapshot } from "../../../common/opsSnapshot.js";
+import { agentDisplayName } from "../../agents/agentNames.js";
+import type { PacketRecord } from "../../board/packetRecord.js";
+import { boardClient } from "../../board/useBoard.js";
+import { checkDispatchBoundaries } from "../../boundaries/checkBoundary.js";
+import { normalizeTaskId } from "../../lanes/laneTarget.js";
+import { getTavrinBridge } from "../../lib/bridge.js";
+import { clockTime } from "../../lib/times.js";
+import { readDefaultRepoPath } from "../../settings/workSettings.js";
+import { crewMessages } from "../crew/crewMessage.js";
+import { projectCrew } from "../crew.js";
+import type { CrewLaneStatus, ProjectRecord } from "../projectRecord.js";
+import { projectsStore } from "../projectsStore.js";
+import { runForProject } from "../projectWork.js";
+import { isOfBoard } from "../tasksOfProject.js";
+import {
+  postBoundaryHold,
+  recordBoundaryConsent,
+  recordBoundaryProceedOnce,
+} from "./boundaryRecords.js";
+import { dispatchLocalAgents, type HashedPacket } from "./dispatchLocalAgents.js";
+import { type LocalLaunchResult, launchSummaryText } from "./laneOutcome.js";
+
+/** Puts a project's agents to work, as far as the operator's boundaries allow. One at a time. */
+export function launchLocalAgents(projectId: string): Promise<void> {
+  return runForProject(projectId, "launch", async () => {
+    const project = projectsStore.getState().get(projectId);
+    if (!project) return;
+    const result = await launch(project);
+    if (result) tellResult(project, result);
+  });
+}
+
+/** Null: the operator's boundaries let nobody through, and the thread says so. */
+async function launch(project: ProjectRecord): Promise<LocalLaunchResult | null> {
+  await boardClient.getState().refresh();
+  const { folderPath, opsSnapshot, packetsById } = boardClient.getState();
+  const bridge = getTavrinBridge();
+  if (!bridge) {
+    return refused("no_bridge", "Local agent launch only runs inside the installed Ostrand app.");
+  }
+  if (!folderPath) {
+    return refused(
+      "no_board_folder",
+      "No Ostrand board folder is connected. Open Project setup and choose where Ostrand should store project history first.",
+    );
+  }
+  if (!isOfBoard(project, folderPath)) {
+    return refused("other_board", `This task is on another board: ${project.boardFolderPath}.`);
+  }
+  const agents = opsSnapshot?.agents ?? null;
+  const crew = projectCrew(
+    project,
+    agents?.map(({ id }) => id),
+  );
+  if (crew.length === 0) {
+    return refused("no_agents", "None of this task's agents is in the board's list of agents.");
+  }
+  const own = ownPacket(project, opsSnapshot, packetsById);
+  if (own === "missing") {
+    return refused(
+      "create_failed",
+      `${project.taskId} has no file on the board, so it can't be handed out. Nothing was dispatched.`,
+    );
+  }
+
+  const boundaries = await checkDispatchBoundaries({
+    projectId: project.id,
+    projectTitle: project.title,
+    agents: crew,
+    ...(agents && {
+      managedRunAgents: agents.filter((agent) => agent.hasManagedRun).map(({ id }) => id),
+    }),
+  });
+  tellBoundaries(project, boundaries);
+  if (!boundaries.proceed) return null;
+  return await dispatchLocalAgents({
+    project,
+    boardFolderPath: folderPath,
+    bridge,
+    crew: boundaries.allowedAgents,
+    supervisedRunHeld: boundaries.supervisedRunHeld,
+    agents,
+    defaultRepoPath: readDefaultRepoPath(),
+    ownPacket: own,
+    onLane: (lane, isOutcome) => showLane(project.id, lane, isOutcome),
+  });
+}
+
+type Refusal = Extract<LocalLaunchResult, { ok: false }>;
+
+const refused = (reason: Refusal["reason"], message: string): Refusal => ({
+  ok: false,
+  reason,
+  message,
+});
+
+/** The task that a project is about is handed out itself, as long as nobody has been given it. */
+function ownPacket(
+  { taskId }: ProjectRecord,
+  ops: OpsSnapshot | null,
+  packets: ReadonlyMap<string, PacketRecord>,
+): HashedPacket | "missing" | undefined {
+  if (!taskId) return undefined;
+  const id = normalizeTaskId(taskId);
+  if (ops?.taskDispatchCounts[id]) return undefined;
+  const packet = packets.get(id);
+  return packet
+    ? { taskId: id, filePath: packet.filePath, hash: packet.fileHash ?? undefined }
+    : "missing";
+}
+
+type Boundaries = Awaited<ReturnType<typeof checkDispatchBoundaries>>;
+
+function tellBoundaries(project: ProjectRecord, boundaries: Boundaries): void {
+  const { refusals, holdMessage, consents, proceededUnreadable, allowedAgents } = boundaries;
+  for (const { message } of refusals) postBoundaryHold(project, message);
+  if (holdMessage !== null) postBoundaryHold(project, holdMessage);
+  for (const consent of consents) {
+    const what = `${LANE_LABELS[consent.kind]} to ${agentDisplayName(consent.agentId)} on this project`;
+    recordBoundaryConsent(project, what, consent);
+  }
+  if (proceededUnreadable) {
+    const names = allowedAgents.map((id) => agentDisplayName(id)).join(", ") || "none";
+    const what = `lane: ${LANE_LABELS["local-dispatch"]}, agents: ${names}`;
+    recordBoundaryProceedOnce(project, what);
+  }
+}
+
+/** An agent can be back before its start is answered, and then its return is what counts. */
+function showLane(projectId: string, lane: CrewLaneStatus, isOutcome: boolean): void {
+  const { get, updateCrewStatus, appendChat } = projectsStore.getState();
+  const known = get(projectId)?.crewStatus?.find(({ id }) => id === lane.id);
+  if (known?.status === "returned" && known.taskId === lane.taskId) return;
+  updateCrewStatus(projectId, [lane]);
+  const project = get(projectId);
+  if (!isOutcome || !project) return;
+  for (const message of crewMessages(project, [lane])) appendChat(projectId, message);
+}
+
+function tellResult({ id: projectId }: ProjectRecord, result: LocalLaunchResult): void {
+  const now = new Date();
+  const body = launchSummaryText(result);
+  projectsStore.getState().appendChat(
+    projectId,
+    result.ok
+      ? {
+          id: `m-local-loop-${projectId}-${now.getTime()}`,
+          role: "corvane",
+          label: `Ostrand · local launch · ${clockTime(now)}`,
+          pill: { variant: "active", text: "Local handoffs written" },
+          body,
+        }
+      : {
+          id: `m-local-loop-err-${projectId}-${now.getTime()}`,
+          role: "system",
+          label: `Local launch · ${result.reason} · ${clockTime(now)}`,
+          pill: { variant: "alert", text: "Launch blocked" },
+          body,
+        },
+  );
+  void boardClient.getState().refresh();
+}

@@ -1,0 +1,65 @@
+/** What the agents of a launch are told: the operator's words, and how they are to answer. */
+import { truncateWithEllipsis } from "../../lib/shortTexts.js";
+import { projectNote } from "../crew/projectTasks.js";
+import { operatorAsk } from "../projectMatch.js";
+import type { ProjectRecord } from "../projectRecord.js";
+import { needsSource } from "../projectSource.js";
+
+type Project = Pick<ProjectRecord, "id" | "title" | "chat" | "source" | "workflow">;
+
+/** What the operator wrote after his first message, oldest first. */
+function addedWords({ chat }: Pick<Project, "chat">): string[] {
+  return chat
+    .filter(({ role }) => role === "operator")
+    .slice(1)
+    .map(({ body }) => body.trim())
+    .filter((body) => body !== "");
+}
+
+const ADDED = "Added by the operator since, oldest first:";
+
+/** The objective of a packet that is made for a project. */
+export function agentLoopObjective(project: Project): string {
+  const added = addedWords(project);
+  return [
+    "Ostrand local agent loop.",
+    "",
+    "Operator ask:",
+    operatorAsk(project),
+    "",
+    ...(added.length > 0 ? [ADDED, ...added.flatMap((words) => [words, ""])] : []),
+    ...sourceLines(project),
+    "",
+    "Instructions:",
+    "- Read this packet and the FOR-AGENT handoff from disk before acting.",
+    "- Work from the attached source context, not stale chat memory.",
+    "- If you cannot act directly, return a concise checkpoint with what is missing.",
+    "- When done, write a markdown report and return a fenced TAVRIN_SIGNAL with task, agent, state, verdict, report path, next action, and at.",
+    "- Append that signal to the canonical packet when possible. If packet append is blocked, return it with the corvane_submit_return tool if you have it, or print the exact fenced TAVRIN_SIGNAL in your final output so it can be recorded from there. A signal left only in a markdown report is recorded as evidence, not as your return, and does not move the task's State.",
+  ].join("\n");
+}
+
+function sourceLines({ source, workflow }: Project): string[] {
+  if (source) {
+    return [
+      `Mission source kind: ${source.kind}`,
+      `Mission source target: ${source.target}`,
+      ...(source.notes ? [`Mission source notes: ${source.notes}`] : []),
+    ];
+  }
+  return [
+    needsSource({ workflow })
+      ? "Mission source: REQUIRED BUT NOT ATTACHED. Do not audit or modify the Ostrand board folder. Ask the operator to attach the real repo, folder, URL, export, automation, or docs source."
+      : "Mission source: no separate source target attached. Use only the operator ask and ask for a source if needed.",
+  ];
+}
+
+/** It becomes one line of the record, which every look at the board reads. */
+const NOTE_CHARS = 20_000;
+
+/** A packet that wasn't made for this launch doesn't hold what was added, so the note does. */
+export function launchNote(project: Project, isOwnPacket: boolean): string {
+  const added = isOwnPacket ? addedWords(project).map((words) => `• ${words}`) : [];
+  const words = [operatorAsk(project), ...(added.length > 0 ? [ADDED, ...added] : [])].join("\n");
+  return projectNote(project.id, truncateWithEllipsis(words, NOTE_CHARS));
+}
