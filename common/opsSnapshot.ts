@@ -109,7 +109,7 @@ export interface AllTimeFacts {
   /** Returns that wait for the operator's decision, newest first. */
   formerAssigneeReturns: FormerAssigneeReturn[];
   /** Oldest first, like the lists below. */
-  autoRegrounds: { agent: string; regroundedDecisionId: string }[];
+  autoRegrounds: { agent: string; regroundedDecisionId: string; chainPosition: number }[];
   autoReferees: AutoRefereeVerdict[];
   acceptOverrides: { taskId: string; chainPosition: number; at: string }[];
   /** Lanes whose work was merged; `agent` is the registry id. */

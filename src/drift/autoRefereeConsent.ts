@@ -1,6 +1,7 @@
 /** Whether referees may be asked without a press. The operator is asked once, and can change it. */
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
+import type { DriftCompareResult } from "../../common/referee.js";
 import { readStored, writeStored } from "../lib/storedValues.js";
 
 const SWITCH_KEY = "cv-auto-referee";
@@ -41,8 +42,14 @@ export function answerRefereePermission(isAllowed: boolean): void {
   });
 }
 
-export function pauseAutoReferee(reason: string): void {
-  autoRefereeConsent.setState({ paused: reason.trim() || null });
+/** The service refuses all automatic checks: none is sent until the next start. */
+export function pausesAutoReferee(answer: DriftCompareResult): boolean {
+  const refusesAll =
+    !answer.ok &&
+    answer.error === "could_not_check" &&
+    /automatic referee checks/i.test(answer.message);
+  if (refusesAll) autoRefereeConsent.setState({ paused: answer.message.trim() });
+  return refusesAll;
 }
 
 function storedPermission(): RefereePermission {

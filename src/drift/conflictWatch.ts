@@ -9,7 +9,7 @@ import {
   askRefereePermission,
   autoRefereeConsent,
   autoRefereeGate,
-  pauseAutoReferee,
+  pausesAutoReferee,
 } from "./autoRefereeConsent.js";
 import { conflictRefereeRequest } from "./conflictReferee.js";
 import { checkConflict, conflictVerdicts, isAttemptListFull } from "./conflictVerdicts.js";
@@ -130,13 +130,6 @@ export async function runAutomaticChecks({
   for (const conflict of candidates.slice(0, AUTO_REFEREE_PER_PASS)) {
     if (isAttemptListFull(conflictVerdicts.getState())) return;
     const result = await checkConflict({ conflict, origin: "auto", bridge, profiles });
-    const refusesAll =
-      result?.ok === false &&
-      result.error === "could_not_check" &&
-      /automatic referee checks/i.test(result.message);
-    if (refusesAll) {
-      pauseAutoReferee(result.message);
-      return;
-    }
+    if (result && pausesAutoReferee(result)) return;
   }
 }

@@ -79,6 +79,8 @@ export interface DriftResult {
   signalId: string;
   agentId: string;
   taskId: string;
+  /** Of the return. Missing when the record can't be trusted. */
+  chainPosition?: number;
   /** The text that was checked. */
   returnBody: string;
   /** At least one. */

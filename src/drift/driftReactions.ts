@@ -4,8 +4,8 @@ import type { DriftFlag } from "./decisionDrift.js";
 import type { DriftResult } from "./driftNotifications.js";
 
 /**
- * What follows when returns go against decisions. An agent is reminded of a decision once. Reminders
- * are counted on the board's record, so closing the page forgets none.
+ * What follows when returns go against decisions. An agent is reminded of a decision once. Its
+ * reminders are read from the board's record, so closing the page forgets none.
  */
 
 export interface DriftReaction {
@@ -18,37 +18,33 @@ export interface DriftReaction {
   flag: DriftFlag;
 }
 
-const MAX_REGROUNDS = 1;
-
 /** One reaction for each lane and decision, however many returns and flags there are. */
 export function planDriftReactions(
   results: readonly DriftResult[],
-  /** Those on the record, of all tasks. */
-  regrounds: OpsSnapshot["autoRegrounds"],
+  reminders: OpsSnapshot["autoRegrounds"],
 ): DriftReaction[] {
-  const counts = regroundCounts(regrounds);
+  const lastReminders = new Map(
+    reminders.map((reminder) => [
+      reactionKey(dashSlug(reminder.agent), reminder.regroundedDecisionId),
+      reminder.chainPosition,
+    ]),
+  );
   const reactions = new Map<string, DriftReaction>();
-  for (const { agentId, signalId, taskId, flags } of results) {
+  for (const { agentId, signalId, taskId, chainPosition = Infinity, flags } of results) {
     const laneId = dashSlug(agentId);
     for (const flag of flags) {
-      const key = regroundKey(laneId, flag.contradictedDecisionId);
-      if (reactions.has(key)) continue;
-      const kind = (counts.get(key) ?? 0) < MAX_REGROUNDS ? "reground" : "escalate";
+      const key = reactionKey(laneId, flag.contradictedDecisionId);
+      const remindedAt = lastReminders.get(key);
+      // The reminder came after this return, so it answered it.
+      const isAnswered = remindedAt !== undefined && remindedAt > chainPosition;
+      if (isAnswered || reactions.has(key)) continue;
+      const kind = remindedAt === undefined ? "reground" : "escalate";
       reactions.set(key, { kind, laneId, signalId, taskId, flag });
     }
   }
   return [...reactions.values()];
 }
 
-function regroundCounts(regrounds: OpsSnapshot["autoRegrounds"]): ReadonlyMap<string, number> {
-  const counts = new Map<string, number>();
-  for (const { agent, regroundedDecisionId } of regrounds) {
-    const key = regroundKey(dashSlug(agent), regroundedDecisionId);
-    counts.set(key, (counts.get(key) ?? 0) + 1);
-  }
-  return counts;
-}
-
-function regroundKey(laneId: string, decisionId: string): string {
+function reactionKey(laneId: string, decisionId: string): string {
   return `${laneId}::${decisionId}`;
 }

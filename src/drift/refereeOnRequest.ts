@@ -3,12 +3,12 @@ import type { AgentProfile } from "../../common/agents.js";
 import { agentModelVendors } from "../../common/agentVendors.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import type { CanonDecision } from "../../common/continuityCanon.js";
-import type { AutoRefereeRecordResult } from "../../common/lanes.js";
 import type { DriftCompareFailure, DriftCompareResult } from "../../common/referee.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { askReferee } from "./askReferee.js";
 import { pickRefereeVendor } from "./refereeChoice.js";
+import { findingOf, saveVerdict } from "./refereeRecord.js";
 import { operatorCheckPrefix } from "./refereeTexts.js";
 
 export interface RefereeTarget {
@@ -48,8 +48,6 @@ export interface RefereeOutcomeNote {
   text: string;
 }
 
-const QUOTED_CONTRADICTIONS = 3;
-
 export async function runRefereeOnRequest(
   target: RefereeTarget,
   bridge: Pick<TavrinBridge, "driftCompare" | "appendAutoReferee">,
@@ -72,35 +70,23 @@ export async function runRefereeOnRequest(
   }
   const { contradictions, refereeVendor } = answer;
   const count = contradictions.length;
-  const quotes = contradictions
-    .slice(0, QUOTED_CONTRADICTIONS)
-    .map(
-      (each) => `${each.claim}: agent said ${each.agent_side}; referee read ${each.referee_side}`,
-    );
   const finding =
     count > 0
       ? `The referee found ${countNoun(count, "contradiction")} with the recorded decisions.`
       : "The referee found no contradiction with the recorded decisions it read. That is not proof the work is correct.";
-  const record = await bridge
-    .appendAutoReferee({
-      boardFolderPath,
-      taskId,
-      agentId,
-      signalId,
-      decisionIds: decisions.map(({ id }) => id),
-      outcome: count > 0 ? "confirmed" : "no_contradiction",
-      contradictionCount: count,
-      refereeVendor,
-      summary: `${operatorCheckPrefix} ${
-        count > 0
-          ? quotes.join(" | ")
-          : "Referee found no contradiction against the recorded decisions."
-      }`,
-    })
-    .catch(
-      (error: unknown): AutoRefereeRecordResult => ({ ok: false, reason: plainErrorText(error) }),
-    );
-  return record.ok
+  const noneFound = "Referee found no contradiction against the recorded decisions.";
+  const { summary, ...found } = findingOf(contradictions, noneFound);
+  const record = await saveVerdict(bridge, {
+    boardFolderPath,
+    taskId,
+    agentId,
+    signalId,
+    decisionIds: decisions.map(({ id }) => id),
+    ...found,
+    refereeVendor,
+    summary: `${operatorCheckPrefix} ${summary}`,
+  });
+  return record.saved
     ? { recorded: true, text: `${finding} Recorded on the board.` }
     : {
         recorded: false,

@@ -7,7 +7,10 @@ import { joinReportParts } from "../work/reviewTexts.js";
 import { type DriftFlag, detectDecisionDrift } from "./decisionDrift.js";
 import type { DriftResult } from "./driftNotifications.js";
 
-type Signal = Pick<RecentSignal, "id" | "taskId" | "agent" | "at" | "verdict" | "next" | "report">;
+type Signal = Pick<
+  RecentSignal,
+  "id" | "taskId" | "agent" | "at" | "verdict" | "next" | "report" | "chainPosition"
+>;
 
 interface ReturnedUpdates {
   canon: ContinuityCanon | null;
@@ -42,8 +45,8 @@ export async function detectDriftOnReturns({
     );
     const flags = flagsOf(signal.id, returnBody, canon);
     if (flags.length === 0) continue;
-    const { id: signalId, taskId } = signal;
-    results.push({ signalId, agentId: update.id, taskId, returnBody, flags });
+    const { id: signalId, taskId, chainPosition } = signal;
+    results.push({ signalId, agentId: update.id, taskId, chainPosition, returnBody, flags });
   }
   return results;
 }

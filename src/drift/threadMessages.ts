@@ -1,9 +1,10 @@
 /** What a project's thread says when a return, or an agent at work, seems to go against a decision. */
-import type { DriftCompareResult } from "../../common/referee.js";
+import type { DriftCompareFailure, DriftCompareResult } from "../../common/referee.js";
 import { countNoun } from "../lib/shortTexts.js";
 import type { ChatMessage } from "../task/projectRecord.js";
 import { LOCAL_CHECK_TAG, possessive, REVIEW_NEXT_STEP } from "./driftNotifications.js";
 import { companyLabel } from "./refereeChoice.js";
+import type { SaveResult } from "./refereeRecord.js";
 
 interface DriftOfTask {
   agentLabel: string;
@@ -69,8 +70,6 @@ export function repeatDriftMessage({ agentLabel, taskId, decisionText }: DriftOf
   );
 }
 
-type SaveResult = { saved: true } | { saved: false; reason: string };
-
 function recordSaveNote(record: SaveResult): string {
   return record.saved
     ? "Saved to your record."
@@ -79,25 +78,20 @@ function recordSaveNote(record: SaveResult): string {
 
 const QUOTED_CONTRADICTIONS = 3;
 
+type RefereeMessage = Required<Pick<ChatMessage, "body" | "pill">>;
+
+/** What an automatic check came to. */
 export function refereeResultMessage(check: {
   agentLabel: string;
   taskId: string;
   decisionCount: number;
   verdict: DriftCompareResult;
   record: SaveResult;
-}): Required<Pick<ChatMessage, "body" | "pill">> {
+}): RefereeMessage {
   const { agentLabel, taskId, decisionCount, verdict, record } = check;
   const result = `${possessive(agentLabel)} result on ${taskId}`;
   const note = recordSaveNote(record);
-  if (!verdict.ok) {
-    const body = lines(
-      `The referee couldn't check ${result}: ${verdict.message}`,
-      "",
-      "Nothing was checked, so this is not a result. Review it yourself, or run the referee again from Drift check.",
-      note,
-    );
-    return { body, pill: { variant: "alert", text: "Referee couldn't check" } };
-  }
+  if (!verdict.ok) return nonResultMessage(verdict, result, note);
   const { contradictions, refereeVendor } = verdict;
   const decisions = decisionCount > 1 ? "your decisions" : "your decision";
   const checked = `A referee from ${companyLabel(refereeVendor)} checked ${result} against ${decisions}`;
@@ -124,6 +118,47 @@ export function refereeResultMessage(check: {
     note,
   );
   return { body, pill: { variant: "alert", text: "Referee: conflicts with evidence" } };
+}
+
+function nonResultMessage(
+  failure: DriftCompareFailure,
+  result: string,
+  note: string,
+): RefereeMessage {
+  if (failure.code === "referee_not_independent") {
+    const body = lines(
+      `An automatic check ran on ${result}, but its answer wasn't used: ${NOT_INDEPENDENT_TEXT}`,
+      "",
+      "Nothing was found either way, so this is not a result. Review it yourself.",
+      note,
+    );
+    return { body, pill: { variant: "alert", text: "Referee's answer not used" } };
+  }
+  const body = lines(
+    `Automatic check didn't run for ${result}: ${whyNotRun(failure)}`,
+    "",
+    "Nothing was checked, so this is not a result. Review it yourself, or run the referee again from Drift check.",
+    note,
+  );
+  return { body, pill: { variant: "alert", text: "Automatic check didn't run" } };
+}
+
+/** What the board's record says of a check without a result. */
+export function autoRefereeFailureSummary(failure: DriftCompareFailure): string {
+  return failure.code === "referee_not_independent"
+    ? `Automatic check's answer wasn't used: ${NOT_INDEPENDENT_TEXT}`
+    : `Automatic check didn't run: ${whyNotRun(failure)}`;
+}
+
+const NOT_INDEPENDENT_TEXT = "the referee that answered is from a company this agent runs on.";
+
+function whyNotRun({ message }: DriftCompareFailure): string {
+  return message.trim() || "the check could not finish.";
+}
+
+export function refereeOverBudgetMessage(count: number): string {
+  const [were, them] = count === 1 ? ["was", "it"] : ["were", "them"];
+  return `${countNoun(count, "flagged result")} ${were} not sent to the referee — today's limit of automatic referee checks was reached, so nothing was checked on ${them}. To check one now, open Drift check and run the referee.`;
 }
 
 export function refereeSkippedMessage(skipped: {

@@ -17,7 +17,7 @@ export const MAX_DECISIONS = 50;
 export const MAX_STATE_ENTRIES = 10;
 export const MAX_THREADS = 20;
 
-const DECISION_CHARS = 400;
+export const DECISION_CHARS = 400;
 const ALTERNATIVE_CHARS = 300;
 const MAX_ALTERNATIVES = 5;
 const DETAIL_CHARS = 280;
@@ -97,6 +97,38 @@ export function patchCanonDecisionRecord(
       decision.id === decisionId ? { ...decision, ...fields } : decision,
     ),
   };
+}
+
+/** The operator's new words for a decision. */
+export function editCanonDecisionText(
+  canon: ContinuityCanon,
+  decisionId: string,
+  text: string,
+): ContinuityCanon {
+  const decisionText = truncateWithEllipsis(text, DECISION_CHARS);
+  const decision = canon.decisions.find(({ id }) => id === decisionId);
+  return !decision || decision.decisionText === decisionText
+    ? canon
+    : patchCanonDecisionRecord(canon, decisionId, { decisionText });
+}
+
+export function deleteCanonDecision(canon: ContinuityCanon, decisionId: string): ContinuityCanon {
+  const decisions = canon.decisions.filter(({ id }) => id !== decisionId);
+  return decisions.length === canon.decisions.length
+    ? canon
+    : { ...canon, updatedAt: now(), decisions };
+}
+
+/** The named ones in this order, and after them the others as they stood. */
+export function reorderCanonDecisions(
+  canon: ContinuityCanon,
+  decisionIds: readonly string[],
+): ContinuityCanon {
+  const byId = new Map(canon.decisions.map((decision) => [decision.id, decision]));
+  const order = new Set([...decisionIds, ...byId.keys()]);
+  const decisions = [...order].flatMap((id) => byId.get(id) ?? []);
+  const isUnchanged = decisions.every((decision, at) => decision === canon.decisions[at]);
+  return isUnchanged ? canon : { ...canon, updatedAt: now(), decisions };
 }
 
 export type NewStateEntry = Omit<CanonStateEntry, "at"> & { at?: string };

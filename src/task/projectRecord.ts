@@ -30,6 +30,8 @@ export interface ProjectRecord {
   generatedRoadmapSchemaVersion?: 1;
   decisionProofs?: readonly DecisionProof[];
   canon?: ContinuityCanon;
+  /** What was ever taken over from tasks as decisions, in lower case: nothing comes twice. */
+  seededDecisions?: readonly string[];
 }
 
 export interface ChatMessage {

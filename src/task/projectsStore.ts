@@ -13,6 +13,7 @@ import {
   resolveCanonThreadRecord,
 } from "./continuityCanon.js";
 import { withCrewUpdates } from "./crewStatus.js";
+import { withSeededDecisions } from "./decisions/seededDecisions.js";
 import { type NewProject, newProjectRecord } from "./newProject.js";
 import type {
   ChatMessage,
@@ -34,6 +35,8 @@ export interface ProjectsStore {
   get(projectId: string): ProjectRecord | undefined;
   create(input: NewProject): ProjectRecord;
   appendChat(projectId: string, message: ChatMessage): void;
+  /** For what is told once, however often it is found. Answers whether the message is new. */
+  appendChatOnce(projectId: string, message: ChatMessage): boolean;
   appendDecisionProof(projectId: string, proof: DecisionProof): void;
   updateSource(projectId: string, source: ProjectSource | null | undefined): void;
   updateCrewStatus(projectId: string, updates: readonly CrewLaneStatus[]): void;
@@ -43,6 +46,8 @@ export interface ProjectsStore {
   appendCanonState(projectId: string, entry: NewStateEntry): void;
   openCanonThread(projectId: string, thread: NewThread): void;
   resolveCanonThread(projectId: string, threadId: string, at?: string): void;
+  /** Takes over what these tasks ask for. */
+  seedDecisions(projectId: string, packetTexts: readonly string[]): void;
   curateCanon(projectId: string, transform: (canon: ContinuityCanon) => ContinuityCanon): void;
 }
 
@@ -51,7 +56,8 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
     set(({ byId }) => ({ byId: { ...byId, [project.id]: project } }));
   const change = (projectId: string, changed: (project: ProjectRecord) => ProjectRecord) => {
     const project = get().byId[projectId];
-    if (project) replace(changed(project));
+    const next = project && changed(project);
+    if (next && next !== project) replace(next);
   };
   /** `changed` answers the very canon that it got when there is nothing to change. */
   const changeCanon = (
@@ -82,6 +88,12 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
         ...project,
         chat: [...project.chat, { at: new Date().toISOString(), ...message }],
       })),
+    appendChatOnce(projectId, message) {
+      const chat = get().byId[projectId]?.chat;
+      if (!chat || chat.some(({ id }) => id === message.id)) return false;
+      get().appendChat(projectId, message);
+      return true;
+    },
     appendDecisionProof: (projectId, proof) =>
       change(projectId, (project) => ({
         ...project,
@@ -114,6 +126,8 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
       changeCanon(projectId, (canon) => openCanonThreadRecord(canon, thread), orNew),
     resolveCanonThread: (projectId, threadId, at) =>
       changeCanon(projectId, (canon) => resolveCanonThreadRecord(canon, threadId, at), existing),
+    seedDecisions: (projectId, packetTexts) =>
+      change(projectId, (project) => withSeededDecisions(project, packetTexts)),
     curateCanon: (projectId, transform) => changeCanon(projectId, transform, existing),
   };
 });

@@ -1,5 +1,5 @@
 import { errorMessageOf } from "../../common/errorMessage.js";
-import { isJsonObject, parseJson } from "../../common/json.js";
+import { isJsonObject, parseJson, textsIn } from "../../common/json.js";
 import { isValidAgentId } from "../agents/agentNames.js";
 import { readStored, writeStored } from "../lib/storedValues.js";
 import { validateContinuityCanon } from "./continuityCanon.js";
@@ -74,6 +74,7 @@ function repairProject(stored: ProjectRecord): ProjectRecord {
     ...(roadmap && { generatedRoadmap: roadmap, generatedRoadmapSchemaVersion: 1 }),
     decisionProofs: readDecisionProofs(stored.decisionProofs),
     canon: validateContinuityCanon(stored.canon),
+    seededDecisions: textsIn(stored.seededDecisions),
     isDogfood: false,
   };
 }

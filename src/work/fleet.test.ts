@@ -29,7 +29,7 @@ test("the fleet says what needs a look, and leads to the first task of each kind
     ledgerRowOf("TASK-4", { state: "DEFERRED", truthGap: "drifted" }),
   ];
   const { sentences, calm } = summaryOf(lanes, {
-    autoRegrounds: [{ agent: "claude code", regroundedDecisionId: "d" }],
+    autoRegrounds: [{ agent: "claude code", regroundedDecisionId: "d", chainPosition: 3 }],
     autoReferees: [
       verdict("TASK-1", "2026-03-02T10:00:00Z", 1),
       verdict("TASK-3", "2026-03-02T11:00:00Z", 0),

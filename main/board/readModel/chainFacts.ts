@@ -118,13 +118,15 @@ function armedStanding(lane: GauntletArmedLane): GauntletArmedStanding[] {
 export const allTimeFactsOf = rememberedWithWalk(
   (records: readonly BoardEventRecord[]): AllTimeFacts => ({
     formerAssigneeReturns: validated(records, formerAssigneeReturnFromTrustedRecord).reverse(),
-    autoRegrounds: validated(records, ({ type, action, agent, regroundedDecisionId }) =>
-      type === "system_lane_command" &&
-      action === "auto_reground" &&
-      typeof agent === "string" &&
-      typeof regroundedDecisionId === "string"
-        ? { agent, regroundedDecisionId }
-        : null,
+    autoRegrounds: validated(
+      records,
+      ({ type, action, agent, regroundedDecisionId }, chainPosition) =>
+        type === "system_lane_command" &&
+        action === "auto_reground" &&
+        typeof agent === "string" &&
+        typeof regroundedDecisionId === "string"
+          ? { agent, regroundedDecisionId, chainPosition }
+          : null,
     ),
     autoReferees: validated(records, autoRefereeFromTrustedRecord).map((referee) => ({
       agent: referee.agent,

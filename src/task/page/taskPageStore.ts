@@ -18,6 +18,8 @@ export interface TaskPageState {
   driftFlags: Readonly<Record<string, readonly DriftFlag[]>>;
   comparisonNotes: Readonly<Record<string, string>>;
   returnBodies: Readonly<Record<string, string>>;
+  /** The returns on the board that were held against the decisions. It grows in place. */
+  checkedReturns: Set<string>;
   /** The artifact that is being held against the decisions. */
   comparedArtifactId: string | null;
   /** Written only by the reading of returns. */
@@ -45,6 +47,7 @@ export function createTaskPageStore(): TaskPageStore {
     driftFlags: {},
     comparisonNotes: {},
     returnBodies: {},
+    checkedReturns: new Set(),
     comparedArtifactId: null,
     boardRead: null,
     accepted: {},

@@ -1,0 +1,256 @@
+/**
+ * Holds new returns against a project's decisions. An agent that goes against one is reminded of it in
+ * its next instructions; if it does so again, the operator is told. Nothing here changes a task.
+ */
+import type { TavrinBridge } from "../../common/bridge.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
+import { createKeyedQueue } from "../../common/keyedQueue.js";
+import type { OpsSnapshot, RecentSignal } from "../../common/opsSnapshot.js";
+import { agentDisplayName } from "../agents/agentNames.js";
+import { boardClient } from "../board/useBoard.js";
+import { isLaneRecordFor, latestDispatchFor } from "../lanes/laneRecords.js";
+import { trustedDispatchPin } from "../lanes/verifyState.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import type { TaskPageStore } from "../task/page/taskPageStore.js";
+import type { ChatMessage, CrewLaneStatus, ProjectRecord } from "../task/projectRecord.js";
+import { projectsStore } from "../task/projectsStore.js";
+import { refereeEscalations } from "./autoReferee.js";
+import {
+  type AgentLabel,
+  createReminderGate,
+  type DriftNotification,
+  type DriftResult,
+  escalationNotices,
+  escalationNotification,
+} from "./driftNotifications.js";
+import { type DriftReaction, planDriftReactions } from "./driftReactions.js";
+import { detectDriftOnReturns } from "./returnedDrift.js";
+import {
+  reminderSavedMessage,
+  reminderUnsavedMessage,
+  repeatDriftMessage,
+} from "./threadMessages.js";
+
+export interface SyncedReturns {
+  project: ProjectRecord;
+  /** What the crew's lanes came to. */
+  updates: readonly CrewLaneStatus[];
+  ops: OpsSnapshot;
+  boardFolderPath: string;
+  store: TaskPageStore;
+}
+
+/**
+ * One look at a project ends before the next begins, also when its page was left and opened again:
+ * the second one must see what the first one told. Never rejects.
+ */
+export function reactToReturns(synced: SyncedReturns): Promise<void> {
+  return looks
+    .run(synced.project.id, () => react(synced))
+    .catch((error: unknown) => {
+      console.warn(
+        `[drift-detect] drift-on-sync failed (sync still lands): ${errorMessageOf(error)}`,
+      );
+    });
+}
+
+const looks = createKeyedQueue();
+
+async function react(synced: SyncedReturns): Promise<void> {
+  const { updates, ops, boardFolderPath, store } = synced;
+  const bridge = getTavrinBridge();
+  const project = projectsStore.getState().get(synced.project.id);
+  if (!bridge || !project) return;
+  const agentLabel: AgentLabel = (id) =>
+    agentDisplayName(id, ops.agents.find((agent) => agent.id === id)?.name);
+
+  const found = await detectDriftOnReturns({
+    canon: project.canon ?? null,
+    updates,
+    signals: ops.recentSignals,
+    checkedSignalIds: store.getState().checkedReturns,
+    readReport: (reportPath, lane) => readReport(reportPath, lane, { synced, bridge }),
+  });
+  const results = withoutToldDrift(found, project, ops);
+  const reactions = planDriftReactions(results, ops.autoRegrounds);
+  const regrounds = reactions.filter(({ kind }) => kind === "reground");
+  const escalations = reactions.filter(({ kind }) => kind === "escalate");
+
+  const remindedSignalIds = new Set<string>();
+  for (const reground of regrounds) {
+    const isNews = await remind(reground, { project, boardFolderPath, agentLabel, bridge });
+    if (isNews) remindedSignalIds.add(reground.signalId);
+  }
+  const awaitsReview = reviewGate(project, synced);
+  const notices = escalationNotices({
+    results,
+    remindedSignalIds,
+    escalatedSignalIds: new Set(escalations.map(({ signalId }) => signalId)),
+    projectId: project.id,
+    agentLabel,
+    awaitsReview,
+  });
+  for (const notice of notices) notify(bridge, notice);
+  for (const escalation of escalations) {
+    tellOperator(escalation, { project, agentLabel, awaitsReview, bridge });
+  }
+  if (escalations.length > 0) {
+    const { id: projectId } = project;
+    const asked = { projectId, boardFolderPath, results, escalations, ops, agentLabel, bridge };
+    await refereeEscalations(asked).catch((error: unknown) => {
+      console.warn(`[auto-referee] failed (sync still lands): ${errorMessageOf(error)}`);
+    });
+  }
+}
+
+/** An agent's reports lie in its copy. */
+async function readReport(
+  reportPath: string,
+  { id, taskId = "" }: CrewLaneStatus,
+  {
+    synced: { project, ops, boardFolderPath },
+    bridge,
+  }: { synced: SyncedReturns; bridge: Pick<TavrinBridge, "readReturnReport"> },
+): Promise<string | null> {
+  const pin = trustedDispatchPin(ops, taskId, id);
+  const sourceRoot = pin.ok ? pin.workspacePath : project.source?.target;
+  const report = await bridge.readReturnReport({
+    boardFolderPath,
+    reportPath,
+    ...(sourceRoot && { missionSourceRoot: sourceRoot }),
+  });
+  return report.ok ? report.body : null;
+}
+
+// What the thread says. Its messages are told once, so they also tell what was found before
+
+function reminderId(projectId: string, signalId: string, decisionId: string): string {
+  return `m-reground-${projectId}-${signalId}-${decisionId}`;
+}
+
+function escalationId(projectId: string, signalId: string, decisionId: string): string {
+  return `m-escalate-${projectId}-${signalId}-${decisionId}`;
+}
+
+/** A page that is opened again looks at old returns again. One slip must not count as two. */
+function withoutToldDrift(
+  results: readonly DriftResult[],
+  { id: projectId, chat }: ProjectRecord,
+  ops: OpsSnapshot,
+): DriftResult[] {
+  const told = new Set(chat.map(({ id }) => id));
+  return results.flatMap((result) => {
+    const signalIds = [result.signalId, ...otherCopies(result, ops)];
+    const flags = result.flags.filter(({ contradictedDecisionId: decisionId }) =>
+      signalIds.every(
+        (signalId) =>
+          !told.has(reminderId(projectId, signalId, decisionId)) &&
+          !told.has(escalationId(projectId, signalId, decisionId)),
+      ),
+    );
+    return flags.length > 0 ? [{ ...result, flags }] : [];
+  });
+}
+
+/**
+ * Agents write a return into their instructions and into the packet. One of the two is withheld, and
+ * may have been seen first.
+ */
+function otherCopies({ signalId, agentId, taskId }: DriftResult, ops: OpsSnapshot): string[] {
+  const isWithheld = (signal: RecentSignal) => signal.assignmentStatus !== undefined;
+  const sentAt = latestDispatchFor(ops, taskId, agentId)?.chainPosition ?? 0;
+  const ofRound = ops.recentSignals.filter(
+    (signal) =>
+      isLaneRecordFor(signal, taskId, agentId) && (signal.chainPosition ?? Infinity) > sentAt,
+  );
+  const own = ofRound.find(({ id }) => id === signalId);
+  return ofRound
+    .filter((signal) => own && isWithheld(signal) !== isWithheld(own))
+    .map(({ id }) => id);
+}
+
+/** Answers whether the operator doesn't know of it yet. */
+async function remind(
+  { laneId, taskId, signalId, flag }: DriftReaction,
+  place: {
+    project: ProjectRecord;
+    boardFolderPath: string;
+    agentLabel: AgentLabel;
+    bridge: Pick<TavrinBridge, "appendAutoReground">;
+  },
+): Promise<boolean> {
+  const { project, boardFolderPath, agentLabel, bridge } = place;
+  const { contradictedDecisionId: decisionId, decisionText } = flag;
+  const drift = { agentLabel: agentLabel(laneId), taskId, decisionText };
+  const message = (body: string, pill: ChatMessage["pill"]) =>
+    projectsStore.getState().appendChatOnce(project.id, {
+      id: reminderId(project.id, signalId, decisionId),
+      role: "corvane",
+      label: "Ostrand · reminder",
+      body,
+      pill,
+    });
+  try {
+    const reminder = await bridge.appendAutoReground({
+      boardFolderPath,
+      taskId,
+      agentId: laneId,
+      regroundedDecisionId: decisionId,
+      note: decisionText,
+    });
+    if (!reminder.ok) {
+      const body = reminderUnsavedMessage({ ...drift, reason: reminder.reason });
+      return message(body, { variant: "alert", text: "Reminder not saved" });
+    }
+    if (reminder.alreadyPending) return false;
+    const body = reminderSavedMessage({ ...drift, recordId: reminder.recordId });
+    return message(body, { variant: "active", text: "Reminder queued" });
+  } catch (error) {
+    console.warn(`[drift-reground] mint failed (sync still lands): ${errorMessageOf(error)}`);
+    return false;
+  }
+}
+
+function tellOperator(
+  { laneId, taskId, signalId, flag }: DriftReaction,
+  place: {
+    project: ProjectRecord;
+    agentLabel: AgentLabel;
+    awaitsReview: (taskId: string) => boolean;
+    bridge: Pick<TavrinBridge, "notifyDrift">;
+  },
+): void {
+  const { project, awaitsReview, bridge } = place;
+  const { contradictedDecisionId: decisionId, decisionText } = flag;
+  const agentLabel = place.agentLabel(laneId);
+  const isNews = projectsStore.getState().appendChatOnce(project.id, {
+    id: escalationId(project.id, signalId, decisionId),
+    role: "corvane",
+    label: "Ostrand · needs your review",
+    body: repeatDriftMessage({ agentLabel, taskId, decisionText }),
+    pill: { variant: "alert", text: "Needs your review" },
+  });
+  if (!isNews || !awaitsReview(taskId)) return;
+  const { id: projectId } = project;
+  notify(bridge, escalationNotification({ agentLabel, laneId, taskId, decisionText, projectId }));
+}
+
+function reviewGate(
+  { crewStatus = [] }: ProjectRecord,
+  { updates, ops }: SyncedReturns,
+): (taskId: string) => boolean {
+  const { packets } = boardClient.getState();
+  const taskIdsOf = (lanes: readonly CrewLaneStatus[]) =>
+    lanes.flatMap(({ taskId }) => taskId ?? []);
+  return createReminderGate({
+    trackedTaskIds: taskIdsOf(crewStatus),
+    syncedTaskIds: taskIdsOf(updates),
+    assignedTaskIds: ops.laneAssignments.map(({ taskId }) => taskId),
+    packetStates: new Map(packets.map(({ id, state }) => [id, state])),
+  });
+}
+
+/** A notice that isn't shown is no loss: the thread says the same. */
+function notify(bridge: Pick<TavrinBridge, "notifyDrift">, notice: DriftNotification): void {
+  void bridge.notifyDrift(notice).catch(() => {});
+}

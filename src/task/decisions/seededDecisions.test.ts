@@ -1,0 +1,75 @@
+import { expect, test } from "vitest";
+import {
+  appendCanonDecisionRecord,
+  deleteCanonDecision,
+  editCanonDecisionText,
+  emptyContinuityCanon,
+  reorderCanonDecisions,
+} from "../continuityCanon.js";
+import { newProjectRecord } from "../newProject.js";
+import type { ProjectRecord } from "../projectRecord.js";
+import { withSeededDecisions } from "./seededDecisions.js";
+
+const packet = (items: readonly string[]) =>
+  `# TASK-1\n\n## Acceptance criteria\n\n${items.map((item) => `- ${item}`).join("\n")}\n`;
+const items = (count: number, name = "item") =>
+  Array.from({ length: count }, (_, at) => `${name} ${at + 1}`);
+
+function projectWith(decisions: readonly string[]): ProjectRecord {
+  const project = newProjectRecord({ ask: "Sort", workflow: "build" }, "x");
+  const canon = decisions.reduce(
+    (grown, decisionText) =>
+      appendCanonDecisionRecord(grown, { decisionText, alternatives: [], origin: "authored" })
+        .canon,
+    emptyContinuityCanon(project.id),
+  );
+  return { ...project, canon };
+}
+const textsOf = ({ canon }: ProjectRecord) =>
+  canon?.decisions.map(({ decisionText }) => decisionText) ?? [];
+
+test("tasks fill free places alone, and the operator's decisions keep theirs", () => {
+  const full = projectWith(items(50, "own"));
+  expect(withSeededDecisions(full, [packet(items(3))])).toBe(full);
+  const almost = withSeededDecisions(projectWith(items(48, "own")), [packet(items(3))]);
+  expect(textsOf(almost)).toEqual([...items(48, "own"), "item 1", "item 2"]);
+  expect(withSeededDecisions(almost, [packet(items(3))])).toBe(almost);
+});
+
+test("one look takes 25 over, the next one goes on, and what was removed stays away", () => {
+  const first = withSeededDecisions(projectWith([]), [packet(items(30))]);
+  expect(textsOf(first)).toEqual(items(25));
+  const removed = {
+    ...first,
+    canon: first.canon && deleteCanonDecision(first.canon, first.canon.decisions[0]?.id ?? ""),
+  };
+  const second = withSeededDecisions(removed, [packet(items(30))]);
+  expect(textsOf(second)).toEqual(items(30).slice(1));
+  expect(withSeededDecisions(second, [packet(items(30))])).toBe(second);
+});
+
+test("only what a task asks for becomes a decision, each text once", () => {
+  const texts = [
+    packet(["Keep it sorted", "Don't do: add a cache", "Attach evidence links before review."]),
+    `**Scope**\n- KEEP IT SORTED\n- ${"x".repeat(500)}\n## Notes\n- not this`,
+    `**Scope**\n- ${"x".repeat(600)}`,
+  ];
+  const project = withSeededDecisions(projectWith(["Known"]), texts);
+  expect(textsOf(project)).toEqual(["Known", "Keep it sorted", `${"x".repeat(399)}…`]);
+});
+
+test("the operator's changes of his decisions, and those that change nothing", () => {
+  const canon = projectWith(["a", "b", "c"]).canon ?? emptyContinuityCanon("p");
+  const ids = canon.decisions.map(({ id }) => id);
+  const [a = "", b = "", c = ""] = ids;
+  const orderOf = (order: readonly string[]) =>
+    reorderCanonDecisions(canon, order).decisions.map(({ decisionText }) => decisionText);
+  expect(orderOf([c, "gone", c, a])).toEqual(["c", "a", "b"]);
+  expect(reorderCanonDecisions(canon, [a, b])).toBe(canon);
+  expect(editCanonDecisionText(canon, b, "b")).toBe(canon);
+  expect(editCanonDecisionText(canon, "gone", "x")).toBe(canon);
+  expect(editCanonDecisionText(canon, b, "y".repeat(401)).decisions[1]?.decisionText).toBe(
+    `${"y".repeat(399)}…`,
+  );
+  expect(deleteCanonDecision(canon, "gone")).toBe(canon);
+});
