@@ -1,5 +1,14 @@
 /** The public check of what a planned roadmap was made from. Anybody can make it, without an account. */
 
+export interface ContextProof {
+  /** SHA-256 of everything that went in. */
+  bundleHash: string;
+  injectionId: string;
+  /** A path of the hosted service. */
+  verifyUrl: string;
+  recordCount: number;
+}
+
 const PUBLIC_PREFIX = "/v1/public/wendrel/";
 export const NOT_A_VERIFY_PATH_MESSAGE = "verifyUrl must be a public wendrel verify path";
 

@@ -10,6 +10,14 @@ export function isJsonObject(value: unknown): value is JsonObject {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
+export function isText(value: unknown): value is string {
+  return typeof value === "string";
+}
+
+export function isTextList(value: unknown): value is string[] {
+  return Array.isArray(value) && value.every(isText);
+}
+
 /** The members of an object; none of anything else. */
 export function membersOf(value: unknown): JsonObject {
   return isJsonObject(value) ? value : {};

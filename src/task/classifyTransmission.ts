@@ -2,6 +2,7 @@
  * Tells what kind of thing arrived in a project's thread. Agents write these texts, so every rule
  * goes through them once: line by line, and never with a pattern that begins anew at each blank.
  */
+import type { ContextProof } from "../../common/contextProof.js";
 import { parseJson } from "../../common/json.js";
 import {
   type Artifact,
@@ -11,7 +12,7 @@ import {
   type ReportPayload,
   SEVERITIES,
   type Severity,
-} from "./artifact.js";
+} from "./artifacts/artifact.js";
 
 export interface Transmission {
   id: string;
@@ -22,7 +23,7 @@ export interface Transmission {
   reportPath?: string;
   /** Files that the sender named. */
   files?: readonly string[];
-  proof?: unknown;
+  proof?: ContextProof;
   provenance?: unknown;
 }
 

@@ -1,4 +1,4 @@
-import { isJsonObject } from "../../common/json.js";
+import { isJsonObject, isText, isTextList } from "../../common/json.js";
 import { agentDisplayName } from "../agents/agentNames.js";
 import type { GeneratedRoadmap, PlanStep, ProjectPlan, ProofGate } from "./projectRecord.js";
 import { laneProofGates } from "./proofGates.js";
@@ -30,14 +30,6 @@ function isGeneratedRoadmap(value: unknown): value is GeneratedRoadmap {
     isTextList(firstSlice.tasks) &&
     isText(firstSlice.owner)
   );
-}
-
-function isText(value: unknown): value is string {
-  return typeof value === "string";
-}
-
-function isTextList(value: unknown): value is string[] {
-  return Array.isArray(value) && value.every(isText);
 }
 
 export function planFromRoadmap(roadmap: GeneratedRoadmap): ProjectPlan {

@@ -1,5 +1,5 @@
 import type { ComponentType } from "react";
-import type { Artifact } from "./artifact.js";
+import type { Artifact } from "./artifacts/artifact.js";
 import type { DecisionProof, ProjectRecord } from "./projectRecord.js";
 import type { TaskTab } from "./taskTabs.js";
 

@@ -1,5 +1,6 @@
 import type { ContinuityCanon } from "../../common/continuityCanon.js";
 import type { Workflow } from "../../common/workflows.js";
+import type { Artifact } from "./artifacts/artifact.js";
 
 export { WORKFLOWS, type Workflow } from "../../common/workflows.js";
 
@@ -43,8 +44,8 @@ export interface ChatMessage {
   /** When it was written. Messages of earlier days don't say so. */
   at?: string;
   pill?: { variant: "active" | "alert" | "done"; text: string };
-  /** A document that the thread shows as a card. */
-  artifact?: unknown;
+  /** What came with the message. The thread shows it as a card. */
+  artifact?: Artifact;
   chips?: readonly string[];
 }
 

@@ -2,10 +2,16 @@ import { errorMessageOf } from "../../common/errorMessage.js";
 import { isJsonObject, parseJson, textsIn } from "../../common/json.js";
 import { isValidAgentId } from "../agents/agentNames.js";
 import { readStored, writeStored } from "../lib/storedValues.js";
+import { readStoredArtifact } from "./artifacts/artifact.js";
 import { validateContinuityCanon } from "./continuityCanon.js";
 import { restoreCrewStatus } from "./crewStatus.js";
 import { planFromRoadmap, readStoredRoadmap } from "./generatedRoadmap.js";
-import { type DecisionProof, type ProjectRecord, WORKFLOWS } from "./projectRecord.js";
+import {
+  type ChatMessage,
+  type DecisionProof,
+  type ProjectRecord,
+  WORKFLOWS,
+} from "./projectRecord.js";
 import { normalizeProjectSource } from "./projectSource.js";
 
 export type ProjectsById = Readonly<Record<string, ProjectRecord>>;
@@ -65,6 +71,7 @@ function repairProject(stored: ProjectRecord): ProjectRecord {
       : stored.dashboard;
   return {
     ...rest,
+    chat: stored.chat.map(restoreMessage),
     dashboard,
     workflow: WORKFLOWS.find((workflow) => workflow === stored.workflow) ?? "build",
     agents: stored.agents?.filter(isValidAgentId),
@@ -77,6 +84,11 @@ function repairProject(stored: ProjectRecord): ProjectRecord {
     seededDecisions: textsIn(stored.seededDecisions),
     isDogfood: false,
   };
+}
+
+function restoreMessage({ artifact: stored, ...message }: ChatMessage): ChatMessage {
+  const artifact = readStoredArtifact(stored);
+  return { ...message, ...(artifact && { artifact }) };
 }
 
 export function readDecisionProofs(value: unknown): DecisionProof[] | undefined {

@@ -2,7 +2,6 @@ import { Columns2 } from "lucide-react";
 import { useMemo } from "react";
 import { Button } from "../../components/ui/Button.js";
 import { TabPanel } from "../../components/ui/Tabs.js";
-import { artifactsOf } from "../artifacts.js";
 import { taskPlaces } from "../places.js";
 import type { ProjectRecord } from "../projectRecord.js";
 import { TASK_TABS } from "../taskTabs.js";
@@ -22,7 +21,10 @@ function PaneContent({ project }: { project: ProjectRecord }) {
   const openArtifactId = useTaskPage((state) => state.openArtifactId);
   const isComparing = useTaskPage((state) => state.isComparing);
   const discarded = useTaskPage((state) => state.discarded);
-  const artifacts = useMemo(() => artifactsOf(project.chat), [project.chat]);
+  const artifacts = useMemo(
+    () => project.chat.flatMap(({ artifact }) => artifact ?? []),
+    [project.chat],
+  );
   const candidates = useMemo(
     () => artifacts.filter(({ id }) => !discarded.has(id)),
     [artifacts, discarded],

@@ -3,8 +3,8 @@ import { Chip } from "../../components/ui/Chip.js";
 import { Icon } from "../../components/ui/Icon.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
 import { Quote } from "../../components/ui/Quote.js";
-import type { Artifact } from "../artifact.js";
-import { ARTIFACT_KINDS, artifactAuthorLabel } from "../artifacts.js";
+import type { Artifact } from "../artifacts/artifact.js";
+import { artifactView } from "../artifacts/artifactView.js";
 
 interface Props {
   artifact: Artifact;
@@ -13,14 +13,14 @@ interface Props {
 
 /** What came with a message, as one line of its own words. */
 export function ArtifactCard({ artifact, onOpen }: Props) {
-  const { label, icon } = ARTIFACT_KINDS[artifact.kind];
+  const { icon, kindLabel, authorLabel, meta, hasProof, summary } = artifactView(artifact);
   return (
     <article className="attached">
       <p className="line">
         <Icon of={icon} />
-        <b>{label}</b>
-        <span className="muted">{artifactAuthorLabel(artifact.author)}</span>
-        {artifact.proof !== undefined && (
+        <b>{kindLabel}</b>
+        <span className="muted">{[authorLabel, meta].filter(Boolean).join(" · ")}</span>
+        {hasProof && (
           <Chip
             bare
             tone="muted"
@@ -31,7 +31,7 @@ export function ArtifactCard({ artifact, onOpen }: Props) {
           </Chip>
         )}
       </p>
-      <Quote claim>“{artifact.summary}”</Quote>
+      <Quote claim>“{summary}”</Quote>
       {onOpen && <LinkButton onClick={() => onOpen(artifact)}>Open in review pane</LinkButton>}
     </article>
   );

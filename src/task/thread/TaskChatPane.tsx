@@ -1,5 +1,5 @@
 import { memo, useLayoutEffect, useRef } from "react";
-import type { Artifact } from "../artifact.js";
+import type { Artifact } from "../artifacts/artifact.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
 import { taskPlaces } from "../places.js";
 import type { ChatMessage, ProjectRecord } from "../projectRecord.js";

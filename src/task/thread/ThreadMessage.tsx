@@ -6,8 +6,7 @@ import { LinkButton } from "../../components/ui/LinkButton.js";
 import { Mark } from "../../components/ui/Mark.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { Quote } from "../../components/ui/Quote.js";
-import type { Artifact } from "../artifact.js";
-import { artifactOf } from "../artifacts.js";
+import type { Artifact } from "../artifacts/artifact.js";
 import type { ChatMessage } from "../projectRecord.js";
 import { ArtifactCard } from "./ArtifactCard.js";
 import { SHOWN_BESIDE_ARTIFACT, sourceChangeNotice, speakerLabel } from "./messageWords.js";
@@ -37,8 +36,7 @@ export const ThreadMessage = memo(function ThreadMessage(props: Props) {
       </li>
     );
   }
-  const { label, pill, chips = [] } = message;
-  const artifact = artifactOf(message);
+  const { label, pill, artifact, chips = [] } = message;
   const [speaker = "", ...context] = speakerLabel(label).split(" · ");
   const isInPane = artifact && message.body.trim().length > SHOWN_BESIDE_ARTIFACT;
   return (

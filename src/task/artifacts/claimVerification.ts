@@ -1,13 +1,13 @@
-import type { JsonObject } from "../../common/json.js";
-import { NARRATIVE_ENABLED } from "../../common/product.js";
+import type { JsonObject } from "../../../common/json.js";
+import { NARRATIVE_ENABLED } from "../../../common/product.js";
 import {
   askService,
   EVIDENCE_SERVICE,
   EvidenceServiceError,
   isServiceConfigured,
   type ServiceOptions,
-} from "../board/evidenceService.js";
-import type { Tone } from "../components/ui/tone.js";
+} from "../../board/evidenceService.js";
+import type { Tone } from "../../components/ui/tone.js";
 import type { Artifact } from "./artifact.js";
 
 /**

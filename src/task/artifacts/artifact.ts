@@ -1,0 +1,130 @@
+import type { ContextProof } from "../../../common/contextProof.js";
+import { isJsonObject, isText, isTextList } from "../../../common/json.js";
+
+/** What an agent or the hosted review returned, as the kind of thing it is. */
+export type Artifact = ArtifactFacts & ArtifactContent;
+
+export interface ArtifactFacts {
+  id: string;
+  /** An agent's id, or `corvane` for the console's own hosted answers. */
+  author: string;
+  /** One line. */
+  summary: string;
+  createdAt: string;
+  /** What it was made from, signed by the hosted service. */
+  proof?: ContextProof;
+  provenance?: unknown;
+}
+
+export type ArtifactContent =
+  | { kind: "design"; payload: DesignPayload }
+  | { kind: "code"; payload: { diff?: string; files?: readonly string[] } }
+  | { kind: "report"; payload: ReportPayload }
+  /** A page that runs somewhere. */
+  | { kind: "rendering"; payload: DesignPayload }
+  | { kind: "data"; payload: { json?: unknown; table?: DataTable } }
+  | { kind: "decision"; payload: { prompt: string; options?: readonly string[] } }
+  | { kind: "document"; payload: { markdown: string; title?: string } }
+  | { kind: "prose"; payload: { text: string } };
+
+export type ArtifactKind = ArtifactContent["kind"];
+
+/** The first one that says something counts. */
+export interface DesignPayload {
+  svg?: string;
+  html?: string;
+  imageUrl?: string;
+  url?: string;
+  label?: string;
+}
+
+/** The most urgent first. */
+export const SEVERITIES = ["P0", "P1", "P2", "P3"] as const;
+export type Severity = (typeof SEVERITIES)[number];
+
+export interface Finding {
+  severity: Severity;
+  title: string;
+  /** A file, perhaps with its line. */
+  ref?: string;
+}
+
+export interface ReportPayload {
+  markdown?: string;
+  findings: readonly Finding[];
+  severityCounts?: Readonly<Partial<Record<Severity, number>>>;
+}
+
+export interface DataTable {
+  columns: readonly string[];
+  rows: readonly (readonly string[])[];
+}
+
+/** A stored artifact, if it is whole. */
+export function readStoredArtifact(stored: unknown): Artifact | undefined {
+  return isArtifact(stored) ? stored : undefined;
+}
+
+function isArtifact(value: unknown): value is Artifact {
+  if (!isJsonObject(value) || !isJsonObject(value.payload)) return false;
+  const { kind, payload, proof } = value;
+  const hasContent = Object.entries(IS_WHOLE).some(([known, isWhole]) => {
+    return known === kind && isWhole(payload);
+  });
+  return (
+    hasContent &&
+    [value.id, value.author, value.summary, value.createdAt].every(isText) &&
+    (proof === undefined || isContextProof(proof))
+  );
+}
+
+function isContextProof(value: unknown): value is ContextProof {
+  return (
+    isJsonObject(value) &&
+    [value.bundleHash, value.injectionId, value.verifyUrl].every(isText) &&
+    typeof value.recordCount === "number"
+  );
+}
+
+type Payload = Readonly<Record<string, unknown>>;
+
+const IS_WHOLE: Readonly<Record<ArtifactKind, (payload: Payload) => boolean>> = {
+  design: isDesign,
+  rendering: isDesign,
+  code: ({ diff, files }) => isAbsentOr(isText, diff) && isAbsentOr(isTextList, files),
+  report: ({ markdown, findings, severityCounts }) =>
+    isAbsentOr(isText, markdown) &&
+    Array.isArray(findings) &&
+    findings.every(isFinding) &&
+    isAbsentOr(isJsonObject, severityCounts),
+  data: ({ table }) => isAbsentOr(isTable, table),
+  decision: ({ prompt, options }) => isText(prompt) && isAbsentOr(isTextList, options),
+  document: ({ markdown, title }) => isText(markdown) && isAbsentOr(isText, title),
+  prose: ({ text }) => isText(text),
+};
+
+function isDesign({ svg, html, imageUrl, url, label }: Payload): boolean {
+  return [svg, html, imageUrl, url, label].every((text) => isAbsentOr(isText, text));
+}
+
+function isFinding(value: unknown): boolean {
+  return (
+    isJsonObject(value) &&
+    SEVERITIES.some((severity) => severity === value.severity) &&
+    isText(value.title) &&
+    isAbsentOr(isText, value.ref)
+  );
+}
+
+function isTable(value: unknown): boolean {
+  return (
+    isJsonObject(value) &&
+    isTextList(value.columns) &&
+    Array.isArray(value.rows) &&
+    value.rows.every(isTextList)
+  );
+}
+
+function isAbsentOr(isRight: (value: unknown) => boolean, value: unknown): boolean {
+  return value === undefined || isRight(value);
+}

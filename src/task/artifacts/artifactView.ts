@@ -1,0 +1,98 @@
+import {
+  Braces,
+  Code,
+  FileText,
+  Flag,
+  type LucideIcon,
+  MonitorPlay,
+  Pencil,
+  Scale,
+  Shapes,
+} from "lucide-react";
+import { agentDisplayName } from "../../agents/agentNames.js";
+import type { Tone } from "../../components/ui/tone.js";
+import { countNoun } from "../../lib/shortTexts.js";
+import { type Artifact, type ArtifactKind, SEVERITIES, type Severity } from "./artifact.js";
+
+/** How artifacts look wherever they are listed or opened. */
+
+const ARTIFACT_KINDS: Readonly<
+  Record<ArtifactKind, { kindLabel: string; icon: LucideIcon; accent: Tone }>
+> = {
+  prose: { kindLabel: "Note", icon: Pencil, accent: "neutral" },
+  code: { kindLabel: "Code", icon: Code, accent: "hud" },
+  report: { kindLabel: "Report", icon: Flag, accent: "pending" },
+  rendering: { kindLabel: "Preview", icon: MonitorPlay, accent: "hud" },
+  design: { kindLabel: "Design", icon: Shapes, accent: "hud" },
+  document: { kindLabel: "Document", icon: FileText, accent: "neutral" },
+  data: { kindLabel: "Data", icon: Braces, accent: "hud" },
+  decision: { kindLabel: "Decision", icon: Scale, accent: "pending" },
+};
+
+export const SEVERITY_TONES: Readonly<Record<Severity, Tone>> = {
+  P0: "tampered",
+  P1: "pending",
+  P2: "hud",
+  P3: "neutral",
+};
+
+/** What a card or the head of a pane says of an artifact. */
+export interface ArtifactView {
+  kind: ArtifactKind;
+  kindLabel: string;
+  icon: LucideIcon;
+  accent: Tone;
+  authorLabel: string;
+  summary: string;
+  hasProof: boolean;
+  meta?: string;
+}
+
+export function artifactView(artifact: Artifact): ArtifactView {
+  const { kind, author, summary, proof } = artifact;
+  const meta = artifactMetaLine(artifact);
+  return {
+    kind,
+    ...ARTIFACT_KINDS[kind],
+    authorLabel: artifactAuthorLabel(author),
+    summary,
+    hasProof: proof !== undefined,
+    ...(meta !== undefined && { meta }),
+  };
+}
+
+export function artifactAuthorLabel(author: string): string {
+  return author === "corvane" ? "Ostrand" : agentDisplayName(author);
+}
+
+/** How much there is of it, in a few words. */
+export function artifactMetaLine({ kind, payload }: Artifact): string | undefined {
+  switch (kind) {
+    case "code":
+      return payload.files?.length ? countNoun(payload.files.length, "file") : "diff";
+    case "report": {
+      const { findings, severityCounts = {} } = payload;
+      const counts = SEVERITIES.filter((severity) => severityCounts[severity]).map(
+        (severity) => `${severityCounts[severity]}${severity}`,
+      );
+      return [countNoun(findings.length, "finding"), ...counts].join(" · ");
+    }
+    case "design":
+      return payload.label || "mockup";
+    case "data": {
+      const { table, json } = payload;
+      if (table) return `table ${table.rows.length}×${table.columns.length}`;
+      return json === undefined ? undefined : "data";
+    }
+    case "document":
+      return payload.title || "document";
+    case "rendering":
+      return payload.url ? "live preview" : "render";
+    case "decision":
+      return payload.options?.length
+        ? countNoun(payload.options.length, "option")
+        : "awaiting decision";
+    case "prose":
+      return undefined;
+  }
+}
