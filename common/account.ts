@@ -57,6 +57,9 @@ export type CredentialWriteOutcome =
 export const BYO_PROVIDERS = ["anthropic", "openai", "google", "kimi"] as const;
 export type ByoProvider = (typeof BYO_PROVIDERS)[number];
 
+/** The operator's own keys. */
+export type ProviderKeys = Partial<Record<ByoProvider, string>>;
+
 export interface ProviderKeysDescription {
   configured: Record<ByoProvider, boolean>;
   storeAvailable: boolean;

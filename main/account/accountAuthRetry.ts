@@ -1,4 +1,4 @@
-import type { AccountFetchResponse } from "./accountFetch.js";
+import type { AccountFetchResponse } from "../../common/accountFetch.js";
 
 export type AccountRefreshOutcome<Response> =
   | { ok: true; value: Response }

@@ -1,7 +1,7 @@
 import { describe, expect, it, test } from "vitest";
+import { accountResponseMessage, fetchAccountJson } from "../../common/accountFetch.js";
 import type { JsonObject } from "../../common/json.js";
 import { runWithAccountRefresh } from "./accountAuthRetry.js";
-import { accountResponseMessage, fetchAccountJson } from "./accountFetch.js";
 
 const answer = (body: string, init?: ResponseInit) => async () => new Response(body, init);
 const ask = (fetch: typeof globalThis.fetch) =>

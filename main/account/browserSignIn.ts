@@ -9,18 +9,18 @@ import type {
   BrowserSignInFailure,
   BrowserSignInState,
 } from "../../common/account.js";
+import {
+  type AccountFetchResponse,
+  accountResponseMessage,
+  fetchAccountJson,
+  jsonPost,
+} from "../../common/accountFetch.js";
 import { scrubSecrets } from "../../common/boundedFetch.js";
 import { errorMessageOf } from "../../common/errorMessage.js";
 import type { JsonObject } from "../../common/json.js";
 import { parseUrl } from "../../common/parseUrl.js";
 import { isSet, VERIFICATION_ORIGINS } from "../../common/product.js";
 import type { Account } from "./account.js";
-import {
-  type AccountFetchResponse,
-  accountResponseMessage,
-  fetchAccountJson,
-  jsonPost,
-} from "./accountFetch.js";
 import {
   abandonPendingSignIn,
   awaitingConfirmationState,

@@ -7,6 +7,7 @@ import {
   BYO_PROVIDERS,
   type ByoProvider,
   type CredentialWriteOutcome,
+  type ProviderKeys,
   type ProviderKeysDescription,
 } from "../../common/account.js";
 import { errorMessageOf } from "../../common/errorMessage.js";
@@ -25,8 +26,6 @@ export interface ProviderKeysPlace {
   dataFolder: string;
   secrets: Secrets;
 }
-
-export type ProviderKeys = Partial<Record<ByoProvider, string>>;
 
 const KEYS_FILENAME = "operator-provider-keys.bin";
 

@@ -1,13 +1,13 @@
-import { scrubSecrets } from "../../common/boundedFetch.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { filledText, isJsonObject, type JsonObject } from "../../common/json.js";
-import type { Account } from "./account.js";
 import {
   type AccountFetchResponse,
   accountResponseMessage,
   fetchAccountJson,
   jsonPost,
-} from "./accountFetch.js";
+} from "../../common/accountFetch.js";
+import { scrubSecrets } from "../../common/boundedFetch.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
+import { filledText, isJsonObject, type JsonObject } from "../../common/json.js";
+import type { Account } from "./account.js";
 import { persistCredentialBundle } from "./persistCredentials.js";
 import { NOT_COMMITTED } from "./signInGrant.js";
 

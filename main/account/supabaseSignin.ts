@@ -2,11 +2,16 @@
  * The second identity provider: a Supabase project whose one-time code the hosted service relays.
  * The project's key and tokens go to the project alone, and those of the hosted service never there.
  */
+
+import {
+  type AccountFetchResponse,
+  fetchAccountJson,
+  jsonPost,
+} from "../../common/accountFetch.js";
 import { scrubSecrets } from "../../common/boundedFetch.js";
 import { displayText } from "../../common/displayText.js";
 import { isJsonObject, type JsonObject, type JsonValue } from "../../common/json.js";
 import { parseUrl } from "../../common/parseUrl.js";
-import { type AccountFetchResponse, fetchAccountJson, jsonPost } from "./accountFetch.js";
 import type { SupabaseProject } from "./sessionRecord.js";
 import {
   decodeJwtClaims,

@@ -1,14 +1,14 @@
-import { scrubSecrets } from "../../common/boundedFetch.js";
-import { displayText } from "../../common/displayText.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import type { Account } from "./account.js";
-import type { AccountRefreshDependencies } from "./accountAuthRetry.js";
 import {
   type AccountFetchResponse,
   accountResponseMessage,
   fetchAccountJson,
   jsonPost,
-} from "./accountFetch.js";
+} from "../../common/accountFetch.js";
+import { scrubSecrets } from "../../common/boundedFetch.js";
+import { displayText } from "../../common/displayText.js";
+import { errorMessageOf } from "../../common/errorMessage.js";
+import type { Account } from "./account.js";
+import type { AccountRefreshDependencies } from "./accountAuthRetry.js";
 import {
   clearCredentialMaterial,
   isStoreQuarantined,

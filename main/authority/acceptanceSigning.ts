@@ -2,6 +2,8 @@
  * Has the hosted service sign an acceptance, and puts the receipt on the board's record. The
  * acceptance itself never waits for it.
  */
+
+import { fetchAccountJson, jsonPost } from "../../common/accountFetch.js";
 import { SIGNED_ACCEPTANCE_ENABLED } from "../../common/featureSwitches.js";
 import { isJsonObject, type JsonObject, objectsIn, textsIn } from "../../common/json.js";
 import type {
@@ -14,7 +16,6 @@ import {
   type AccountRefreshDependencies,
   runWithAccountRefresh,
 } from "../account/accountAuthRetry.js";
-import { fetchAccountJson, jsonPost } from "../account/accountFetch.js";
 import {
   appendOperatorAcceptance,
   collectAcceptanceEvidence,

@@ -7,7 +7,7 @@ import type { AuditFinding } from "../../common/audits.js";
 import { type JsonObject, membersOf, parseJson } from "../../common/json.js";
 import { buildDefaultAuditProvider } from "../hosted/audits/autoAuditProvider.js";
 import type { WebhookConfig } from "../hosted/audits/automationWebhooks.js";
-import { hostedDependencies } from "../hosted/callHosted.js";
+import { hostedDependencies } from "../hosted/hostedDependencies.js";
 import { openHostedAccount } from "../hosted/testing/hostedService.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { serveLocally } from "../platform/testing/localServer.js";

@@ -7,7 +7,7 @@ import {
   computeVerifyAttestation,
   type VerifyAttestation,
 } from "../board/acceptance/verifyAttestation.js";
-import { hostedDependencies } from "../hosted/callHosted.js";
+import { hostedDependencies } from "../hosted/hostedDependencies.js";
 import type { AppFacts } from "../platform/desktop.js";
 import { createWholeFile } from "../platform/wholeFiles.js";
 import { buildEvidencePack } from "./evidencePack.js";

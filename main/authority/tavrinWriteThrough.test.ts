@@ -1,7 +1,7 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { beforeEach, expect, it, vi } from "vitest";
 import { withAuthRefreshRetry } from "../account/tokenRefresh.js";
-import { hostedDependencies } from "../hosted/callHosted.js";
+import { hostedDependencies } from "../hosted/hostedDependencies.js";
 import { recordDecisionWriteThrough } from "./tavrinWriteThrough.js";
 import { openLedgerAccount } from "./testing/ledgerService.js";
 import { resolveTavrinProjectId, tavrinWriteThroughPath } from "./writeThroughMapping.js";

@@ -3,6 +3,7 @@
  * task, and its governed move to "ready". The decision stands here whatever becomes of it there.
  */
 import { randomInt } from "node:crypto";
+import { fetchAccountJson, jsonPost } from "../../common/accountFetch.js";
 import { scrubSecrets } from "../../common/boundedFetch.js";
 import type {
   DecisionWriteThroughRequest,
@@ -10,13 +11,12 @@ import type {
   LedgerDecision,
 } from "../../common/decisionWriteThrough.js";
 import { errorMessageOf } from "../../common/errorMessage.js";
+import type { HostedDependencies } from "../../common/hosted/callHosted.js";
 import { NO_HOSTED_SERVICE_MESSAGE } from "../../common/hosted.js";
 import { type JsonObject, membersOf, objectsIn, textsIn } from "../../common/json.js";
 import { createKeyedQueue } from "../../common/keyedQueue.js";
 import { isSet } from "../../common/product.js";
-import { fetchAccountJson, jsonPost } from "../account/accountFetch.js";
 import { decodeJwtClaims } from "../account/sessionTokens.js";
-import type { HostedDependencies } from "../hosted/callHosted.js";
 import {
   isOfAnotherOwner,
   type LedgerOwner,

@@ -1,9 +1,10 @@
 import { expect, it, test } from "vitest";
+import { callHosted } from "../../common/hosted/callHosted.js";
 import type { JsonValue } from "../../common/json.js";
 import { handleLogout } from "../account/signOut.js";
 import { openTestAccount, type TestAccount } from "../account/testing/testAccount.js";
 import { withAuthRefreshRetry } from "../account/tokenRefresh.js";
-import { callHosted, hostedDependencies } from "./callHosted.js";
+import { hostedDependencies } from "./hostedDependencies.js";
 
 const CREDITS = "/v1/admin/credits";
 

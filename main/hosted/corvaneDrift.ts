@@ -2,6 +2,13 @@
  * Asks a model of another company to hold an agent's return against the recorded decisions. Only a
  * checked answer of an independent referee is a result; everything else is "could not check".
  */
+
+import {
+  type AccountFetchResponse,
+  accountResponseMessage,
+  fetchAccountJson,
+  jsonPost,
+} from "../../common/accountFetch.js";
 import {
   modelVendorLabel,
   normalizeModelVendors,
@@ -20,12 +27,6 @@ import type {
 } from "../../common/referee.js";
 import type { Account } from "../account/account.js";
 import { runWithAccountRefresh } from "../account/accountAuthRetry.js";
-import {
-  type AccountFetchResponse,
-  accountResponseMessage,
-  fetchAccountJson,
-  jsonPost,
-} from "../account/accountFetch.js";
 import { accountRefreshDependencies } from "../account/tokenRefresh.js";
 
 const MAX_REFEREE_COMPANY_LENGTH = 64;

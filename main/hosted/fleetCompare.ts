@@ -1,9 +1,18 @@
 import { redactCredentialForms } from "../../common/credentialForms.js";
+import {
+  type HostedDependencies,
+  REJECTED_IN_DESKTOP,
+  validationFailure,
+} from "../../common/hosted/callHosted.js";
+import {
+  askVeldrumLane,
+  boundedFor,
+  DEFAULT_PROVIDERS,
+  missingText,
+} from "../../common/hosted/veldrumLane.js";
 import type { HostedResult } from "../../common/hosted.js";
 import type { FleetComparison } from "../../common/hostedReviews.js";
 import { isJsonObject } from "../../common/json.js";
-import { type HostedDependencies, validationFailure } from "./callHosted.js";
-import { askVeldrumLane, boundedFor, DEFAULT_PROVIDERS, missingText } from "./veldrumLane.js";
 
 const MAX_COMPARE_RETURN_BODY = 60_000;
 const MAX_CANON_ATTACHMENT = 180_000;
@@ -45,8 +54,11 @@ export async function handleFleetCompare(
           "recorded decisions truncated for comparison",
         ),
       },
-      signedOut:
-        "Ostrand cloud is not signed in. The deterministic decision check still ran; sign in to run the automated comparison.",
+      words: {
+        signedOut:
+          "Ostrand cloud is not signed in. The deterministic decision check still ran; sign in to run the automated comparison.",
+        expired: REJECTED_IN_DESKTOP,
+      },
       unreachable: "Network error calling drift comparison",
       read: (_answer, joined) => joined,
     },

@@ -1,11 +1,11 @@
 import { expect, it, test } from "vitest";
 import { publicVerifyAddress } from "../../common/contextProof.js";
-import { hostedDependencies } from "./callHosted.js";
+import { handleFleetReview } from "../../common/hosted/fleetReview.js";
+import { handleFleetSynthesize } from "../../common/hosted/fleetSynth.js";
+import { handleVerifyContextProof } from "../../common/hosted/verifyContextProof.js";
 import { handleFleetCompare } from "./fleetCompare.js";
-import { handleFleetReview } from "./fleetReview.js";
-import { handleFleetSynthesize } from "./fleetSynth.js";
+import { hostedDependencies } from "./hostedDependencies.js";
 import { openHostedAccount } from "./testing/hostedService.js";
-import { handleVerifyContextProof } from "./verifyContextProof.js";
 
 const KEY = `ghp_${"a1".repeat(20)}`;
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { LaneDiff } from "../../common/laneDiff.js";
 import type { RecentVerify } from "../../common/opsSnapshot.js";
-import { hostedDependencies } from "./callHosted.js";
+import { hostedDependencies } from "./hostedDependencies.js";
 import { assembleEvidence, decomposeClaims, handleReconcile } from "./reconcile.js";
 import { openHostedAccount } from "./testing/hostedService.js";
 

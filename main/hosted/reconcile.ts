@@ -4,6 +4,11 @@
  */
 import { redactCredentialForms } from "../../common/credentialForms.js";
 import { errorMessageOf } from "../../common/errorMessage.js";
+import {
+  callHosted,
+  type HostedDependencies,
+  validationFailure,
+} from "../../common/hosted/callHosted.js";
 import { filledText, isJsonObject, type JsonValue, textOrAbsent } from "../../common/json.js";
 import type { LaneCopyRequest, LaneDiff, LaneDiffFile } from "../../common/laneDiff.js";
 import type { RecentVerify } from "../../common/opsSnapshot.js";
@@ -14,7 +19,6 @@ import type {
   ReconcileResponse,
 } from "../../common/reconcile.js";
 import { sha256 } from "../platform/sha256.js";
-import { callHosted, type HostedDependencies, validationFailure } from "./callHosted.js";
 
 export interface ReconcileDependencies extends HostedDependencies {
   readNarrative(request: {

@@ -19,7 +19,7 @@ import {
   recordOrchestrationAttemptForIpc,
 } from "../authority/orchestrationFlow.js";
 import { recordDecisionWriteThrough } from "../authority/tavrinWriteThrough.js";
-import { hostedDependencies } from "../hosted/callHosted.js";
+import { hostedDependencies } from "../hosted/hostedDependencies.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 import type { Shell } from "./shell.js";
 

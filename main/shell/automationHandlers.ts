@@ -13,7 +13,7 @@ import {
   readUsageState,
 } from "../hosted/audits/auditUsage.js";
 import { buildDefaultAuditProvider } from "../hosted/audits/autoAuditProvider.js";
-import { hostedDependencies } from "../hosted/callHosted.js";
+import { hostedDependencies } from "../hosted/hostedDependencies.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 import type { Shell } from "./shell.js";
 

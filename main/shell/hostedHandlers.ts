@@ -1,22 +1,22 @@
+import { handleFleetCredits } from "../../common/hosted/fleetCredits.js";
+import {
+  handleFleetGenerate,
+  handleFleetGenerateApproval,
+} from "../../common/hosted/fleetGenerate.js";
+import { handleFleetReview } from "../../common/hosted/fleetReview.js";
+import { handleFleetSynthesize } from "../../common/hosted/fleetSynth.js";
+import { handleVerifyContextProof } from "../../common/hosted/verifyContextProof.js";
 import type { AnalyticsSendAnswer } from "../../common/usageEvents.js";
 import { getProviderKeys } from "../account/operatorProviderKeys.js";
 import { withAuthRefreshRetry } from "../account/tokenRefresh.js";
 import { nominateAcceptedTask } from "../authority/arbitratorFlow.js";
 import { diffReturnedCopy } from "../board/acceptance/copyReview.js";
 import { analyticsTransport, sendAnalytics } from "../hosted/analyticsSend.js";
-import { hostedDependencies } from "../hosted/callHosted.js";
 import { runCorvaneDriftCompare } from "../hosted/corvaneDrift.js";
 import { handleFleetCompare } from "../hosted/fleetCompare.js";
-import { handleFleetCredits } from "../hosted/fleetCredits.js";
-import { handleFleetReview } from "../hosted/fleetReview.js";
-import { handleFleetSynthesize } from "../hosted/fleetSynth.js";
+import { hostedDependencies } from "../hosted/hostedDependencies.js";
 import { handleReconcile } from "../hosted/reconcile.js";
-import {
-  handleFleetGenerate,
-  handleFleetGenerateApproval,
-} from "../hosted/roadmap/fleetGenerate.js";
-import { generateDependencies } from "../hosted/roadmap/routing.js";
-import { handleVerifyContextProof } from "../hosted/verifyContextProof.js";
+import { generateDependencies } from "../hosted/roadmap/generateDependencies.js";
 import { requestArbitrator } from "../hosted/workspaces/arbitratorClient.js";
 import { requestTeam } from "../hosted/workspaces/teamClient.js";
 import { readLaneNarrative, readNewestVerify } from "./reconcileLookups.js";

@@ -1,11 +1,11 @@
+import { jsonPost } from "../../../common/accountFetch.js";
 import { boundedFetch, scrubSecrets } from "../../../common/boundedFetch.js";
+import { type HostedDependencies, MODEL_TIMEOUT_MS } from "../../../common/hosted/callHosted.js";
+import { SYNTHESIZE_PATH } from "../../../common/hosted/fleetSynth.js";
 import { NO_HOSTED_SERVICE_MESSAGE } from "../../../common/hosted.js";
 import { isJsonObject, membersOf, parseJson } from "../../../common/json.js";
 import { paymentRequired } from "../../../common/prepaidBalanceCopy.js";
 import { isSet } from "../../../common/product.js";
-import { jsonPost } from "../../account/accountFetch.js";
-import { type HostedDependencies, MODEL_TIMEOUT_MS } from "../callHosted.js";
-import { SYNTHESIZE_PATH } from "../fleetSynth.js";
 import type { AuditProvider } from "./agentAudit.js";
 
 const MAX_ANSWER_BYTES = 1024 * 1024;

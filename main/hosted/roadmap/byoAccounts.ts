@@ -1,9 +1,21 @@
 /** How the service is told of a run that the operator's own key pays for: its spec, claim and outcome. */
 import type { ByoProvider } from "../../../common/account.js";
 import { errorMessageOf } from "../../../common/errorMessage.js";
+import {
+  mapHttpError,
+  type RoutingDependencies,
+  redactSecrets,
+  routingFetch,
+} from "../../../common/hosted/routing.js";
 import { isJsonObject, type JsonObject } from "../../../common/json.js";
 import { byoProviderOf } from "../../../common/roadmapRouting.js";
-import { type GenerateDependencies, mapHttpError, redactSecrets, routingFetch } from "./routing.js";
+
+export interface ByoDependencies extends RoutingDependencies {
+  /** Renews a refused token, also while one is stored. */
+  refreshAuth(): Promise<boolean>;
+  /** Takes the place of the model providers, in a developer's run. */
+  outsideBase: string | null;
+}
 
 export interface ByoExecutionSpec {
   promptTemplateVersion: string;
@@ -109,7 +121,7 @@ function boundedModelId(model: string): string {
  * token was good for.
  */
 export async function reportByoOutcome(
-  dependencies: GenerateDependencies,
+  dependencies: ByoDependencies,
   firstToken: string,
   claim: ByoClaim,
   report: ByoOutcomeReport,
@@ -137,7 +149,7 @@ type Attempt =
   | { ok: false; message: string; isFinal: boolean; isRefusedToken?: boolean };
 
 async function attempt(
-  dependencies: GenerateDependencies,
+  dependencies: ByoDependencies,
   body: JsonObject,
   token: string,
   secrets: readonly string[],

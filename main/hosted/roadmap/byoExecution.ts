@@ -4,11 +4,19 @@
  */
 
 import { randomBytes, randomUUID } from "node:crypto";
+import { validationFailure } from "../../../common/hosted/callHosted.js";
+import type { RoadmapTask } from "../../../common/hosted/fleetGenerate.js";
+import {
+  backendFailure,
+  mapHttpError,
+  networkFailure,
+  routingFetch,
+} from "../../../common/hosted/routing.js";
+import type { RoutingAuthorization } from "../../../common/hosted/routingAnswers.js";
 import type { JsonObject } from "../../../common/json.js";
 import type { GenerateAnswer } from "../../../common/roadmapRouting.js";
-import type { RoutingAuthorization } from "../../../common/routingAnswers.js";
 import { sha256 } from "../../platform/sha256.js";
-import { validationFailure } from "../callHosted.js";
+import type { ByoDependencies } from "./byoAccounts.js";
 import {
   type ByoClaim,
   type ByoExecutionSpec,
@@ -34,20 +42,12 @@ import {
   roadmapCanonicalJson,
   validateRoadmapPayload,
 } from "./byoRoadmapContract.js";
-import {
-  backendFailure,
-  type GenerateDependencies,
-  mapHttpError,
-  networkFailure,
-  type RoadmapTask,
-  routingFetch,
-} from "./routing.js";
 
 /** `route`: the grant, which was found to be for the route that was decided. */
 export async function executeByoRoute(
   task: RoadmapTask,
   route: RoutingAuthorization,
-  dependencies: GenerateDependencies,
+  dependencies: ByoDependencies,
 ): Promise<GenerateAnswer> {
   const { request, profile, token, keys } = task;
   const apiKey = keys[route.provider];
@@ -146,7 +146,7 @@ function objectionTo(
 async function loadSpec(
   token: string,
   secrets: readonly string[],
-  dependencies: GenerateDependencies,
+  dependencies: ByoDependencies,
 ): Promise<ByoExecutionSpec | Extract<GenerateAnswer, { ok: false }>> {
   try {
     const answer = await routingFetch(dependencies, { path: "/byo/spec", token, secrets });
@@ -189,7 +189,7 @@ async function claimRoute(
   body: JsonObject,
   token: string,
   secrets: readonly string[],
-  dependencies: GenerateDependencies,
+  dependencies: ByoDependencies,
 ): Promise<ByoClaim | Extract<GenerateAnswer, { ok: false }>> {
   try {
     const answer = await routingFetch(dependencies, { path: "/byo/claim", body, token, secrets });
@@ -220,7 +220,7 @@ async function runProvider(
   { systemPrompt, roadmapJsonSchema }: ByoExecutionSpec,
   { userPrompt }: HashedPrompt,
   apiKey: string,
-  { fetch, outsideBase }: GenerateDependencies,
+  { fetch, outsideBase }: ByoDependencies,
 ): Promise<ProviderRun> {
   const { provider, model, maxOutputTokens } = claim;
   try {

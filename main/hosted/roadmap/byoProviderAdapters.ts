@@ -3,6 +3,7 @@
  * another provider or model, and no failure holds the key or any of the provider's words.
  */
 import type { ByoProvider } from "../../../common/account.js";
+import { fetchAccountJson, jsonPost } from "../../../common/accountFetch.js";
 import { errorMessageOf } from "../../../common/errorMessage.js";
 import {
   isJsonObject,
@@ -12,7 +13,6 @@ import {
   objectsIn,
   parseJson,
 } from "../../../common/json.js";
-import { fetchAccountJson, jsonPost } from "../../account/accountFetch.js";
 import { outsideAddress } from "../outsideServices.js";
 
 /** As long as the service itself gives a provider. */

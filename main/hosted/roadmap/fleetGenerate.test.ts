@@ -1,10 +1,13 @@
 import { expect, it, test } from "vitest";
+import {
+  handleFleetGenerate,
+  handleFleetGenerateApproval,
+} from "../../../common/hosted/fleetGenerate.js";
 import { handleLogout } from "../../account/signOut.js";
 import { withAuthRefreshRetry } from "../../account/tokenRefresh.js";
 import { openHostedAccount } from "../testing/hostedService.js";
 import { playRoadmaps } from "../testing/roadmapService.js";
-import { handleFleetGenerate, handleFleetGenerateApproval } from "./fleetGenerate.js";
-import { generateDependencies } from "./routing.js";
+import { generateDependencies } from "./generateDependencies.js";
 
 const KEY = "the-operators-own-key";
 const IDEA = "A shop for tea";

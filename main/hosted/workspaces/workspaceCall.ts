@@ -1,11 +1,12 @@
 /** What the calls about a shared workspace have in common. Each client brings its own sentences. */
+
+import { fetchAccountJson } from "../../../common/accountFetch.js";
 import { NO_HOSTED_SERVICE_MESSAGE } from "../../../common/hosted.js";
 import type { JsonObject } from "../../../common/json.js";
 import { isSet } from "../../../common/product.js";
 import { uuidPattern, type WorkspaceCallResult } from "../../../common/workspaces.js";
 import type { Account } from "../../account/account.js";
 import { runWithAccountRefresh } from "../../account/accountAuthRetry.js";
-import { fetchAccountJson } from "../../account/accountFetch.js";
 import {
   accountRefreshDependencies,
   getAccountSessionGeneration,

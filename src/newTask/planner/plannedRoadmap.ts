@@ -1,7 +1,11 @@
 import { BYO_PROVIDERS } from "../../../common/account.js";
+import {
+  isAmount,
+  isTextOrNull,
+  parseRoutingDecision,
+} from "../../../common/hosted/routingAnswers.js";
 import { isJsonObject, type JsonObject, type JsonValue } from "../../../common/json.js";
 import type { RoutingDecision } from "../../../common/roadmapRouting.js";
-import { isAmount, isTextOrNull, parseRoutingDecision } from "../../../common/routingAnswers.js";
 import type { GeneratedRoadmap } from "../../task/projectRecord.js";
 
 /** A model's plan, as it is accepted from the service: whole, or not at all. */

@@ -1,13 +1,12 @@
 /**
  * Turns the operator's idea into a roadmap: a decision on the route, perhaps his approval, then one
- * execution. Token, keys and the one-time grant stay in this process, and nothing is kept between
- * two requests.
+ * execution. Nothing is kept between two requests, and no answer holds token, key or grant.
  */
 
-import { BYO_PROVIDERS } from "../../../common/account.js";
-import { type HostedFailure, NO_HOSTED_SERVICE_MESSAGE } from "../../../common/hosted.js";
-import { filledText, isJsonObject, type JsonObject } from "../../../common/json.js";
-import { isSet } from "../../../common/product.js";
+import { BYO_PROVIDERS, type ProviderKeys } from "../account.js";
+import { type HostedFailure, NO_HOSTED_SERVICE_MESSAGE } from "../hosted.js";
+import { filledText, isJsonObject, type JsonObject } from "../json.js";
+import { isSet } from "../product.js";
 import {
   buildTaskProfile,
   DATA_CLASSES,
@@ -15,30 +14,60 @@ import {
   type GenerateRequest,
   isGrantFor,
   type RoutingDecision,
-} from "../../../common/roadmapRouting.js";
+  type TaskProfile,
+} from "../roadmapRouting.js";
+import { MODEL_TIMEOUT_MS, type SignInWords, validationFailure } from "./callHosted.js";
+import {
+  backendFailure,
+  mapHttpError,
+  networkFailure,
+  type RoutingDependencies,
+  routingFetch,
+} from "./routing.js";
 import {
   parseRouteAuthorization,
   parseRoutingDecision,
   type RoutingAuthorization,
-} from "../../../common/routingAnswers.js";
-import { MODEL_TIMEOUT_MS, validationFailure } from "../callHosted.js";
-import { executeByoRoute } from "./byoExecution.js";
-import {
-  backendFailure,
-  type GenerateDependencies,
-  mapHttpError,
-  networkFailure,
-  type RoadmapTask,
-  routingFetch,
-} from "./routing.js";
+} from "./routingAnswers.js";
+
+/** What one run of either operation works with. */
+export interface RoadmapTask {
+  request: GenerateRequest;
+  profile: TaskProfile;
+  token: string;
+  keys: ProviderKeys;
+}
+
+export interface PlanningDependencies extends RoutingDependencies {
+  /** Null where the operator's own provider keys can't be used. */
+  ownKeys: {
+    read(): Promise<ProviderKeys>;
+    execute(task: RoadmapTask, authorization: RoutingAuthorization): Promise<GenerateAnswer>;
+  } | null;
+}
+
+/** The sentences in which the desktop and the web workspace differ. */
+export interface PlanningWords extends SignInWords {
+  noOwnKey: string;
+  /** In place of the exact reason why an approval isn't in order. */
+  invalidApproval?: string;
+}
+
+const DESKTOP_WORDS: PlanningWords = {
+  signedOut: "Corvane cloud is not signed in. Open Settings to continue.",
+  expired: "Corvane cloud sign-in was rejected. Open Settings and sign in again.",
+  noOwnKey:
+    "Add at least one provider API key in Settings, or switch Work mode to Metered. Corvane will not silently use platform credits.",
+};
 
 export async function handleFleetGenerate(
   input: unknown,
-  dependencies: GenerateDependencies,
+  dependencies: PlanningDependencies,
+  words = DESKTOP_WORDS,
 ): Promise<GenerateAnswer> {
   const request = generateRequestOf(input);
   if (typeof request === "string") return validationFailure(request);
-  const task = await openTask(request, dependencies);
+  const task = await openTask(request, dependencies, words);
   if ("error" in task) return task;
   const { profile, token, keys } = task;
   const secrets = secretsOf(task);
@@ -54,7 +83,7 @@ export async function handleFleetGenerate(
       token,
       secrets,
     });
-    if (!answer.ok) return mapHttpError(answer, secrets);
+    if (!answer.ok) return mapHttpError(answer, secrets, words.expired);
     const decision = parseRoutingDecision(answer.data?.decision);
     const grant = answer.data?.authorization ?? null;
     const authorization = parseRouteAuthorization(grant);
@@ -64,7 +93,7 @@ export async function handleFleetGenerate(
       return backendFailure("The routing preflight response was malformed. Nothing was executed.");
     }
     if (authorization) {
-      return await executeApprovedRoute(task, decision, authorization, dependencies);
+      return await executeApprovedRoute(task, decision, authorization, dependencies, words);
     }
     if (approvalRequestId && decision.requiresHuman) {
       const message = approvalQuestion(decision);
@@ -79,16 +108,21 @@ export async function handleFleetGenerate(
 
 export async function handleFleetGenerateApproval(
   input: unknown,
-  dependencies: GenerateDependencies,
+  dependencies: PlanningDependencies,
+  words = DESKTOP_WORDS,
 ): Promise<GenerateAnswer> {
   const request = generateRequestOf(input);
   if (typeof request === "string") return validationFailure(request);
   const { approvalRequestId, reason } = isJsonObject(input) ? input : {};
   const approved = filledText(approvalRequestId);
   const why = filledText(reason) ?? "";
-  if (!approved) return validationFailure("approvalRequestId must be a non-empty string");
-  if (why.length < 8) return validationFailure("reason must contain at least 8 characters");
-  const task = await openTask(request, dependencies);
+  if (!approved || why.length < 8) {
+    const problem = approved
+      ? "reason must contain at least 8 characters"
+      : "approvalRequestId must be a non-empty string";
+    return validationFailure(words.invalidApproval ?? problem);
+  }
+  const task = await openTask(request, dependencies, words);
   if ("error" in task) return task;
   const secrets = secretsOf(task);
   try {
@@ -98,7 +132,7 @@ export async function handleFleetGenerateApproval(
       token: task.token,
       secrets,
     });
-    if (!answer.ok) return mapHttpError(answer, secrets);
+    if (!answer.ok) return mapHttpError(answer, secrets, words.expired);
     const { approvalId, approvedByUserId, approvedAt, ...route } = answer.data ?? {};
     const decision = parseRoutingDecision(route.decision);
     const authorization = parseRouteAuthorization(route.authorization);
@@ -108,7 +142,7 @@ export async function handleFleetGenerateApproval(
     if (!decision || !authorization || !isSigned) {
       return backendFailure("The approval response was malformed. Nothing was executed.");
     }
-    return await executeApprovedRoute(task, decision, authorization, dependencies);
+    return await executeApprovedRoute(task, decision, authorization, dependencies, words);
   } catch (error) {
     return networkFailure("Network error approving governed route", error, secrets);
   }
@@ -144,24 +178,23 @@ function generateRequestOf(input: unknown): GenerateRequest | string {
 
 async function openTask(
   request: GenerateRequest,
-  { apiBase, getToken, getProviderKeys }: GenerateDependencies,
+  { apiBase, getToken, ownKeys }: PlanningDependencies,
+  words: PlanningWords,
 ): Promise<RoadmapTask | HostedFailure<"byo_no_key">> {
   if (!isSet(apiBase)) {
     return { ok: false, error: "not_configured", message: NO_HOSTED_SERVICE_MESSAGE };
   }
-  const token = await getToken().catch(() => null);
-  if (!token) {
-    const message = "Corvane cloud is not signed in. Open Settings to continue.";
-    return { ok: false, error: "auth_missing", message };
-  }
   const isByo = request.apiMode === "byo";
-  const keys = isByo ? await getProviderKeys().catch(() => ({})) : {};
-  if (isByo && Object.keys(keys).length === 0) {
-    const message =
-      "Add at least one provider API key in Settings, or switch Work mode to Metered. Corvane will not silently use platform credits.";
-    return { ok: false, error: "byo_no_key", message };
-  }
+  if (isByo && !ownKeys) return noOwnKey(words);
+  const token = await getToken().catch(() => null);
+  if (!token) return { ok: false, error: "auth_missing", message: words.signedOut };
+  const keys = isByo && ownKeys ? await ownKeys.read().catch(() => ({})) : {};
+  if (isByo && Object.keys(keys).length === 0) return noOwnKey(words);
   return { request, profile: buildTaskProfile(request), token, keys };
+}
+
+function noOwnKey({ noOwnKey: message }: PlanningWords): HostedFailure<"byo_no_key"> {
+  return { ok: false, error: "byo_no_key", message };
 }
 
 function secretsOf({ token, keys }: RoadmapTask): string[] {
@@ -179,22 +212,27 @@ async function executeApprovedRoute(
   task: RoadmapTask,
   decision: RoutingDecision,
   authorization: RoutingAuthorization,
-  dependencies: GenerateDependencies,
+  dependencies: PlanningDependencies,
+  words: PlanningWords,
 ): Promise<GenerateAnswer> {
   if (!isGrantFor(decision, authorization)) {
     return backendFailure(
       "The governed route and one-time authorization did not match. Nothing was executed.",
     );
   }
-  return decision.credentialMode === "byo"
-    ? await executeByoRoute(task, authorization, dependencies)
-    : await executeOnPlatform(task, authorization, dependencies);
+  if (decision.credentialMode === "platform") {
+    return await executeOnPlatform(task, authorization, dependencies, words);
+  }
+  return dependencies.ownKeys
+    ? await dependencies.ownKeys.execute(task, authorization)
+    : noOwnKey(words);
 }
 
 async function executeOnPlatform(
   { request, profile, token }: RoadmapTask,
   authorization: RoutingAuthorization,
-  dependencies: GenerateDependencies,
+  dependencies: PlanningDependencies,
+  words: PlanningWords,
 ): Promise<GenerateAnswer> {
   const secrets = [token, authorization.token];
   const { idea, context, workflow, agents } = request;
@@ -209,7 +247,7 @@ async function executeOnPlatform(
   try {
     const call = { path: "", body, token, secrets, timeoutMs: MODEL_TIMEOUT_MS };
     const answer = await routingFetch(dependencies, call);
-    if (!answer.ok) return mapHttpError(answer, secrets);
+    if (!answer.ok) return mapHttpError(answer, secrets, words.expired);
     return answer.data
       ? { ok: true, response: answer.data }
       : backendFailure("The generation response was unreadable. Completion was not confirmed.");

@@ -1,50 +1,16 @@
 /** Requests to the service's routing gate, and the reading of its answers. */
-import { scrubSecrets } from "../../../common/boundedFetch.js";
-import { errorMessageOf } from "../../../common/errorMessage.js";
-import type { HostedFailure } from "../../../common/hosted.js";
-import { type JsonObject, membersOf } from "../../../common/json.js";
-import { paymentRequired } from "../../../common/prepaidBalanceCopy.js";
-import type { GenerateRequest, TaskProfile } from "../../../common/roadmapRouting.js";
-import type { Account } from "../../account/account.js";
-import {
-  type AccountFetchResponse,
-  fetchAccountJson,
-  jsonPost,
-} from "../../account/accountFetch.js";
-import type { ProviderKeys } from "../../account/operatorProviderKeys.js";
-import { getAccountSessionGeneration, refreshAccessToken } from "../../account/tokenRefresh.js";
-import { ACCOUNT_CHANGED, type HostedDependencies, hostedDependencies } from "../callHosted.js";
 
-export interface GenerateDependencies extends HostedDependencies {
-  getProviderKeys(): Promise<ProviderKeys>;
+import { type AccountFetchResponse, fetchAccountJson, jsonPost } from "../accountFetch.js";
+import { scrubSecrets } from "../boundedFetch.js";
+import { errorMessageOf } from "../errorMessage.js";
+import type { HostedFailure } from "../hosted.js";
+import { type JsonObject, membersOf } from "../json.js";
+import { paymentRequired } from "../prepaidBalanceCopy.js";
+import { ACCOUNT_CHANGED, type HostedDependencies } from "./callHosted.js";
+
+export interface RoutingDependencies extends HostedDependencies {
   /** False once the account isn't the one that the request came from. */
   isSessionCurrent(): boolean;
-  /** Renews a refused token, also while one is stored. */
-  refreshAuth(): Promise<boolean>;
-  /** Takes the place of the model providers, in a developer's run. */
-  outsideBase: string | null;
-}
-
-/** For one request of the page: its account is the one that is signed in now. */
-export function generateDependencies(
-  account: Account,
-  own: Pick<GenerateDependencies, "getProviderKeys" | "outsideBase">,
-): GenerateDependencies {
-  const generation = getAccountSessionGeneration(account);
-  return {
-    ...hostedDependencies(account),
-    ...own,
-    isSessionCurrent: () => getAccountSessionGeneration(account) === generation,
-    refreshAuth: async () => (await refreshAccessToken(account, generation)).ok,
-  };
-}
-
-/** What one run of either operation works with. */
-export interface RoadmapTask {
-  request: GenerateRequest;
-  profile: TaskProfile;
-  token: string;
-  keys: ProviderKeys;
 }
 
 const ROUTING_TIMEOUT_MS = 60_000;
@@ -62,7 +28,7 @@ export interface RoutingRequest {
 
 /** An answer that comes after the account changed is dropped. */
 export async function routingFetch(
-  { apiBase, fetch, isSessionCurrent }: GenerateDependencies,
+  { apiBase, fetch, isSessionCurrent }: RoutingDependencies,
   { path, body, token, secrets, timeoutMs = ROUTING_TIMEOUT_MS }: RoutingRequest,
 ): Promise<AccountFetchResponse> {
   if (!isSessionCurrent()) throw new Error("Account changed. Start a new routing request.");
@@ -97,11 +63,9 @@ export function backendFailure(message: string): HostedFailure {
 export function mapHttpError(
   { status, statusText, data }: AccountFetchResponse,
   secrets: readonly string[],
+  expired = "Corvane cloud sign-in was rejected. Open Settings and sign in again.",
 ): HostedFailure {
-  if (status === 401) {
-    const message = "Corvane cloud sign-in was rejected. Open Settings and sign in again.";
-    return { ok: false, error: "auth_expired", message, status };
-  }
+  if (status === 401) return { ok: false, error: "auth_expired", message: expired, status };
   const detail = data?.detail;
   if (status === 402) {
     const refusal = paymentRequired(detail);

@@ -1,14 +1,27 @@
-import { redactCredentialForms } from "../../common/credentialForms.js";
-import type { HostedResult } from "../../common/hosted.js";
-import { isJsonObject, type JsonObject, type JsonValue } from "../../common/json.js";
-import { callHosted, type HostedDependencies, validationFailure } from "./callHosted.js";
+import { redactCredentialForms } from "../credentialForms.js";
+import type { HostedResult } from "../hosted.js";
+import { isJsonObject, type JsonObject, type JsonValue } from "../json.js";
+import {
+  callHosted,
+  type HostedDependencies,
+  type SignInWords,
+  validationFailure,
+} from "./callHosted.js";
 
 export const SYNTHESIZE_PATH = "/v1/tavrin/synthesize";
+
+const DESKTOP_WORDS: SignInWords = {
+  signedOut:
+    "Ostrand cloud is not signed in. Local installed-agent bridges still work; open Settings only if you want hosted synthesis.",
+  expired:
+    "Ostrand cloud sign-in was rejected by the backend. Open Settings and sign in again, or keep using local installed-agent bridges.",
+};
 
 /** Has the service make one answer of the agents' responses to a broadcast. It is passed on unread. */
 export async function handleFleetSynthesize(
   input: unknown,
   dependencies: HostedDependencies,
+  words = DESKTOP_WORDS,
 ): Promise<HostedResult<{ response: JsonValue }>> {
   const body = synthesisBody(input);
   if (typeof body === "string") return validationFailure(body);
@@ -16,10 +29,7 @@ export async function handleFleetSynthesize(
     {
       path: SYNTHESIZE_PATH,
       body,
-      signedOut:
-        "Ostrand cloud is not signed in. Local installed-agent bridges still work; open Settings only if you want hosted synthesis.",
-      expired:
-        "Ostrand cloud sign-in was rejected by the backend. Open Settings and sign in again, or keep using local installed-agent bridges.",
+      ...words,
       unreachable: "Network error calling synthesize",
       read: (response) => ({ ok: true, response }),
     },

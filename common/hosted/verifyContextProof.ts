@@ -1,13 +1,13 @@
+import { fetchAccountJson } from "../accountFetch.js";
 import {
   type ContextProofResult,
   NOT_A_VERIFY_PATH_MESSAGE,
   publicVerifyAddress,
-} from "../../common/contextProof.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { NO_HOSTED_SERVICE_MESSAGE } from "../../common/hosted.js";
-import { membersOf } from "../../common/json.js";
-import { isSet } from "../../common/product.js";
-import { fetchAccountJson } from "../account/accountFetch.js";
+} from "../contextProof.js";
+import { errorMessageOf } from "../errorMessage.js";
+import { NO_HOSTED_SERVICE_MESSAGE } from "../hosted.js";
+import { membersOf } from "../json.js";
+import { isSet } from "../product.js";
 import type { HostedDependencies } from "./callHosted.js";
 
 /** Checks the proof of a roadmap's context, as anybody could: no token goes along. */

@@ -1,6 +1,6 @@
-import type { HostedResult } from "../../common/hosted.js";
-import { filledText, isJsonObject, type JsonObject } from "../../common/json.js";
-import { callHosted, type HostedDependencies } from "./callHosted.js";
+import type { HostedResult } from "../hosted.js";
+import { filledText, isJsonObject, type JsonObject } from "../json.js";
+import { callHosted, type HostedDependencies, type SignInWords } from "./callHosted.js";
 
 export const DEFAULT_PROVIDERS = ["openai", "anthropic"];
 
@@ -12,7 +12,7 @@ export interface LaneQuestion<Answer> {
   persona: string;
   providers: string[];
   attachment?: { filename: string; text: string };
-  signedOut: string;
+  words: SignInWords;
   unreachable: string;
   read(answer: JsonObject, joined: { synthesizedResponse: string; requestId: string }): Answer;
 }
@@ -43,9 +43,7 @@ export function askVeldrumLane<Answer>(
           ],
         }),
       },
-      signedOut: question.signedOut,
-      expired:
-        "Ostrand cloud sign-in was rejected by the backend. Open Settings and sign in again.",
+      ...question.words,
       unreachable: question.unreachable,
       read(json) {
         const refuse = (problem: string) =>

@@ -1,12 +1,10 @@
-import { scrubSecrets } from "../../common/boundedFetch.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { type HostedResult, NO_HOSTED_SERVICE_MESSAGE } from "../../common/hosted.js";
-import type { JsonObject, JsonValue } from "../../common/json.js";
-import { paymentRequired } from "../../common/prepaidBalanceCopy.js";
-import { isSet } from "../../common/product.js";
-import type { Account } from "../account/account.js";
-import { fetchAccountJson, jsonPost } from "../account/accountFetch.js";
-import { getAccountSessionGeneration, getOperatorJwtWithRefresh } from "../account/tokenRefresh.js";
+import { fetchAccountJson, jsonPost } from "../accountFetch.js";
+import { scrubSecrets } from "../boundedFetch.js";
+import { errorMessageOf } from "../errorMessage.js";
+import { type HostedResult, NO_HOSTED_SERVICE_MESSAGE } from "../hosted.js";
+import type { JsonObject, JsonValue } from "../json.js";
+import { paymentRequired } from "../prepaidBalanceCopy.js";
+import { isSet } from "../product.js";
 
 export interface HostedDependencies {
   apiBase: string;
@@ -16,23 +14,22 @@ export interface HostedDependencies {
   getSessionGeneration(): number;
 }
 
-export function hostedDependencies(account: Account): HostedDependencies {
-  return {
-    apiBase: account.apiBase,
-    fetch: account.fetch,
-    getToken: () => getOperatorJwtWithRefresh(account),
-    getSessionGeneration: () => getAccountSessionGeneration(account),
-  };
+/** What an operator without a good sign-in is told. The desktop and the web workspace say it apart. */
+export interface SignInWords {
+  signedOut: string;
+  expired: string;
 }
 
+export const REJECTED_IN_DESKTOP =
+  "Ostrand cloud sign-in was rejected by the backend. Open Settings and sign in again.";
+
 /** One operation of the hosted service, with the words that it has for its failures. */
-export interface HostedCall<Payload extends object, Kind extends string = never> {
+export interface HostedCall<Payload extends object, Kind extends string = never>
+  extends SignInWords {
   /** Begins with `/v1/`. */
   path: string;
   /** With one it is a POST. */
   body?: JsonObject;
-  signedOut: string;
-  expired: string;
   /** Stands before the reason, as in "Network error calling synthesize". */
   unreachable: string;
   /** An operation that costs nothing takes a 402 for any other refusal. */

@@ -1,5 +1,5 @@
-import { boundedFetch, type FetchBounds, scrubSecrets } from "../../common/boundedFetch.js";
-import { isJsonObject, type JsonObject, type JsonValue, parseJson } from "../../common/json.js";
+import { boundedFetch, type FetchBounds, scrubSecrets } from "./boundedFetch.js";
+import { isJsonObject, type JsonObject, type JsonValue, parseJson } from "./json.js";
 
 export const ACCOUNT_REQUEST_TIMEOUT_MS = 15_000;
 export const ACCOUNT_RESPONSE_LIMIT_BYTES = 64 * 1024;

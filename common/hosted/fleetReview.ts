@@ -1,7 +1,12 @@
-import type { HostedResult } from "../../common/hosted.js";
-import type { FleetReview, ProviderResponse } from "../../common/hostedReviews.js";
-import { filledText, isJsonObject, type JsonValue, textsIn } from "../../common/json.js";
-import { type HostedDependencies, validationFailure } from "./callHosted.js";
+import type { HostedResult } from "../hosted.js";
+import type { FleetReview, ProviderResponse } from "../hostedReviews.js";
+import { filledText, isJsonObject, type JsonValue, textsIn } from "../json.js";
+import {
+  type HostedDependencies,
+  REJECTED_IN_DESKTOP,
+  type SignInWords,
+  validationFailure,
+} from "./callHosted.js";
 import { askVeldrumLane, boundedFor, DEFAULT_PROVIDERS, missingText } from "./veldrumLane.js";
 
 const MAX_SOURCE_CONTEXT = 180_000;
@@ -9,10 +14,17 @@ const MAX_SOURCE_CONTEXT = 180_000;
 const PERSONA =
   "You are Ostrand hosted review. Review the mission like an agentic engineering regulator: identify blockers, evidence gaps, implementation risks, and the next concrete action. Be specific, cite source filenames or quoted snippets when provided, and do not claim that local Codex/Claude/Cursor agents ran.";
 
+const DESKTOP_WORDS: SignInWords = {
+  signedOut:
+    "Ostrand cloud is not signed in. Sign in to run hosted reviews without local agent accounts.",
+  expired: REJECTED_IN_DESKTOP,
+};
+
 /** Has several model providers review a project, for an operator without agents or keys of his own. */
 export async function handleFleetReview(
   input: unknown,
   dependencies: HostedDependencies,
+  words = DESKTOP_WORDS,
 ): Promise<HostedResult<{ response: FleetReview }>> {
   const request = reviewOf(input);
   if (typeof request === "string") return validationFailure(request);
@@ -26,8 +38,7 @@ export async function handleFleetReview(
       attachment: sourceContext
         ? { filename: "corvane-source-context.txt", text: sourceContext }
         : undefined,
-      signedOut:
-        "Ostrand cloud is not signed in. Sign in to run hosted reviews without local agent accounts.",
+      words,
       unreachable: "Network error calling hosted review",
       read(answer, joined) {
         const { veldrum_score: score, model_agreement: agreement } = answer;
