@@ -1,4 +1,4 @@
-import { appendFile, readFile, writeFile } from "node:fs/promises";
+import { appendFile, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -117,8 +117,9 @@ test("a changed record takes the controls away until it is whole again, and keep
     verdict: "Done.",
   });
   await card().press("Enter");
-  await press("Request changes");
-  await page.getByLabel("What must change").fill("Half a sen");
+  await page.getByRole("button", { name: "Request changes" }).press("Enter");
+  await page.getByLabel("What must change").and(page.locator(":focus")).waitFor();
+  await page.keyboard.insertText("Half a sen");
 
   const record = join(board, ".tavrin", "events.jsonl");
   const text = await readFile(record, "utf8");
@@ -130,6 +131,15 @@ test("a changed record takes the controls away until it is whole again, and keep
   await writeFile(record, text);
   await appendFile(filePath, "\n");
   await page.getByLabel("What must change").waitFor({ timeout: 40_000 });
+  expect(await page.getByLabel("What must change").inputValue()).toBe("Half a sen");
+
+  await appendFile(filePath, "\n");
+  await rename(board, `${board}-away`);
+  await page.getByText(/^Operator controls need a verified board snapshot/).waitFor();
+  expect(await page.getByText("Record intact").count()).toBe(0);
+  await rename(`${board}-away`, board);
+  await page.getByRole("button", { name: "Try again" }).press("Enter");
+  await page.getByLabel("What must change").waitFor();
   expect(await page.getByLabel("What must change").inputValue()).toBe("Half a sen");
   await app.quit();
 });

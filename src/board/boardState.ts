@@ -29,6 +29,11 @@ export interface ScanError {
   message: string;
 }
 
+/** The record that an act can rely on: none while the board is out of reach. */
+export function presentRecord({ error, opsSnapshot }: BoardState): OpsSnapshot | null {
+  return error === null ? opsSnapshot : null;
+}
+
 export const INITIAL_BOARD_STATE: BoardState = {
   folderPath: null,
   packets: [],

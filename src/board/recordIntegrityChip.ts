@@ -6,10 +6,10 @@ import { eventChainProblem, eventChainTexts } from "../lanes/eventChainProblem.j
 /** Whether the board's record holds, in a few words. */
 export function recordIntegrityChip(
   ops: OpsSnapshot | null,
-  opsError: string | null,
+  readError: string | null,
 ): { text: string; tone: Tone } {
   if (!ops) {
-    return opsError === null
+    return readError === null
       ? { text: "verifying chain…", tone: "faint" }
       : { text: eventChainTexts.unreadableReadout, tone: "alarm" };
   }

@@ -13,9 +13,9 @@ const NOT_READ: IntegrityTile = { valueText: "—", caption: eventChainTexts.unr
 /** Never says more than the read model has shown. */
 export function recordIntegrityTile(
   ops: OpsSnapshot | null,
-  opsError: string | null,
+  readError: string | null,
 ): IntegrityTile {
-  if (!ops) return opsError ? NOT_READ : { valueText: "—", caption: "verifying…" };
+  if (!ops) return readError ? NOT_READ : { valueText: "—", caption: "verifying…" };
   if (ops.laneControlIntegrity !== "verified") {
     const problem = eventChainProblem(ops);
     if (problem === "unreadable") return NOT_READ;

@@ -7,6 +7,7 @@ import {
   recordUnreadableEmpty,
   statusUnreadableMessage,
 } from "../board/boardList.js";
+import { presentRecord } from "../board/boardState.js";
 import { errorWhyText } from "../board/boardStatus.js";
 import { focusOf } from "../board/focusRequests.js";
 import type { Ledger } from "../board/ledger/ledgerRow.js";
@@ -131,7 +132,7 @@ interface SelectedProps {
 
 function Selected({ ledger, taskId, onClose }: SelectedProps) {
   const folderPath = useBoard((board) => board.folderPath);
-  const ops = useBoard(({ opsSnapshot }) => opsSnapshot);
+  const ops = useBoard(presentRecord);
   const refresh = useBoard((board) => board.refresh);
   const card =
     taskId !== null &&
@@ -149,10 +150,10 @@ function Selected({ ledger, taskId, onClose }: SelectedProps) {
 }
 
 function BoardFigures({ counts }: { counts: Ledger["counts"] | null }) {
-  const ops = useBoard(({ opsSnapshot }) => opsSnapshot);
-  const opsError = useBoard((board) => board.opsError);
+  const ops = useBoard(presentRecord);
+  const readError = useBoard(({ error, opsError }) => error ?? opsError);
   const brake = useStartBrake();
-  const integrity = recordIntegrityTile(ops, opsError);
+  const integrity = recordIntegrityTile(ops, readError);
   const burnTitle = [
     "Per-task usage is not measured on this board view. Recognized run usage (a lower bound; Codex reports only) is shown under Recorded usage.",
     brake > 0 && `Start brake: ${brake.toLocaleString()} tokens.`,

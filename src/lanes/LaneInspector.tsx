@@ -1,7 +1,6 @@
 import type { OpsSnapshot } from "../../common/opsSnapshot.js";
-import { isSettledState, RETURN_ON_TABLE_STATES } from "../../common/packet/states.js";
+import { RETURN_ON_TABLE_STATES } from "../../common/packet/states.js";
 import type { LedgerRow, WhoseMove } from "../board/ledger/ledgerRow.js";
-import { agentReportsWorking } from "../board/ledger/whoseMove.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Block } from "../components/ui/Block.js";
 import { Chip } from "../components/ui/Chip.js";
@@ -10,7 +9,7 @@ import { Measured } from "../components/ui/Measured.js";
 import { toneClass } from "../components/ui/tone.js";
 import { AgentReportLine, CueTypeChip, LaneFacts, TruthGapChip } from "./LaneFacts.js";
 import { LaneOperatorControls } from "./LaneOperatorControls.js";
-import { cueTone, type LaneCue, laneCue, splitLaneVerbs } from "./laneCues.js";
+import { cueTone, type LaneCue, laneCue, silenceText, splitLaneVerbs } from "./laneCues.js";
 import "./laneInspector.css";
 
 interface Props {
@@ -97,13 +96,6 @@ function Silence({ card }: { card: LedgerRow }) {
       </p>
     </section>
   );
-}
-
-function silenceText(card: LedgerRow): string {
-  if (isSettledState(card.state)) return "This task is parked — nobody’s move.";
-  return agentReportsWorking(card)
-    ? "The agent reports it is working — nothing for you until it returns or goes quiet."
-    : "The model is working — nothing for you until it returns or a gap opens.";
 }
 
 /** What the record knows as the next moves. Most have their controls below. */

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { LedgerRow } from "../board/ledger/ledgerRow.js";
 import { ledgerRowOf } from "../board/testing/ledgerRows.js";
-import { laneCue, splitLaneVerbs, verbConsequence, verbLabel } from "./laneCues.js";
+import { laneCue, silenceText, splitLaneVerbs, verbConsequence, verbLabel } from "./laneCues.js";
 import { queuedSteerNotesText, signingStatusText, standDownReasonError } from "./laneTexts.js";
 
 const { lane, nextAction, machineTruth } = ledgerRowOf("TASK-1");
@@ -42,6 +42,11 @@ test.each<[string, Partial<LedgerRow>, string | undefined, string?]>([
   const cue = laneCue(ledgerRowOf("TASK-1", changes));
   expect(cue?.type).toBe(type);
   expect(cue?.verbs.map(({ verb }) => verb).join(" ")).toBe(verbs);
+});
+
+test("nobody is said to work on a task that was accepted with an override", () => {
+  const changes = { state: "AUDITED", whoseMove: "parked", acceptedWithOverride: true } as const;
+  expect(silenceText(ledgerRowOf("TASK-1", changes))).toMatch(/^This task is parked/);
 });
 
 test("moves are named with what they record", () => {

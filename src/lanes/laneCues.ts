@@ -1,6 +1,7 @@
 /** What a task asks of the operator, and the words for what he can do. */
 import { isSettledState, type StateRead } from "../../common/packet/states.js";
 import type { LedgerRow, NextAction, TruthGap } from "../board/ledger/ledgerRow.js";
+import { agentReportsWorking } from "../board/ledger/whoseMove.js";
 import type { Tone } from "../components/ui/tone.js";
 
 interface VerbTexts {
@@ -188,6 +189,16 @@ function isVisiblyUnderWay({ truthGap, machineTruth, whoseMove, agentReport }: L
     (truthGap === "aligned" && machineTruth.alive) ||
     (whoseMove === "model" && agentReport?.status === "working")
   );
+}
+
+/** Why nothing is expected of the operator. */
+export function silenceText(row: LedgerRow): string {
+  if (isSettledState(row.state) || row.whoseMove === "parked") {
+    return "This task is parked — nobody’s move.";
+  }
+  return agentReportsWorking(row)
+    ? "The agent reports it is working — nothing for you until it returns or goes quiet."
+    : "The model is working — nothing for you until it returns or a gap opens.";
 }
 
 export interface LaneCue {

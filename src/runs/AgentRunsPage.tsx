@@ -1,6 +1,6 @@
 import { useCallback, useMemo } from "react";
 import { RETURN_ON_TABLE_STATES } from "../../common/packet/states.js";
-import type { BoardState } from "../board/boardState.js";
+import { type BoardState, presentRecord } from "../board/boardState.js";
 import { overrideAcceptedTaskIds } from "../board/ledger/overrides.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { useBoard } from "../board/useBoard.js";
@@ -50,7 +50,7 @@ export function AgentRunsPage() {
   const taskControls = (packet: PacketRecord) => (
     <LaneOperatorControls
       key={packet.id}
-      ops={isBoardRead ? opsSnapshot : null}
+      ops={presentRecord(board)}
       boardFolderPath={folderPath}
       taskId={packet.id}
       packetPath={packet.filePath}

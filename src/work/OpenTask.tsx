@@ -6,6 +6,7 @@ import { assigneeToAgent } from "../agents/assignee.js";
 import { analyticsEvents } from "../analytics/analyticsEvents.js";
 import { recordUsageEvent } from "../analytics/usageStore.js";
 import { newestAgentReturn } from "../board/agentReturn.js";
+import { presentRecord } from "../board/boardState.js";
 import type { LedgerRow } from "../board/ledger/ledgerRow.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { useBoard } from "../board/useBoard.js";
@@ -51,6 +52,7 @@ interface Props {
 export function OpenTask({ row, runs, project, openedAt, onOpenTask, ...rest }: Props) {
   const { taskId, packetPath, state } = row;
   const ops = useBoard((board) => board.opsSnapshot);
+  const present = useBoard(presentRecord);
   const boardFolderPath = useBoard((board) => board.folderPath);
   const packet = useBoard((board) => board.packetsById.get(taskId));
   const refresh = useBoard((board) => board.refresh);
@@ -115,7 +117,7 @@ export function OpenTask({ row, runs, project, openedAt, onOpenTask, ...rest }: 
           )}
           <LaneOperatorControls
             layout={reviewable || isMergeable(state) ? "review" : "stack"}
-            ops={ops}
+            ops={present}
             boardFolderPath={boardFolderPath}
             taskId={taskId}
             packetPath={packetPath}

@@ -1,11 +1,10 @@
-import { type ReactNode, useRef } from "react";
+import type { ReactNode } from "react";
 import { Block } from "../components/ui/Block.js";
 import { Drawer } from "../components/ui/Drawer.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { Mark, type MarkState } from "../components/ui/Mark.js";
 import { classNames } from "../lib/classNames.js";
 import { timeAgo } from "../lib/times.js";
-import { useKeptFocus } from "../lib/useKeptFocus.js";
 import { useNow } from "../lib/useNow.js";
 import { provenanceLabel } from "./provenance.js";
 import type { StorySentence, StoryTone } from "./taskStory.js";
@@ -73,27 +72,19 @@ export function TaskDrawer(props: Props) {
         </>
       }
     >
-      <Content>
-        {review}
-        {review ? (
-          <section className="decide stack">
-            <h3>Your verdict</h3>
-            {props.actions}
-          </section>
-        ) : (
-          <Block heading="Do this here">{props.actions}</Block>
-        )}
-        <WhereThisStandsCard guidance={props.guidance} />
-        <Story sentences={props.story} />
-      </Content>
+      {review}
+      {review ? (
+        <section className="decide stack">
+          <h3>Your verdict</h3>
+          {props.actions}
+        </section>
+      ) : (
+        <Block heading="Do this here">{props.actions}</Block>
+      )}
+      <WhereThisStandsCard guidance={props.guidance} />
+      <Story sentences={props.story} />
     </Drawer>
   );
-}
-
-function Content({ children }: { children: ReactNode }) {
-  const place = useRef<HTMLDivElement>(null);
-  useKeptFocus(place);
-  return <div ref={place}>{children}</div>;
 }
 
 /** The button that starts the task, or else the panel itself. */

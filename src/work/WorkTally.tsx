@@ -1,3 +1,4 @@
+import { presentRecord } from "../board/boardState.js";
 import { recordIntegrityChip } from "../board/recordIntegrityChip.js";
 import { useBoard } from "../board/useBoard.js";
 import { Mark } from "../components/ui/Mark.js";
@@ -8,9 +9,9 @@ import { jobMarks } from "./jobMarks.js";
 
 /** How many cards each group has, and whether the record behind them holds. */
 export function WorkTally({ groups }: { groups: readonly JobCardGroup[] | null }) {
-  const ops = useBoard((board) => board.opsSnapshot);
-  const opsError = useBoard((board) => board.opsError);
-  const { text, tone } = recordIntegrityChip(ops, opsError);
+  const ops = useBoard(presentRecord);
+  const readError = useBoard(({ error, opsError }) => error ?? opsError);
+  const { text, tone } = recordIntegrityChip(ops, readError);
   const countOf = (wanted: string) =>
     groups?.find(({ state }) => state === wanted)?.cards.length ?? 0;
   return (

@@ -1,7 +1,8 @@
 import { X } from "lucide-react";
 import { Dialog } from "radix-ui";
-import type { ReactNode } from "react";
+import { type ReactNode, useRef } from "react";
 import { classNames } from "../../lib/classNames.js";
+import { useKeptFocus } from "../../lib/useKeptFocus.js";
 import { Button } from "./Button.js";
 import { LayerBody } from "./LayerBody.js";
 import { type LayerFocus, useLayerFocus } from "./layerFocus.js";
@@ -80,13 +81,21 @@ export function Drawer({
               <Button kind="quiet" small icon={X} aria-label={closeLabel} onClick={onClose} />
               {typeof subtitle === "string" ? <p className="muted">{subtitle}</p> : subtitle}
             </header>
-            <div key={contentKey} className="body">
-              {children}
-            </div>
+            <Body key={contentKey}>{children}</Body>
             {footer && <footer>{footer}</footer>}
           </LayerBody>
         </Dialog.Content>
       </Dialog.Portal>
     </Dialog.Root>
+  );
+}
+
+function Body({ children }: { children: ReactNode }) {
+  const place = useRef<HTMLDivElement>(null);
+  useKeptFocus(place);
+  return (
+    <div ref={place} className="body">
+      {children}
+    </div>
   );
 }
