@@ -16,6 +16,20 @@ export const BOUNDARY_RULES_STORAGE_KEY = "corvane.autonomyBoundaries.v1";
 /** Raised on the window after each change that this window made. */
 export const BOUNDARY_RULES_CHANGED_EVENT = "corvane:boundary-rules-changed";
 
+/** Changes of this window and of others. The answer ends it. */
+export function onBoundaryRulesChange(listener: () => void): () => void {
+  const hear = ({ key }: StorageEvent) => {
+    // Without a key the whole storage was cleared.
+    if (key === null || key === BOUNDARY_RULES_STORAGE_KEY) listener();
+  };
+  window.addEventListener(BOUNDARY_RULES_CHANGED_EVENT, listener);
+  window.addEventListener("storage", hear);
+  return () => {
+    window.removeEventListener(BOUNDARY_RULES_CHANGED_EVENT, listener);
+    window.removeEventListener("storage", hear);
+  };
+}
+
 export function isBoundaryRule(value: unknown): value is BoundaryRule {
   return hasBoundaryRuleShape(value) && (value.agent === "*" || isValidAgentId(value.agent));
 }

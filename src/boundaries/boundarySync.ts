@@ -1,9 +1,5 @@
 import { getTavrinBridge } from "../lib/bridge.js";
-import {
-  BOUNDARY_RULES_CHANGED_EVENT,
-  BOUNDARY_RULES_STORAGE_KEY,
-  readBoundaryRules,
-} from "./boundaryStore.js";
+import { onBoundaryRulesChange, readBoundaryRules } from "./boundaryStore.js";
 
 let boundarySyncStarted = false;
 
@@ -12,11 +8,7 @@ export function startBoundaryRuleSync(): void {
   if (boundarySyncStarted || !getTavrinBridge()) return;
   boundarySyncStarted = true;
   void pushBoundaryRules();
-  window.addEventListener(BOUNDARY_RULES_CHANGED_EVENT, () => void pushBoundaryRules());
-  // Another window changed them, or cleared the whole storage.
-  window.addEventListener("storage", ({ key }) => {
-    if (key === null || key === BOUNDARY_RULES_STORAGE_KEY) void pushBoundaryRules();
-  });
+  onBoundaryRulesChange(() => void pushBoundaryRules());
 }
 
 /** Rules that can't be read aren't sent: the main process keeps those that it has. */

@@ -61,6 +61,13 @@ export function latestLaneReturn(
   );
 }
 
+/** When the lane's latest return was merged. */
+export function laneLandedAt(ops: OpsSnapshot, taskId: string, agentId: string): string | null {
+  const promotion = ops.promotions.findLast((entry) => isLaneRecordFor(entry, taskId, agentId));
+  const returned = latestLaneReturn(ops, taskId, agentId)?.chainPosition ?? 0;
+  return promotion && promotion.chainPosition > returned ? promotion.at : null;
+}
+
 interface RecordsByTask {
   dispatches: ReadonlyMap<string, readonly RecentDispatch[]>;
   verifies: ReadonlyMap<string, readonly RecentVerify[]>;

@@ -31,6 +31,8 @@ import { loadStoredProjects, type ProjectsById, persistProjects } from "./stored
  */
 export interface ProjectsStore {
   byId: ProjectsById;
+  /** The latest changes are in memory alone. */
+  isUnsaved: boolean;
   list(): ProjectRecord[];
   get(projectId: string): ProjectRecord | undefined;
   create(input: NewProject): ProjectRecord;
@@ -76,6 +78,7 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
 
   return {
     byId: loadStoredProjects(),
+    isUnsaved: false,
     list: () => Object.values(get().byId),
     get: (projectId) => get().byId[projectId],
     create(input) {
@@ -133,7 +136,7 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
 });
 
 projectsStore.subscribe(({ byId }, before) => {
-  if (byId !== before.byId) persistProjects(byId);
+  if (byId !== before.byId) projectsStore.setState({ isUnsaved: !persistProjects(byId) });
 });
 
 /** Draws the component anew when what it selects changes. */

@@ -113,8 +113,11 @@ function isDecisionProof(value: unknown): value is DecisionProof {
   );
 }
 
-/** A change that can't be stored stays in memory, and the next one stores it too. */
-export function persistProjects(projects: ProjectsById): void {
+/**
+ * A change that can't be stored stays in memory, and the next one stores it too. Answers whether
+ * everything is kept.
+ */
+export function persistProjects(projects: ProjectsById): boolean {
   try {
     if (unreadableText !== null) {
       localStorage.setItem(UNREADABLE_KEY, unreadableText);
@@ -122,10 +125,12 @@ export function persistProjects(projects: ProjectsById): void {
     }
     const own = Object.entries(projects).filter(([, { isDogfood }]) => !isDogfood);
     localStorage.setItem(STORAGE_KEY, JSON.stringify(Object.fromEntries(own)));
+    return true;
   } catch (error) {
     console.warn(
       `[projectsStore] persist failed — recent changes may not survive a reload: ${errorMessageOf(error)}`,
     );
+    return false;
   }
 }
 

@@ -1,9 +1,8 @@
 import { repositoryBesideCopy } from "../../common/copyPlaces.js";
-import { safeAgentSlug } from "../../common/lanes.js";
 import type { OpsSnapshot } from "../../common/opsSnapshot.js";
 import { useLaneActsOfTask } from "../lanes/laneActs.js";
 import { laneTargetsForTask } from "../lanes/laneAssignments.js";
-import { latestLaneReturn } from "../lanes/laneRecords.js";
+import { laneLandedAt } from "../lanes/laneRecords.js";
 import { PromoteLane } from "../lanes/PromoteLane.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
 import { timeAgo } from "../lib/times.js";
@@ -53,12 +52,3 @@ function LandLane({ ops, boardFolderPath, taskId, agentId, onPromoted }: LanePro
 
 export const uncommittedNote =
   "Some changes in this copy aren't committed. A merge leaves them out.";
-
-/** When the lane's latest return was merged. */
-export function laneLandedAt(ops: OpsSnapshot, taskId: string, agentId: string): string | null {
-  const promotion = ops.promotions.findLast(
-    (entry) => entry.taskId === taskId && safeAgentSlug(entry.agent) === safeAgentSlug(agentId),
-  );
-  const returned = latestLaneReturn(ops, taskId, agentId)?.chainPosition ?? 0;
-  return promotion && promotion.chainPosition > returned ? promotion.at : null;
-}

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { useParams } from "react-router-dom";
 import { useBoard } from "../../board/useBoard.js";
+import { Banner } from "../../components/ui/Banner.js";
 import { Button } from "../../components/ui/Button.js";
 import { EmptyState } from "../../components/ui/EmptyState.js";
 import { Page } from "../../components/ui/Page.js";
@@ -10,19 +11,23 @@ import { useGoTo } from "../../lib/goTo.js";
 import { useWindowTitle } from "../../lib/useWindowTitle.js";
 import type { ProjectRecord } from "../projectRecord.js";
 import { useProjects } from "../projectsStore.js";
+import { useProjectWork } from "../projectWork.js";
 import { isOfBoard } from "../tasksOfProject.js";
 import type { TaskTab } from "../taskTabs.js";
 import { TaskChatPane } from "../thread/TaskChatPane.js";
+import type { MissionFacts } from "./missionStatus.js";
 import { TaskHeader } from "./TaskHeader.js";
 import { TaskPane } from "./TaskPane.js";
 import { TaskPanel } from "./TaskPanel.js";
 import {
   createTaskPageStore,
   TaskPageContext,
+  useBoardRead,
   useTaskPage,
   useTaskPageStore,
 } from "./taskPageStore.js";
 import { panelStatus, taskPrimaryAction } from "./taskStatus.js";
+import { useHostedReviewAccess } from "./useHostedReviewAccess.js";
 import "./taskPage.css";
 
 /** Everything about one piece of work: its conversation, its agents, and what they returned. */
@@ -78,12 +83,24 @@ function OpenProject({ project }: { project: ProjectRecord }) {
   );
 }
 
+const NO_LANES = {};
+
 function ProjectFrame({ project }: { project: ProjectRecord }) {
   const page = useTaskPageStore();
   const tab = useTaskPage((state) => state.tab);
   const isPanelOpen = useTaskPage((state) => state.isPanelOpen);
   const [body, setBody] = useState<HTMLElement | null>(null);
   const action = taskPrimaryAction(project);
+  const hostedReview = useHostedReviewAccess();
+  const isUnsaved = useProjects((projects) => projects.isUnsaved);
+  const facts: MissionFacts = {
+    project,
+    lanes: useBoardRead(project)?.lanes ?? NO_LANES,
+    isLaunching: useProjectWork(project.id, "launch"),
+    isReviewing: useProjectWork(project.id, "hostedReview"),
+    web: isWebShell(),
+    hostedReview,
+  };
 
   /** Also leaves what stands in the tabs' place. */
   function openTab(next: TaskTab): void {
@@ -103,12 +120,27 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
         onAction={() => openTab(action.leadsTo)}
       />
       <div ref={setBody} className="task-body">
+        {isUnsaved && (
+          <Banner tone="alarm" title="The latest changes aren’t saved." role="alert">
+            <p>
+              The storage of this page is full. What you write stays on the screen until the window
+              is closed.
+            </p>
+          </Banner>
+        )}
         <div className="columns">
           <TaskChatPane project={project} />
           <TaskPane project={project} />
         </div>
       </div>
-      <TaskPanel project={project} within={body} />
+      <TaskPanel
+        facts={facts}
+        within={body}
+        onLaunch={undefined}
+        onCheck={undefined}
+        isChecking={false}
+        onAsk={undefined}
+      />
     </Tabs>
   );
 }

@@ -1,15 +1,21 @@
+import { type ReactNode, useRef } from "react";
+import { AutonomyBoundariesCard } from "../../boundaries/AutonomyBoundariesCard.js";
 import { Drawer } from "../../components/ui/Drawer.js";
-import type { ProjectRecord } from "../projectRecord.js";
+import { useKeptFocus } from "../../lib/useKeptFocus.js";
+import { TaskSourceEditor } from "../source/TaskSourceEditor.js";
 import { taskPanelCopy } from "../taskPanelCopy.js";
+import { type MissionActs, MissionStatusCard } from "./MissionStatusCard.js";
+import type { MissionFacts } from "./missionStatus.js";
 import { useTaskPage, useTaskPageStore } from "./taskPageStore.js";
 
-interface Props {
-  project: ProjectRecord;
+interface Props extends MissionActs {
+  facts: MissionFacts;
   within: HTMLElement | null;
 }
 
 /** The state of the work and what can be done about it, over the right pane. */
-export function TaskPanel({ within }: Props) {
+export function TaskPanel({ facts, within, ...acts }: Props) {
+  const { project } = facts;
   const page = useTaskPageStore();
   const isOpen = useTaskPage((state) => state.isPanelOpen);
   return (
@@ -17,12 +23,22 @@ export function TaskPanel({ within }: Props) {
       open={isOpen}
       modal={false}
       within={within}
-      onClose={() => page.setState({ isPanelOpen: false })}
+      onClose={() => page.setState({ isPanelOpen: false, isEditingSource: false })}
       title={taskPanelCopy.panelTitle}
       subtitle={taskPanelCopy.panelSubtitle}
       className="task-panel"
     >
-      {null}
+      <Cards>
+        <TaskSourceEditor project={project} />
+        <MissionStatusCard facts={facts} {...acts} />
+        <AutonomyBoundariesCard projectId={project.id} projectTitle={project.title} />
+      </Cards>
     </Drawer>
   );
+}
+
+function Cards({ children }: { children: ReactNode }) {
+  const place = useRef<HTMLDivElement>(null);
+  useKeptFocus(place);
+  return <div ref={place}>{children}</div>;
 }

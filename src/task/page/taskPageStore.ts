@@ -1,7 +1,9 @@
 import { createContext, useContext } from "react";
 import { createStore, type StoreApi, useStore } from "zustand";
+import { useBoard } from "../../board/useBoard.js";
 import type { DriftFlag } from "../../drift/decisionDrift.js";
-import type { BoardRead } from "../laneEvidence.js";
+import { type BoardRead, sourceIdentity } from "../laneEvidence.js";
+import type { ProjectRecord } from "../projectRecord.js";
 import type { ReturnAnchorEntry } from "../returnAnchor.js";
 import type { TaskTab } from "../taskTabs.js";
 
@@ -9,6 +11,8 @@ import type { TaskTab } from "../taskTabs.js";
 export interface TaskPageState {
   tab: TaskTab;
   isPanelOpen: boolean;
+  /** The panel shows the form of the source. */
+  isEditingSource: boolean;
   /** The artifact that stands in the tabs' place. */
   openArtifactId: string | null;
   isComparing: boolean;
@@ -41,6 +45,7 @@ export function createTaskPageStore(): TaskPageStore {
   return createStore<TaskPageState>()(() => ({
     tab: "preview",
     isPanelOpen: false,
+    isEditingSource: false,
     openArtifactId: null,
     isComparing: false,
     discarded: new Set(),
@@ -65,6 +70,17 @@ export function useTaskPageStore(): TaskPageStore {
   const store = useContext(TaskPageContext);
   if (!store) throw new Error("Only the page of a task has this state.");
   return store;
+}
+
+/** The last reading, unless the project or its source has changed since. */
+export function useBoardRead(project: ProjectRecord): BoardRead | null {
+  const folderPath = useBoard((board) => board.folderPath);
+  const read = useTaskPage((state) => state.boardRead);
+  const isCurrent =
+    read?.projectId === project.id &&
+    read.boardFolderPath === folderPath &&
+    read.sourceIdentity === sourceIdentity(project);
+  return isCurrent ? read : null;
 }
 
 export function useTaskPage<Selected>(select: (state: TaskPageState) => Selected): Selected {

@@ -9,8 +9,11 @@ import { submitThreadMessage } from "./threadInput.js";
 
 const QUICK_ASKS = ["Find the blockers.", "Compare the reviews.", "What should I do next?"];
 
-/** Names the text box for whoever leads the operator to it. */
-export const THREAD_INPUT_ID = "task-thread-input";
+const INPUT_ID = "task-thread-input";
+
+export function focusThreadInput(): void {
+  document.getElementById(INPUT_ID)?.focus();
+}
 
 /** Where the operator writes. Enter sends. A key press draws nothing else of the page. */
 export function ThreadReply({ projectId }: { projectId: string }) {
@@ -45,7 +48,7 @@ export function ThreadReply({ projectId }: { projectId: string }) {
         ))}
       </div>
       <Composer
-        id={THREAD_INPUT_ID}
+        id={INPUT_ID}
         label="Message"
         rows={3}
         placeholder="Message Ostrand, steer the workflow, or ask for a review..."

@@ -1,0 +1,157 @@
+import { Block } from "../../components/ui/Block.js";
+import { Button } from "../../components/ui/Button.js";
+import { Chip } from "../../components/ui/Chip.js";
+import { Mark, type MarkState } from "../../components/ui/Mark.js";
+import { Measured } from "../../components/ui/Measured.js";
+import { type ToneClass, toneClass } from "../../components/ui/tone.js";
+import { useGoTo } from "../../lib/goTo.js";
+import { hasAnyReturnedCrew } from "../crew/crewSummary.js";
+import { taskPanelCopy } from "../taskPanelCopy.js";
+import { focusThreadInput } from "../thread/ThreadReply.js";
+import {
+  launchControl,
+  type MissionFacts,
+  missionStatus,
+  missionSteps,
+  prefersChecking,
+} from "./missionStatus.js";
+import { useTaskPage, useTaskPageStore } from "./taskPageStore.js";
+
+export interface MissionActs {
+  onLaunch: (() => void) | undefined;
+  onCheck: (() => void) | undefined;
+  isChecking: boolean;
+  onAsk: (() => void) | undefined;
+}
+
+interface Props extends MissionActs {
+  facts: MissionFacts;
+}
+
+const MARKS: Partial<Record<NonNullable<ToneClass>, MarkState>> = {
+  verified: "done",
+  pending: "caution",
+  live: "working",
+};
+
+/** Where the task stands in one line, and the buttons that move it on. */
+export function MissionStatusCard({ facts, ...acts }: Props) {
+  const { project } = facts;
+  const { headline, explanation, next, tone } = missionStatus(facts);
+  const steps = missionSteps(facts);
+  const done = steps.filter(({ isDone }) => isDone).length;
+  return (
+    <Block
+      className="mission-status"
+      heading={
+        <span className="line">
+          <Mark state={MARKS[toneClass(tone) ?? "muted"] ?? "plain"} />
+          {headline}
+          <Chip tone="muted" className="end">
+            {project.workflow}
+          </Chip>
+        </span>
+      }
+    >
+      <p className="muted">{explanation}</p>
+      <NextMove text={next} decisions={project.canon?.decisions.length ?? 0} />
+      {!project.isDogfood && (
+        <ol title={`${done}/${steps.length} steps complete`}>
+          {steps.map(({ label, count, isDone }) => (
+            <li key={label} title={`${label} · ${count}`}>
+              <Mark state={isDone ? "done" : "waiting"} />
+              {label}
+              <Measured className="muted end">{count}</Measured>
+            </li>
+          ))}
+        </ol>
+      )}
+      {facts.web && (
+        <p className="hint">
+          The browser can run hosted reviews through Ostrand. The desktop app adds the local overlay
+          for agent handoffs, installed app launches, return-folder watching, and returned-evidence
+          deep dives.
+        </p>
+      )}
+      <Acts facts={facts} {...acts} />
+    </Block>
+  );
+}
+
+/** After a resume it stands out until it is pressed. */
+function NextMove({ text, decisions }: { text: string; decisions: number }) {
+  const page = useTaskPageStore();
+  const isPrimed = useTaskPage((state) => state.isResumePrimed);
+  const words = (
+    <>
+      <b>Next:</b> {text}
+    </>
+  );
+  if (!isPrimed) return <p>{words}</p>;
+  return (
+    <button
+      type="button"
+      className="banner primed"
+      onClick={() => page.setState({ isResumePrimed: false })}
+    >
+      <span>
+        {words}
+        {decisions > 0 && <small>{resumeCarriesLine(decisions)}</small>}
+      </span>
+    </button>
+  );
+}
+
+function resumeCarriesLine(decisions: number): string {
+  return decisions === 1
+    ? "Your next dispatch will carry this 1 recorded decision automatically."
+    : `Your next dispatch will carry these ${decisions} recorded decisions automatically.`;
+}
+
+function Acts({ facts, onLaunch, onCheck, isChecking, onAsk }: Props) {
+  const goTo = useGoTo();
+  const { project, web, isReviewing, hostedReview } = facts;
+  const isLocal = !project.isDogfood && !web;
+  const checkFirst = prefersChecking(project);
+  const launch = launchControl(facts);
+  const ask = onAsk && hostedReview?.isSignedIn && (
+    <Button
+      key="ask"
+      kind={web && !project.isDogfood ? "primary" : "plain"}
+      busy={isReviewing}
+      onClick={onAsk}
+    >
+      {isReviewing ? "Reviewing..." : "Ask Ostrand"}
+    </Button>
+  );
+  const check = isLocal && onCheck && (
+    <Button key="check" kind={checkFirst ? "primary" : "plain"} busy={isChecking} onClick={onCheck}>
+      {isChecking ? "Checking returns..." : "Check for returns"}
+    </Button>
+  );
+  const start = isLocal && onLaunch && (
+    <Button
+      key="launch"
+      kind={hasAnyReturnedCrew(project) ? "plain" : "primary"}
+      busy={facts.isLaunching}
+      disabled={launch.closed !== undefined}
+      title={launch.closed}
+      onClick={onLaunch}
+    >
+      {launch.label}
+    </Button>
+  );
+  return (
+    <p className="line">
+      {web && ask}
+      {checkFirst ? [check, start] : [start, check]}
+      {!web && ask}
+      {hostedReview?.isSignedIn === false && (
+        <Button onClick={() => goTo("/settings")}>Configure cloud</Button>
+      )}
+      <Button kind="quiet" onClick={focusThreadInput}>
+        {taskPanelCopy.steer}
+      </Button>
+    </p>
+  );
+}

@@ -1,0 +1,84 @@
+import { expect, test } from "vitest";
+import type { LaneEvidence } from "../laneEvidence.js";
+import type { CrewLaneStatus, ProjectRecord } from "../projectRecord.js";
+import { launchControl, missionStatus, missionSteps, prefersChecking } from "./missionStatus.js";
+
+const lane = (id: string, status: CrewLaneStatus["status"], returnState?: string) => ({
+  id,
+  status,
+  taskId: "TASK-1",
+  ...(returnState && { returnState }),
+});
+const facts = (changes: Partial<ProjectRecord>, passed: readonly string[] = []) => ({
+  project: { workflow: "build", crewStatus: [], ...changes } as unknown as ProjectRecord,
+  lanes: Object.fromEntries(
+    passed.map((id) => [`${id}::TASK-1`, { state: { kind: "passed" } } as LaneEvidence]),
+  ),
+  isLaunching: false,
+  isReviewing: false,
+  web: false,
+  hostedReview: null,
+});
+const both = [lane("claude", "returned"), lane("codex", "returned", "REVIEW_READY")];
+
+test.each([
+  [facts({ workflow: "audit" }), "Source required before agent launch", "Attach source first"],
+  [facts({}), "Ready to launch", "Start local agents"],
+  [
+    facts({ workflow: "audit", crewStatus: [lane("codex", "stale")] }),
+    "Crew is working - waiting on returns",
+    "Attach source first",
+  ],
+  [
+    facts({ crewStatus: [lane("codex", "opened")] }),
+    "Crew is working - waiting on returns",
+    "Launch already sent",
+  ],
+  [
+    facts({ crewStatus: [lane("codex", "opened"), lane("claude", "returned", "BLOCKED")] }),
+    "1 of 2 returned without a clean completion",
+    "Relaunch agents",
+  ],
+  [
+    facts({ crewStatus: [lane("codex", "opened"), lane("claude", "returned")] }),
+    "1 of 2 agents returned",
+    "Relaunch agents",
+  ],
+  [
+    facts({ crewStatus: both }, ["codex"]),
+    "All selected agents returned · 1/2 verified",
+    "Relaunch agents",
+  ],
+  [
+    facts({ crewStatus: both }, ["codex", "claude"]),
+    "All lanes returned and passed their checks",
+    "Relaunch agents",
+  ],
+])("%#: says %j and offers %j", (given, headline, offer) => {
+  expect([missionStatus(given).headline, launchControl(given).label]).toEqual([headline, offer]);
+});
+
+test("who has a hosted service is told of it, once it is known whether he is signed in", () => {
+  const headline = (isSignedIn: boolean | null) =>
+    missionStatus({ ...facts({}), hostedReview: { isSignedIn } }).headline;
+  expect([null, false, true].map(headline)).toEqual([
+    "Checking service access",
+    "Ready for review",
+    "Ready to review or launch agents",
+  ]);
+});
+
+test("a look for returns comes first while some are still out", () => {
+  const out = [lane("claude", "returned"), lane("codex", "opened")];
+  expect(
+    [out, both, []].map((crewStatus) => prefersChecking(facts({ crewStatus }).project)),
+  ).toEqual([true, false, false]);
+  const steps = missionSteps(facts({ crewStatus: out }, ["claude"]));
+  expect(steps.map(({ count, isDone }) => `${count} ${isDone}`)).toEqual([
+    "1/2 true",
+    "2/2 true",
+    "2/2 true",
+    "1/2 true",
+    "1/2 false",
+  ]);
+});

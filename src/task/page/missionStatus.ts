@@ -1,0 +1,249 @@
+import { agentDisplayName } from "../../agents/agentNames.js";
+import type { Tone } from "../../components/ui/tone.js";
+import {
+  type CrewSummary,
+  crewInFlight,
+  crewNames,
+  crewNotReturned,
+  crewStatusSummary,
+  hasAnyReturnedCrew,
+  hasLaunchedCrew,
+  isBlockedReturn,
+} from "../crew/crewSummary.js";
+import { crewLaneKey, type LaneEvidence } from "../laneEvidence.js";
+import type { ProjectRecord } from "../projectRecord.js";
+import { hasAttachedSource, needsSource, sourceRequiredMessage } from "../projectSource.js";
+
+/** Where a project stands, why, and what moves it on. */
+export interface MissionStatus {
+  headline: string;
+  explanation: string;
+  next: string;
+  tone: Tone;
+}
+
+export interface MissionFacts {
+  project: ProjectRecord;
+  /** By lane key. */
+  lanes: Readonly<Record<string, LaneEvidence>>;
+  isLaunching: boolean;
+  isReviewing: boolean;
+  web: boolean;
+  /** Null: there is no hosted service. */
+  hostedReview: { isSignedIn: boolean | null } | null;
+}
+
+export function missionStatus(facts: MissionFacts): MissionStatus {
+  const { project, isLaunching, isReviewing } = facts;
+  if (project.isDogfood) return SAMPLE;
+  if (isSourceMissing(facts) && !hasLaunchedCrew(project) && !isReviewing && !isLaunching) {
+    return {
+      headline: "Source required before agent launch",
+      explanation: sourceRequiredMessage(project),
+      next: "Use Task source above to attach the real repo, folder, URL, export, automation, or docs target. Then start local agents.",
+      tone: "pending",
+    };
+  }
+  if (isReviewing) return REVIEWING;
+  if (isLaunching) return LAUNCHING;
+  if (hasAnyReturnedCrew(project)) return returnedStatus(facts);
+  if (hasLaunchedCrew(project)) return waitingStatus(project);
+  return readyStatus(facts);
+}
+
+const SAMPLE: MissionStatus = {
+  headline: "Sample project",
+  explanation:
+    "Illustrative sample — the status, records, and actions here are fixture data, not a live task.",
+  next: "Open the Preview, Proof record, and Evidence tabs to see how a finished task reads. Real tasks run from the desktop app and produce hash-chained local records.",
+  tone: "neutral",
+};
+
+const REVIEWING: MissionStatus = {
+  headline: "Hosted review running",
+  explanation: "Ostrand is asking the platform providers for a governed review of this task.",
+  next: "Stay on this page. The review will appear in the task thread when the service returns.",
+  tone: "hud",
+};
+
+const LAUNCHING: MissionStatus = {
+  headline: "Starting local agents",
+  explanation:
+    "Ostrand is creating a queue packet, writing agent handoffs, and opening the selected local agent apps.",
+  next: "Stay on this page. Ostrand will list the packet, inbox, and handoff paths when launch finishes.",
+  tone: "hud",
+};
+
+function waitingStatus(project: ProjectRecord): MissionStatus {
+  const { crew, opened, selected } = crewStatusSummary(project);
+  const waiting =
+    crewNames(crewInFlight(crew)) || crewNames(crewNotReturned(crew)) || "the selected crew";
+  return {
+    headline: "Crew is working - waiting on returns",
+    explanation: `Ostrand opened ${opened} of ${selected} lanes. Waiting on ${waiting} to return evidence.`,
+    next: "Click Check returns. If nothing changes, use the Crew status buttons to reopen the handoff or paste a return from the agent window.",
+    tone: "hud",
+  };
+}
+
+function returnedStatus(facts: MissionFacts): MissionStatus {
+  const summary = crewStatusSummary(facts.project);
+  const { crew, selected, blockedReturns } = summary;
+  const verified = verifiedCount(facts);
+  if (summary.hasBlockedReturns) {
+    const blocked = crewNames(crew.filter(isBlockedReturn));
+    return {
+      headline: `${blockedReturns} of ${selected} returned without a clean completion`,
+      explanation: `${blocked || "A lane"} returned blocked, partial, or unreviewed, so this task is not ready to seal. Run the committed checks and accept those lanes - or resolve what blocked them - first.`,
+      next: `Open ${blocked || "the blocked lane"}'s return, then re-run or request changes on that lane — or accept it explicitly if the partial result is acceptable — before sealing.`,
+      tone: "pending",
+    };
+  }
+  if (!summary.hasAllReturns) return someReturned(summary);
+  if (verified === selected) {
+    return {
+      headline: "All lanes returned and passed their checks",
+      explanation:
+        "Every selected agent returned, and every lane passed the checks its repo committed, against the exam pinned at dispatch.",
+      next: "Review the returned reports, then export the evidence pack or request changes.",
+      tone: "verified",
+    };
+  }
+  return {
+    headline: `All selected agents returned · ${verified}/${selected} verified`,
+    explanation:
+      "Every selected agent has returned a signal. A return is an arrival, not a result — run the committed checks on each lane before sealing or exporting.",
+    next: "Run the committed checks on each returned lane from Crew status. Unverified lanes should not be sealed or exported as proof.",
+    tone: "pending",
+  };
+}
+
+function someReturned({ crew, selected, returned }: CrewSummary): MissionStatus {
+  const first = crew.find(({ status }) => status === "returned");
+  const others = crewNames(crewNotReturned(crew));
+  return {
+    headline: `${returned} of ${selected} agents returned`,
+    explanation: `${agentDisplayName(first?.id ?? "")} has returned. Still waiting on ${others || "the remaining crew"} before the proof record is complete.`,
+    next: `Use Check returns first — rail-connected agents land on their own. If ${others || "an agent"} is off the rail and already answered in its own window, paste that answer with Paste return (fallback).`,
+    tone: "pending",
+  };
+}
+
+function readyStatus({ project, web, hostedReview }: MissionFacts): MissionStatus {
+  const against = sourcePhrase(project);
+  const explanation = "Ostrand saved the request, source, and crew selection.";
+  if (!hostedReview) {
+    return {
+      headline: "Ready to launch",
+      explanation,
+      next: `Click Start local agents for installed apps${against}.`,
+      tone: "hud",
+    };
+  }
+  if (hostedReview.isSignedIn === null) {
+    return {
+      headline: "Checking service access",
+      explanation:
+        "Ostrand is checking whether the local app bridge and optional Ostrand cloud sign-in are available.",
+      next: "If this does not change, open Settings and confirm local bridge and optional Ostrand account status.",
+      tone: "neutral",
+    };
+  }
+  if (!hostedReview.isSignedIn) {
+    return {
+      headline: "Ready for review",
+      explanation,
+      next: `Ask Ostrand for a hosted platform review, or start local agents later for deeper returned-evidence work${against}.`,
+      tone: "pending",
+    };
+  }
+  if (web) {
+    return {
+      headline: "Hosted review ready",
+      explanation:
+        "The brief and source are saved. Ask Ostrand runs through the platform provider lane; local Claude, Codex, Cursor, and Copilot lanes are optional desktop evidence lanes.",
+      next: "Ask Ostrand now for a governed hosted review. Open the desktop app only when you want local handoffs, return scanning, and returned-evidence deep dives.",
+      tone: "hud",
+    };
+  }
+  return {
+    headline: "Ready to review or launch agents",
+    explanation:
+      "The brief and source are saved. Ostrand can run a hosted review now, or you can launch installed local agents for a deeper evidence loop.",
+    next: `Ask Ostrand for the platform review, or click Start local agents for installed apps${against}. Codex can use its CLI bridge; Claude and Cursor may require visible paste/confirm until their native adapters are wired.`,
+    tone: "verified",
+  };
+}
+
+function sourcePhrase({ source }: ProjectRecord): string {
+  const isLocal = source && ["repo", "folder", "app-export", "docs"].includes(source.kind);
+  return isLocal ? ` against ${source.target.trim()}` : "";
+}
+
+function isSourceMissing({ project }: Pick<MissionFacts, "project">): boolean {
+  return needsSource(project) && !hasAttachedSource(project);
+}
+
+/** Agents whose latest return passed the checks. */
+function verifiedCount({ project, lanes }: Pick<MissionFacts, "project" | "lanes">): number {
+  return (project.crewStatus ?? []).filter((lane) => {
+    const key = crewLaneKey(lane);
+    return key !== null && lanes[key]?.state.kind === "passed";
+  }).length;
+}
+
+export interface MissionStep {
+  label: string;
+  count: string;
+  isDone: boolean;
+}
+
+/** From the brief to checked work. */
+export function missionSteps(facts: Pick<MissionFacts, "project" | "lanes">): MissionStep[] {
+  const { selected, sent, opened, returned, hasAllReturns } = crewStatusSummary(facts.project);
+  const verified = verifiedCount(facts);
+  const step = (label: string, count: number, isDone = count > 0) => ({
+    label,
+    count: `${count}/${selected}`,
+    isDone,
+  });
+  return [
+    step("Brief saved", 1),
+    step("Handoff sent", sent),
+    step("Agent lane opened", opened),
+    step("Return received", returned),
+    step("Checks passed", verified, hasAllReturns && verified === selected),
+  ];
+}
+
+export interface LaunchControl {
+  label: string;
+  /** Why no agents can be started now. */
+  closed?: string;
+}
+
+/** One rule for every place that starts the agents: a second press would start a second crew. */
+export function launchControl(
+  facts: Pick<MissionFacts, "project" | "isLaunching" | "isReviewing">,
+): LaunchControl {
+  const { project, isLaunching, isReviewing } = facts;
+  if (isSourceMissing(facts)) {
+    return { label: "Attach source first", closed: "This task needs a source first." };
+  }
+  if (isLaunching) return { label: "Starting agents...", closed: "The agents are being started." };
+  if (isWaiting(project)) {
+    return { label: "Launch already sent", closed: "The agents are at work on it." };
+  }
+  const label = hasAnyReturnedCrew(project) ? "Relaunch agents" : "Start local agents";
+  return { label, ...(isReviewing && { closed: "A hosted review is running." }) };
+}
+
+function isWaiting(project: ProjectRecord): boolean {
+  return hasLaunchedCrew(project) && !hasAnyReturnedCrew(project);
+}
+
+/** A look for returns moves the task on more than a new launch. */
+export function prefersChecking(project: ProjectRecord): boolean {
+  const { hasAnyReturn, hasAllReturns } = crewStatusSummary(project);
+  return isWaiting(project) || (hasAnyReturn && !hasAllReturns);
+}

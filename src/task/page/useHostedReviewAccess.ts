@@ -1,0 +1,19 @@
+import { DEFAULT_API_BASE, isSet } from "../../../common/product.js";
+import { useSession } from "../../account/useSession.js";
+import { getBridge, isWebShell } from "../../lib/bridge.js";
+import { useKeyedBridgeRead } from "../../lib/useKeyedBridgeRead.js";
+
+export interface HostedReviewAccess {
+  /** Null: not known yet. */
+  isSignedIn: boolean | null;
+}
+
+/** Null: there is no hosted service that could review anything. */
+export function useHostedReviewAccess(): HostedReviewAccess | null {
+  const session = useSession();
+  const isThere = isWebShell() || session?.signedIn === true || isSet(DEFAULT_API_BASE);
+  const { value, error } = useKeyedBridgeRead(isThere ? String(session?.signedIn) : null, () =>
+    Promise.resolve(getBridge()?.fleetIsAuthConfigured() ?? false),
+  );
+  return isThere ? { isSignedIn: error === null ? value : false } : null;
+}

@@ -1,0 +1,43 @@
+import type { SourceInspection } from "../../../common/sourceScan.js";
+import { getTavrinBridge } from "../../lib/bridge.js";
+import { useKeyedBridgeRead } from "../../lib/useKeyedBridgeRead.js";
+import { sourceIdentity } from "../laneEvidence.js";
+import type { ProjectSource } from "../projectRecord.js";
+
+export interface SourceLook {
+  inspection: SourceInspection | null;
+  isInspecting: boolean;
+}
+
+/** Whether the source is there and what it looks like, read anew when it points elsewhere. */
+export function useSourceInspection(source: ProjectSource | undefined): SourceLook {
+  const identity = source?.target.trim() ? sourceIdentity({ source }) : null;
+  const { value, reading, error } = useKeyedBridgeRead(identity, async () => {
+    if (!source) throw new Error("There is no source.");
+    const { kind, target } = source;
+    const bridge = getTavrinBridge();
+    return bridge ? await bridge.inspectSource({ kind, target }) : uninspected(source);
+  });
+  if (error === null || !source) return { inspection: value, isInspecting: reading };
+  const inspection: SourceInspection = {
+    ...uninspected(source),
+    status: "invalid",
+    targetType: "unknown",
+    message: error,
+    signals: [],
+  };
+  return { inspection, isInspecting: reading };
+}
+
+function uninspected({ kind, target }: ProjectSource): SourceInspection {
+  return {
+    ok: false,
+    status: "unchecked",
+    kind,
+    target,
+    targetType: kind === "url" ? "url" : "unknown",
+    message: "Source inspection runs in the installed app.",
+    signals: ["browser preview"],
+    canOpen: false,
+  };
+}
