@@ -171,3 +171,20 @@ test("decisions reach the board once, and a deleted one isn't brought back by an
   expect([decisions(), saved.length]).toEqual([["b", "c", "d"], 3]);
   vi.useRealTimers();
 });
+
+test("two tabs of a browser keep each other's projects", async () => {
+  const ask = (title: string) => ({ title, ask: title, workflow: "build" as const });
+  const first = await loadPage();
+  first.create(ask("Kept"));
+  const second = await loadPage();
+  const fromSecond = second.create(ask("Second"));
+  const fromFirst = first.create(ask("First"));
+  expect(first.list().map(({ title }) => title)).toEqual(["Kept", "Second", "First"]);
+
+  // The browser tells the other tabs alone.
+  window.dispatchEvent(new StorageEvent("storage", { key: KEY, newValue: "{}" }));
+  expect(second.get(fromFirst.id)?.title).toBe("First");
+  expect(second.get(fromSecond.id)?.title).toBe("Second");
+  const reloaded = await loadPage();
+  expect(reloaded.list()).toHaveLength(3);
+});

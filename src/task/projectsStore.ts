@@ -23,7 +23,12 @@ import type {
   ProjectSource,
 } from "./projectRecord.js";
 import { normalizeProjectSource } from "./projectSource.js";
-import { loadStoredProjects, type ProjectsById, persistProjects } from "./storedProjects.js";
+import {
+  loadStoredProjects,
+  type ProjectsById,
+  persistProjects,
+  watchOtherTabs,
+} from "./storedProjects.js";
 
 /**
  * All projects of the operator. Every change is stored at once. On a project that isn't there, an
@@ -135,9 +140,21 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
   };
 });
 
+let isAdopting = false;
+/** Takes over what is stored, without storing it again. */
+function adopt(stored: Partial<Pick<ProjectsStore, "byId" | "isUnsaved">>): void {
+  isAdopting = true;
+  projectsStore.setState(stored);
+  isAdopting = false;
+}
+
 projectsStore.subscribe(({ byId }, before) => {
-  if (byId !== before.byId) projectsStore.setState({ isUnsaved: !persistProjects(byId) });
+  if (byId !== before.byId && !isAdopting) adopt(persistProjects(byId, before.byId));
 });
+watchOtherTabs(
+  () => projectsStore.getState().byId,
+  (byId) => adopt({ byId }),
+);
 
 /** Draws the component anew when what it selects changes. */
 export function useProjects<Selected>(select: (store: ProjectsStore) => Selected): Selected {

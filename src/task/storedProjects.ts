@@ -1,6 +1,7 @@
 import { errorMessageOf } from "../../common/errorMessage.js";
 import { isJsonObject, parseJson, textsIn } from "../../common/json.js";
 import { isValidAgentId } from "../agents/agentNames.js";
+import { keepUnchanged } from "../lib/keepUnchanged.js";
 import { readStored, writeStored } from "../lib/storedValues.js";
 import { readStoredArtifact } from "./artifacts/artifact.js";
 import { validateContinuityCanon } from "./continuityCanon.js";
@@ -22,9 +23,15 @@ const UNREADABLE_KEY = `${STORAGE_KEY}.unreadable`;
 /** What loading couldn't read in full. It is set aside before the first change replaces it. */
 let unreadableText: string | null = null;
 
+/** As this page last read or wrote it. Another text comes from another tab of the browser. */
+let knownText: string | null = null;
+/** The projects whose newest change isn't stored yet. */
+const unstored = new Set<string>();
+
 /** Mends what it can. An entry that holds no project is left out. */
 export function loadStoredProjects(): ProjectsById {
   const text = readStored(STORAGE_KEY);
+  knownText = text;
   if (text === null) return {};
   const stored = parseJson(text);
   const entries = isJsonObject(stored) ? Object.entries(stored) : [];
@@ -114,24 +121,48 @@ function isDecisionProof(value: unknown): value is DecisionProof {
 }
 
 /**
- * A change that can't be stored stays in memory, and the next one stores it too. Answers whether
- * everything is kept.
+ * Stores what changed since `before`, and answers all projects as they are then: another tab may
+ * have changed others meanwhile. A change that can't be stored stays in memory, and the next one
+ * stores it too.
  */
-export function persistProjects(projects: ProjectsById): boolean {
+export function persistProjects(
+  held: ProjectsById,
+  before: ProjectsById,
+): { byId: ProjectsById; isUnsaved: boolean } {
+  for (const [id, project] of Object.entries(held)) {
+    if (project !== before[id]) unstored.add(id);
+  }
+  const byId = readStored(STORAGE_KEY) === knownText ? held : withOtherTabs(held);
   try {
     if (unreadableText !== null) {
       localStorage.setItem(UNREADABLE_KEY, unreadableText);
       unreadableText = null;
     }
-    const own = Object.entries(projects).filter(([, { isDogfood }]) => !isDogfood);
-    localStorage.setItem(STORAGE_KEY, JSON.stringify(Object.fromEntries(own)));
-    return true;
+    const own = Object.entries(byId).filter(([, { isDogfood }]) => !isDogfood);
+    const text = JSON.stringify(Object.fromEntries(own));
+    localStorage.setItem(STORAGE_KEY, text);
+    knownText = text;
+    unstored.clear();
+    return { byId, isUnsaved: false };
   } catch (error) {
     console.warn(
       `[projectsStore] persist failed — recent changes may not survive a reload: ${errorMessageOf(error)}`,
     );
-    return false;
+    return { byId, isUnsaved: true };
   }
+}
+
+/** What is stored now, under what this page has changed and couldn't store. */
+function withOtherTabs(held: ProjectsById): ProjectsById {
+  const own = Object.entries(held).filter(([id]) => unstored.has(id));
+  return keepUnchanged(held, { ...loadStoredProjects(), ...Object.fromEntries(own) });
+}
+
+/** Calls back when another tab has stored projects. Without a window nobody else can. */
+export function watchOtherTabs(current: () => ProjectsById, adopt: (all: ProjectsById) => void) {
+  globalThis.window?.addEventListener("storage", ({ key, newValue }) => {
+    if (key === STORAGE_KEY && newValue !== null) adopt(withOtherTabs(current()));
+  });
 }
 
 /** The projects in memory stay until the page is loaded again. */
