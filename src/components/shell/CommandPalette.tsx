@@ -1,12 +1,13 @@
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from "react";
 import { analyticsEvents } from "../../analytics/analyticsEvents.js";
 import { recordUsageEvent } from "../../analytics/usageStore.js";
+import type { PaletteAction } from "../../lib/paletteActions.js";
 import { Dialog } from "../ui/Dialog.js";
 import { Icon } from "../ui/Icon.js";
 import { Keys } from "../ui/Keys.js";
 import { SearchField } from "../ui/SearchField.js";
 import { commandPaletteTexts as texts } from "./commandPaletteTexts.js";
-import { matchingItems, type PaletteItem, usePaletteItems } from "./paletteItems.js";
+import { matchingItems, usePaletteItems } from "./paletteItems.js";
 import "./commandPalette.css";
 
 /** Everything that can be done from anywhere, found by a few letters. Ctrl+K opens and closes it. */
@@ -50,7 +51,7 @@ function PaletteContent({ onDone }: { onDone: () => void }) {
   const enabled = found.filter(({ disabled }) => !disabled);
   const current = enabled.find(({ id }) => id === chosen) ?? enabled[0];
 
-  function run(item: PaletteItem): void {
+  function run(item: PaletteAction): void {
     if (item.disabled) return;
     onDone();
     item.run();
@@ -100,7 +101,7 @@ function PaletteContent({ onDone }: { onDone: () => void }) {
 
 interface RowProps {
   id: string;
-  item: PaletteItem;
+  item: PaletteAction;
   active: boolean;
   onPress: () => void;
 }

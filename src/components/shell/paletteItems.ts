@@ -3,42 +3,32 @@ import { useMemo } from "react";
 import { useBoard } from "../../board/useBoard.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { pageTitleFor } from "../../lib/pageTitles.js";
+import { type PaletteAction, useActionsOfPage } from "../../lib/paletteActions.js";
 import { openNewTaskSheet } from "../../newTask/newTaskSheetStore.js";
 import { useProjects } from "../../task/projectsStore.js";
 import { isOfBoard } from "../../task/tasksOfProject.js";
-import type { LucideIcon } from "../ui/Icon.js";
 import { commandPaletteTexts as texts } from "./commandPaletteTexts.js";
 import { SECONDARY_NAV, shortcutOf } from "./navItems.js";
 import { useOpenPlace } from "./useOpenPlace.js";
 
-export interface PaletteItem {
-  id: string;
-  label: string;
-  hint: string;
-  /** Found by these as well, but not shown. */
-  keywords: string;
-  icon: LucideIcon;
-  disabled?: boolean;
-  run(): void;
-}
-
 const SHOWN_PROJECTS = 6;
 
-export function usePaletteItems(): readonly PaletteItem[] {
+export function usePaletteItems(): readonly PaletteAction[] {
   const openPlace = useOpenPlace();
+  const ofPage = useActionsOfPage();
   const goTo = useGoTo();
   const projects = useProjects(({ byId }) => byId);
   const folderPath = useBoard((board) => board.folderPath);
 
   return useMemo(() => {
-    const newTask: PaletteItem = {
+    const newTask: PaletteAction = {
       ...texts.newTask,
       id: "new-task",
       icon: Plus,
       run: () => openNewTaskSheet("palette"),
     };
     const places = SECONDARY_NAV.map(
-      (place): PaletteItem => ({
+      (place): PaletteAction => ({
         id: `nav-${place.id}`,
         label: place.label,
         hint: `${pageTitleFor(place.path).subtitle ?? "Open this surface"} · ${shortcutOf(place.path)}`,
@@ -51,7 +41,7 @@ export function usePaletteItems(): readonly PaletteItem[] {
       .filter((project) => !project.isDogfood && isOfBoard(project, folderPath))
       .slice(0, SHOWN_PROJECTS)
       .map(
-        ({ id, title, workflow }): PaletteItem => ({
+        ({ id, title, workflow }): PaletteAction => ({
           id: `open-${id}`,
           label: title,
           hint: texts.openTaskHint(workflow),
@@ -60,11 +50,11 @@ export function usePaletteItems(): readonly PaletteItem[] {
           run: () => goTo("/ledger", { state: { focusJobId: id } }),
         }),
       );
-    return [newTask, ...places, ...tasks];
-  }, [projects, folderPath, openPlace, goTo]);
+    return [...ofPage, newTask, ...places, ...tasks];
+  }, [ofPage, projects, folderPath, openPlace, goTo]);
 }
 
-export function matchingItems(items: readonly PaletteItem[], query: string): PaletteItem[] {
+export function matchingItems(items: readonly PaletteAction[], query: string): PaletteAction[] {
   const wanted = query.trim().toLowerCase();
   return items.filter(({ label, hint, keywords }) =>
     `${label} ${hint} ${keywords}`.toLowerCase().includes(wanted),

@@ -9,6 +9,7 @@ import { Tabs } from "../../components/ui/Tabs.js";
 import { isWebShell } from "../../lib/bridge.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { useWindowTitle } from "../../lib/useWindowTitle.js";
+import { launchLocalAgents } from "../launch/launchLocalAgents.js";
 import type { ProjectRecord } from "../projectRecord.js";
 import { useProjects } from "../projectsStore.js";
 import { useProjectWork } from "../projectWork.js";
@@ -28,6 +29,7 @@ import {
 } from "./taskPageStore.js";
 import { panelStatus, taskPrimaryAction } from "./taskStatus.js";
 import { useHostedReviewAccess } from "./useHostedReviewAccess.js";
+import { usePaletteActions } from "./usePaletteActions.js";
 import "./taskPage.css";
 
 /** Everything about one piece of work: its conversation, its agents, and what they returned. */
@@ -102,6 +104,8 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
     hostedReview,
   };
 
+  usePaletteActions(project, undefined);
+
   /** Also leaves what stands in the tabs' place. */
   function openTab(next: TaskTab): void {
     page.setState({ tab: next, openArtifactId: null, isComparing: false });
@@ -129,14 +133,17 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
           </Banner>
         )}
         <div className="columns">
-          <TaskChatPane project={project} />
+          <TaskChatPane facts={facts} onAsk={undefined} />
           <TaskPane project={project} />
         </div>
       </div>
       <TaskPanel
         facts={facts}
         within={body}
-        onLaunch={undefined}
+        onLaunch={() => {
+          page.setState({ isResumePrimed: false });
+          void launchLocalAgents(project.id);
+        }}
         onCheck={undefined}
         isChecking={false}
         onAsk={undefined}

@@ -27,6 +27,11 @@ export function panelStatus(project: ProjectRecord, web: boolean): PanelStatus {
   return { label: web ? "Hosted review ready" : "Ready to launch", mark: "working" };
 }
 
+/** A web workspace has nothing to launch: there the hosted review is what moves a task on. */
+export function isHostedReviewNext(project: ProjectRecord, web: boolean): boolean {
+  return web && !hasLaunchedCrew(project) && (!needsSource(project) || hasAttachedSource(project));
+}
+
 export interface PrimaryAction {
   label: string;
   icon: LucideIcon;

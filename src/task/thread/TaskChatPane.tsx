@@ -1,28 +1,55 @@
-import { memo, useLayoutEffect, useRef } from "react";
+import { memo, useCallback, useLayoutEffect, useRef } from "react";
 import type { Artifact } from "../artifacts/artifact.js";
+import { launchControl, type MissionFacts } from "../page/missionStatus.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
 import { taskPlaces } from "../places.js";
-import type { ChatMessage, ProjectRecord } from "../projectRecord.js";
+import type { ChatMessage } from "../projectRecord.js";
 import { ThreadMessage } from "./ThreadMessage.js";
 import { ThreadReply } from "./ThreadReply.js";
+import { LAUNCH_CHIP, recordThreadAction } from "./threadInput.js";
 import "./thread.css";
 
+interface Props {
+  facts: MissionFacts;
+  /** Asks for a hosted review; undefined: there is no service. */
+  onAsk: (() => void) | undefined;
+}
+
 /** The conversation of a project, and where the operator adds to it. */
-export function TaskChatPane({ project }: { project: ProjectRecord }) {
+export function TaskChatPane({ facts, onAsk }: Props) {
+  const { project } = facts;
   return (
     <section className="thread" aria-label="Task thread">
-      <Messages chat={project.chat} />
-      <ThreadReply projectId={project.id} />
+      <Messages
+        projectId={project.id}
+        chat={project.chat}
+        launchClosed={launchControl(facts).closed}
+      />
+      <ThreadReply facts={facts} onAsk={onAsk} />
     </section>
   );
 }
 
-const Messages = memo(function Messages({ chat }: { chat: readonly ChatMessage[] }) {
+interface MessagesProps {
+  projectId: string;
+  chat: readonly ChatMessage[];
+  launchClosed: string | undefined;
+}
+
+const Messages = memo(function Messages({ projectId, chat, launchClosed }: MessagesProps) {
   const list = useFollowedEnd(chat.length);
   const page = useTaskPageStore();
-  const openArtifact = useRef(({ id }: Artifact) =>
-    page.setState({ openArtifactId: id, isComparing: false }),
-  ).current;
+  const openArtifact = useCallback(
+    ({ id }: Artifact) => page.setState({ openArtifactId: id, isComparing: false }),
+    [page],
+  );
+  const onChip = useCallback(
+    (chip: string) => {
+      if (chip === LAUNCH_CHIP) page.setState({ isResumePrimed: false });
+      void recordThreadAction(projectId, chip);
+    },
+    [page, projectId],
+  );
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: a list that scrolls is scrolled by keys too
     <ol ref={list} tabIndex={0} aria-label="Messages">
@@ -31,8 +58,8 @@ const Messages = memo(function Messages({ chat }: { chat: readonly ChatMessage[]
           key={message.id}
           message={message}
           onOpenArtifact={taskPlaces.ArtifactCanvas && openArtifact}
-          onChip={() => {}}
-          chipsClosed={undefined}
+          onChip={onChip}
+          launchClosed={message.chips ? launchClosed : undefined}
         />
       ))}
     </ol>

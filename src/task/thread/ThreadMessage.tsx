@@ -10,18 +10,19 @@ import type { Artifact } from "../artifacts/artifact.js";
 import type { ChatMessage } from "../projectRecord.js";
 import { ArtifactCard } from "./ArtifactCard.js";
 import { SHOWN_BESIDE_ARTIFACT, sourceChangeNotice, speakerLabel } from "./messageWords.js";
+import { LAUNCH_CHIP } from "./threadInput.js";
 
 interface Props {
   message: ChatMessage;
   onOpenArtifact: ((artifact: Artifact) => void) | undefined;
   onChip: (chip: string) => void;
-  /** Why the chips can't be pressed now; undefined: they can. */
-  chipsClosed: string | undefined;
+  /** Why no agents can be started now; undefined: they can. */
+  launchClosed: string | undefined;
 }
 
 /** One entry of the thread. It is drawn anew only when something of its own changes. */
 export const ThreadMessage = memo(function ThreadMessage(props: Props) {
-  const { message, onOpenArtifact, onChip, chipsClosed } = props;
+  const { message, onOpenArtifact, onChip, launchClosed } = props;
   const notice = sourceChangeNotice(message);
   if (notice) {
     return (
@@ -73,8 +74,8 @@ export const ThreadMessage = memo(function ThreadMessage(props: Props) {
             <Button
               key={chip}
               small
-              disabled={chipsClosed !== undefined}
-              title={chipsClosed}
+              disabled={chip === LAUNCH_CHIP && launchClosed !== undefined}
+              title={chip === LAUNCH_CHIP ? launchClosed : undefined}
               onClick={() => onChip(chip)}
             >
               {chip}

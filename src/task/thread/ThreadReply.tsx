@@ -1,10 +1,14 @@
+import { Cloud } from "lucide-react";
 import { type KeyboardEvent, useEffect, useState } from "react";
 import { Button } from "../../components/ui/Button.js";
 import { Composer } from "../../components/ui/Composer.js";
-import { isWebShell } from "../../lib/bridge.js";
+import { useGoTo } from "../../lib/goTo.js";
 import { SourceContextAttach } from "../attach/SourceContextAttach.js";
 import { emptyIntake, hasIntake } from "../attachedSource.js";
+import type { MissionFacts } from "../page/missionStatus.js";
+import { isHostedReviewNext } from "../page/taskStatus.js";
 import { readWorkingNotesDraft, writeWorkingNotesDraft } from "../workingNotesDraft.js";
+import { hostedReviewButton } from "./messageWords.js";
 import { submitThreadMessage } from "./threadInput.js";
 
 const QUICK_ASKS = ["Find the blockers.", "Compare the reviews.", "What should I do next?"];
@@ -15,8 +19,16 @@ export function focusThreadInput(): void {
   document.getElementById(INPUT_ID)?.focus();
 }
 
+interface Props {
+  facts: MissionFacts;
+  /** Asks for a hosted review; undefined: there is no service. */
+  onAsk: (() => void) | undefined;
+}
+
 /** Where the operator writes. Enter sends. A key press draws nothing else of the page. */
-export function ThreadReply({ projectId }: { projectId: string }) {
+export function ThreadReply({ facts, onAsk }: Props) {
+  const projectId = facts.project.id;
+  const { isReviewing } = facts;
   const [text, setText] = useState(() => readWorkingNotesDraft(projectId));
   const [intake, setIntake] = useState(emptyIntake);
   useEffect(() => writeWorkingNotesDraft(projectId, text), [projectId, text]);
@@ -41,6 +53,7 @@ export function ThreadReply({ projectId }: { projectId: string }) {
             key={ask}
             kind="quiet"
             small
+            disabled={isReviewing}
             onClick={() => void submitThreadMessage(projectId, ask)}
           >
             {ask}
@@ -55,8 +68,42 @@ export function ThreadReply({ projectId }: { projectId: string }) {
         value={text}
         onChange={setText}
         onKeyDown={pressKey}
-        footer={<SourceContextAttach intake={intake} onChange={setIntake} web={isWebShell()} />}
+        footer={
+          <>
+            <SourceContextAttach
+              intake={intake}
+              onChange={setIntake}
+              web={facts.web}
+              disabled={isReviewing}
+            />
+            {onAsk && <AskButton facts={facts} onAsk={onAsk} />}
+          </>
+        }
       />
     </div>
+  );
+}
+
+function AskButton({ facts, onAsk }: { facts: MissionFacts; onAsk: () => void }) {
+  const goTo = useGoTo();
+  const { project, isReviewing, hostedReview } = facts;
+  const isSignedIn = hostedReview?.isSignedIn ?? null;
+  const { label, title, state } = hostedReviewButton(
+    isReviewing,
+    isSignedIn,
+    isHostedReviewNext(project, facts.web),
+  );
+  return (
+    <Button
+      small
+      icon={Cloud}
+      className="end"
+      title={title}
+      busy={state === "running"}
+      disabled={state === "checking"}
+      onClick={state === "sign-in" ? () => goTo("/settings#settings-account") : onAsk}
+    >
+      {label}
+    </Button>
   );
 }

@@ -1,5 +1,6 @@
 import { lowerFirst } from "../../lib/shortTexts.js";
 import type { ChatMessage } from "../projectRecord.js";
+import { taskPanelCopy } from "../taskPanelCopy.js";
 
 /** How the stored words of a message read on the page. */
 
@@ -60,13 +61,16 @@ export interface ReviewButton {
   state: "running" | "ready" | "checking" | "sign-in";
 }
 
-const READY_TITLE = "Ask Ostrand for a hosted review on the current task.";
+const READY_TITLE = taskPanelCopy.hostedReviewTitle;
+const NEXT_TITLE =
+  "Ask for a hosted platform review on the current prompt and attached source. Local agent handoffs are optional in the desktop app.";
 
 export function hostedReviewButton(
   isRunning: boolean,
   authConfigured: boolean | null,
-  readyTitle = READY_TITLE,
+  isNextMove: boolean,
 ): ReviewButton {
+  const readyTitle = isNextMove ? NEXT_TITLE : READY_TITLE;
   const label = "Ask Ostrand";
   if (isRunning) return { label: "Reviewing...", title: readyTitle, state: "running" };
   if (authConfigured) return { label, title: readyTitle, state: "ready" };

@@ -1,8 +1,10 @@
 /** What the operator adds to a project's thread. It goes into the project's log on the board too. */
 import { isWebShell } from "../../lib/bridge.js";
+import { notify } from "../../lib/notify.js";
 import { clockTime } from "../../lib/times.js";
 import { buildAttachedContext, type SourceIntake, sourceFromIntake } from "../attachedSource.js";
-import { appendBroadcastForMessage } from "../missionLog.js";
+import { launchLocalAgents } from "../launch/launchLocalAgents.js";
+import { appendBroadcastForMessage, appendOperatorActionEvent } from "../missionLog.js";
 import type { ChatMessage, ProjectSource } from "../projectRecord.js";
 import { sourceChangeDetail, sourceKindLabels } from "../projectSource.js";
 import { projectsStore } from "../projectsStore.js";
@@ -52,7 +54,35 @@ function answerTo(isSample: boolean): Pick<ChatMessage, "body" | "chips"> {
   }
   return {
     body: "On the task record. Ostrand never answers for itself — your models do the work, and every step lands on the chain as proof. Launch them with this in hand, or steer a running lane from My work.",
+    chips: [LAUNCH_CHIP],
   };
+}
+
+export const LAUNCH_CHIP = "Launch the models on this";
+
+/** A press on what a message offers. */
+export async function recordThreadAction(projectId: string, chip: string): Promise<void> {
+  const { get, appendChat } = projectsStore.getState();
+  const before = get(projectId);
+  if (!before) return;
+  if (before.isDogfood || isWebShell()) {
+    notify.info(
+      before.isDogfood
+        ? "Sample project — actions here are illustrative and are not recorded to the proof chain."
+        : "Preview — actions run and record to the proof chain only after you sign in.",
+    );
+    return;
+  }
+  appendChat(projectId, {
+    id: `m-${projectId}-action-${Date.now()}`,
+    role: "operator",
+    label: `You · action · ${clockTime(new Date())}`,
+    pill: { variant: "done", text: "Action recorded" },
+    body: chip,
+  });
+  const logged = appendOperatorActionEvent(before, chip);
+  if (chip === LAUNCH_CHIP) await launchLocalAgents(projectId);
+  else reportLogProblem(projectId, await logged, "mission-action-log");
 }
 
 function attachSource(projectId: string, intake: SourceIntake): void {

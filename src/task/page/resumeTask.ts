@@ -1,0 +1,37 @@
+import type { ProjectRecord } from "../projectRecord.js";
+import { projectsStore } from "../projectsStore.js";
+import { resumeSummary } from "../resumeSummary.js";
+import { taskPanelCopy } from "../taskPanelCopy.js";
+import type { TaskPageStore } from "./taskPageStore.js";
+
+/** Opens the panel, looks for returns, and tells the operator where he left the work. */
+export async function resumeTask(
+  page: TaskPageStore,
+  { id: projectId, crewStatus = [] }: ProjectRecord,
+  /** Answers how many agents have newly returned. */
+  checkReturns: () => Promise<number>,
+): Promise<void> {
+  const hadPriorReturns = crewStatus.some(({ status }) => status === "returned");
+  page.setState({ isPanelOpen: true, isResumePrimed: true });
+  const syncedReturns = await checkReturns();
+  const { get, appendChat } = projectsStore.getState();
+  const project = get(projectId);
+  if (!project) return;
+  const { title, canon, plan } = project;
+  const body = resumeSummary({
+    title,
+    plan,
+    syncedReturns,
+    decisionCount: canon?.decisions.length ?? 0,
+    openThreadCount: canon?.openThreads.filter(({ status }) => status === "open").length ?? 0,
+    hadPriorReturns,
+  });
+  if (body === null) return;
+  appendChat(projectId, {
+    id: `m-${projectId}-resume-${Date.now()}`,
+    role: "system",
+    label: "Ostrand · resumed",
+    pill: { variant: "active", text: taskPanelCopy.resumedPill },
+    body,
+  });
+}

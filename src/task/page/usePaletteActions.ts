@@ -1,0 +1,59 @@
+import { Cloud, Columns2, FileCheck, FolderGit2 } from "lucide-react";
+import { useMemo } from "react";
+import { type PaletteAction, useOfferedActions } from "../../lib/paletteActions.js";
+import { taskPlaces } from "../places.js";
+import type { ProjectRecord } from "../projectRecord.js";
+import { useTaskPageStore } from "./taskPageStore.js";
+
+/** What the command palette can do with the open project. */
+export function usePaletteActions(
+  { chat, isDogfood }: ProjectRecord,
+  /** Undefined: there is no hosted service, or a review is under way. */
+  onAsk: (() => void) | undefined,
+): void {
+  const page = useTaskPageStore();
+  const canCompare = chat.filter(({ artifact }) => artifact).length > 1;
+  const actions = useMemo((): PaletteAction[] => {
+    const attach: PaletteAction = {
+      id: "attach-source",
+      label: "Attach source",
+      hint: "Open the working notes' details and edit the task's source",
+      keywords: "repo folder files url source context",
+      icon: FolderGit2,
+      run: () => page.setState({ isPanelOpen: true, isEditingSource: true }),
+    };
+    const ask: PaletteAction = {
+      id: "run-cloud-synth",
+      label: "Ask Ostrand",
+      hint: "Ask Ostrand for a brief on the current task",
+      keywords: "ask brief synth synthesis generate run cloud",
+      icon: Cloud,
+      disabled: isDogfood,
+      run: () => onAsk?.(),
+    };
+    const compare: PaletteAction = {
+      id: "compare",
+      label: "Compare candidates",
+      hint: canCompare ? "Open the compare-and-choose canvas" : "Needs at least two artifacts",
+      keywords: "compare choose candidates alternatives",
+      icon: Columns2,
+      disabled: !canCompare,
+      run: () => page.setState({ isComparing: true }),
+    };
+    const evidence: PaletteAction = {
+      id: "export-evidence",
+      label: "Export evidence",
+      hint: "Open the Evidence tab for this task",
+      keywords: "evidence export pack proof",
+      icon: FileCheck,
+      run: () => page.setState({ tab: "evidence", openArtifactId: null, isComparing: false }),
+    };
+    return [
+      attach,
+      ...(onAsk ? [ask] : []),
+      ...(taskPlaces.CompareCanvas ? [compare] : []),
+      evidence,
+    ];
+  }, [page, isDogfood, canCompare, onAsk]);
+  useOfferedActions(actions);
+}

@@ -1,0 +1,83 @@
+import type { ManualReturnResult } from "../../../common/packet/returns.js";
+import { agentDisplayName } from "../../agents/agentNames.js";
+import type { DriftFlag } from "../../drift/decisionDrift.js";
+import type { Artifact } from "../artifacts/artifact.js";
+import { classifyTransmission } from "../classifyTransmission.js";
+import { crewMessages } from "../crew/crewMessage.js";
+import type { TaskPageStore } from "../page/taskPageStore.js";
+import type { CrewLaneStatus } from "../projectRecord.js";
+import { projectsStore } from "../projectsStore.js";
+
+export interface SavedReturn {
+  lane: CrewLaneStatus;
+  /** What the main process saved. The board is read again before the page hears of it. */
+  saved: ManualReturnResult;
+  /** The pasted text, whole. */
+  body: string;
+  driftFlags: readonly DriftFlag[];
+}
+
+/** A return that the operator pasted for an agent comes into the project's thread and rows. */
+export function captureReturn(
+  page: TaskPageStore,
+  projectId: string,
+  { lane, saved, body, driftFlags }: SavedReturn,
+): void {
+  const { get, updateCrewStatus, appendChat } = projectsStore.getState();
+  const { signal, reportPath, warning } = saved;
+  const name = agentDisplayName(lane.id);
+  const at = signal.at || new Date().toISOString();
+  const artifact = returnArtifact({
+    id: `art-${projectId}-${lane.id}-${at}`,
+    author: lane.id,
+    createdAt: at,
+    body,
+    reportPath,
+  });
+  page.setState(({ returnBodies, driftFlags: known }) => ({
+    returnBodies: { ...returnBodies, [artifact.id]: body },
+    driftFlags: driftFlags.length > 0 ? { ...known, [artifact.id]: driftFlags } : known,
+    pastedAgentId: null,
+  }));
+
+  const returned: CrewLaneStatus = {
+    id: lane.id,
+    status: "returned",
+    sourcePath: reportPath,
+    lastEventAt: at,
+    note: signal.verdict
+      ? `Captured return: ${signal.verdict}`
+      : `Captured ${name} return in Ostrand.`,
+    ...(lane.taskId && { taskId: lane.taskId }),
+    ...(signal.state && { returnState: signal.state }),
+    ...(signal.verdict && { returnVerdict: signal.verdict }),
+  };
+  updateCrewStatus(projectId, [returned]);
+  const project = get(projectId);
+  if (!project) return;
+  for (const message of crewMessages(project, [returned])) appendChat(projectId, message);
+  appendChat(projectId, {
+    id: `m-${projectId}-manual-return-${lane.id}-${Date.now()}`,
+    role: "corvane",
+    label: "Ostrand · return captured",
+    pill: { variant: "active", text: "Result saved — not checked yet" },
+    body: [`${name} return saved to:`, reportPath, ...(warning ? [warning] : [])].join("\n"),
+    artifact,
+  });
+}
+
+const KEPT_CHARS = 65_536;
+
+/** All projects share one small storage. What doesn't fit in the thread stands in the report. */
+export function returnArtifact(
+  transmission: Parameters<typeof classifyTransmission>[0] & { reportPath: string },
+): Artifact {
+  const { body, reportPath } = transmission;
+  if (body.length <= KEPT_CHARS) return classifyTransmission(transmission);
+  const kept = body.slice(0, KEPT_CHARS);
+  const isCutInBlock = kept.split("```").length % 2 === 0;
+  return classifyTransmission({
+    ...transmission,
+    body: `${kept}${isCutInBlock ? "\n```" : ""}\n\n… The rest of this return is in ${reportPath}`,
+  });
+}
