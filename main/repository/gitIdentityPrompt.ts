@@ -1,8 +1,8 @@
+import { escapeHtml } from "../../common/html.js";
 import { isJsonObject } from "../../common/json.js";
 import type { GitIdentity, GitIdentityAsk } from "../../common/repository.js";
 import { MAKE_REPOSITORY_ACTION } from "../../common/repositoryProblemCopy.js";
 import { dialogPage } from "../platform/browser/dialogLook.js";
-import { escapeHtml } from "../platform/browser/groundPage.js";
 
 /** Asks for the name and e-mail of a first commit. The page and the main process judge alike. */
 

@@ -1,4 +1,5 @@
 import type { ComponentType } from "react";
+import { ArtifactCanvas } from "./artifacts/ArtifactCanvas.js";
 import type { Artifact } from "./artifacts/artifact.js";
 import type { DecisionProof, ProjectRecord } from "./projectRecord.js";
 import type { TaskTab } from "./taskTabs.js";
@@ -19,4 +20,5 @@ interface TaskPlaces {
 
 export const taskPlaces: TaskPlaces = {
   tabs: {},
+  ArtifactCanvas,
 };

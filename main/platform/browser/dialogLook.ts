@@ -1,7 +1,8 @@
 import { createRequire } from "node:module";
+import { escapeHtml } from "../../../common/html.js";
 import { DAY_OPS_GROUND, NIGHT_OPS_GROUND, type ThemePreference } from "../../../common/theme.js";
 import type { Ground } from "./dialogWindow.js";
-import { escapeHtml, imageAddress } from "./groundPage.js";
+import { imageAddress } from "./groundPage.js";
 
 /** The ground colour of a dialog: one for each preference while the theme follows the system. */
 export function dialogGround(theme: ThemePreference): Ground {

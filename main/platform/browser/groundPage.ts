@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import { escapeHtml } from "../../../common/html.js";
 import type { WindowOptions } from "../desktop.js";
 
 /** What a new window shows until its page is there: nothing but its colour. */
@@ -36,8 +37,4 @@ export function showIcon(address: string): void {
   link.rel = "icon";
   link.href = address;
   document.head.append(link);
-}
-
-export function escapeHtml(text: string): string {
-  return text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }

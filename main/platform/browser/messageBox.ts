@@ -1,8 +1,8 @@
+import { escapeHtml } from "../../../common/html.js";
 import type { ThemePreference } from "../../../common/theme.js";
 import type { MessageBox } from "../desktop.js";
 import { dialogPage } from "./dialogLook.js";
 import type { DialogWindow } from "./dialogWindow.js";
-import { escapeHtml } from "./groundPage.js";
 
 export const MESSAGE_BOX_WIDTH = 540;
 

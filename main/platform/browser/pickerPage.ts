@@ -1,7 +1,7 @@
+import { escapeHtml } from "../../../common/html.js";
 import type { ThemePreference } from "../../../common/theme.js";
 import type { PathPicker } from "../desktop.js";
 import { dialogPage } from "./dialogLook.js";
-import { escapeHtml } from "./groundPage.js";
 
 export interface PickerEntry {
   name: string;

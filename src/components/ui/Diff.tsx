@@ -27,7 +27,8 @@ const HUNK_RE = /^@@ -\d+(?:,(\d+))? \+\d+(?:,(\d+))? @@/;
 
 /**
  * Counts the lines that each hunk announces: only outside of them does `---` name a file; inside, it
- * is a removed line that began with two dashes.
+ * is a removed line that began with two dashes. Agents also write patches by hand, with hunks that
+ * announce other numbers or none.
  */
 export function diffLines(patch: string): DiffLine[] {
   let removedLeft = 0;
@@ -37,10 +38,11 @@ export function diffLines(patch: string): DiffLine[] {
     .split("\n")
     .map((text) => {
       const hunk = HUNK_RE.exec(text);
-      if (removedLeft <= 0 && addedLeft <= 0) {
+      const isWithin = (removedLeft > 0 || addedLeft > 0) && !text.startsWith("diff --git ");
+      if (hunk || !isWithin) {
         removedLeft = hunk ? Number(hunk[1] ?? 1) : 0;
         addedLeft = hunk ? Number(hunk[2] ?? 1) : 0;
-        return { kind: hunk ? "hunk" : "meta", text };
+        return { kind: kindOutsideHunk(text), text };
       }
       if (text.startsWith("\\")) return { kind: "meta", text };
       if (!text.startsWith("+")) removedLeft -= 1;
@@ -48,4 +50,11 @@ export function diffLines(patch: string): DiffLine[] {
       const kind = text.startsWith("+") ? "add" : text.startsWith("-") ? "del" : "context";
       return { kind, text };
     });
+}
+
+function kindOutsideHunk(text: string): DiffLine["kind"] {
+  if (/^(?:diff --git |index |--- |\+\+\+ |\\)/.test(text)) return "meta";
+  if (text.startsWith("@@")) return "hunk";
+  if (text.startsWith("+")) return "add";
+  return text.startsWith("-") ? "del" : "context";
 }

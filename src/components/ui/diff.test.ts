@@ -18,3 +18,11 @@ diff --git a/x b/x
     "meta",
   ]);
 });
+
+test("a patch that was written by hand is told apart by its signs", () => {
+  const patch = "@@ ... @@\n kept\n-old\n+new\n@@ -1,9 +1,9 @@\n-a\ndiff --git a/x b/x\n--- a/x\n";
+  expect(diffLines(patch).map(({ kind }) => kind)).toEqual([
+    ...["hunk", "context", "del", "add"],
+    ...["hunk", "del", "meta", "meta"],
+  ]);
+});

@@ -1,0 +1,118 @@
+import { Chip } from "../../components/ui/Chip.js";
+import { Diff } from "../../components/ui/Diff.js";
+import { Log } from "../../components/ui/Log.js";
+import { Quote } from "../../components/ui/Quote.js";
+import { escapedName } from "../../work/fileNames.js";
+import type { Artifact, DataTable, ReportPayload } from "./artifact.js";
+import { SEVERITY_TONES } from "./artifactView.js";
+import { SandboxedPreview } from "./SandboxedPreview.js";
+import "./artifacts.css";
+
+/** What an agent returned, whole: a text stays text, whatever stands in it. */
+export function ArtifactBody({ artifact }: { artifact: Artifact }) {
+  return (
+    <div className="artifact-body stack">
+      <Content artifact={artifact} />
+    </div>
+  );
+}
+
+function Content({ artifact: { kind, payload } }: { artifact: Artifact }) {
+  switch (kind) {
+    case "prose":
+      return <Quote className="as-written">{payload.text}</Quote>;
+    case "document":
+      return (
+        <>
+          {payload.title && <h3>{payload.title}</h3>}
+          <Quote className="as-written">{payload.markdown}</Quote>
+        </>
+      );
+    case "report":
+      return <Report report={payload} />;
+    case "code":
+      return (
+        <>
+          {payload.files && payload.files.length > 0 && (
+            <p className="measured muted">{payload.files.map(escapedName).join("  ·  ")}</p>
+          )}
+          {payload.diff ? <Diff patch={payload.diff} /> : <p>No diff in this return.</p>}
+        </>
+      );
+    case "data":
+      if (payload.table) return <Table table={payload.table} />;
+      if (payload.json === undefined) return <p>No data in this return.</p>;
+      return <Log>{JSON.stringify(payload.json, null, 2)}</Log>;
+    case "design":
+    case "rendering":
+      return <SandboxedPreview design={payload} />;
+    case "decision":
+      return (
+        <>
+          <Quote className="as-written">{payload.prompt}</Quote>
+          {payload.options && (
+            <ul>
+              {payload.options.map((option) => (
+                <li key={option}>› {option}</li>
+              ))}
+            </ul>
+          )}
+        </>
+      );
+  }
+}
+
+function Report({ report: { findings, markdown } }: { report: ReportPayload }) {
+  return (
+    <>
+      {findings.length === 0 && <p>No structured findings.</p>}
+      <ul className="findings">
+        {findings.map(({ severity, title, ref }, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a report never changes
+          <li key={index}>
+            <Chip tone={SEVERITY_TONES[severity]}>{severity}</Chip>
+            <span>
+              {title}
+              {ref && <small className="measured muted">{ref}</small>}
+            </span>
+          </li>
+        ))}
+      </ul>
+      {markdown && (
+        <>
+          <hr />
+          <Quote className="as-written">{markdown}</Quote>
+        </>
+      )}
+    </>
+  );
+}
+
+function Table({ table: { columns, rows } }: { table: DataTable }) {
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard
+    <div className="scrolled" tabIndex={0}>
+      <table className="measured">
+        <thead>
+          <tr>
+            {columns.map((column, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: a table never changes
+              <th key={index}>{column}</th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {rows.map((cells, row) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a table never changes
+            <tr key={row}>
+              {cells.map((cell, column) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: a table never changes
+                <td key={column}>{cell}</td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  );
+}
