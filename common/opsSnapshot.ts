@@ -91,9 +91,8 @@ export interface ReviewFacts {
 }
 
 /**
- * What returned work is judged by, from the whole validated record. A lane is open from its
- * assignment until an override or a promotion takes its work: an accept of verified work leaves no
- * record. Every list has its newest entry first.
+ * What returned work is judged and merged by, from the whole validated record. A lane is open from
+ * its assignment until its work is merged. Every list has its newest entry first.
  */
 export interface OpenLaneFacts {
   /** Each open lane's newest dispatch with a copy; its pin is without `checkInputs`. */
@@ -108,6 +107,7 @@ export interface OpenLaneFacts {
 export interface AllTimeFacts {
   /** Returns that wait for the operator's decision, newest first. */
   formerAssigneeReturns: FormerAssigneeReturn[];
+  acceptedTasks: AcceptedTask[];
   /** Oldest first, like the lists below. */
   autoRegrounds: { agent: string; regroundedDecisionId: string; chainPosition: number }[];
   autoReferees: AutoRefereeVerdict[];
@@ -115,6 +115,18 @@ export interface AllTimeFacts {
   /** Lanes whose work was merged; `agent` is the registry id. */
   promotions: { taskId: string; agent: string; chainPosition: number; at: string }[];
   changeRequests: { taskId: string; chainPosition: number }[];
+}
+
+/** A task whose work the operator has taken, and nothing was returned or sent back since. */
+export interface AcceptedTask {
+  taskId: string;
+  /** The record that says so. */
+  chainPosition: number;
+  /**
+   * It is a passing check from before accepts left a record. It bears out a packet that says
+   * accepted, and says nothing of one that doesn't.
+   */
+  byChecks?: true;
 }
 
 /** Both only when the entry is a validated record. */

@@ -38,6 +38,10 @@ export const VERIFY_FAULTS = {
   pinCaveats: ({ pinDetails }: VerifyFacts) => Array.isArray(pinDetails) && pinDetails.length > 0,
 } as const;
 
+export function isPassingVerify(verify: VerifyFacts): boolean {
+  return !Object.values(VERIFY_FAULTS).some((isFaulty) => isFaulty(verify));
+}
+
 /**
  * The form in which copies are compared. Callers hold whatever form of a path they got, so case and
  * kind of separator don't count, on any platform.

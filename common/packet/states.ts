@@ -160,6 +160,12 @@ export const acceptedStates: ReadonlySet<StateRead> = new Set<StateRead>([
   "DONE",
 ]);
 
+/**
+ * What such a State counts as when the board's record shows no accept: the claim of an agent, like
+ * any other that no return may write.
+ */
+export const UNPROVEN_ACCEPT_STATE = "RETURNED_UNREVIEWED" satisfies PacketState;
+
 /** Nobody has started on the task, as far as its packet says. */
 export const preDispatchStates: ReadonlySet<StateRead> = new Set<StateRead>([
   "PROPOSED",

@@ -2,6 +2,7 @@
 import type { BoardEventRecord } from "../../common/boardRecord.js";
 import { isJsonObject, type JsonObject } from "../../common/json.js";
 import type { DependencyRelease } from "../../common/signedAcceptance.js";
+import { reopensTask } from "../board/acceptance/acceptedTasks.js";
 import { rememberedWithWalk } from "../record/walkMemory.js";
 import {
   ACCEPTANCE_TRUST_ANCHORS,
@@ -116,8 +117,9 @@ export function newestAcceptance(
   let reopened = false;
   for (const at of (byTask.get(taskId) ?? []).toReversed()) {
     const record = records[at];
-    if (record?.type === "dispatch" || record?.type === "request_changes") reopened = true;
-    if (record?.type !== OPERATOR_ACCEPTANCE_RECORD_TYPE) continue;
+    if (!record) continue;
+    if (record.type === "dispatch" || reopensTask(record)) reopened = true;
+    if (record.type !== OPERATOR_ACCEPTANCE_RECORD_TYPE) continue;
     const key = `${anchors.join()} ${at}`;
     if (!judged.has(key)) judged.set(key, acceptanceRecordProblem(records, record, at, anchors));
     const found = judged.get(key);

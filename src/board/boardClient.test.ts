@@ -12,7 +12,12 @@ let client: BoardClient;
 let bridge: TavrinBridge;
 let watchers: ((change: BoardChangedPayload) => void)[];
 const record = (facts: object = {}) =>
-  ({ signalIngest: { signalsAppended: 0 }, ...facts }) as OpsSnapshot;
+  ({
+    signalIngest: { signalsAppended: 0 },
+    eventChain: { status: "verified" },
+    acceptedTasks: [],
+    ...facts,
+  }) as unknown as OpsSnapshot;
 
 const scanBoardFolder = vi.fn(
   async (folderPath: string, { known }: QueueScanRequest = {}): Promise<QueueScanResult> => {
@@ -177,6 +182,51 @@ it("shows returns only with the State that they left", async () => {
   });
   await board().refresh();
   expect(new Set(seen)).toEqual(new Set(["# TASK-1 - A", "returned"]));
+});
+
+it("believes a packet's accept only with the record, and refutes it only by a newer one", async () => {
+  const state = (word: string) => {
+    boards["/a"] = { "TASK-1-a.md": `# TASK-1 - A\nState: ${word}` };
+  };
+  const shown = () =>
+    board().packets.map(({ state, unprovenAccept }) => [state, unprovenAccept?.isRefuted]);
+  state("RETURNED");
+  await board().scan("/a");
+  state("AUDITED");
+  const answer = holdNext(readOpsSnapshot);
+  const refreshed = board().refresh();
+  await vi.advanceTimersByTimeAsync(2_000);
+  await refreshed;
+  expect(shown()).toEqual([["RETURNED_UNREVIEWED", false]]);
+  answer();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(shown()).toEqual([["RETURNED_UNREVIEWED", true]]);
+  const { packets } = board();
+  await board().refresh();
+  expect(board().packets).toBe(packets);
+
+  const acceptedTasks = [{ taskId: "TASK-1", chainPosition: 3 }];
+  readOpsSnapshot.mockResolvedValueOnce(record({ acceptedTasks }));
+  await board().refresh();
+  expect(shown()).toEqual([["AUDITED", undefined]]);
+});
+
+it("shows an act only once its packet tells of it too", async () => {
+  const accepted = { "TASK-1-a.md": "# TASK-1 - A\nState: AUDITED" };
+  const acceptedTasks = [{ taskId: "TASK-1", chainPosition: 3 }];
+  boards["/a"] = accepted;
+  readOpsSnapshot.mockResolvedValueOnce(record({ acceptedTasks }));
+  await board().scan("/a");
+  const seen = new Set<string>();
+  client.subscribe(({ packets }) => {
+    for (const { state } of packets) seen.add(state);
+  });
+  readOpsSnapshot.mockImplementationOnce(async () => {
+    boards["/a"] = { "TASK-1-a.md": "# TASK-1 - A\nState: IN_PROGRESS" };
+    return record();
+  });
+  await board().refresh();
+  expect([...seen]).toEqual(["AUDITED", "IN_PROGRESS"]);
 });
 
 it("keeps the record only while another program writes", async () => {

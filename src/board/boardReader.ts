@@ -2,9 +2,11 @@ import { LOCK_BUSY_PREFIX } from "../../common/boardTexts.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { errorMessageOf } from "../../common/errorMessage.js";
 import type { OpsSnapshot } from "../../common/opsSnapshot.js";
-import { keepUnchanged } from "../lib/keepUnchanged.js";
+import { keepList, keepUnchanged } from "../lib/keepUnchanged.js";
 import { knownHashes, parseBoardScan } from "./boardScan.js";
 import type { BoardState } from "./boardState.js";
+import type { PacketRecord } from "./packetRecord.js";
+import { packetsAsRecorded, unprovenPackets } from "./packetsAsRecorded.js";
 
 /** What reading a board finds out. */
 export type BoardReading = Pick<
@@ -36,11 +38,22 @@ export function createBoardReader(
   folderPath: string,
   onReading: (reading: BoardReading) => void,
 ): BoardReader {
+  /** As it was read, and with the States that count. */
   let reading = NOTHING_READ;
+  let shown = NOTHING_READ;
   let scansBegun = 0;
   let newestScan = 0;
+  /** The queue as it was when the newest record was asked for. */
+  let compared: readonly PacketRecord[] = [];
+  let unproven: readonly PacketRecord[] = [];
   let recordRead: Promise<void> | undefined;
   let recordReadAgain = false;
+
+  function take(read: Partial<BoardReading>): void {
+    reading = { ...reading, ...read };
+    const packets = packetsAsRecorded(reading.packets, reading.opsSnapshot, compared);
+    shown = { ...reading, packets: keepList(shown.packets, packets) };
+  }
 
   async function readQueue(connect = false): Promise<void> {
     scansBegun += 1;
@@ -52,24 +65,32 @@ export function createBoardReader(
     if (scanNumber < newestScan) return;
     newestScan = scanNumber;
     const { packets, unparseable } = parseBoardScan(scan, held);
-    reading = {
-      ...reading,
+    take({
       packets,
       unparseable: keepUnchanged(reading.unparseable, unparseable),
       scanErrors: keepUnchanged(reading.scanErrors, scan.errors),
       lastScannedAt: new Date(),
-    };
+    });
   }
 
   async function readRecord(): Promise<void> {
+    const { packets } = reading;
     const { opsSnapshot, opsError } = await bridge
       .readOpsSnapshot(folderPath)
       .then(recordOf, (error: unknown) => failedRecord(errorMessageOf(error)));
-    // Reading the record takes in new returns, and that moves the States of their packets.
-    const hasNewReturns = (opsSnapshot?.signalIngest.signalsAppended ?? 0) > 0;
-    if (opsError === null && hasNewReturns) await readQueue().catch(() => undefined);
-    reading = { ...reading, opsSnapshot, opsError };
-    onReading(reading);
+    if (opsSnapshot && opsError === null) {
+      const known = new Set(unproven);
+      unproven = unprovenPackets(packets, opsSnapshot);
+      // Reading the record takes in new returns, and that moves the States of their packets. An act
+      // that went on meanwhile reaches its packet after the record.
+      const isPacketBehind =
+        opsSnapshot.signalIngest.signalsAppended > 0 ||
+        unproven.some((packet) => !known.has(packet));
+      if (isPacketBehind) await readQueue().catch(() => undefined);
+      compared = packets;
+    }
+    take({ opsSnapshot, opsError });
+    onReading(shown);
   }
 
   function recordOf(snapshot: OpsSnapshot) {
@@ -92,18 +113,18 @@ export function createBoardReader(
   }
 
   return {
-    newest: () => reading,
+    newest: () => shown,
     async read({ connect = false } = {}) {
       const isFirst = reading.lastScannedAt === null;
       await readQueue(connect);
       if (recordRead) {
         recordReadAgain = true;
-        onReading(reading);
+        onReading(shown);
         return;
       }
       const record = startRecordRead();
       if (isFirst) await record;
-      else if (!(await settlesWithin(record, RECORD_WAIT_MS))) onReading(reading);
+      else if (!(await settlesWithin(record, RECORD_WAIT_MS))) onReading(shown);
     },
   };
 }

@@ -1,5 +1,6 @@
 import type { QueueScanResult, ScannedPacket } from "../../common/packet/queueScan.js";
 import { byCollation } from "../../common/signalText.js";
+import { keepList } from "../lib/keepUnchanged.js";
 import { parsePacket } from "./packetParser.js";
 import type { BoardScan, PacketRecord, UnparseablePacket } from "./packetRecord.js";
 
@@ -29,9 +30,7 @@ export function parseBoardScan(
   }
   packets.sort((a, b) => byNumber.compare(a.id, b.id) || byCollation(a.filename, b.filename));
   unparseable.sort((a, b) => byCollation(a.filename, b.filename));
-  const isUnchanged =
-    packets.length === held.length && packets.every((packet, at) => packet === held[at]);
-  return { packets: isUnchanged ? held : packets, unparseable };
+  return { packets: keepList(held, packets), unparseable };
 }
 
 const EMPTY_FILE = "Empty packet file — no bytes to parse (likely an interrupted write)";

@@ -8,6 +8,11 @@ export interface PacketRecord {
   state: StateRead;
   /** The `State:` line's value as written. */
   rawState: string | null;
+  /**
+   * The line says accepted, and the board's record shows no accept: `state` is then that of a return
+   * which nobody has looked at. It isn't refuted while the record is older than the packet.
+   */
+  unprovenAccept?: { packetSays: string; isRefuted: boolean };
   owner: string | null;
   reviewer: string | null;
   governor: string | null;

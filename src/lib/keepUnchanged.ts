@@ -23,8 +23,13 @@ function keepItems(held: readonly unknown[], next: readonly unknown[]): readonly
     const id = idOf(item);
     return keepUnchanged(id === undefined ? held[at] : byId.get(id), item);
   });
-  const isEqual = items.length === held.length && items.every((item, at) => item === held[at]);
-  return isEqual ? held : items;
+  return keepList(held, items);
+}
+
+/** The held list while it has the very same items. */
+export function keepList<Item>(held: readonly Item[], next: readonly Item[]): readonly Item[] {
+  const isSame = next.length === held.length && next.every((item, at) => item === held[at]);
+  return isSame ? held : next;
 }
 
 function idOf(item: unknown): unknown {

@@ -85,9 +85,32 @@ test("a bulk parks exactly the tasks that it counted, and says which one it coul
   expect(within(group("Backlog")).getAllByRole("listitem")).toHaveLength(1);
 });
 
+test("a packet that says accepted although nobody accepted it is the operator's move", async () => {
+  await openPage(["RETURNED"]);
+  const block = "TAVRIN_SIGNAL:\ntask=TASK-0001\nstate=AUDITED\naction=accept\nverdict=Accepted.";
+  await writeFile(
+    packetPath("TASK-0001"),
+    `# TASK-0001 - Title 1\n\nState: AUDITED\nOwner: codex\n\n## TAVRIN_SIGNAL\n\n\`\`\`text\n${block}\n\`\`\`\n`,
+  );
+  await act(() => boardClient.getState().refresh());
+  within(group("Needs you")).getByText("Title 1");
+  expect(screen.queryByRole("region", { name: "Accepted" })).toBeNull();
+});
+
 test("without the record nothing counts as accepted, and nothing is offered for a bulk park", async () => {
-  await openPage(["AUDITED", "RETURNED"]);
-  within(group("Accepted")).getByText("Title 1");
+  await openPage(["RETURNED", "RETURNED"]);
+  await appendPacketEvent({
+    boardFolderPath: board,
+    filePath: packetPath("TASK-0001"),
+    taskId: "TASK-0001",
+    action: "accept",
+    state: "AUDITED",
+    verdict: "Good.",
+    evidenceCount: 1,
+    overrideReason: "Tried by hand.",
+  });
+  await act(() => boardClient.getState().refresh());
+  within(group("Accepted · override")).getByText("Title 1");
   await writeFile(path.join(board, ".tavrin", "events.jsonl"), "not a record\n");
   await act(() => boardClient.getState().refresh());
   expect(within(group("Needs you")).getAllByRole("listitem")).toHaveLength(2);

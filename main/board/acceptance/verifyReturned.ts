@@ -195,6 +195,8 @@ function verifyRecord(taskId: string, judged: Judged, graded: Graded["commit"]) 
     workspaceHead: graded?.head,
     workspaceClean: graded?.clean,
     checkInputs: { status: checkInputs.status, caveats: checkInputs.caveats },
+    // Without this, the pass itself has to bear out a packet that says accepted.
+    acceptLeavesRecord: true,
     at: at.toISOString(),
   };
 }

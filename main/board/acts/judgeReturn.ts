@@ -11,8 +11,8 @@ import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { type ActOutcome, lineOf, type PacketAct, refusal } from "./packetAct.js";
 
 /**
- * Takes the work as it is. Only when its gate is red does the record get an entry: the operator's
- * reason for going on.
+ * Takes the work as it is, and puts that on the record: a packet's own word proves no accept. When
+ * the gate is red, the operator's reason for going on stands there.
  */
 export async function acceptReturn(act: PacketAct): Promise<ActOutcome> {
   const { name, taskId, request } = act;
@@ -29,14 +29,24 @@ export async function acceptReturn(act: PacketAct): Promise<ActOutcome> {
 
   // The append lock is held, and the second look would wait for it.
   const gate = await consultGate(act, agentId, walkAnchoredEventChain);
-  if (gate.green) return { echo: {} };
+  const at = new Date();
+  if (gate.green) {
+    const { warning } = await act.append({
+      id: newRecordId("accept", taskId, at),
+      type: "accept",
+      taskId,
+      agent: agentId ?? null,
+      verifyRecordId: gate.recordId ?? null,
+      at: at.toISOString(),
+    });
+    return { echo: {}, warning };
+  }
   const reason = lineOf(request.overrideReason);
   if (reason === "") {
     throw new Error(
       `${ACCEPT_NEEDS_VERIFIED_WORK}${gate.reason}. To accept anyway, provide an explicit override reason — it will be recorded on the event chain.`,
     );
   }
-  const at = new Date();
   const { warning } = await act.append({
     id: newRecordId("accept-override", taskId, at),
     type: "accept_override",

@@ -71,7 +71,7 @@ test("a bad request is refused in one sentence", async () => {
   expect(await packet()).toBe(before);
 });
 
-test("verified work is accepted without a record, and other work only with a reason", async () => {
+test("an accept is on the record, and of unverified work only with a reason", async () => {
   const board = await makeActBoard();
   await board.dispatch("codex", { pin: pinOf("/work/copy") });
   await board.record(verify("/work/copy", 1));
@@ -94,7 +94,20 @@ test("verified work is accepted without a record, and other work only with a rea
   await good.record(verify("/work/copy"));
   const green = await good.act("accept", { state: "AUDITED", overrideReason: "Not needed." });
   expect(green.overrideRecorded).toBe(false);
-  expect(await good.records()).toHaveLength(2);
+  expect((await good.records()).slice(2)).toMatchObject([
+    { type: "accept", taskId: TASK, agent: "codex", verifyRecordId: "v-0" },
+  ]);
+  await expect(good.act("accept", { state: "AUDITED" })).rejects.toThrow(
+    "Illegal transition: AUDITED --accept--> AUDITED",
+  );
+});
+
+test("a packet that says accepted without a record of it can still be judged", async () => {
+  const board = await makeActBoard("AUDITED");
+  await board.dispatch("codex", { pin: pinOf("/work/copy") });
+  await board.record({ ...verify("/work/copy"), acceptLeavesRecord: true });
+  await board.act("accept", { state: "AUDITED" });
+  expect((await board.records()).at(-1)).toMatchObject({ type: "accept" });
 });
 
 test("a lane that is held or was moved away can't be accepted", async () => {

@@ -14,8 +14,10 @@ import { numericOrUndefined, requireString } from "../../../common/signalText.js
 import { appendEventLine } from "../../record/appendEvent.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";
-import { eventPathOf } from "../../record/headRecords.js";
+import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
+import { packetAsRecorded } from "../acceptance/acceptedTasks.js";
 import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
+import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
 import {
   assertBoardPaths,
@@ -104,10 +106,15 @@ async function takeAct(
       `${name} is a lane-control overlay and must not replace the packet workflow State. The chained record is the lane authority.`,
     );
   }
-  const state = request.state ? normalizeStateForWrite(request.state) : undefined;
-  if (state) assertRequestedTransition(packet, request, state);
-
   const eventPath = eventPathOf(boardFolderPath);
+  const state = request.state ? normalizeStateForWrite(request.state) : undefined;
+  const walk = appendOptions.assumeLocked ? walkAnchoredEventChain : walkWithSecondLook;
+  const asRecorded = await packetAsRecorded(packet, taskId, () => walk(eventPath));
+  const assertAllowed = (text: string) => {
+    if (state) assertRequestedTransition(asRecorded(text), request, state);
+  };
+  assertAllowed(packet);
+
   let recorded = false;
   const outcome = await act({
     ...target,
@@ -126,7 +133,7 @@ async function takeAct(
   const { hash } = await changePacketFile(filePath, (text) => {
     assertExpectedHash(text, request.expectedHash);
     // An act with a record stands by now, whatever became of the State meanwhile.
-    if (state && !recorded) assertRequestedTransition(text, request, state);
+    if (!recorded) assertAllowed(text);
     const moved = state ? replaceOrInsertState(text, state) : text;
     return outcome.mayRepeat && holdsBlock(text, block) ? moved : appendToPacket(moved, block);
   });

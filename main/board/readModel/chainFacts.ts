@@ -10,6 +10,7 @@ import type {
 } from "../../../common/opsSnapshot.js";
 import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
+import { acceptedTasksOf } from "../acceptance/acceptedTasks.js";
 import { laneControlFromTrustedRecord } from "../lanes/controlRecords.js";
 import { laneProjectionFromWalk } from "../lanes/laneProjection.js";
 import { autoRefereeFromTrustedRecord } from "../lanes/refereeRecord.js";
@@ -118,6 +119,7 @@ function armedStanding(lane: GauntletArmedLane): GauntletArmedStanding[] {
 export const allTimeFactsOf = rememberedWithWalk(
   (records: readonly BoardEventRecord[]): AllTimeFacts => ({
     formerAssigneeReturns: validated(records, formerAssigneeReturnFromTrustedRecord).reverse(),
+    acceptedTasks: [...acceptedTasksOf(records).values()],
     autoRegrounds: validated(
       records,
       ({ type, action, agent, regroundedDecisionId }, chainPosition) =>

@@ -14,8 +14,8 @@ export interface OpenLanes extends Omit<OpenLaneFacts, "latestLaneReturns"> {
 }
 
 /**
- * The lanes that still wait for the operator, with what their work is judged by: on a busy board it
- * would leave the recent lists before anybody looks. `records` are the validated ones.
+ * The lanes whose work may still be judged or merged, with what decides it: on a busy board it would
+ * leave the recent lists before anybody looks. `records` are the validated ones.
  */
 export const openLanesOf = rememberedWithWalk((records: readonly BoardEventRecord[]): OpenLanes => {
   const { valid, assignments } = evaluateLaneCommands(records);
@@ -24,8 +24,8 @@ export const openLanesOf = rememberedWithWalk((records: readonly BoardEventRecor
   const dispatches: number[] = [];
   const verifies: number[] = [];
   for (const { laneId, taskId } of valid ? assignments.values() : []) {
-    const newest = (of: Map<string, number>) => Math.max(of.get(laneId) ?? 0, of.get(taskId) ?? 0);
-    if (newest(places.closed) > newest(places.opened)) continue;
+    const opened = Math.max(places.opened.get(laneId) ?? 0, places.opened.get(taskId) ?? 0);
+    if ((places.merged.get(laneId) ?? 0) > opened) continue;
     laneIds.add(laneId);
     const dispatch = places.pinned.get(laneId);
     if (dispatch === undefined) continue;
@@ -66,8 +66,8 @@ function withoutCheckInputs(dispatch: RecentDispatch): RecentDispatch {
 interface Places {
   /** The newest record that gives a lane something to decide on. */
   opened: Map<string, number>;
-  /** The newest one with which the operator took its work. */
-  closed: Map<string, number>;
+  /** Its newest promotion. */
+  merged: Map<string, number>;
   /** Each lane's newest dispatch with a copy. */
   pinned: Map<string, number>;
   /** Each task's verifications, oldest first. */
@@ -77,7 +77,7 @@ interface Places {
 function placesOf(records: readonly BoardEventRecord[]): Places {
   const places: Places = {
     opened: new Map(),
-    closed: new Map(),
+    merged: new Map(),
     pinned: new Map(),
     verified: new Map(),
   };
@@ -102,11 +102,8 @@ function placesOf(records: readonly BoardEventRecord[]): Places {
       case "request_changes":
         places.opened.set(taskId, position);
         break;
-      case "accept_override":
-        places.closed.set(taskId, position);
-        break;
       case "promotion":
-        places.closed.set(laneOf(record.agent), position);
+        places.merged.set(laneOf(record.agent), position);
         break;
       case "verify": {
         const ofTask = places.verified.get(taskId);

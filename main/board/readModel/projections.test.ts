@@ -49,15 +49,13 @@ describe("a lane's work", () => {
   const returned = { id: "s", type: "agent_signal", taskId: TASK, agent: "Codex" };
   const promotion = { id: "p", type: "promotion", taskId: TASK, agent: "codex" };
   const override = { id: "o", type: "accept_override", taskId: TASK };
-  const changes = { id: "c", type: "request_changes", taskId: TASK };
   const escalation = { ...returned, action: "escalate", state: "BLOCKED" };
 
   it.each([
     ["returned", true, [returned]],
     ["merged", false, [returned, promotion]],
     ["merged, then returned again", true, [promotion, returned]],
-    ["accepted over a red gate", false, [returned, override, escalation]],
-    ["accepted so, then sent back", true, [override, changes]],
+    ["accepted, and still to be merged", true, [returned, override, escalation]],
     ["merged for another agent", true, [{ ...promotion, agent: "claude" }]],
   ])("%s: still open: %s", (_, open, later) => {
     const { laneIds, openLaneDispatches } = openLanesOf(chainOf(dispatch, ...later));

@@ -13,7 +13,7 @@ export function laneAttention(facts: TaskFacts): LaneObservation {
   const { packet, run, nowMs, assignments } = facts;
   const withoutRun = packet.state === "IN_PROGRESS" && run === null;
   const agentReport = withoutRun ? agentReportFreshness(packet, nowMs, assignments) : null;
-  const recordConflict = conflictWithSignals(packet);
+  const recordConflict = conflictWithRecord(packet);
   const agentReportDecides = agentReport !== null && !recordConflict && !isOverruled(facts);
   const unobserved = withoutRun && !agentReportDecides;
 
@@ -33,6 +33,13 @@ export function laneAttention(facts: TaskFacts): LaneObservation {
     agentReport,
     agentReportDecides,
   };
+}
+
+function conflictWithRecord(packet: PacketRecord): StateConflict | null {
+  const { unprovenAccept } = packet;
+  if (!unprovenAccept) return conflictWithSignals(packet);
+  const { packetSays, isRefuted } = unprovenAccept;
+  return isRefuted ? { packetSays, recordSays: "no accept is recorded" } : null;
 }
 
 function conflictWithSignals(packet: PacketRecord): StateConflict | null {

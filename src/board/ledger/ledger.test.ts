@@ -176,6 +176,14 @@ test.each<[string, StateRead, Record<string, string>[], boolean]>([
   expect(rowOf(packet(state, ...signals)).lane.conflict !== null).toBe(conflicts);
 });
 
+test("an accept that the record refutes is the operator's move", () => {
+  const unprovenAccept = { packetSays: "AUDITED", isRefuted: true };
+  const record = { ...packet("RETURNED_UNREVIEWED"), unprovenAccept };
+  expect(judged(rowOf(record))).toEqual(["your", "Records disagree", "drifted", "unobserved"]);
+  const unclear = { ...record, unprovenAccept: { ...unprovenAccept, isRefuted: false } };
+  expect(judged(rowOf(unclear))).toEqual(["gate", "Gate open", "aligned", "unobserved"]);
+});
+
 test.each<[string, Record<string, string>[], Partial<LedgerInputs>, boolean]>([
   ["of another dispatch", [dispatch, report(1, { dispatch_id: "d-0" })], {}, false],
   ["of another agent", [dispatch, report(1, { dispatch_id: "d-1", agent: "codex" })], {}, false],
@@ -231,13 +239,17 @@ test("rows stand in groups, the newest word first, and stay the same while nothi
   expect(groupLedgerRows({ ...EMPTY, packets: [] })).toMatchObject({ groups: [], empty: true });
 });
 
-test("an override counts until a later change request", () => {
-  const accepted = (override: number, changeRequest: number) =>
-    overrideAcceptedTaskIds({
-      acceptOverrides: [{ taskId: "T", chainPosition: override, at: "" }],
-      changeRequests: [{ taskId: "T", chainPosition: changeRequest }],
-    }).has("T");
-  expect([accepted(12, 10), accepted(12, 14)]).toEqual([true, false]);
+test.each([
+  ["an older change request", 10, 12, true],
+  ["a later change request", 14, 12, false],
+  ["a later accept of checked work", 10, 16, false],
+])("an override after %s", (_case, changeRequest, accepted, counts) => {
+  const overridden = overrideAcceptedTaskIds({
+    acceptOverrides: [{ taskId: "T", chainPosition: 12, at: "" }],
+    changeRequests: [{ taskId: "T", chainPosition: changeRequest }],
+    acceptedTasks: [{ taskId: "T", chainPosition: accepted }],
+  });
+  expect(overridden.has("T")).toBe(counts);
 });
 
 test.each<[StateRead, Record<string, string>, string]>([

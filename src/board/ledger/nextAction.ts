@@ -163,6 +163,11 @@ export function nextAction(
   return usual;
 }
 
-export function nextActionForPacket({ id, state, signals, reviewer }: PacketRecord): NextAction {
-  return nextAction(state, signals, { taskId: id, reviewerSlug: reviewer ?? undefined });
+export function nextActionForPacket(packet: PacketRecord): NextAction {
+  const { id, state, signals, reviewer, unprovenAccept } = packet;
+  const next = nextAction(state, signals, { taskId: id, reviewerSlug: reviewer ?? undefined });
+  return unprovenAccept?.isRefuted ? { ...next, reason: NO_ACCEPT_RECORDED } : next;
 }
+
+const NO_ACCEPT_RECORDED =
+  "The packet says accepted, but the record shows no accept of its latest work. Run the committed checks, then accept, request changes, or block.";

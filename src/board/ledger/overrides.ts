@@ -1,13 +1,16 @@
 import type { OpsSnapshot } from "../../../common/opsSnapshot.js";
 
-/** The tasks that were accepted without passing checks. A later change request takes that back. */
+/**
+ * The tasks that were accepted without passing checks. A later change request takes that back, and so
+ * does an accept of work that passed them.
+ */
 export function overrideAcceptedTaskIds(
-  ops: Pick<OpsSnapshot, "acceptOverrides" | "changeRequests"> | null | undefined,
+  ops: Pick<OpsSnapshot, "acceptOverrides" | "changeRequests" | "acceptedTasks"> | null | undefined,
 ): ReadonlySet<string> {
   if (!ops) return new Set();
-  const changeRequests = newestByTask(ops.changeRequests);
+  const takenBack = newestByTask([...ops.changeRequests, ...ops.acceptedTasks]);
   const overridden = [...newestByTask(ops.acceptOverrides)].filter(
-    ([taskId, position]) => position > (changeRequests.get(taskId) ?? 0),
+    ([taskId, position]) => position >= (takenBack.get(taskId) ?? 0),
   );
   return new Set(overridden.map(([taskId]) => taskId));
 }

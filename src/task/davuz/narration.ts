@@ -6,7 +6,7 @@ import type {
   TrustedPlace,
 } from "../../../common/opsSnapshot.js";
 import { singleLine } from "../../../common/signalText.js";
-import { VERIFY_FAULTS } from "../../../common/verifyPass.js";
+import { isPassingVerify } from "../../../common/verifyPass.js";
 import { clipOneLine } from "../../lib/shortTexts.js";
 
 export const TOWER_TICK_LIMIT = 50;
@@ -124,7 +124,7 @@ export function citationOf(
 
 /** Only a clean pass settles a lane. */
 export function verifySettles(verify: RecentVerify): boolean {
-  return !Object.values(VERIFY_FAULTS).some((isFaulty) => isFaulty(verify));
+  return isPassingVerify(verify);
 }
 
 export function verifyHoldReason(verify: RecentVerify): "scope_escape" | "pin_drift" | undefined {

@@ -1,0 +1,52 @@
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import { acceptedStates, UNPROVEN_ACCEPT_STATE } from "../../common/packet/states.js";
+import type { PacketRecord } from "./packetRecord.js";
+
+/**
+ * The packets with the States that count. Every agent can write a packet, so one that says accepted
+ * is believed only when the board's record shows the accept. `compared` are those that were read
+ * before the record: a newer one may tell of an accept that the record will show in a moment.
+ */
+export function packetsAsRecorded(
+  packets: readonly PacketRecord[],
+  ops: OpsSnapshot | null,
+  compared: readonly PacketRecord[],
+): readonly PacketRecord[] {
+  const unproven = new Set(ops && unprovenPackets(packets, ops));
+  if (unproven.size === 0) return packets;
+  const old = new Set(compared);
+  return packets.map((packet) =>
+    unproven.has(packet) ? asClaim(packet, old.has(packet) ? "refuted" : "unclear") : packet,
+  );
+}
+
+/** Those that say accepted, and the record doesn't. */
+export function unprovenPackets(
+  packets: readonly PacketRecord[],
+  { eventChain, acceptedTasks }: Pick<OpsSnapshot, "eventChain" | "acceptedTasks">,
+): PacketRecord[] {
+  // Without a record that holds, every task waits for its repair.
+  if (eventChain.status !== "verified") return [];
+  const accepted = new Set(acceptedTasks.map(({ taskId }) => taskId));
+  return packets.filter(({ id, state }) => acceptedStates.has(state) && !accepted.has(id));
+}
+
+/** A packet that didn't change stays the same object. */
+const claims = { refuted: newClaims(), unclear: newClaims() };
+
+function newClaims() {
+  return new WeakMap<PacketRecord, PacketRecord>();
+}
+
+function asClaim(packet: PacketRecord, kind: keyof typeof claims): PacketRecord {
+  const known = claims[kind].get(packet);
+  if (known) return known;
+  const claim: PacketRecord = {
+    ...packet,
+    state: UNPROVEN_ACCEPT_STATE,
+    rawState: null,
+    unprovenAccept: { packetSays: packet.rawState ?? packet.state, isRefuted: kind === "refuted" },
+  };
+  claims[kind].set(packet, claim);
+  return claim;
+}
