@@ -78,6 +78,8 @@ test("where a task stands is judged by what is surest", () => {
   expect(said("AUDITED", {}, false)[0]).toBe("This needs your eyes");
   expect(said("RETURNED")).toEqual(["An agent says this is done", "review"]);
   expect(said("READY")).toEqual(["This is queued", "dispatch"]);
+  expect(said("IN_PROGRESS", { runHealth: "unobserved" })).toEqual(["This was started", "watch"]);
+  expect(said("IN_PROGRESS", { runHealth: "died_silently" })[0]).toBe("This needs your eyes");
   expect(said("IN_PROGRESS", { whoseMove: "model", agentReport: working })[0]).toBe(
     "The agent reports it is working on this. Its last report was 60s ago.",
   );

@@ -5,7 +5,7 @@ import {
   type StateRead,
 } from "../../common/packet/states.js";
 import { agentReportLine, reportAge } from "../board/ledger/agentReport.js";
-import type { AgentReport, LedgerRow, WhoseMove } from "../board/ledger/ledgerRow.js";
+import type { AgentReport, LedgerRow, RunHealth, WhoseMove } from "../board/ledger/ledgerRow.js";
 import { visibleAgentReport } from "../board/ledger/whoseMove.js";
 import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
 import { jobStateDefinition } from "./jobCards.js";
@@ -30,7 +30,7 @@ export interface Guidance {
 export interface StandingFacts {
   state: StateRead;
   whoseMove: WhoseMove;
-  anyLaneLive: boolean;
+  runHealth: RunHealth;
   verifiedAndAccepted: boolean;
   acceptedWithOverride: boolean;
   /** The one that the operator may be shown. */
@@ -43,7 +43,7 @@ export function standingFactsOf(row: LedgerRow, isRecordVerified: boolean): Stan
   return {
     state: row.state,
     whoseMove: row.whoseMove,
-    anyLaneLive: row.runHealth === "alive",
+    runHealth: row.runHealth,
     verifiedAndAccepted: isAccepted && !row.acceptedWithOverride,
     acceptedWithOverride: isAccepted && row.acceptedWithOverride,
     agentReport: visibleAgentReport(row),
@@ -77,8 +77,8 @@ export function reviewNextSteps(): Step[] {
 }
 
 export function whereItStands(facts: StandingFacts): Guidance {
-  const { state, agentReport } = facts;
-  if (facts.anyLaneLive) return WORKING;
+  const { state, runHealth, agentReport } = facts;
+  if (runHealth === "alive") return WORKING;
   if (state === "DEFERRED" || state === "CLOSED") return PARKED;
   if (agentReport?.status === "working" && facts.whoseMove === "model") {
     return reportedWorking(agentReport);
@@ -88,7 +88,8 @@ export function whereItStands(facts: StandingFacts): Guidance {
   if (facts.acceptedWithOverride) return ACCEPTED_WITH_OVERRIDE;
   if (facts.verifiedAndAccepted) return ACCEPTED;
   if (RETURN_ON_TABLE_STATES.has(state)) return RETURNED;
-  return preDispatchStates.has(state) ? QUEUED : UNCLEAR;
+  if (preDispatchStates.has(state)) return QUEUED;
+  return (state === "IN_PROGRESS" && STARTED[runHealth]) || UNCLEAR;
 }
 
 const WORKING: Guidance = {
@@ -178,6 +179,25 @@ const QUEUED: Guidance = {
   steps: stepsFrom("Put an agent on it", "It works, then returns for review", ACCEPT_IT),
   action: "dispatch",
   actionLabel: "Start it",
+};
+
+const NOT_RUN: Guidance = {
+  stands: "This was started — no agent has been seen working on it yet.",
+  steps: stepsFrom("Run its agent", "It works, then returns for review", ACCEPT_IT),
+  action: "watch",
+  actionLabel: "Run it",
+};
+
+/** Nothing of the agent's can be looked at yet. */
+const STARTED: Partial<Record<RunHealth, Guidance>> = {
+  unobserved: NOT_RUN,
+  never_ignited: NOT_RUN,
+  queued: {
+    stands: "This was started — its run waits for its turn.",
+    steps: stepsFrom("The run begins", "It returns for your review", ACCEPT_IT),
+    action: "watch",
+    actionLabel: "Wait for its run",
+  },
 };
 
 const UNCLEAR: Guidance = {
