@@ -78,6 +78,7 @@ test("a task goes from its writing to the merge in one drawer, by eight presses"
   await drawer.getByRole("button", { name: "Accept", exact: true }).focus();
   await pressNext(page, "Accept");
   await pressNext(page, "Land this lane…");
+  await drawer.getByText(/^Accepted\. The task is AUDITED/).waitFor();
   await pressNext(page, "Merge now");
   await drawer.getByText(/^Landed cv\/codex/).waitFor();
   expect(repository.git("show", "HEAD:list.txt")).toMatch(/^sorted/);

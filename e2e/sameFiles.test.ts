@@ -1,5 +1,7 @@
 import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
+import { makeTestRepository } from "../main/repository/testing/testRepository.js";
 import { type Machine, openOnBoard } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
 
@@ -12,26 +14,39 @@ test("two returns on the same file are told of, and what was ruled out is marked
   machine = workshop.machine;
   const app = await machine.start();
   const { page } = app;
-  const tasks = [await createTask(app, board, "codex"), await createTask(app, board, "claude")];
+  // The third one works on another repository, and shares nothing but the name of a file.
+  const other = makeTestRepository(join(machine.home, "store"));
+  const tasks = [];
+  for (const [agent, { top }] of [
+    ["codex", repository],
+    ["claude", repository],
+    ["codex", other],
+  ] as const) {
+    const task = await createTask(app, board, agent);
+    const { sandbox } = await app.ask("dispatchPacket", { ...task, agent, sandboxRepoPath: top });
+    tasks.push({ ...task, agent, workspace: sandbox?.workspace });
+  }
   await openOnBoard(app, board, { address: "#/ledger" });
-  for (const [index, { filePath, taskId }] of tasks.entries()) {
+  for (const { filePath, taskId, agent, workspace } of tasks) {
     const text = (await readFile(filePath, "utf8"))
       .replace(/^State: .*$/m, "State: REVIEW_READY")
       .replace("## Acceptance", "## Scope\n\n- Don't do: add a new dependency\n\n## Acceptance");
     const said = [
       `task=${taskId}`,
-      `agent=${index === 0 ? "codex" : "claude"}`,
+      `agent=${agent}`,
       "state=REVIEW_READY",
       "verdict=I had to add a new dependency.",
       "files_changed=src/app.ts",
-      `workspace=${repository.top}`,
+      `workspace=${workspace}`,
       `at=${new Date().toISOString()}`,
     ];
     const block = `\n## TAVRIN_SIGNAL\n\n\`\`\`text\nTAVRIN_SIGNAL:\n${said.join("\n")}\n\`\`\`\n`;
     await writeFile(filePath, text + block);
   }
   const banner = page.getByRole("region", { name: "Agent runs that named the same files" });
+  await page.locator("#job-TASK-0003").getByText("just now").waitFor();
   await banner.getByText("both changed src/app.ts").waitFor();
+  expect(await banner.getByText("couldn’t confirm").count()).toBe(0);
   await banner.getByRole("button", { name: "Check this result" }).click();
   await banner.getByText("This build of Ostrand has no hosted service.").waitFor();
 

@@ -8,9 +8,13 @@ import {
   useSyncExternalStore,
 } from "react";
 import type { TavrinBridge } from "../../common/bridge.js";
+import { repositoryBesideCopy } from "../../common/copyPlaces.js";
+import { textOrAbsent } from "../../common/json.js";
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
 import { useBoard } from "../board/useBoard.js";
 import { useNow } from "../lib/useNow.js";
 import { readDefaultRepoPath } from "../settings/workSettings.js";
+import type { ProjectRecord } from "../task/projectRecord.js";
 import { useProjects } from "../task/projectsStore.js";
 import { detectFileConflicts, type FileConflict, recentConflicts } from "../work/fileConflicts.js";
 import { useAutoRefereeConsent } from "./autoRefereeConsent.js";
@@ -56,19 +60,32 @@ function useRepoIdentities(bridge: TavrinBridge): RepoIdentityLookup {
   const board = useBoard(({ folderPath, isLoading }) => (isLoading ? null : folderPath));
   const packets = useBoard((state) => state.packets);
   const projects = useProjects(({ byId }) => byId);
+  const ops = useBoard(({ opsSnapshot }) => opsSnapshot);
+  const isOpsRead = useBoard(({ opsSnapshot, opsError }) => (opsSnapshot ?? opsError) !== null);
   const version = useSyncExternalStore(repoIdentityCache.subscribe, repoIdentityCache.version);
   useEffect(() => {
-    if (board === null) return;
-    const folders = Object.values(projects).map(({ source }) => source?.target);
-    const roots = [readDefaultRepoPath(), ...folders].flatMap((path) => path?.trim() || []);
-    repoIdentityCache.ensure(board, packets, bridge.repoIdentities, [...new Set(roots)]);
-  }, [board, packets, projects, bridge]);
+    // What isn't found below the known repositories is asked for again only after a while.
+    if (board === null || !isOpsRead) return;
+    const roots = knownRepositories(Object.values(projects), ops);
+    repoIdentityCache.ensure(board, packets, bridge.repoIdentities, roots);
+  }, [board, packets, projects, ops, isOpsRead, bridge]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another version holds other answers.
   return useMemo(
     () =>
       board === null ? { ids: new Map(), ready: false } : repoIdentityCache.lookup(board, packets),
     [board, packets, version],
   );
+}
+
+/** Where agents of this operator work. No return of an agent can add to it. */
+function knownRepositories(projects: readonly ProjectRecord[], ops: OpsSnapshot | null): string[] {
+  const dispatches = ops ? [...ops.recentDispatches, ...ops.openLaneDispatches] : [];
+  const paths = [
+    readDefaultRepoPath(),
+    ...projects.map(({ source }) => source?.target),
+    ...dispatches.map(({ pin }) => repositoryBesideCopy(textOrAbsent(pin?.sandboxWorkspace) ?? "")),
+  ];
+  return [...new Set(paths.flatMap((path) => path?.trim() || []))];
 }
 
 function useConflictWatch(bridge: TavrinBridge, { conflicts, ready }: FileConflicts): void {

@@ -1,5 +1,5 @@
 import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
-import { useCallback, useEffect, useState } from "react";
+import { type ComponentProps, useCallback, useEffect, useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { OpsSnapshot } from "../../common/opsSnapshot.js";
 import type { PacketEventRequest } from "../../common/packetEvents.js";
@@ -32,7 +32,11 @@ const reads: Promise<unknown>[] = [];
 type Work = Awaited<ReturnType<typeof makeReturnedWork>>;
 
 /** The controls over a real board, which is read again after each act. */
-function Panel({ work, reviewable = true }: { work: Work; reviewable?: boolean }) {
+function Panel({
+  work,
+  reviewable = true,
+  ...rest
+}: { work: Work } & Partial<ComponentProps<typeof LaneOperatorControls>>) {
   const { boardFolderPath, filePath } = work.request;
   const [ops, setOps] = useState<OpsSnapshot | null>(null);
   const refresh = useCallback(
@@ -48,6 +52,7 @@ function Panel({ work, reviewable = true }: { work: Work; reviewable?: boolean }
       packetPath={filePath}
       reviewable={reviewable}
       onRefresh={refresh}
+      {...rest}
     />
   );
 }
@@ -80,8 +85,12 @@ test("work that failed its checks is accepted only with a reason, and the receip
   await screen.findByText("1 of 1 committed checks failed", {}, SLOW);
 
   await press("Accept");
+  (await button("Accept anyway…")).focus();
   await press("Accept anyway…");
   const reason = longest("Why is this acceptable without verified checks?");
+  expect(document.activeElement).toBe(
+    screen.getByLabelText("Why is this acceptable without verified checks?"),
+  );
   type("Why is this acceptable without verified checks?", ` ${reason} `);
   await press("Accept with recorded override");
   await screen.findByText(/^Accepted with a recorded override/, {}, SLOW);
@@ -135,6 +144,17 @@ test("two agents on one task are held and released each by itself", async () => 
   await screen.findByText("HELD · Wrong branch.", {}, SLOW);
   (await lane("claude")).getByRole("button", { name: "HOLD" });
   (await lane("codex")).getByRole("button", { name: "RELEASE" });
+});
+
+test("where several returned, checks and verdict are those of the return that is read", async () => {
+  const work = await returnedTask();
+  await work.dispatch({ agent: "Codex", agentId: "codex" });
+  render(<Panel work={work} layout="review" reviewedAgent="codex" />);
+  expect(await screen.findAllByRole("button", { name: "Accept" }, SLOW)).toHaveLength(1);
+  const places = screen
+    .getAllByText(/^run · /, { selector: "p" })
+    .map((place) => place.textContent);
+  expect(places).toEqual([`run · codex::${TASK}`, `run · codex::${TASK}`, `run · claude::${TASK}`]);
 });
 
 test("a note whose answer was lost is found on the record and never sent twice", async () => {

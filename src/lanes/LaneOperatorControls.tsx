@@ -1,8 +1,10 @@
-import { Fragment, type ReactNode, useEffect, useRef } from "react";
+import { Fragment, type ReactNode, useEffect } from "react";
 import { profileForAgent } from "../../common/agentVendors.js";
 import type { DispatchVerdict } from "../../common/evidenceLinks.js";
+import { safeAgentSlug } from "../../common/lanes.js";
 import type { OpsSnapshot } from "../../common/opsSnapshot.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
+import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
 import { DispatchScreenStrip } from "./DispatchScreenStrip.js";
 import { eventChainProblem, eventChainTexts } from "./eventChainProblem.js";
 import { GauntletStandDownControl } from "./GauntletStandDownControl.js";
@@ -18,7 +20,7 @@ import {
   type LaneActName,
   useLaneActsOfTask,
 } from "./laneActs.js";
-import { type LaneTarget, normalizeTaskId } from "./laneTarget.js";
+import { type LaneTarget, laneLabel, normalizeTaskId } from "./laneTarget.js";
 import type { StartAgent } from "./startLane.js";
 import { noLaneNote, type TaskLanes, taskLanes } from "./taskLanes.js";
 import { laneVerifyRecord } from "./verifyState.js";
@@ -51,6 +53,8 @@ interface Props {
   onRefresh: () => void;
   /** `review`: the verdict first, all else behind "More". */
   layout?: "stack" | "review";
+  /** Whose return the operator reads, where several came: the verdict is on that one. */
+  reviewedAgent?: string | null;
   /** What follows the verdict: the merge of accepted work. */
   afterVerdict?: ReactNode;
   onReviewed?: (verdict: ReviewVerdict) => void;
@@ -62,12 +66,12 @@ export function LaneOperatorControls(props: Props) {
   const board = props.boardFolderPath ?? "";
   const taskId = normalizeTaskId(props.taskId);
   useEffect(() => () => dropFinishedActs(board, taskId), [board, taskId]);
-  // The verdict on screen was on the return before this one.
-  useEffectOnTurn(props.reviewable, () => dropFinishedActs(board, taskId, isVerdict));
-  // The task can be started anew, and the run on screen was the one before.
-  useEffectOnTurn(props.startAgent !== undefined, () =>
-    dropFinishedActs(board, taskId, (name) => name === "start"),
-  );
+  const dropStart = () => dropFinishedActs(board, taskId, (name) => name === "start");
+  // What is on screen was on the return before this one.
+  useEffectOnTurn(props.reviewable, () => dropFinishedActs(board, taskId));
+  // The run on screen was the one before: its return is judged, or the task can be started anew.
+  useEffectOnTurn(!props.reviewable, dropStart);
+  useEffectOnTurn(props.startAgent !== undefined, dropStart);
 
   if (!ops) {
     return (
@@ -80,15 +84,6 @@ export function LaneOperatorControls(props: Props) {
     return <LaneControlsNote>{integrityNote(ops)}</LaneControlsNote>;
   }
   return <TaskControls {...props} ops={ops} taskId={taskId} />;
-}
-
-/** Runs each time that the condition begins to hold. */
-function useEffectOnTurn(holds: boolean, effect: () => void): void {
-  const held = useRef(holds);
-  useEffect(() => {
-    if (holds && !held.current) effect();
-    held.current = holds;
-  });
 }
 
 export function LaneControlsNote({ children }: { children: ReactNode }) {
@@ -175,11 +170,18 @@ interface LayoutProps extends TaskProps {
 }
 
 function ReviewLayout(props: LayoutProps) {
-  const { lanes, acts } = props;
+  const { lanes, acts, reviewable } = props;
   const isSeveral = lanes.command.length > 1;
+  const reviewed = lanes.command.find(
+    ({ agentId }) => props.reviewedAgent && agentId === safeAgentSlug(props.reviewedAgent),
+  );
+  const others = lanes.command.filter((target) => target !== reviewed);
+  const reviewedFirst = reviewed ? [reviewed, ...others] : others;
   const isTold = ({ laneId }: LaneTarget) =>
     acts.some(({ name, place }) => place.lane === laneId && isVerdict(name));
-  const verdicts = lanes.command.filter((target) => props.reviewable || isTold(target));
+  const verdicts = reviewable
+    ? reviewedFirst.filter((target) => !reviewed || target === reviewed)
+    : reviewedFirst.filter(isTold);
   return (
     <div className="stack">
       <DispatchScreenStrip verdict={props.screenVerdict} />
@@ -198,7 +200,7 @@ function ReviewLayout(props: LayoutProps) {
       <Disclosure summary="More — Hold · Steer / Reassign · Verify workspace · Stand down">
         <div className="stack">
           <Holds {...props} />
-          {lanes.command.map((target) => (
+          {reviewedFirst.map((target) => (
             <div key={target.laneId} className="stack">
               {isSeveral && <p className="measured muted">{laneLabel(target)}</p>}
               <Commands {...props} target={target} />
@@ -219,8 +221,6 @@ export function showLaneChecks(controls: HTMLElement | null): void {
   if (more) more.open = true;
   strip?.focus();
 }
-
-const laneLabel = ({ laneId }: LaneTarget) => `run · ${laneId}`;
 
 function Holds({ lanes, ops, boardFolderPath, onRefresh }: TaskProps & { lanes: TaskLanes }) {
   return lanes.hold.map(({ target, view }) => (

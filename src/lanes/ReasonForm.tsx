@@ -1,3 +1,4 @@
+import { useLayoutEffect, useRef } from "react";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { TextArea } from "../components/ui/TextInput.js";
@@ -23,11 +24,17 @@ interface Props {
 /** Asks why, in place, for an act on returned work. */
 export function ReasonForm(props: Props) {
   const reason = props.reason.trim();
+  const field = useRef<HTMLTextAreaElement>(null);
+  useLayoutEffect(() => {
+    // The button that asked for the form is gone: a blank typed now would press another one.
+    if (document.activeElement === document.body) field.current?.focus();
+  }, []);
   return (
     <Banner tone={props.tone}>
       <div className="stack">
         {props.note && <p>{props.note}</p>}
         <TextArea
+          ref={field}
           rows={3}
           aria-label={props.question}
           placeholder={props.question}

@@ -10,6 +10,11 @@ export interface LaneTarget {
   packetPath: string;
 }
 
+/** Names it where a task has several. */
+export function laneLabel({ laneId }: Pick<LaneTarget, "laneId">): string {
+  return `run · ${laneId}`;
+}
+
 export function normalizeTaskId(text: string): string {
   return text.trim().toUpperCase();
 }

@@ -3,6 +3,7 @@ import type { OpsSnapshot } from "../../common/opsSnapshot.js";
 import { useLaneActsOfTask } from "../lanes/laneActs.js";
 import { laneTargetsForTask } from "../lanes/laneAssignments.js";
 import { laneLandedAt } from "../lanes/laneRecords.js";
+import { laneLabel } from "../lanes/laneTarget.js";
 import { PromoteLane } from "../lanes/PromoteLane.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
 import { timeAgo } from "../lib/times.js";
@@ -20,12 +21,17 @@ interface Props {
 /** The merge of accepted work: one for each lane that has a copy. */
 export function LandLanes({ ops, taskId, packetPath, ...rest }: Props) {
   const acts = useLaneActsOfTask(rest.boardFolderPath, taskId);
-  return laneTargetsForTask(ops, taskId, packetPath).map(({ laneId, agentId }) => {
+  const lanes = laneTargetsForTask(ops, taskId, packetPath);
+  return lanes.map(({ laneId, agentId }) => {
     // A merge that was made here tells more of itself than the record does.
     const isTold = acts.some(({ name, place }) => name === "promotion" && place.lane === laneId);
     const landedAt = isTold ? null : laneLandedAt(ops, taskId, agentId);
     return landedAt === null ? (
-      <LandLane key={laneId} ops={ops} taskId={taskId} agentId={agentId} {...rest} />
+      <LandLane
+        key={laneId}
+        label={lanes.length > 1 ? laneLabel({ laneId }) : null}
+        {...{ ops, taskId, agentId, ...rest }}
+      />
     ) : (
       <p key={laneId} className="verified">
         Landed — the work of {agentId} was merged {timeAgo(landedAt, Date.now())} · chain-recorded
@@ -34,9 +40,9 @@ export function LandLanes({ ops, taskId, packetPath, ...rest }: Props) {
   });
 }
 
-type LaneProps = Omit<Props, "packetPath"> & { agentId: string };
+type LaneProps = Omit<Props, "packetPath"> & { agentId: string; label: string | null };
 
-function LandLane({ ops, boardFolderPath, taskId, agentId, onPromoted }: LaneProps) {
+function LandLane({ ops, boardFolderPath, taskId, agentId, label, onPromoted }: LaneProps) {
   const { value: diff } = useLaneDiff({ ops, boardFolderPath, taskId, agentId });
   const pin = trustedDispatchPin(ops, taskId, agentId);
   if (!pin.ok) return null;
@@ -44,6 +50,7 @@ function LandLane({ ops, boardFolderPath, taskId, agentId, onPromoted }: LanePro
   const repoPath = repositoryBesideCopy(pin.workspacePath) ?? readDefaultRepoPath();
   return (
     <div className="stack">
+      {label && <p className="measured muted">{label}</p>}
       {diff?.uncommitted && <p className="pending">{uncommittedNote}</p>}
       <PromoteLane {...{ boardFolderPath, taskId, agentId, repoPath, onPromoted }} />
     </div>

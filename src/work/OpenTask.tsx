@@ -122,6 +122,7 @@ export function OpenTask({ row, runs, project, openedAt, onOpenTask, ...rest }: 
             taskId={taskId}
             packetPath={packetPath}
             reviewable={reviewable}
+            reviewedAgent={agentId}
             verifyDisabled={row.runHealth === "alive"}
             startAgent={canStart ? assigneeToAgent(packet?.owner, ops?.agents ?? []) : undefined}
             resumeRun={resume?.kind === "run" ? resume : undefined}

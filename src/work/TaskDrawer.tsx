@@ -5,6 +5,7 @@ import { LinkButton } from "../components/ui/LinkButton.js";
 import { Mark, type MarkState } from "../components/ui/Mark.js";
 import { classNames } from "../lib/classNames.js";
 import { timeAgo } from "../lib/times.js";
+import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
 import { useNow } from "../lib/useNow.js";
 import { provenanceLabel } from "./provenance.js";
 import type { StorySentence, StoryTone } from "./taskStory.js";
@@ -32,6 +33,9 @@ interface Props {
 /** One task's side panel: its return, what to do about it, where it stands and its story. */
 export function TaskDrawer(props: Props) {
   const { taskId, title, watch, review, onOpenNotes } = props;
+  const acts = useRef<HTMLElement>(null);
+  // What the verdict led to would lie above what is in sight: the review was taller.
+  useEffectOnTurn(!review, () => acts.current?.scrollIntoView());
   return (
     <Drawer
       open
@@ -73,14 +77,11 @@ export function TaskDrawer(props: Props) {
       }
     >
       {review}
-      {review ? (
-        <section className="decide stack">
-          <h3>Your verdict</h3>
-          {props.actions}
-        </section>
-      ) : (
-        <Block heading="Do this here">{props.actions}</Block>
-      )}
+      {/* One element for both: the receipt of a verdict stays when there is nothing left to review. */}
+      <section ref={acts} className={review ? "decide stack" : "block"}>
+        <h3>{review ? "Your verdict" : "Do this here"}</h3>
+        {props.actions}
+      </section>
       <WhereThisStandsCard guidance={props.guidance} />
       <Story sentences={props.story} />
     </Drawer>
