@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useRef } from "react";
 import { Block } from "../components/ui/Block.js";
 import { Drawer } from "../components/ui/Drawer.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
