@@ -1,10 +1,21 @@
 import react from "@vitejs/plugin-react";
 import { defineConfig, type Plugin } from "vite";
+import { type Allowed, contentPolicy, withContentPolicy } from "./tools/contentPolicy.js";
+
+/** The development server's page needs inline scripts and a socket; the built one never does. */
+const IN_DEVELOPMENT: Allowed = {
+  "script-src": ["'unsafe-inline'"],
+  "connect-src": ["ws://localhost:5173"],
+};
 
 /** The page. `npm run dev` serves it on the one port that a development run trusts. */
-export default defineConfig({
+export default defineConfig(({ command }) => ({
   base: "./",
-  plugins: [react(), classicScript(), looserPolicyInDevelopment()],
+  plugins: [
+    react(),
+    classicScript(),
+    withContentPolicy(contentPolicy(command === "serve" ? IN_DEVELOPMENT : {})),
+  ],
   server: { host: "127.0.0.1", port: 5173, strictPort: true },
   build: {
     outDir: "build/dist",
@@ -16,7 +27,7 @@ export default defineConfig({
     chunkSizeWarningLimit: 4000,
     rollupOptions: { output: { format: "iife" } },
   },
-});
+}));
 
 function classicScript(): Plugin {
   return {
@@ -28,21 +39,6 @@ function classicScript(): Plugin {
         html
           .replace(/<script type="module" crossorigin/, "<script defer")
           .replace(/<link rel="stylesheet" crossorigin/, '<link rel="stylesheet"'),
-    },
-  };
-}
-
-/** The development server's page needs inline scripts and a socket; the built one never does. */
-function looserPolicyInDevelopment(): Plugin {
-  return {
-    name: "looser-policy-in-development",
-    apply: "serve",
-    transformIndexHtml: {
-      order: "pre",
-      handler: (html) =>
-        html
-          .replace("script-src 'self'", "script-src 'self' 'unsafe-inline'")
-          .replace("connect-src 'self'", "connect-src 'self' ws://localhost:5173"),
     },
   };
 }

@@ -12,6 +12,12 @@ export const SUPPORT_EMAIL: string | null = null;
 
 /** The hosted service: an origin, without a slash at its end. */
 export const DEFAULT_API_BASE = "https://api.ostrand.invalid";
+/** Signing in to the web workspace with other accounts. An empty id: this build has none of them. */
+export const MICROSOFT_CLIENT_ID: string = "";
+export const MICROSOFT_AUTHORITY = "https://login.microsoftonline.com/common";
+export const MICROSOFT_SCOPES: readonly string[] = ["User.Read"];
+export const GOOGLE_CLIENT_ID: string = "";
+export const GOOGLE_SIGN_IN_SCRIPT = "https://accounts.google.com/gsi/client";
 /** Where the operator confirms a sign-in: the product's site, and its older address. */
 export const VERIFICATION_ORIGINS: readonly string[] = [
   "https://www.ostrand.invalid",

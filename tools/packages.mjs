@@ -14,6 +14,7 @@ const SOURCES = [
   "public",
   "src",
   "tools/build.ts",
+  "tools/contentPolicy.ts",
   "vite.config.ts",
 ];
 

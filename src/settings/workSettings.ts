@@ -45,3 +45,9 @@ export function readApiMode(): ApiMode {
 export function saveApiMode(mode: ApiMode): void {
   writeStored(API_MODE_KEY, mode === "byo" ? mode : null);
 }
+
+/** For the next person at this browser. */
+export function forgetWorkSettings(): void {
+  writeStored(DEFAULT_REPO_KEY, null);
+  writeStored(API_MODE_KEY, null);
+}

@@ -42,6 +42,10 @@ export interface AccountService {
   hold(path: string): { arrived: Promise<void>; release(): void };
   /** The account that confirms the next sign-in. */
   email: JsonValue;
+  /** Of every account. */
+  password: string;
+  /** Where the page for browsers stands. It alone may read the service's answers there. */
+  pageOrigin: string | undefined;
   /** What its tokens say besides. */
   claims: JsonObject;
   /** Relays the sign-ins of a second identity provider, at this address. */
@@ -97,6 +101,8 @@ export async function startAccountService(port = 0): Promise<AccountService> {
       return { arrived, release };
     },
     email: "ada@example.com",
+    password: "open sesame",
+    pageOrigin: undefined,
     claims: { sub: "user-1", tenant_id: "tenant-1" },
     project: undefined,
     confirm(address) {
@@ -116,6 +122,14 @@ export async function startAccountService(port = 0): Promise<AccountService> {
     const text = Buffer.concat(chunks).toString();
     const body = parseJson(text);
     const url = new URL(request.url ?? "/", origin);
+    if (service.pageOrigin) {
+      response.setHeader("access-control-allow-origin", service.pageOrigin);
+      response.setHeader("access-control-allow-headers", "content-type, x-jwt-token");
+      if (request.method === "OPTIONS") {
+        response.writeHead(204).end();
+        return;
+      }
+    }
     const received = {
       method: request.method ?? "",
       path: url.pathname,
@@ -140,6 +154,13 @@ export async function startAccountService(port = 0): Promise<AccountService> {
         return openGrant(String(body.code_challenge));
       case "/v1/corvane/desktop-auth/token":
         return redeemGrant(String(body.request_token), String(body.code_verifier));
+      case "/v1/auth/login":
+        return body.password === service.password
+          ? { status: 200, body: { ...newTokens(), user: { email: String(body.email) } } }
+          : { status: 401 };
+      case "/v1/auth/m365/exchange":
+      case "/v1/auth/google/exchange":
+        return { status: 200, body: { ...newTokens(), email: service.email } };
       case "/v1/auth/refresh":
         return rotate(String(body.refresh_token), 401);
       case "/v1/public/corvane/auth-config":

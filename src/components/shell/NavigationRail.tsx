@@ -2,9 +2,10 @@ import { Plus } from "lucide-react";
 import { useLocation } from "react-router-dom";
 import { PRODUCT_NAME } from "../../../common/product.js";
 import { creditsMeter, useCreditsWallet } from "../../account/credits.js";
+import { useWebSession } from "../../account/webSession.js";
+import { isWebShell } from "../../lib/bridge.js";
 import { emptyStates } from "../../lib/emptyStates.js";
 import { useGoTo } from "../../lib/goTo.js";
-import { openNewTaskSheet } from "../../newTask/newTaskSheetStore.js";
 import type { RecentTask } from "../../newTask/recentTasks.js";
 import { RunConsole } from "../../runs/RunConsole.js";
 import { sourceKindLabels } from "../../task/projectSource.js";
@@ -16,9 +17,11 @@ import { Mark } from "../ui/Mark.js";
 import { ProductMark } from "../ui/ProductMark.js";
 import { moveBetweenRows } from "../ui/Rows.js";
 import { Tooltip } from "../ui/Tooltip.js";
-import { type NavItem, SECONDARY_NAV } from "./navItems.js";
+import { type NavItem, placesHere } from "./navItems.js";
 import { OperatorPill } from "./OperatorPill.js";
+import { useOpenNewTask } from "./useOpenNewTask.js";
 import { useOpenPlace } from "./useOpenPlace.js";
+import { WebOperatorPill } from "./WebOperatorPill.js";
 import "./navigationRail.css";
 
 const WORKSPACE_NAME = "Quellan";
@@ -31,6 +34,8 @@ interface Props {
 
 /** The places of the console, and the tasks on which something happened last. */
 export function NavigationRail({ recentTasks, collapsed }: Props) {
+  const web = isWebShell();
+  const openNewTask = useOpenNewTask();
   const { pathname } = useLocation();
   const openPlace = useOpenPlace();
   return (
@@ -52,7 +57,7 @@ export function NavigationRail({ recentTasks, collapsed }: Props) {
         )}
       </div>
       <Tooltip text={collapsed && "New task"} side="right">
-        <Button aria-label="New task" icon={Plus} onClick={() => openNewTaskSheet("sheet")}>
+        <Button aria-label="New task" icon={Plus} onClick={() => openNewTask("sheet")}>
           {collapsed ? null : "New task"}
         </Button>
       </Tooltip>
@@ -64,7 +69,7 @@ export function NavigationRail({ recentTasks, collapsed }: Props) {
       )}
       <nav aria-label="Console">
         {!collapsed && <h2>Console</h2>}
-        {SECONDARY_NAV.map((item) => (
+        {placesHere().map((item) => (
           <RailDestinationButton
             key={item.path}
             item={item}
@@ -75,29 +80,38 @@ export function NavigationRail({ recentTasks, collapsed }: Props) {
         ))}
       </nav>
       <div className="foot">
-        {pathname !== "/agents" && (
+        {!web && pathname !== "/agents" && (
           <RunConsole
             variant={collapsed ? "icon" : "rail"}
             onOpen={() => openPlace("/agents", "rail")}
           />
         )}
         <RunMode collapsed={collapsed} />
-        <OperatorPill collapsed={collapsed} />
+        {web ? <WebOperatorPill collapsed={collapsed} /> : <OperatorPill collapsed={collapsed} />}
       </div>
     </aside>
   );
 }
 
+const DESKTOP = {
+  label: "Local · BYO keys",
+  title: "Local-first desktop shell using local agents and BYO keys",
+};
+const CLOUD = {
+  label: "Cloud · metered",
+  title: "Cloud-mediated web shell using metered Ostrand credits",
+};
+const WITHOUT_ACCOUNT = { label: "Local mode", title: "Everything stays in this browser" };
+
 /** Where the work is done, and who pays for the models. */
 function RunMode({ collapsed }: { collapsed: boolean }) {
   const credits = creditsMeter(useCreditsWallet().wallet);
+  const { isSignedIn } = useWebSession();
+  const { label, title } = isWebShell() ? (isSignedIn ? CLOUD : WITHOUT_ACCOUNT) : DESKTOP;
   return (
-    <div
-      className="row run-mode muted"
-      title="Local-first desktop shell using local agents and BYO keys"
-    >
+    <div className="row run-mode muted" title={title}>
       <Mark state="waiting" />
-      {!collapsed && <span className="cut">Local · BYO keys</span>}
+      {!collapsed && <span className="cut">{label}</span>}
       {!collapsed && credits && <small>{credits.remainingLabel}</small>}
     </div>
   );
@@ -140,11 +154,15 @@ function RecentTasks({ tasks, pathname }: { tasks: readonly RecentTask[]; pathna
           className="row"
           title={task.title}
           aria-current={(projectId && task.projectId === projectId) || undefined}
-          onClick={() => goTo("/ledger", { state: { focusTaskId: task.taskId } })}
+          onClick={() =>
+            isWebShell()
+              ? goTo(`/project/${task.projectId}`)
+              : goTo("/ledger", { state: { focusTaskId: task.taskId } })
+          }
         >
           <Mark state="plain" />
           <span className="cut">{task.title}</span>
-          <small>{task.taskId}</small>
+          {task.taskId !== task.projectId && <small>{task.taskId}</small>}
         </button>
       ))}
     </section>

@@ -3,7 +3,7 @@ import { DOCS_URL, isSet } from "../../../common/product.js";
 import { AccountMenu } from "../../account/AccountMenu.js";
 import { pageAccount } from "../../account/accountLane.js";
 import { creditsMeter, useCreditsWallet } from "../../account/credits.js";
-import { operatorIdentity } from "../../account/operatorIdentity.js";
+import { type OperatorChip, operatorIdentity } from "../../account/operatorIdentity.js";
 import { useSession } from "../../account/useSession.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { sentenceText } from "../../lib/errorTexts.js";
@@ -21,13 +21,7 @@ export function OperatorPill({ collapsed }: { collapsed: boolean }) {
   const { wallet } = useCreditsWallet();
   return (
     <AccountMenu
-      trigger={
-        <button type="button" className="row" aria-label={operator.name} title={operator.name}>
-          <span className="initials">{operator.initials}</span>
-          {!collapsed && <span className="cut">{operator.name}</span>}
-          {!collapsed && <Icon of={Ellipsis} />}
-        </button>
-      }
+      trigger={operatorButton(operator, collapsed)}
       operator={operator}
       credits={creditsMeter(wallet)}
       theme={theme}
@@ -37,6 +31,17 @@ export function OperatorPill({ collapsed }: { collapsed: boolean }) {
       onDocs={isSet(DOCS_URL) ? () => void window.open(DOCS_URL, "_blank", "noopener") : undefined}
       onSignOut={session?.signedIn ? () => void signOut() : undefined}
     />
+  );
+}
+
+/** Opens the menu, which gives the element its behaviour. */
+export function operatorButton({ name, initials }: OperatorChip, collapsed: boolean) {
+  return (
+    <button type="button" className="row" aria-label={name} title={name}>
+      <span className="initials">{initials}</span>
+      {!collapsed && <span className="cut">{name}</span>}
+      {!collapsed && <Icon of={Ellipsis} />}
+    </button>
   );
 }
 

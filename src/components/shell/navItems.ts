@@ -1,5 +1,6 @@
 import { Copy, Hexagon, LayoutGrid, Rows3, Scale, Settings, Users } from "lucide-react";
 import { RAIL_DESTINATIONS, type RailDestination } from "../../../common/navigation.js";
+import { isWebShell } from "../../lib/bridge.js";
 import type { LucideIcon } from "../ui/Icon.js";
 
 export interface NavItem extends RailDestination {
@@ -26,6 +27,11 @@ export const SECONDARY_NAV: readonly NavItem[] = RAIL_DESTINATIONS.map((destinat
   ...LOOKS[destination.path],
   ...destination,
 }));
+
+/** All other places need the desktop. */
+export function placesHere(): readonly NavItem[] {
+  return isWebShell() ? SECONDARY_NAV.filter(({ path }) => path === "/settings") : SECONDARY_NAV;
+}
 
 /** The shortcut of a place, by its number. */
 export function shortcutOf(path: string): string | null {

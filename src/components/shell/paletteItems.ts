@@ -1,14 +1,15 @@
 import { FileText, Plus } from "lucide-react";
 import { useMemo } from "react";
 import { useBoard } from "../../board/useBoard.js";
+import { isWebShell } from "../../lib/bridge.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { pageTitleFor } from "../../lib/pageTitles.js";
 import { type PaletteAction, useActionsOfPage } from "../../lib/paletteActions.js";
-import { openNewTaskSheet } from "../../newTask/newTaskSheetStore.js";
 import { useProjects } from "../../task/projectsStore.js";
 import { isOfBoard } from "../../task/tasksOfProject.js";
 import { commandPaletteTexts as texts } from "./commandPaletteTexts.js";
-import { SECONDARY_NAV, shortcutOf } from "./navItems.js";
+import { placesHere, shortcutOf } from "./navItems.js";
+import { useOpenNewTask } from "./useOpenNewTask.js";
 import { useOpenPlace } from "./useOpenPlace.js";
 
 const SHOWN_PROJECTS = 6;
@@ -16,6 +17,7 @@ const SHOWN_PROJECTS = 6;
 export function usePaletteItems(): readonly PaletteAction[] {
   const openPlace = useOpenPlace();
   const ofPage = useActionsOfPage();
+  const openNewTask = useOpenNewTask();
   const goTo = useGoTo();
   const projects = useProjects(({ byId }) => byId);
   const folderPath = useBoard((board) => board.folderPath);
@@ -25,13 +27,17 @@ export function usePaletteItems(): readonly PaletteAction[] {
       ...texts.newTask,
       id: "new-task",
       icon: Plus,
-      run: () => openNewTaskSheet("palette"),
+      run: () => openNewTask("palette"),
     };
-    const places = SECONDARY_NAV.map(
+    const web = isWebShell();
+    const places = placesHere().map(
       (place): PaletteAction => ({
         id: `nav-${place.id}`,
         label: place.label,
-        hint: `${pageTitleFor(place.path).subtitle ?? "Open this surface"} · ${shortcutOf(place.path)}`,
+        hint: [
+          pageTitleFor(place.path).subtitle ?? "Open this surface",
+          ...(web ? [] : [shortcutOf(place.path)]),
+        ].join(" · "),
         keywords: `go open ${place.path.slice(1)} ${place.id}`,
         icon: place.icon,
         run: () => openPlace(place.path, "palette"),
@@ -47,11 +53,12 @@ export function usePaletteItems(): readonly PaletteAction[] {
           hint: texts.openTaskHint(workflow),
           keywords: texts.openTaskKeywords(workflow),
           icon: FileText,
-          run: () => goTo("/ledger", { state: { focusJobId: id } }),
+          run: () =>
+            web ? goTo(`/project/${id}`) : goTo("/ledger", { state: { focusJobId: id } }),
         }),
       );
     return [...ofPage, newTask, ...places, ...tasks];
-  }, [ofPage, projects, folderPath, openPlace, goTo]);
+  }, [ofPage, projects, folderPath, openPlace, openNewTask, goTo]);
 }
 
 export function matchingItems(items: readonly PaletteAction[], query: string): PaletteAction[] {

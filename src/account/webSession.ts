@@ -1,0 +1,120 @@
+import { createStore, useStore } from "zustand";
+import { clearBoundaryRules } from "../boundaries/boundaryStore.js";
+import { BOARD_FOLDER_STORAGE_KEY } from "../lib/bridge.js";
+import { clearDiagnosticEvents } from "../lib/diagnostics.js";
+import { readStored, writeStored } from "../lib/storedValues.js";
+import { forgetWorkSettings } from "../settings/workSettings.js";
+import { clearStoredProjects } from "../task/storedProjects.js";
+import { pageAccount } from "./accountLane.js";
+
+/** Who works in this browser. On the desktop nothing of it is ever stored. */
+
+const TOKEN_KEY = "corvane.webJwt";
+const EMAIL_KEY = "corvane.webEmail";
+/** Earlier versions kept a second key to the account there. */
+const REFRESH_KEY = "corvane.webRefresh";
+const LOCAL_MODE_KEY = "corvane.web.localMode.v1";
+
+export interface WebSession {
+  isSignedIn: boolean;
+  /** Whose work the browser holds, also after his sign-in ran out. */
+  email: string | null;
+  /** He works without an account. */
+  isLocalMode: boolean;
+}
+
+const session = createStore<WebSession>(readSession);
+
+export function useWebSession(): WebSession {
+  return useStore(session);
+}
+
+export function readWebJwt(): string | null {
+  return readStored(TOKEN_KEY)?.trim() || null;
+}
+
+export function hasWebSession(): boolean {
+  return readWebJwt() !== null;
+}
+
+export function storedWebEmail(): string | null {
+  return readStored(EMAIL_KEY)?.trim() || null;
+}
+
+function readSession(): WebSession {
+  return {
+    isSignedIn: hasWebSession(),
+    email: storedWebEmail(),
+    isLocalMode: readStored(LOCAL_MODE_KEY) === "1",
+  };
+}
+
+function sessionChanged(): void {
+  session.setState(readSession());
+  pageAccount.accountChanged();
+}
+
+/**
+ * The browser's work belongs to the e-mail under which it was done. Whoever signs in with another
+ * one finds an empty place, after a reload.
+ */
+export function storeWebSession(token: string, email: string): void {
+  const owner = storedWebEmail();
+  const isOther = owner !== null && !isSameEmail(owner, email);
+  if (isOther) clearWebSession();
+  writeStored(TOKEN_KEY, token.trim());
+  if (email.trim()) writeStored(EMAIL_KEY, email.trim());
+  writeStored(LOCAL_MODE_KEY, null);
+  if (isOther) location.reload();
+  else sessionChanged();
+}
+
+function isSameEmail(one: string, other: string): boolean {
+  return one.trim().toLowerCase() === other.trim().toLowerCase();
+}
+
+/** Ends the session and removes all that the browser holds. What is in memory needs a reload. */
+export function clearWebSession(): void {
+  for (const key of [TOKEN_KEY, REFRESH_KEY, EMAIL_KEY, BOARD_FOLDER_STORAGE_KEY]) {
+    writeStored(key, null);
+  }
+  forgetWorkSettings();
+  clearDiagnosticEvents();
+  clearStoredProjects();
+  clearBoundaryRules();
+}
+
+/** The service doesn't take the token any more. The work stays, and so does the name of its owner. */
+export function dropWebToken(): void {
+  writeStored(TOKEN_KEY, null);
+  sessionChanged();
+}
+
+export function setWebLocalMode(isOn: boolean): void {
+  writeStored(LOCAL_MODE_KEY, isOn ? "1" : null);
+  sessionChanged();
+}
+
+const EXPIRED_EVENT = "corvane:web-auth-expired";
+
+/** `token`: the one that was refused. A later sign-in has another one and goes on. */
+export function signalWebAuthExpired(token: string): void {
+  if (readWebJwt() === token) window.dispatchEvent(new Event(EXPIRED_EVENT));
+}
+
+/** Follows what the service says of the sign-in, and what other tabs do with it. */
+export function watchWebSession(): () => void {
+  const followTab = ({ key, oldValue, newValue }: StorageEvent) => {
+    const isCleared = key === null || (key === EMAIL_KEY && oldValue && !newValue);
+    const isOther = key === EMAIL_KEY && oldValue && newValue && !isSameEmail(oldValue, newValue);
+    // What this tab holds in memory belongs to somebody who has left.
+    if (isCleared || isOther) location.reload();
+    else if (key === TOKEN_KEY || key === EMAIL_KEY || key === LOCAL_MODE_KEY) sessionChanged();
+  };
+  window.addEventListener(EXPIRED_EVENT, dropWebToken);
+  window.addEventListener("storage", followTab);
+  return () => {
+    window.removeEventListener(EXPIRED_EVENT, dropWebToken);
+    window.removeEventListener("storage", followTab);
+  };
+}

@@ -1,0 +1,110 @@
+import type { HostedDependencies, SignInWords } from "../../../common/hosted/callHosted.js";
+import { handleFleetCredits } from "../../../common/hosted/fleetCredits.js";
+import type { PlanningWords } from "../../../common/hosted/fleetGenerate.js";
+import {
+  handleFleetGenerate,
+  handleFleetGenerateApproval,
+} from "../../../common/hosted/fleetGenerate.js";
+import { handleFleetReview } from "../../../common/hosted/fleetReview.js";
+import { handleFleetSynthesize } from "../../../common/hosted/fleetSynth.js";
+import { handleVerifyContextProof } from "../../../common/hosted/verifyContextProof.js";
+import { hasWebSession, readWebJwt, signalWebAuthExpired } from "../../account/webSession.js";
+import type { HostedBridge } from "../../lib/bridge.js";
+import { webApiBase } from "../webBuild.js";
+
+/** Stands in for the desktop's bridge: the page asks the hosted service itself. */
+export function createWebClient(fetch = globalThis.fetch): HostedBridge {
+  const operations: HostedBridge = {
+    fleetCredits: () =>
+      signed((dependencies) =>
+        handleFleetCredits(dependencies, words("Sign in to see the credit meter.")),
+      ),
+    fleetSynthesize: (input) =>
+      signed((dependencies) =>
+        handleFleetSynthesize(input, dependencies, words("Sign in to synthesize.")),
+      ),
+    fleetReview: (input) =>
+      signed((dependencies) =>
+        handleFleetReview(
+          input,
+          dependencies,
+          words("Sign in to run hosted reviews without local agent accounts."),
+        ),
+      ),
+    fleetGenerate: (input) =>
+      signed((dependencies) => handleFleetGenerate(input, planning(dependencies), GENERATE_WORDS)),
+    fleetApproveGenerate: (input) =>
+      signed((dependencies) =>
+        handleFleetGenerateApproval(input, planning(dependencies), APPROVE_WORDS),
+      ),
+    verifyContextProof: (path) =>
+      handleVerifyContextProof(path, { apiBase: webApiBase, fetch: ownFetch }),
+    fleetIsAuthConfigured: async () => hasWebSession(),
+  };
+  const ownFetch: typeof globalThis.fetch = (...request) => fetch(...request);
+
+  /** Makes a call with the token that is stored when it begins. */
+  async function signed<Answer extends { ok: boolean; error?: string }>(
+    call: (dependencies: HostedDependencies) => Promise<Answer>,
+  ): Promise<Answer> {
+    const token = readWebJwt();
+    const answer = await call({
+      apiBase: webApiBase,
+      fetch: ownFetch,
+      getToken: async () => token,
+      // Another token means another sign-in, which gets none of this one's answers.
+      getSessionGeneration: () => (readWebJwt() === token ? 0 : 1),
+    });
+    if (token && answer.error === "auth_expired") signalWebAuthExpired(token);
+    return answer;
+  }
+
+  return new Proxy(operations, {
+    get(_target, name) {
+      if (typeof name !== "string" || name === "then") return undefined;
+      if (Object.hasOwn(operations, name)) return operations[name as keyof HostedBridge];
+      return () => {
+        throw new WebShellUnsupportedError(name);
+      };
+    },
+  });
+}
+
+/** Thrown by every operation that only the desktop has. */
+export class WebShellUnsupportedError extends Error {
+  override name = "WebShellUnsupportedError";
+
+  constructor(operation: string) {
+    super(
+      `"${operation}" is not available in the Ostrand web shell (desktop-only, or its cloud equivalent is not wired yet).`,
+    );
+  }
+}
+
+function words(why: string): SignInWords {
+  return {
+    signedOut: `Ostrand web is not signed in. ${why}`,
+    expired: "Ostrand web sign-in was rejected by the backend. Sign in again.",
+  };
+}
+
+const EXPIRED = "Corvane web sign-in was rejected by the backend. Sign in again.";
+
+const GENERATE_WORDS: PlanningWords = {
+  signedOut: "Ostrand web is not signed in. Sign in to run idea-to-build generation.",
+  expired: EXPIRED,
+  noOwnKey:
+    "Browser BYO mode is unavailable. Switch Work mode to Metered, or open the installed app to use an encrypted provider key. Corvane will not silently spend platform credits.",
+};
+
+const APPROVE_WORDS: PlanningWords = {
+  signedOut: "Corvane web is not signed in.",
+  expired: EXPIRED,
+  noOwnKey: "Browser BYO mode is unavailable. Nothing was executed.",
+  invalidApproval: "Approval requires the pending request and a reason of at least 8 characters.",
+};
+
+function planning(dependencies: HostedDependencies) {
+  const isSessionCurrent = () => dependencies.getSessionGeneration() === 0;
+  return { ...dependencies, isSessionCurrent, ownKeys: null };
+}

@@ -1,0 +1,28 @@
+import "../styles/page.js";
+import { createRoot } from "react-dom/client";
+import { HashRouter } from "react-router-dom";
+import { ErrorBoundary } from "../components/shell/ErrorBoundary.js";
+import { ToastHost } from "../components/shell/ToastHost.js";
+import { setWebBridge } from "../lib/bridge.js";
+import { installRuntimeDiagnostics } from "../lib/runtimeDiagnostics.js";
+import { initTheme } from "../lib/theme.js";
+import { createWebClient } from "./client/webClient.js";
+import { WebAuthGate } from "./signIn/WebAuthGate.js";
+import { WebApp } from "./WebApp.js";
+
+installRuntimeDiagnostics();
+initTheme();
+setWebBridge(createWebClient());
+
+const root = document.getElementById("root");
+if (!root) throw new Error("The page document has no root element.");
+createRoot(root).render(
+  <ErrorBoundary>
+    <HashRouter>
+      <WebAuthGate>
+        <WebApp />
+      </WebAuthGate>
+      <ToastHost />
+    </HashRouter>
+  </ErrorBoundary>,
+);

@@ -1,0 +1,88 @@
+import { errorMessageOf } from "../../../common/errorMessage.js";
+import { GOOGLE_SIGN_IN_SCRIPT } from "../../../common/product.js";
+import { googleClientId } from "../webBuild.js";
+import { exchangeSignIn, failed, type WebSignInResult } from "./signInRequests.js";
+
+/** What this page uses of the script that draws Google's own button. */
+interface GoogleIdentity {
+  initialize(options: {
+    client_id: string;
+    ux_mode: "popup";
+    auto_select: false;
+    cancel_on_tap_outside: true;
+    callback: (answer: { credential?: string }) => void;
+  }): void;
+  renderButton(place: HTMLElement, look: Record<string, string | number>): void;
+}
+
+declare global {
+  interface Window {
+    google?: { accounts?: { id?: GoogleIdentity } };
+  }
+}
+
+export const googleSignInConfigured = googleClientId !== "";
+
+let identity: Promise<GoogleIdentity | null> | undefined;
+
+/** Null when the script can't be loaded. It is asked for once. */
+export function loadGoogleIdentity(): Promise<GoogleIdentity | null> {
+  identity ??= new Promise((resolve) => {
+    const loaded = () => resolve(window.google?.accounts?.id ?? null);
+    if (window.google?.accounts?.id) {
+      loaded();
+      return;
+    }
+    const script = document.createElement("script");
+    script.src = GOOGLE_SIGN_IN_SCRIPT;
+    script.async = true;
+    script.defer = true;
+    script.onload = loaded;
+    script.onerror = () => resolve(null);
+    document.head.append(script);
+  });
+  return identity;
+}
+
+export async function renderGoogleButton(
+  place: HTMLElement,
+  onResult: (result: WebSignInResult) => void,
+): Promise<void> {
+  if (!googleSignInConfigured) return;
+  const google = await loadGoogleIdentity();
+  if (!google) {
+    onResult(failed("config", "Google sign-in could not load."));
+    return;
+  }
+  try {
+    google.initialize({
+      client_id: googleClientId,
+      ux_mode: "popup",
+      auto_select: false,
+      cancel_on_tap_outside: true,
+      callback({ credential }) {
+        if (credential) void exchangeGoogleCredential(credential).then(onResult);
+        else onResult(failed("config", "Google did not return a credential."));
+      },
+    });
+    place.replaceChildren();
+    google.renderButton(place, {
+      type: "standard",
+      theme: "outline",
+      size: "large",
+      text: "continue_with",
+      shape: "rectangular",
+      logo_alignment: "center",
+      width: 320,
+    });
+  } catch (error) {
+    onResult(failed("config", `Google sign-in could not start: ${errorMessageOf(error)}`));
+  }
+}
+
+function exchangeGoogleCredential(credential: string): Promise<WebSignInResult> {
+  return exchangeSignIn("Google", "/v1/auth/google/exchange", {
+    name: "id_token",
+    value: credential,
+  });
+}

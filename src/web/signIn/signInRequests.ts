@@ -1,0 +1,90 @@
+import {
+  type AccountFetchResponse,
+  fetchAccountJson,
+  jsonPost,
+} from "../../../common/accountFetch.js";
+import { errorMessageOf } from "../../../common/errorMessage.js";
+import { filledText, type JsonObject, membersOf } from "../../../common/json.js";
+import { storeWebSession } from "../../account/webSession.js";
+import { webApiBase } from "../webBuild.js";
+
+export type WebSignInResult =
+  { ok: true; email: string } | { ok: false; error: WebSignInError; message: string };
+
+export type WebSignInError =
+  | "validation"
+  | "invalid_credentials"
+  | "cancelled"
+  | "config"
+  | "network"
+  | "not_provisioned"
+  | "backend_error";
+
+/** With e-mail and password. */
+export async function webSignIn(email: string, password: string): Promise<WebSignInResult> {
+  const typed = email.trim();
+  if (!typed) return failed("validation", "Email is required.");
+  if (!password) return failed("validation", "Password is required.");
+  return request("/v1/auth/login", { email: typed, password }, password, (answer) => {
+    const { status } = answer;
+    if (status === 401 || status === 403) {
+      return failed("invalid_credentials", "Incorrect email or password.");
+    }
+    if (!answer.ok) {
+      const detail = filledText(answer.data?.detail);
+      const message = detail ? `Sign-in failed: ${detail}` : `Sign-in failed (${status}).`;
+      return failed("backend_error", message);
+    }
+    return enter(answer, typed, "Sign-in response did not include an access token.");
+  });
+}
+
+/** With what another provider says of the operator. `accountName` counts when the answer names no e-mail. */
+export async function exchangeSignIn(
+  provider: "Google" | "Microsoft",
+  path: string,
+  credential: { name: "id_token" | "access_token"; value: string },
+  accountName = "",
+): Promise<WebSignInResult> {
+  const body = { [credential.name]: credential.value, auto_provision: true };
+  return request(path, body, credential.value, (answer) => {
+    if (answer.status === 403) {
+      const message = `This ${provider} account isn’t enabled for Ostrand yet. Request access and we’ll add you.`;
+      return failed("not_provisioned", message);
+    }
+    if (!answer.ok) return failed("backend_error", `Sign-in failed (${answer.status}).`);
+    return enter(answer, accountName, "Sign-in response did not include a token.");
+  });
+}
+
+async function request(
+  path: string,
+  body: JsonObject,
+  secret: string,
+  read: (answer: AccountFetchResponse) => WebSignInResult,
+): Promise<WebSignInResult> {
+  try {
+    return read(await fetchAccountJson(webApiBase + path, jsonPost(body), { secrets: [secret] }));
+  } catch (error) {
+    return failed("network", `Network error during sign-in: ${errorMessageOf(error)}`);
+  }
+}
+
+function enter(
+  { data }: AccountFetchResponse,
+  known: string,
+  withoutToken: string,
+): WebSignInResult {
+  if (!data) {
+    return failed("backend_error", "Sign-in succeeded but the response could not be read.");
+  }
+  const token = filledText(data.access_token);
+  if (!token) return failed("backend_error", withoutToken);
+  const email = filledText(membersOf(data.user).email) ?? filledText(data.email) ?? known.trim();
+  storeWebSession(token, email);
+  return { ok: true, email };
+}
+
+export function failed(error: WebSignInError, message: string): WebSignInResult {
+  return { ok: false, error, message };
+}
