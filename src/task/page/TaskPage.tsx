@@ -17,6 +17,7 @@ import { isOfBoard } from "../tasksOfProject.js";
 import type { TaskTab } from "../taskTabs.js";
 import { TaskChatPane } from "../thread/TaskChatPane.js";
 import type { MissionFacts } from "./missionStatus.js";
+import { ProjectWatch } from "./ProjectWatch.js";
 import { TaskHeader } from "./TaskHeader.js";
 import { TaskPane } from "./TaskPane.js";
 import { TaskPanel } from "./TaskPanel.js";
@@ -80,6 +81,7 @@ function OpenProject({ project }: { project: ProjectRecord }) {
   useWindowTitle(project.title);
   return (
     <TaskPageContext value={store}>
+      <ProjectWatch project={project} />
       <ProjectFrame project={project} />
     </TaskPageContext>
   );

@@ -2,6 +2,7 @@ import { Columns2 } from "lucide-react";
 import { useMemo } from "react";
 import { Button } from "../../components/ui/Button.js";
 import { TabPanel } from "../../components/ui/Tabs.js";
+import { RecordedDecisionsPanel } from "../decisions/RecordedDecisionsPanel.js";
 import { taskPlaces } from "../places.js";
 import type { ProjectRecord } from "../projectRecord.js";
 import { TASK_TABS } from "../taskTabs.js";
@@ -46,6 +47,7 @@ function PaneContent({ project }: { project: ProjectRecord }) {
           Compare {candidates.length} candidates →
         </Button>
       )}
+      <RecordedDecisionsPanel project={project} />
       {DecisionReceipt && proof && <DecisionReceipt proof={proof} />}
       {TASK_TABS.map(({ id }) => {
         const View = tabs[id];

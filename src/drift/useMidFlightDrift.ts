@@ -1,0 +1,48 @@
+import { useEffect, useRef } from "react";
+import { agentDisplayName } from "../agents/agentNames.js";
+import { boardClient, useBoard } from "../board/useBoard.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import { runsForBoard } from "../runs/runList.js";
+import { useAgentRuns } from "../runs/useAgentRuns.js";
+import type { ProjectRecord } from "../task/projectRecord.js";
+import { projectsStore } from "../task/projectsStore.js";
+import { midFlightNotification } from "./driftNotifications.js";
+import { detectMidFlightDrift, type MidFlightDrift } from "./midFlightDrift.js";
+import { midFlightDriftMessage } from "./threadMessages.js";
+
+/** Warns while an agent of the project still writes what goes against a decision. */
+export function useMidFlightDrift({ id: projectId, canon, crewStatus }: ProjectRecord): void {
+  const folderPath = useBoard((board) => board.folderPath);
+  const { runRecords } = useAgentRuns(folderPath);
+  const seen = useRef(new Set<string>());
+  useEffect(() => {
+    const tasks = new Set(crewStatus?.map(({ taskId }) => taskId?.toUpperCase()));
+    const runs = runsForBoard(runRecords, folderPath).filter(({ taskId }) =>
+      tasks.has(taskId.toUpperCase()),
+    );
+    for (const drift of detectMidFlightDrift({ runs, canon, seen: seen.current })) {
+      tell(projectId, drift);
+    }
+  }, [projectId, canon, crewStatus, runRecords, folderPath]);
+}
+
+function tell(projectId: string, { key, taskId, agent, flag }: MidFlightDrift): void {
+  const profile = boardClient.getState().opsSnapshot?.agents.find(({ id }) => id === agent);
+  const agentLabel = agentDisplayName(agent, profile?.name);
+  const isNews = projectsStore.getState().appendChatOnce(projectId, {
+    id: `m-midflight-${projectId}-${key}`,
+    role: "corvane",
+    label: "Ostrand · drift, while running",
+    body: midFlightDriftMessage({
+      agentLabel,
+      taskId,
+      decisionText: flag.decisionText,
+      liveQuote: flag.evidence.returnQuote,
+    }),
+    pill: { variant: "alert", text: "Drift · live" },
+  });
+  if (!isNews) return;
+  void getTavrinBridge()
+    ?.notifyDrift(midFlightNotification(agentLabel, taskId))
+    .catch(() => {});
+}

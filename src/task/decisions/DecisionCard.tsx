@@ -1,0 +1,172 @@
+import { useState } from "react";
+import type { CanonDecision } from "../../../common/continuityCanon.js";
+import { verifyBoundInjection } from "../../board/wendrelClient.js";
+import { Button } from "../../components/ui/Button.js";
+import { LinkButton } from "../../components/ui/LinkButton.js";
+import { Measured } from "../../components/ui/Measured.js";
+import { Quote } from "../../components/ui/Quote.js";
+import { TextArea } from "../../components/ui/TextInput.js";
+import {
+  DECISION_CHARS,
+  deleteCanonDecision,
+  editCanonDecisionText,
+  reorderCanonDecisions,
+} from "../continuityCanon.js";
+import { projectsStore } from "../projectsStore.js";
+import {
+  injectionIdFromVerifyUrl,
+  type VerifyCheckStatus,
+  verifyCheckStatus,
+} from "../receipts.js";
+import { reorderedDecisionIds } from "./decisionOrder.js";
+
+interface Props {
+  projectId: string;
+  decision: CanonDecision;
+  /** Part of a sample: it can't be changed. */
+  isFixed: boolean;
+  isFirst: boolean;
+  isLast: boolean;
+  isEdited: boolean;
+  /** The operator was asked whether it may go. */
+  isLeaving: boolean;
+  onEdit: (isEdited: boolean) => void;
+  onLeave: (isLeaving: boolean) => void;
+}
+
+export function DecisionCard(props: Props) {
+  const { projectId, decision, isFixed, isEdited } = props;
+  const { decisionText, alternatives, decidedAt, verifyUrl } = decision;
+  return (
+    <li className="decision">
+      {isEdited ? (
+        <RuleEditor projectId={projectId} decision={decision} onEnd={() => props.onEdit(false)} />
+      ) : (
+        <>
+          <Quote>{decisionText}</Quote>
+          {alternatives.length > 0 && (
+            <p className="hint">Rejected alternatives: {alternatives.join("; ")}</p>
+          )}
+        </>
+      )}
+      <div className="line hint faint">
+        <span className={verifyUrl && "live"}>{sourceOf(decision)}</span>
+        <Measured>{decidedAt}</Measured>
+        {verifyUrl && <SignatureCheck verifyUrl={verifyUrl} />}
+        {!isFixed && !isEdited && <Acts {...props} />}
+      </div>
+    </li>
+  );
+}
+
+function sourceOf({ verifyUrl, origin }: CanonDecision): string {
+  if (verifyUrl) return "Signed platform record";
+  return origin === "authored" ? "Standing rule — your words" : "Recorded locally on this device";
+}
+
+function RuleEditor({
+  projectId,
+  decision: { id, decisionText },
+  onEnd,
+}: {
+  projectId: string;
+  decision: CanonDecision;
+  onEnd: () => void;
+}) {
+  const [draft, setDraft] = useState(decisionText);
+  const save = () => {
+    const { curateCanon } = projectsStore.getState();
+    curateCanon(projectId, (canon) => editCanonDecisionText(canon, id, draft));
+    onEnd();
+  };
+  return (
+    <div className="stack">
+      <TextArea
+        autoFocus
+        aria-label="Rule"
+        rows={3}
+        maxLength={DECISION_CHARS}
+        value={draft}
+        onChange={({ target }) => setDraft(target.value)}
+      />
+      <div className="line">
+        <Button small disabled={draft.trim() === ""} onClick={save}>
+          Save rule
+        </Button>
+        <Button small kind="quiet" onClick={onEnd}>
+          Cancel
+        </Button>
+        <span className="hint">Stored verbatim — your words are the rule.</span>
+      </div>
+    </div>
+  );
+}
+
+function Acts({ projectId, decision, isFirst, isLast, isLeaving, onEdit, onLeave }: Props) {
+  const { curateCanon } = projectsStore.getState();
+  const move = (direction: "up" | "down") =>
+    curateCanon(projectId, (canon) => {
+      const order = reorderedDecisionIds(canon, decision.id, direction);
+      return order ? reorderCanonDecisions(canon, order) : canon;
+    });
+  const remove = () => {
+    onLeave(false);
+    curateCanon(projectId, (canon) => deleteCanonDecision(canon, decision.id));
+  };
+  if (isLeaving) {
+    return (
+      <span className="acts asked">
+        <LinkButton onClick={remove}>Remove this rule?</LinkButton>
+        <LinkButton onClick={() => onLeave(false)}>Keep</LinkButton>
+      </span>
+    );
+  }
+  return (
+    <span className="acts">
+      <LinkButton onClick={() => onEdit(true)}>Edit</LinkButton>
+      <LinkButton disabled={isFirst} title="Raise priority" onClick={() => move("up")}>
+        ↑
+      </LinkButton>
+      <LinkButton disabled={isLast} title="Lower priority" onClick={() => move("down")}>
+        ↓
+      </LinkButton>
+      <LinkButton onClick={() => onLeave(true)}>Remove</LinkButton>
+    </span>
+  );
+}
+
+/** Only a check made now can say that a signature holds. Its outcome isn't kept. */
+function SignatureCheck({ verifyUrl }: { verifyUrl: string }) {
+  const [status, setStatus] = useState<VerifyCheckStatus | "checking" | null>(null);
+  if (status === null) {
+    const check = async () => {
+      const injectionId = injectionIdFromVerifyUrl(verifyUrl);
+      if (!injectionId) return;
+      setStatus("checking");
+      setStatus(verifyCheckStatus(await verifyBoundInjection(injectionId)));
+    };
+    return <LinkButton onClick={() => void check()}>verify</LinkButton>;
+  }
+  if (status === "checking") return <span role="status">Checking the signature…</span>;
+  switch (status.kind) {
+    case "valid":
+      return (
+        <span className="verified" title={status.reason}>
+          Signature checked just now — valid (a fresh check, not a stored state)
+        </span>
+      );
+    case "invalid":
+      return (
+        <span className="alarm">
+          ✗ {status.problem === "unknown-key" ? "unknown signing key" : "tampered"} ·{" "}
+          {status.reason}
+        </span>
+      );
+    case "error":
+      return (
+        <span className="pending" title={status.message}>
+          Verify unavailable — the signed record stands unchecked
+        </span>
+      );
+  }
+}

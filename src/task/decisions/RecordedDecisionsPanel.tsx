@@ -1,0 +1,148 @@
+import { type FormEvent, useRef, useState } from "react";
+import type { ContinuityCanon } from "../../../common/continuityCanon.js";
+import { Button } from "../../components/ui/Button.js";
+import { Chip } from "../../components/ui/Chip.js";
+import { TextInput } from "../../components/ui/TextInput.js";
+import { countNoun } from "../../lib/shortTexts.js";
+import { useKeptFocus } from "../../lib/useKeptFocus.js";
+import { DECISION_CHARS } from "../continuityCanon.js";
+import type { ProjectRecord } from "../projectRecord.js";
+import { projectsStore } from "../projectsStore.js";
+import { DecisionCard } from "./DecisionCard.js";
+import { isCanonEmpty } from "./decisionOrder.js";
+import "./decisions.css";
+
+/** What the operator decided for a project. It travels with every hand-off. */
+export function RecordedDecisionsPanel({ project }: { project: ProjectRecord }) {
+  const { id: projectId, canon, plan, isDogfood: isSample } = project;
+  if (isSample && isCanonEmpty(canon)) return null;
+  return (
+    <section className="decisions stack">
+      <h2 className="line">
+        Recorded decisions
+        {isSample && <Chip tone="muted">Sample project data</Chip>}
+      </h2>
+      <p className="hint">
+        Ostrand keeps this project's recorded decisions and checks agent results against them —
+        results you paste, results you ask Ostrand to review, and results that arrive from your
+        board folder. It's a text check: it can show that a result may go against a decision, not
+        confirm the work is right. You decide.
+      </p>
+      {!isSample && <RuleForm projectId={projectId} />}
+      {!canon || isCanonEmpty(canon) ? (
+        <p className="muted">
+          No decisions recorded yet. Choose a direction and Ostrand starts this project's decision
+          record.
+        </p>
+      ) : (
+        <>
+          {plan && (
+            <p className="muted">
+              Plan: {plan.headline} — next: {plan.nextMove}
+            </p>
+          )}
+          <CurrentState canon={canon} />
+          <Decisions canon={canon} projectId={projectId} isSample={isSample} />
+          <OpenThreads canon={canon} />
+        </>
+      )}
+    </section>
+  );
+}
+
+function RuleForm({ projectId }: { projectId: string }) {
+  const [draft, setDraft] = useState("");
+  const rule = draft.trim();
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (rule === "") return;
+    const decision = { decisionText: rule, alternatives: [], origin: "authored" } as const;
+    projectsStore.getState().appendCanonDecision(projectId, decision);
+    setDraft("");
+  };
+  return (
+    <form className="rule-form" onSubmit={submit}>
+      <TextInput
+        aria-label="Standing rule"
+        placeholder="Write a standing rule — your words, stored verbatim"
+        maxLength={DECISION_CHARS}
+        value={draft}
+        onChange={({ target }) => setDraft(target.value)}
+      />
+      <Button type="submit" disabled={rule === ""}>
+        Add rule
+      </Button>
+    </form>
+  );
+}
+
+function CurrentState({ canon: { currentState } }: { canon: ContinuityCanon }) {
+  if (currentState.length === 0) return null;
+  const byTime = currentState.toSorted((a, b) => (a.at < b.at ? -1 : a.at > b.at ? 1 : 0));
+  return (
+    <div className="stack">
+      <h3>Current state</h3>
+      {byTime.map(({ id, label, detail }) => (
+        <p key={id}>
+          {label}: {detail}
+        </p>
+      ))}
+    </div>
+  );
+}
+
+/** The newest one, or the one that the operator raised highest, comes first. */
+function Decisions({
+  canon,
+  projectId,
+  isSample,
+}: {
+  canon: ContinuityCanon;
+  projectId: string;
+  isSample: boolean;
+}) {
+  const [edited, setEdited] = useState<string | null>(null);
+  const [leaving, setLeaving] = useState<string | null>(null);
+  const list = useRef<HTMLUListElement>(null);
+  useKeptFocus(list);
+  const { decisions, droppedDecisionCount: dropped } = canon;
+  return (
+    <>
+      <ul ref={list} className="rows">
+        {decisions.toReversed().map((decision, at) => (
+          <DecisionCard
+            key={decision.id}
+            projectId={projectId}
+            decision={decision}
+            isFixed={isSample}
+            isFirst={at === 0}
+            isLast={at === decisions.length - 1}
+            isEdited={edited === decision.id}
+            isLeaving={leaving === decision.id}
+            onEdit={(isEdited) => {
+              setEdited(isEdited ? decision.id : null);
+              setLeaving(null);
+            }}
+            onLeave={(isLeaving) => setLeaving(isLeaving ? decision.id : null)}
+          />
+        ))}
+      </ul>
+      {dropped > 0 && (
+        <p className="hint">{countNoun(dropped, "older entry", "older entries")} elided.</p>
+      )}
+    </>
+  );
+}
+
+function OpenThreads({ canon: { openThreads } }: { canon: ContinuityCanon }) {
+  const open = openThreads.filter(({ status }) => status === "open").toReversed();
+  if (open.length === 0) return null;
+  return (
+    <div className="stack">
+      <h3>Open threads</h3>
+      {open.map(({ id, text }) => (
+        <p key={id}>• {text}</p>
+      ))}
+    </div>
+  );
+}
