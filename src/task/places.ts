@@ -1,6 +1,7 @@
 import type { ComponentType } from "react";
 import { ArtifactCanvas } from "./artifacts/ArtifactCanvas.js";
 import type { Artifact } from "./artifacts/artifact.js";
+import { LaneDiffView } from "./code/LaneDiffView.js";
 import type { DecisionProof, ProjectRecord } from "./projectRecord.js";
 import type { TaskTab } from "./taskTabs.js";
 
@@ -19,6 +20,6 @@ interface TaskPlaces {
 }
 
 export const taskPlaces: TaskPlaces = {
-  tabs: {},
+  tabs: { code: LaneDiffView },
   ArtifactCanvas,
 };

@@ -57,5 +57,5 @@ function LandLane({ ops, boardFolderPath, taskId, agentId, label, onPromoted }: 
   );
 }
 
-export const uncommittedNote =
-  "Some changes in this copy aren't committed. A merge leaves them out.";
+const uncommittedNote = "Some changes in this copy aren't committed. A merge leaves them out.";
+export const uncommittedReturnNote = `${uncommittedNote} Request changes to have them committed.`;

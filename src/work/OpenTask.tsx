@@ -23,7 +23,7 @@ import { openWorkingNotes } from "../task/openWorkingNotes.js";
 import type { ProjectRecord } from "../task/projectRecord.js";
 import { useAutoRefereeGate } from "./ConflictChecks.js";
 import { signalChangedFiles } from "./changedFiles.js";
-import { LandLanes, uncommittedNote } from "./LandLanes.js";
+import { LandLanes, uncommittedReturnNote } from "./LandLanes.js";
 import { resumeRunChoice } from "./resumeRun.js";
 import { ReturnReview } from "./review/ReturnReview.js";
 import { useLaneDiff } from "./review/useLaneDiff.js";
@@ -113,7 +113,7 @@ export function OpenTask({ row, runs, project, openedAt, onOpenTask, ...rest }: 
         <div ref={actions} className="stack">
           {state === "BLOCKED" && <UnblockTask taskId={taskId} packetPath={packetPath} />}
           {reviewable && diff.value?.uncommitted && (
-            <p className="pending">{uncommittedNote} Request changes to have them committed.</p>
+            <p className="pending">{uncommittedReturnNote}</p>
           )}
           <LaneOperatorControls
             layout={reviewable || isMergeable(state) ? "review" : "stack"}

@@ -20,7 +20,7 @@ export function ShowChanges({ diff }: { diff: LaneDiff }) {
 
 /** Exactly what an agent changed in its isolated copy: the files, then the patch. */
 export function LaneChanges({ diff }: { diff: LaneDiff }) {
-  const { branch, base, files, patch, patchSha256, uncommitted, truncated } = diff;
+  const { branch, base, files, patch, patchSha256, truncated } = diff;
   return (
     <div className="stack">
       <p className="line">
@@ -29,7 +29,6 @@ export function LaneChanges({ diff }: { diff: LaneDiff }) {
         <Chip bare title="sha256 of the full patch — the stable identity of what you are reviewing">
           patch {patchSha256.slice(0, 12)}
         </Chip>
-        {uncommitted && <Chip tone="pending">uncommitted changes — lane is mid-flight</Chip>}
         {truncated && <Chip>patch truncated for display (hash covers the full patch)</Chip>}
       </p>
       {files.length === 0 ? (

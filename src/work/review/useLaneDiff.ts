@@ -18,15 +18,16 @@ export interface LaneDiffRead extends KeyedRead<LaneDiff> {
   hasCopy: boolean;
 }
 
-/** What git says of the lane's isolated copy, read anew with each return. */
+/** What git says of the lane's isolated copy, read anew with each hand-off and return. */
 export function useLaneDiff(lane: ReturnedLane): LaneDiffRead {
   const { ops, boardFolderPath, taskId, agentId } = lane;
   const pin = agentId ? trustedDispatchPin(ops, taskId, agentId) : null;
   const workspacePath = pin?.ok ? pin.workspacePath : null;
   const bridge = getTavrinBridge();
+  const dispatchId = pin?.ok ? pin.dispatchId : null;
   const key =
     workspacePath && boardFolderPath && bridge
-      ? JSON.stringify([boardFolderPath, taskId, workspacePath, returnIdOf(lane)])
+      ? JSON.stringify([boardFolderPath, taskId, workspacePath, dispatchId, returnIdOf(lane)])
       : null;
   const read = useKeyedBridgeRead(key, async () => {
     if (!workspacePath || !boardFolderPath || !bridge) throw new Error("There is no copy to read.");

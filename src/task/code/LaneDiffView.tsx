@@ -1,0 +1,78 @@
+import { useState } from "react";
+import { useBoard } from "../../board/useBoard.js";
+import { Chip } from "../../components/ui/Chip.js";
+import { Choice } from "../../components/ui/Choice.js";
+import { EmptyState } from "../../components/ui/EmptyState.js";
+import { trustedDispatchPin } from "../../lanes/verifyState.js";
+import { isWebShell } from "../../lib/bridge.js";
+import { uncommittedReturnNote } from "../../work/LandLanes.js";
+import { LaneChanges } from "../../work/review/LaneChanges.js";
+import { useLaneDiff } from "../../work/review/useLaneDiff.js";
+import type { ProjectRecord } from "../projectRecord.js";
+
+/** What each agent of the project really changed in its isolated copy, before anything is accepted. */
+export function LaneDiffView({ project: { crewStatus = [] } }: { project: ProjectRecord }) {
+  const ops = useBoard((board) => board.opsSnapshot);
+  const boardFolderPath = useBoard((board) => board.folderPath);
+  const [chosen, setChosen] = useState<string>();
+  const lanes = crewStatus.flatMap(({ id, taskId, status }) => {
+    const hasCopy = taskId && trustedDispatchPin(ops, taskId, id).ok;
+    return hasCopy ? { key: `${id}::${taskId}`, agentId: id, taskId, status } : [];
+  });
+  const lane = lanes.find(({ key }) => key === chosen) ?? lanes[0];
+  const { value, reading, error, refresh } = useLaneDiff({
+    ops,
+    boardFolderPath,
+    taskId: lane?.taskId ?? "",
+    agentId: lane?.agentId ?? null,
+  });
+
+  if (isWebShell()) {
+    return (
+      <EmptyState title="Code view">
+        The lane diff view reads the agent's sandbox worktree from disk, so it needs the desktop
+        app. In the browser, the work happens in the chat on the left and the result renders in
+        Preview.
+      </EmptyState>
+    );
+  }
+  if (!lane) {
+    return (
+      <EmptyState title="No sandboxes to diff yet">
+        Dispatch a task to a local agent first — each lane gets its own sandbox worktree, and this
+        tab shows exactly what changed in it before you accept anything.
+      </EmptyState>
+    );
+  }
+  return (
+    <div className="stack">
+      <Choice
+        label="Lane"
+        value={lane.key}
+        upright={lanes.length > 2}
+        options={lanes.map(({ key, agentId, taskId }) => ({
+          value: key,
+          name: `${agentId} · ${taskId}`,
+        }))}
+        onChange={(key) => (key === lane.key ? refresh() : setChosen(key))}
+      />
+      {reading && <p aria-busy>Reading sandbox diff…</p>}
+      {error !== null && !reading && (
+        <p role="alert" className="alarm">
+          Diff unavailable: {error}
+        </p>
+      )}
+      {value && error === null && (
+        <>
+          {value.uncommitted &&
+            (lane.status === "returned" ? (
+              <p className="pending">{uncommittedReturnNote}</p>
+            ) : (
+              <Chip tone="pending">uncommitted changes — lane is mid-flight</Chip>
+            ))}
+          <LaneChanges diff={value} />
+        </>
+      )}
+    </div>
+  );
+}
