@@ -244,3 +244,27 @@ it("keeps the record only while another program writes", async () => {
 it("writes nowhere without a board", async () => {
   await expect(board().createTask(task)).rejects.toThrow("No board folder connected");
 });
+
+it("looks more often while somebody follows it closely", async () => {
+  await board().scan("/a");
+  scanBoardFolder.mockClear();
+  const end = client.followClosely();
+  await vi.advanceTimersByTimeAsync(16_000);
+  expect(scanBoardFolder).toHaveBeenCalledTimes(2);
+  end();
+  await vi.advanceTimersByTimeAsync(29_000);
+  expect(scanBoardFolder).toHaveBeenCalledTimes(2);
+});
+
+it("answers a question about the record with what was read after it", async () => {
+  await board().scan("/a");
+  const answer = holdNext(readOpsSnapshot);
+  void board().refresh();
+  await vi.advanceTimersByTimeAsync(0);
+  const asked = board().readRecord();
+  readOpsSnapshot.mockImplementationOnce(async () => record({ inboxRoot: "new" }));
+  answer();
+  await expect(asked).resolves.toMatchObject({ inboxRoot: "new" });
+  readOpsSnapshot.mockRejectedValueOnce(new Error("The folder is gone."));
+  await expect(board().readRecord()).rejects.toThrow("The folder is gone.");
+});

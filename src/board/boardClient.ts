@@ -4,6 +4,7 @@ import type { DispatchResult } from "../../common/dispatch.js";
 import { errorMessageOf } from "../../common/errorMessage.js";
 import type { DispatchVerdict } from "../../common/evidenceLinks.js";
 import { BROWSER_PREVIEW_ENABLED } from "../../common/featureSwitches.js";
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
 import type { CreateTaskRequest, CreateTaskResult } from "../../common/packet/newTask.js";
 import type {
   EvidenceRefRequest,
@@ -38,6 +39,11 @@ export interface Board extends BoardState, EvidenceLinks {
   /** Lets the operator choose a folder. Null when none was connected. */
   connectFolder(): Promise<string | null>;
   refresh(): Promise<void>;
+  /**
+   * The record as it is from now on, however long others write it meanwhile: a dispatch can hold it for
+   * minutes. Throws why it can't be read.
+   */
+  readRecord(): Promise<OpsSnapshot>;
   disconnect(): void;
 
   /** The writes throw what the main process refused, and end when the page shows their effect. */
@@ -53,10 +59,13 @@ export interface Board extends BoardState, EvidenceLinks {
 export interface BoardClient extends StoreApi<Board> {
   /** Opens the board that was open last. Only the first call counts. */
   start(): void;
+  /** Looks for changes more often, until the answer is called. */
+  followClosely(): () => void;
 }
 
 const REFRESH_AFTER_CHANGE_MS = 500;
 const POLL_MS = 30_000;
+const CLOSE_POLL_MS = 8000;
 
 const NO_BOARD = {
   ...INITIAL_BOARD_STATE,
@@ -70,7 +79,7 @@ interface OpenBoard {
   reader: BoardReader;
   evidence: EvidenceKeeper;
   refresh(): Promise<boolean>;
-  /** Ends the watch and the poll. */
+  /** Ends the watch. */
   unfollow?: () => void;
 }
 
@@ -82,6 +91,8 @@ export function createBoardClient(
   /** The one chosen last: another one while it is being opened. Late answers of all others are dropped. */
   let chosen: OpenBoard | undefined;
   let isStarted = false;
+  let closeFollowers = 0;
+  let poll: ReturnType<typeof setInterval> | undefined;
   /** By folder: a board that is opened again goes on where it was. */
   const evidenceKeepers = new Map<string, EvidenceKeeper>();
 
@@ -90,6 +101,10 @@ export function createBoardClient(
     scan,
     connectFolder,
     refresh: async () => void (await shown?.refresh()),
+    readRecord: async () => {
+      if (!shown) throw new Error(NO_BOARD_CONNECTED);
+      return await shown.reader.readRecord();
+    },
     disconnect,
     createTask: (input) =>
       write((bridge, folderPath) => bridge.createTask({ ...input, folderPath })),
@@ -197,7 +212,7 @@ export function createBoardClient(
     return error === null;
   }
 
-  /** Reads the board again soon after other programs changed it, and every half minute. */
+  /** Reads the board again soon after other programs changed it, and from time to time. */
   function follow(bridge: TavrinBridge, board: OpenBoard): void {
     board.unfollow?.();
     const refresh = () => void board.refresh();
@@ -210,12 +225,16 @@ export function createBoardClient(
       clearTimeout(timer);
       timer = setTimeout(refresh, REFRESH_AFTER_CHANGE_MS);
     });
-    const poll = setInterval(refresh, POLL_MS);
     board.unfollow = () => {
       unwatch();
       clearTimeout(timer);
-      clearInterval(poll);
     };
+    pollAgain();
+  }
+
+  function pollAgain(): void {
+    clearInterval(poll);
+    poll = setInterval(() => void shown?.refresh(), closeFollowers > 0 ? CLOSE_POLL_MS : POLL_MS);
   }
 
   async function connectFolder(): Promise<string | null> {
@@ -233,6 +252,7 @@ export function createBoardClient(
 
   function disconnect(): void {
     shown?.unfollow?.();
+    clearInterval(poll);
     shown = undefined;
     chosen = undefined;
     writeStored(BOARD_FOLDER_STORAGE_KEY, null);
@@ -243,7 +263,7 @@ export function createBoardClient(
     send: (bridge: TavrinBridge, folderPath: string, evidence: EvidenceKeeper) => Promise<Answer>,
   ): Promise<Answer> {
     const board = shown;
-    if (!board) throw new Error("No board folder connected");
+    if (!board) throw new Error(NO_BOARD_CONNECTED);
     const bridge = getBridge();
     if (!bridge) throw new Error("Native bridge unavailable");
     const answer = await send(bridge, board.folderPath, board.evidence);
@@ -273,7 +293,17 @@ export function createBoardClient(
       const folderPath = savedBoardFolderPath();
       if (folderPath !== null) void scan(folderPath);
     },
+    followClosely() {
+      closeFollowers += 1;
+      if (shown) pollAgain();
+      return () => {
+        closeFollowers -= 1;
+        if (shown) pollAgain();
+      };
+    },
   };
 }
+
+const NO_BOARD_CONNECTED = "No board folder connected";
 
 const PREVIEW_FOLDER = "Browser preview project";

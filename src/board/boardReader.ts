@@ -3,6 +3,7 @@ import type { TavrinBridge } from "../../common/bridge.js";
 import { errorMessageOf } from "../../common/errorMessage.js";
 import type { OpsSnapshot } from "../../common/opsSnapshot.js";
 import { keepList, keepUnchanged } from "../lib/keepUnchanged.js";
+import { oneAtATime } from "../lib/oneAtATime.js";
 import { knownHashes, parseBoardScan } from "./boardScan.js";
 import type { BoardState } from "./boardState.js";
 import type { PacketRecord } from "./packetRecord.js";
@@ -18,6 +19,8 @@ export type BoardReading = Pick<
 export interface BoardReader {
   /** Fails when the queue can't be read. The record may come later, by `onReading`. */
   read(options?: { connect?: boolean }): Promise<void>;
+  /** A read of the record alone that begins after the call. Throws why it can't be read. */
+  readRecord(): Promise<OpsSnapshot>;
   newest(): BoardReading;
 }
 
@@ -46,8 +49,7 @@ export function createBoardReader(
   /** The queue as it was when the newest record was asked for. */
   let compared: readonly PacketRecord[] = [];
   let unproven: readonly PacketRecord[] = [];
-  let recordRead: Promise<void> | undefined;
-  let recordReadAgain = false;
+  let isReadingRecord = false;
 
   function take(read: Partial<BoardReading>): void {
     reading = { ...reading, ...read };
@@ -103,28 +105,29 @@ export function createBoardReader(
     return { opsSnapshot: isBusy ? reading.opsSnapshot : null, opsError };
   }
 
-  function startRecordRead(): Promise<void> {
-    recordReadAgain = false;
-    recordRead = readRecord().finally(() => {
-      recordRead = undefined;
-      if (recordReadAgain) void startRecordRead();
+  const startRecordRead = oneAtATime(async () => {
+    isReadingRecord = true;
+    await readRecord().finally(() => {
+      isReadingRecord = false;
     });
-    return recordRead;
-  }
+  });
 
   return {
     newest: () => shown,
     async read({ connect = false } = {}) {
       const isFirst = reading.lastScannedAt === null;
       await readQueue(connect);
-      if (recordRead) {
-        recordReadAgain = true;
-        onReading(shown);
-        return;
-      }
+      const isHeldUp = isReadingRecord;
       const record = startRecordRead();
-      if (isFirst) await record;
+      if (isHeldUp) onReading(shown);
+      else if (isFirst) await record;
       else if (!(await settlesWithin(record, RECORD_WAIT_MS))) onReading(shown);
+    },
+    async readRecord() {
+      await startRecordRead();
+      const { opsSnapshot, opsError } = reading;
+      if (!opsSnapshot || opsError !== null) throw new Error(opsError ?? "The record is missing.");
+      return opsSnapshot;
     },
   };
 }

@@ -1,5 +1,4 @@
 import { Fragment, type ReactNode, useEffect } from "react";
-import { profileForAgent } from "../../common/agentVendors.js";
 import type { DispatchVerdict } from "../../common/evidenceLinks.js";
 import { safeAgentSlug } from "../../common/lanes.js";
 import type { OpsSnapshot } from "../../common/opsSnapshot.js";
@@ -9,25 +8,17 @@ import { DispatchScreenStrip } from "./DispatchScreenStrip.js";
 import { eventChainProblem, eventChainTexts } from "./eventChainProblem.js";
 import { GauntletStandDownControl } from "./GauntletStandDownControl.js";
 import { gauntletArming } from "./gauntletArming.js";
-import { LaneAcceptControl } from "./LaneAcceptControl.js";
 import { LaneCommandControl } from "./LaneCommandControl.js";
 import { LaneHoldControl } from "./LaneHoldControl.js";
-import { LaneRequestChangesControl } from "./LaneRequestChangesControl.js";
 import { LaneStartControl } from "./LaneStartControl.js";
-import {
-  type BegunAct,
-  dropFinishedActs,
-  type LaneActName,
-  useLaneActsOfTask,
-} from "./laneActs.js";
+import { isVerdict, LaneVerdict, type ReviewVerdict } from "./LaneVerdict.js";
+import { type BegunAct, dropFinishedActs, useLaneActsOfTask } from "./laneActs.js";
 import { type LaneTarget, laneLabel, normalizeTaskId } from "./laneTarget.js";
 import type { StartAgent } from "./startLane.js";
 import { noLaneNote, type TaskLanes, taskLanes } from "./taskLanes.js";
 import { laneVerifyRecord } from "./verifyState.js";
 import { WorkspaceVerifyStrip } from "./WorkspaceVerifyStrip.js";
 import "./laneVerdict.css";
-
-export type ReviewVerdict = "accepted" | "accepted_with_override" | "changes_requested";
 
 /** A started task without a run: its agent can be run again. */
 export interface ResumableRun {
@@ -141,7 +132,7 @@ function TaskControls(props: TaskProps) {
               <Commands {...props} target={target} />
             </div>
             <Checks {...props} target={target} />
-            <LaneVerdict {...props} target={target} acts={acts} />
+            <LaneVerdict {...props} target={target} />
           </Fragment>
         ))
       ) : (
@@ -153,7 +144,7 @@ function TaskControls(props: TaskProps) {
               <div className="stack">
                 <Commands {...props} target={target} />
                 <Checks {...props} target={target} />
-                <LaneVerdict {...props} target={target} acts={acts} />
+                <LaneVerdict {...props} target={target} />
               </div>
             </Disclosure>
           ))}
@@ -266,42 +257,6 @@ function Checks({ ops, target, boardFolderPath, verifyDisabled, onRefresh }: Lan
         onVerified={onRefresh}
       />
     )
-  );
-}
-
-const isVerdict = (name: LaneActName) => name === "accept" || name === "changes";
-
-/** The operator's verdict on the lane's return, also after it was given. */
-function LaneVerdict(props: LaneProps & { acts: readonly BegunAct[] }) {
-  const { ops, boardFolderPath, reviewable, acts, onRefresh, onReviewed } = props;
-  const isTold = (act: LaneActName) =>
-    acts.some(({ name, place }) => name === act && place.lane === props.target.laneId);
-  const { state, pin } = laneVerifyRecord(ops, props.target.taskId, props.target.agentId);
-  const target = pin?.packetPath ? { ...props.target, packetPath: pin.packetPath } : props.target;
-  const lane = { boardFolderPath, target, workspacePath: pin?.workspacePath ?? null };
-  return (
-    <div className="line">
-      {(reviewable || isTold("accept")) && (
-        <LaneAcceptControl
-          {...lane}
-          verifyState={state}
-          onAccepted={(withOverride) => {
-            onRefresh();
-            onReviewed?.(withOverride ? "accepted_with_override" : "accepted");
-          }}
-        />
-      )}
-      {((reviewable && pin) || isTold("changes")) && (
-        <LaneRequestChangesControl
-          {...lane}
-          agent={profileForAgent(target.agentId, ops.agents)?.name ?? target.agentId}
-          onRequested={() => {
-            onRefresh();
-            onReviewed?.("changes_requested");
-          }}
-        />
-      )}
-    </div>
   );
 }
 

@@ -18,10 +18,12 @@ interface Props extends Omit<ReconcileRequest, "boardFolderPath" | "workspacePat
   /** The agent's isolated copy. */
   workspacePath: string | null;
   disabled?: boolean;
+  onReconciled?: (response: ReconcileResponse) => void;
 }
 
 /** Holds an agent's own words against its changes and its checks. It records and gates nothing. */
-export function ReconcilePanel({ boardFolderPath, workspacePath, disabled, ...lane }: Props) {
+export function ReconcilePanel(props: Props) {
+  const { boardFolderPath, workspacePath, disabled, onReconciled, ...lane } = props;
   const [isRunning, setIsRunning] = useState(false);
   const [isDismissed, setIsDismissed] = useState(false);
   const [response, setResponse] = useState<ReconcileResponse | null>(null);
@@ -37,8 +39,10 @@ export function ReconcilePanel({ boardFolderPath, workspacePath, disabled, ...la
       bridge.reconcileLane({ ...lane, boardFolderPath, workspacePath }),
     );
     const answer = outcome.kind === "done" ? outcome.answer : outcome;
-    if ("response" in answer) setResponse(answer.response);
-    else setFailure(answer.message);
+    if ("response" in answer) {
+      setResponse(answer.response);
+      onReconciled?.(answer.response);
+    } else setFailure(answer.message);
     setIsRunning(false);
   };
   return (

@@ -9,6 +9,7 @@ import { notify } from "../lib/notify.js";
 import type { AcceptPhase } from "./acceptLane.js";
 import type { CommandPhase } from "./commandLane.js";
 import type { HoldPhase } from "./holdLane.js";
+import { normalizePathKey } from "./laneRecords.js";
 import type { PromotionPhase } from "./promoteLane.js";
 import type { ChangesPhase } from "./requestChanges.js";
 import type { StandDownPhase } from "./standDown.js";
@@ -112,9 +113,8 @@ export function useLaneActsOfTask(boardFolderPath: string, taskId: string): read
   );
 }
 
-/** Under way, typed but not sent, or waiting for the record to tell. */
-const OPEN_PHASES: ReadonlySet<string> = new Set([
-  "draft",
+/** Under way, or waiting for the record to tell. */
+const PHASES_UNDER_WAY: ReadonlySet<string> = new Set([
   "checking",
   "dispatching",
   "making-repo",
@@ -132,12 +132,50 @@ export function dropFinishedActs(
   taskId: string,
   isMeant: (name: LaneActName) => boolean = () => true,
 ): void {
-  const left = [...acts.getState()].filter(
-    ([, { name, place, phase }]) =>
-      place.boardFolderPath !== boardFolderPath ||
-      place.taskId !== taskId ||
-      !isMeant(name) ||
-      OPEN_PHASES.has(phase.kind),
+  drop(
+    ({ name, place, phase }) =>
+      place.boardFolderPath === boardFolderPath &&
+      place.taskId === taskId &&
+      isMeant(name) &&
+      phase.kind !== "draft",
   );
-  acts.setState(new Map(left), true);
+}
+
+function drop(isDone: (act: BegunAct) => boolean): void {
+  const held = acts.getState();
+  const left = [...held].filter(([, act]) => PHASES_UNDER_WAY.has(act.phase.kind) || !isDone(act));
+  if (left.length < held.size) acts.setState(new Map(left), true);
+}
+
+/** Of which return and which start the lane's acts were. Null: it had none. */
+export interface LaneRound {
+  returned: string | null;
+  dispatchId: string | null;
+  /** The checks run there. */
+  workspacePath: string | null;
+}
+
+const rounds = new Map<string, LaneRound>();
+
+/**
+ * After a new return, nothing that was typed or told for the one before it stays. A new start drops
+ * what the last run told, and not the request for changes that it answers.
+ */
+export function followLaneRound(place: LanePlace, round: LaneRound): void {
+  const { boardFolderPath, taskId, lane } = place;
+  const key = JSON.stringify([boardFolderPath, taskId, lane]);
+  const before = rounds.get(key);
+  rounds.set(key, round);
+  if (!before) return;
+  const isNewReturn = before.returned !== round.returned;
+  const isNewStart = before.dispatchId !== round.dispatchId;
+  if (!isNewReturn && !isNewStart) return;
+  const places = [lane, normalizePathKey(round.workspacePath ?? "")];
+  drop(
+    (act) =>
+      act.place.boardFolderPath === boardFolderPath &&
+      act.place.taskId === taskId &&
+      places.includes(act.place.lane) &&
+      (isNewReturn || act.name === "start"),
+  );
 }

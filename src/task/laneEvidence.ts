@@ -1,4 +1,5 @@
 import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { RunRecord } from "../../common/runs.js";
 import type { LaneVerifyRecord } from "../lanes/verifyState.js";
 import type { CrewLaneStatus, ProjectRecord } from "./projectRecord.js";
 
@@ -16,6 +17,8 @@ export interface BoardRead {
   /** By lane key. */
   lanes: Readonly<Record<string, LaneEvidence>>;
   ops: OpsSnapshot;
+  /** Those of this board. */
+  runs: readonly RunRecord[];
 }
 
 /** None for an agent that has no task yet. */

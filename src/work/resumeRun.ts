@@ -1,4 +1,5 @@
 import { textOrAbsent } from "../../common/json.js";
+import { safeAgentSlug } from "../../common/lanes.js";
 import type { OpsSnapshot } from "../../common/opsSnapshot.js";
 import type { StateRead } from "../../common/packet/states.js";
 import type { RunRecord } from "../../common/runs.js";
@@ -15,17 +16,22 @@ export interface ResumeQuestion {
   ops: OpsSnapshot | null;
   taskId: string;
   state: StateRead;
+  /** Asks for this agent alone, who may be out while others have returned. */
+  agentId?: string;
   /** Those of this board. */
   runs: readonly RunRecord[];
 }
 
-export function resumeRunChoice({ ops, taskId, state, runs }: ResumeQuestion): ResumeChoice | null {
-  if (state !== "IN_PROGRESS" || ops?.laneControlIntegrity !== "verified") return null;
+export function resumeRunChoice(question: ResumeQuestion): ResumeChoice | null {
+  const { ops, taskId, state, runs, agentId: asked } = question;
+  if ((state !== "IN_PROGRESS" && !asked) || ops?.laneControlIntegrity !== "verified") return null;
   const task = normalizeTaskId(taskId);
-  const isOfTask = (record: { taskId: string }) => normalizeTaskId(record.taskId) === task;
-  if (runs.some((run) => isOfTask(run) && isLiveStatus(run.status))) return null;
+  const isMeant = (record: { taskId: string; agent: string }) =>
+    normalizeTaskId(record.taskId) === task &&
+    (!asked || safeAgentSlug(record.agent) === safeAgentSlug(asked));
+  if (runs.some((run) => isMeant(run) && isLiveStatus(run.status))) return null;
 
-  const started = ops.laneAssignments.filter(isOfTask).flatMap(({ assignmentId, agent }) => {
+  const started = ops.laneAssignments.filter(isMeant).flatMap(({ assignmentId, agent }) => {
     const dispatch = laneDispatches(ops, task, agent).find(({ id }) => id === assignmentId);
     return dispatch ? [{ agentId: agent, dispatch }] : [];
   });

@@ -1,11 +1,11 @@
 import { useMemo } from "react";
 import type { RunRecord } from "../../common/runs.js";
 import { dashSlug } from "../agents/assignee.js";
-import { normalizeFolderPath } from "../board/boardFolder.js";
 import type { LedgerRow } from "../board/ledger/ledgerRow.js";
 import { useLedger } from "../board/ledger/useLedger.js";
 import { useBoard } from "../board/useBoard.js";
 import { laneControlVerified } from "../lanes/chainHead.js";
+import { runsForBoard } from "../runs/runList.js";
 import { useAgentRuns } from "../runs/useAgentRuns.js";
 import { useQuietRuns } from "../runs/useQuietRuns.js";
 import { useProjects } from "../task/projectsStore.js";
@@ -56,7 +56,7 @@ export function useMyWork(): MyWork {
       fleetRows({ lanes: rows, autoRegrounds, autoReferees, normalizeAgent: dashSlug }),
     );
   }, [rows, ops]);
-  const runs = useMemo(() => runsOfBoard(quietRuns, folderPath), [quietRuns, folderPath]);
+  const runs = useMemo(() => runsForBoard(quietRuns, folderPath), [quietRuns, folderPath]);
   return {
     rows: useMemo(() => new Map(rows.map((row) => [row.taskId, row])), [rows]),
     cards,
@@ -65,11 +65,6 @@ export function useMyWork(): MyWork {
     runs,
     copies: useMemo(() => latestCopies(runs), [runs]),
   };
-}
-
-function runsOfBoard(runs: readonly RunRecord[], folderPath: string | null): readonly RunRecord[] {
-  const board = normalizeFolderPath(folderPath ?? "");
-  return runs.filter((run) => normalizeFolderPath(run.boardFolderPath) === board);
 }
 
 export function latestCopies(runs: readonly RunRecord[]): ReadonlyMap<string, string> {

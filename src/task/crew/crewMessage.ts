@@ -2,6 +2,7 @@ import type { BridgeCapability } from "../../../common/agents.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { localTime } from "../../lib/times.js";
 import type { ChatMessage, CrewLaneStatus } from "../projectRecord.js";
+import { projectsStore } from "../projectsStore.js";
 import { crewStatusLabel } from "./crewTexts.js";
 
 const CAPABILITY_LABELS: Readonly<Record<BridgeCapability, string>> = {
@@ -19,16 +20,12 @@ const TOLD: ReadonlySet<CrewLaneStatus["status"]> = new Set<CrewLaneStatus["stat
   "not-configured",
 ]);
 
-/** What the thread says of these agents and hasn't said yet. */
-export function crewMessages(
-  { id, chat }: { id: string; chat: readonly ChatMessage[] },
-  crew: readonly CrewLaneStatus[],
-): ChatMessage[] {
-  const said = new Set(chat.map((message) => message.id));
-  return crew
-    .filter(({ status }) => TOLD.has(status))
-    .map((lane) => crewThreadMessage(id, lane))
-    .filter((message) => !said.has(message.id));
+/** Writes into the thread how far these agents are, each step once. */
+export function tellCrew(projectId: string, crew: readonly CrewLaneStatus[]): void {
+  for (const lane of crew) {
+    if (!TOLD.has(lane.status)) continue;
+    projectsStore.getState().appendChatOnce(projectId, crewThreadMessage(projectId, lane));
+  }
 }
 
 export function crewThreadMessage(projectId: string, lane: CrewLaneStatus): ChatMessage {

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { CrewLaneStatus } from "../projectRecord.js";
-import { crewMessages, crewThreadMessage } from "./crewMessage.js";
+import { projectsStore } from "../projectsStore.js";
+import { crewThreadMessage, tellCrew } from "./crewMessage.js";
 import { missingReturnInstructions, returnContractText } from "./returnContract.js";
 
 const lane = (changes: Partial<CrewLaneStatus> = {}): CrewLaneStatus => ({
@@ -37,8 +38,13 @@ test("the thread tells each step of an agent once", () => {
     "Codex · Opened / needs return",
   );
 
-  const crew = [lane(), lane({ status: "returned" }), lane({ status: "ready-to-brief" })];
-  expect(crewMessages({ id: "p-1", chat: [message] }, crew)).toMatchObject([
+  const { create, get } = projectsStore.getState();
+  const { id } = create({ ask: "Sort", workflow: "build", agents: ["codex"] });
+  for (let look = 0; look < 2; look += 1) {
+    tellCrew(id, [lane(), lane({ status: "returned" }), lane({ status: "ready-to-brief" })]);
+  }
+  expect(get(id)?.chat.slice(1)).toMatchObject([
+    { label: expect.stringMatching(/^Codex · Opened/) },
     { label: expect.stringMatching(/^Codex · Result received — not checked yet · /) },
   ]);
 });

@@ -8,7 +8,7 @@ import { normalizeTaskId } from "../../lanes/laneTarget.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { clockTime } from "../../lib/times.js";
 import { readDefaultRepoPath } from "../../settings/workSettings.js";
-import { crewMessages } from "../crew/crewMessage.js";
+import { tellCrew } from "../crew/crewMessage.js";
 import { projectCrew } from "../crew.js";
 import type { CrewLaneStatus, ProjectRecord } from "../projectRecord.js";
 import { projectsStore } from "../projectsStore.js";
@@ -130,13 +130,11 @@ function tellBoundaries(project: ProjectRecord, boundaries: Boundaries): void {
 
 /** An agent can be back before its start is answered, and then its return is what counts. */
 function showLane(projectId: string, lane: CrewLaneStatus, isOutcome: boolean): void {
-  const { get, updateCrewStatus, appendChat } = projectsStore.getState();
+  const { get, updateCrewStatus } = projectsStore.getState();
   const known = get(projectId)?.crewStatus?.find(({ id }) => id === lane.id);
   if (known?.status === "returned" && known.taskId === lane.taskId) return;
   updateCrewStatus(projectId, [lane]);
-  const project = get(projectId);
-  if (!isOutcome || !project) return;
-  for (const message of crewMessages(project, [lane])) appendChat(projectId, message);
+  if (isOutcome) tellCrew(projectId, [lane]);
 }
 
 function tellResult({ id: projectId }: ProjectRecord, result: LocalLaunchResult): void {

@@ -9,6 +9,8 @@ import { Tabs } from "../../components/ui/Tabs.js";
 import { isWebShell } from "../../lib/bridge.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { useWindowTitle } from "../../lib/useWindowTitle.js";
+import { ReturnSync } from "../crew/ReturnSync.js";
+import { useReturnCheck } from "../crew/useReturnCheck.js";
 import { launchLocalAgents } from "../launch/launchLocalAgents.js";
 import type { ProjectRecord } from "../projectRecord.js";
 import { useProjects } from "../projectsStore.js";
@@ -96,6 +98,7 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
   const [body, setBody] = useState<HTMLElement | null>(null);
   const action = taskPrimaryAction(project);
   const hostedReview = useHostedReviewAccess();
+  const returns = useReturnCheck(project.id);
   const isUnsaved = useProjects((projects) => projects.isUnsaved);
   const facts: MissionFacts = {
     project,
@@ -114,6 +117,7 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
   }
   return (
     <Tabs className="task-page" value={tab} onChange={openTab}>
+      <ReturnSync project={project} />
       <TaskHeader
         project={project}
         tab={tab}
@@ -146,8 +150,8 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
           page.setState({ isResumePrimed: false });
           void launchLocalAgents(project.id);
         }}
-        onCheck={undefined}
-        isChecking={false}
+        onCheck={returns.check}
+        isChecking={returns.isChecking}
         onAsk={undefined}
       />
     </Tabs>

@@ -19,7 +19,7 @@ const read = (returnAnchor: string, promotedAt = 0) => {
   const promotion = { taskId: "TASK-1", agent: "codex", chainPosition: promotedAt, at: "now" };
   const ops = { latestLaneReturns: [returned], promotions: [promotion] } as unknown as OpsSnapshot;
   const place = { projectId: "p", boardFolderPath: "/board", sourceIdentity: "repo:/shop" };
-  return { ...place, lanes: { "codex::TASK-1": lane }, ops } satisfies BoardRead;
+  return { ...place, lanes: { "codex::TASK-1": lane }, ops, runs: [] } satisfies BoardRead;
 };
 
 test("what was done with a return counts until the next one, wherever it was merged", () => {

@@ -3,7 +3,7 @@ import { agentDisplayName } from "../../agents/agentNames.js";
 import type { DriftFlag } from "../../drift/decisionDrift.js";
 import type { Artifact } from "../artifacts/artifact.js";
 import { classifyTransmission } from "../classifyTransmission.js";
-import { crewMessages } from "../crew/crewMessage.js";
+import { tellCrew } from "../crew/crewMessage.js";
 import type { TaskPageStore } from "../page/taskPageStore.js";
 import type { CrewLaneStatus } from "../projectRecord.js";
 import { projectsStore } from "../projectsStore.js";
@@ -23,7 +23,7 @@ export function captureReturn(
   projectId: string,
   { lane, saved, body, driftFlags }: SavedReturn,
 ): void {
-  const { get, updateCrewStatus, appendChat } = projectsStore.getState();
+  const { updateCrewStatus, appendChat } = projectsStore.getState();
   const { signal, reportPath, warning } = saved;
   const name = agentDisplayName(lane.id);
   const at = signal.at || new Date().toISOString();
@@ -53,9 +53,7 @@ export function captureReturn(
     ...(signal.verdict && { returnVerdict: signal.verdict }),
   };
   updateCrewStatus(projectId, [returned]);
-  const project = get(projectId);
-  if (!project) return;
-  for (const message of crewMessages(project, [returned])) appendChat(projectId, message);
+  tellCrew(projectId, [returned]);
   appendChat(projectId, {
     id: `m-${projectId}-manual-return-${lane.id}-${Date.now()}`,
     role: "corvane",

@@ -1,0 +1,55 @@
+import { profileForAgent } from "../../common/agentVendors.js";
+import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import { LaneAcceptControl } from "./LaneAcceptControl.js";
+import { LaneRequestChangesControl } from "./LaneRequestChangesControl.js";
+import { type LaneActName, useLaneActsOfTask } from "./laneActs.js";
+import type { LaneTarget } from "./laneTarget.js";
+import { laneVerifyRecord } from "./verifyState.js";
+
+export type ReviewVerdict = "accepted" | "accepted_with_override" | "changes_requested";
+
+export const isVerdict = (name: LaneActName) => name === "accept" || name === "changes";
+
+interface Props {
+  ops: OpsSnapshot;
+  boardFolderPath: string | null;
+  target: LaneTarget;
+  /** The task's State admits a review. */
+  reviewable: boolean;
+  disabled?: boolean;
+  onRefresh: () => void;
+  onReviewed?: ((verdict: ReviewVerdict) => void) | undefined;
+}
+
+/** The operator's verdict on the lane's return, also after it was given. */
+export function LaneVerdict({ ops, boardFolderPath, reviewable, disabled, ...props }: Props) {
+  const { taskId, agentId, laneId } = props.target;
+  const acts = useLaneActsOfTask(boardFolderPath ?? "", taskId);
+  const isTold = (act: LaneActName) =>
+    acts.some(({ name, place }) => name === act && place.lane === laneId);
+  const { state, pin } = laneVerifyRecord(ops, taskId, agentId);
+  const target = pin?.packetPath ? { ...props.target, packetPath: pin.packetPath } : props.target;
+  const lane = { boardFolderPath, target, workspacePath: pin?.workspacePath ?? null, disabled };
+  const tell = (verdict: ReviewVerdict) => {
+    props.onRefresh();
+    props.onReviewed?.(verdict);
+  };
+  return (
+    <div className="line">
+      {(reviewable || isTold("accept")) && (
+        <LaneAcceptControl
+          {...lane}
+          verifyState={state}
+          onAccepted={(withOverride) => tell(withOverride ? "accepted_with_override" : "accepted")}
+        />
+      )}
+      {((reviewable && pin) || isTold("changes")) && (
+        <LaneRequestChangesControl
+          {...lane}
+          agent={profileForAgent(agentId, ops.agents)?.name ?? agentId}
+          onRequested={() => tell("changes_requested")}
+        />
+      )}
+    </div>
+  );
+}

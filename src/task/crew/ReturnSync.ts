@@ -1,0 +1,34 @@
+import { useEffect, useMemo } from "react";
+import { boardClient, useBoard } from "../../board/useBoard.js";
+import { runsForBoard } from "../../runs/runList.js";
+import { useAgentRuns } from "../../runs/useAgentRuns.js";
+import { useQuietRuns } from "../../runs/useQuietRuns.js";
+import { sourceIdentity } from "../laneEvidence.js";
+import { useTaskPageStore } from "../page/taskPageStore.js";
+import type { ProjectRecord } from "../projectRecord.js";
+import { takeInBoard } from "./takeInBoard.js";
+
+/**
+ * Keeps an open project in step with the board. It shows nothing, so that the list of runs, which is
+ * read every two seconds, draws nothing of the page anew.
+ */
+export function ReturnSync({ project }: { project: ProjectRecord }): null {
+  const page = useTaskPageStore();
+  const { id: projectId, crewStatus } = project;
+  const source = sourceIdentity(project);
+  const boardFolderPath = useBoard((board) => board.folderPath);
+  const ops = useBoard((board) => board.opsSnapshot);
+  const quietRuns = useQuietRuns(useAgentRuns(boardFolderPath).runRecords);
+  const runs = useMemo(
+    () => runsForBoard(quietRuns, boardFolderPath),
+    [quietRuns, boardFolderPath],
+  );
+
+  useEffect(() => boardClient.followClosely(), []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what a launch or a paste wrote into the rows is held against the board too
+  useEffect(() => {
+    if (ops && boardFolderPath) takeInBoard(projectId, { boardFolderPath, ops, runs }, page);
+    else page.setState({ boardRead: null });
+  }, [projectId, source, crewStatus, boardFolderPath, ops, runs, page]);
+  return null;
+}

@@ -1,0 +1,113 @@
+/** What the thread says of a look for returns that the operator asked for. */
+import type { OpsSnapshot } from "../../../common/opsSnapshot.js";
+import { agentDisplayName } from "../../agents/agentNames.js";
+import { countNoun } from "../../lib/shortTexts.js";
+import type { ChatMessage, CrewLaneStatus } from "../projectRecord.js";
+import { crewNames, crewNotReturned } from "./crewSummary.js";
+
+/** `name` is a part of the message's id. */
+export type Report = Omit<ChatMessage, "id"> & { name: string };
+
+const CHECK = "Return check";
+const FOUND = "Ostrand · return check";
+
+export const bridgeUnavailable: Report = {
+  name: "unavailable-",
+  role: "system",
+  label: CHECK,
+  pill: { variant: "alert", text: "Bridge unavailable" },
+  body: "The desktop bridge isn't available here, so Ostrand can't scan for agent returns from disk.",
+};
+
+export const noProjectFolder: Report = {
+  name: "no-folder-",
+  role: "system",
+  label: CHECK,
+  pill: { variant: "alert", text: "No project folder" },
+  body: "Connect a Ostrand project folder before checking for agent returns.",
+};
+
+export function checkFailed(body: string): Report {
+  const pill = { variant: "alert", text: "Check failed" } as const;
+  return { name: "error-", role: "system", label: CHECK, pill, body };
+}
+
+export interface CheckedBoard {
+  /** The project's agents. */
+  crew: readonly CrewLaneStatus[];
+  /** Those of whom the board tells. */
+  found: readonly CrewLaneStatus[];
+  ops: OpsSnapshot;
+  boardFolderPath: string;
+}
+
+export function checkedReport(board: CheckedBoard): Report {
+  const { found } = board;
+  const returned = found.filter(({ status }) => status === "returned");
+  if (found.length === 0) {
+    return {
+      name: "none-",
+      role: "corvane",
+      label: FOUND,
+      pill: { variant: "active", text: "No new returns" },
+      body: [
+        "No final agent return signal was found yet.",
+        "",
+        ...whereItStands(board),
+        "",
+        "Next: rail-connected agents return on their own — give it a moment. For an off-rail agent that answered in its own window, use Paste return (fallback) on that row.",
+      ].join("\n"),
+    };
+  }
+  if (returned.length === 0) {
+    return {
+      name: "",
+      role: "corvane",
+      label: FOUND,
+      pill: { variant: "active", text: "State refreshed" },
+      body: [
+        "Ostrand refreshed the local agent state, but no final return signal was found yet.",
+        "",
+        ...whereItStands(board),
+      ].join("\n"),
+    };
+  }
+  const waiting = crewNames(crewNotReturned(found));
+  return {
+    name: "",
+    role: "corvane",
+    label: FOUND,
+    pill: { variant: "done", text: "Returns found" },
+    body: [
+      `Found ${countNoun(returned.length, "returned agent lane")} from disk and updated the task.`,
+      ...returned.map(
+        ({ id, sourcePath }) =>
+          `- ${agentDisplayName(id)}: ${sourcePath || "return signal captured"}`,
+      ),
+      ...(waiting ? ["", `Still waiting on: ${waiting}`] : []),
+    ].join("\n"),
+  };
+}
+
+const PLACES_SHOWN = 5;
+
+function whereItStands({ crew, ops, boardFolderPath }: CheckedBoard): string[] {
+  const tasks = new Set(crew.flatMap(({ taskId }) => taskId ?? []));
+  const places = [
+    ops.eventPath,
+    ops.inboxRoot,
+    ...crew.flatMap(({ inboxPath, handoffPath, sourcePath }) => [
+      inboxPath,
+      handoffPath,
+      sourcePath,
+    ]),
+  ];
+  const checked = [...new Set(places.filter((place) => place))].slice(0, PLACES_SHOWN);
+  return [
+    `Task: ${[...tasks].join(", ") || "not launched yet"}`,
+    `Waiting on: ${crewNames(crewNotReturned(crew)) || "no selected agent lanes"}`,
+    "",
+    "Checked:",
+    ...(checked.length > 0 ? checked : [boardFolderPath]).map((place) => `- ${place}`),
+  ];
+}

@@ -1,0 +1,111 @@
+/** What the board tells of a project's agents comes into the project: its rows, thread and canon. */
+import { laneControlId } from "../../../common/lanes.js";
+import type { OpsSnapshot } from "../../../common/opsSnapshot.js";
+import type { RunRecord } from "../../../common/runs.js";
+import { reactToReturns } from "../../drift/reactToReturns.js";
+import { followLaneRound } from "../../lanes/laneActs.js";
+import { latestLaneReturn } from "../../lanes/laneRecords.js";
+import { laneVerifyRecord } from "../../lanes/verifyState.js";
+import { keepUnchanged } from "../../lib/keepUnchanged.js";
+import { type CanonOperation, canonOpsFromSignals } from "../canonOperations.js";
+import { withCrewUpdates } from "../crewStatus.js";
+import { type BoardRead, crewLaneKey, type LaneEvidence, sourceIdentity } from "../laneEvidence.js";
+import type { TaskPageStore } from "../page/taskPageStore.js";
+import type { CrewLaneStatus, ProjectRecord } from "../projectRecord.js";
+import { projectsStore } from "../projectsStore.js";
+import { crewStatusFromBoard } from "./crewFromBoard.js";
+import { tellCrew } from "./crewMessage.js";
+
+export interface SeenBoard {
+  boardFolderPath: string;
+  ops: OpsSnapshot;
+  /** Those of this board. */
+  runs: readonly RunRecord[];
+}
+
+/** Takes in what is new, and answers what the board tells of each agent. */
+export function takeInBoard(
+  projectId: string,
+  { boardFolderPath, ops, runs }: SeenBoard,
+  page: TaskPageStore,
+): readonly CrewLaneStatus[] {
+  const { get, updateCrewStatus } = projectsStore.getState();
+  const project = get(projectId);
+  if (!project) return [];
+  const crew = crewStatusFromBoard(project, ops, runs);
+  if (isNews(project, crew)) {
+    updateCrewStatus(projectId, crew);
+    tellCrew(projectId, crew);
+    for (const operation of canonOpsFromSignals(projectId, crew, ops.recentSignals)) {
+      changeCanon(projectId, operation);
+    }
+    void reactToReturns({ project, updates: crew, ops, boardFolderPath, store: page });
+  }
+  const boardRead = boardReadOf(get(projectId) ?? project, { boardFolderPath, ops, runs });
+  followRounds(boardRead);
+  page.setState(({ boardRead: held }) => ({
+    boardRead: { ...boardRead, lanes: keepUnchanged(held?.lanes ?? {}, boardRead.lanes) },
+  }));
+  return crew;
+}
+
+/** An unchanged board changes nothing: a project is stored with each change. */
+function isNews(project: ProjectRecord, crew: readonly CrewLaneStatus[]): boolean {
+  const lanes = (updates: readonly CrewLaneStatus[]) =>
+    JSON.stringify(withCrewUpdates(project, updates).crewStatus);
+  return lanes(crew) !== lanes([]);
+}
+
+function changeCanon(projectId: string, operation: CanonOperation): void {
+  const { openCanonThread, resolveCanonThread, appendCanonState } = projectsStore.getState();
+  switch (operation.kind) {
+    case "open-thread":
+      openCanonThread(projectId, operation);
+      break;
+    case "resolve-thread":
+      resolveCanonThread(projectId, operation.id, operation.resolvedAt);
+      break;
+    case "state":
+      appendCanonState(projectId, operation);
+  }
+}
+
+function boardReadOf(project: ProjectRecord, { boardFolderPath, ops, runs }: SeenBoard): BoardRead {
+  const lanes: Record<string, LaneEvidence> = {};
+  for (const lane of project.crewStatus ?? []) {
+    const key = crewLaneKey(lane);
+    if (!key || !lane.taskId) continue;
+    lanes[key] = evidenceOf(ops, lane.taskId, lane.id);
+  }
+  return {
+    projectId: project.id,
+    boardFolderPath,
+    sourceIdentity: sourceIdentity(project),
+    lanes,
+    ops,
+    runs,
+  };
+}
+
+/** What the operator typed for a return, and what he was told of it, goes with that return. */
+function followRounds({ boardFolderPath, lanes }: BoardRead): void {
+  for (const [key, { returnAnchor, pin }] of Object.entries(lanes)) {
+    const [agentId = "", taskId = ""] = key.split("::");
+    followLaneRound(
+      { boardFolderPath, taskId, lane: laneControlId(taskId, agentId) },
+      {
+        returned: returnAnchor,
+        dispatchId: pin?.dispatchId ?? null,
+        workspacePath: pin?.workspacePath ?? null,
+      },
+    );
+  }
+}
+
+function evidenceOf(ops: OpsSnapshot, taskId: string, agentId: string): LaneEvidence {
+  const returned = latestLaneReturn(ops, taskId, agentId);
+  return {
+    ...laneVerifyRecord(ops, taskId, agentId),
+    returnAnchor: returned ? String(returned.chainPosition) : null,
+  };
+}
