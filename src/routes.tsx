@@ -11,6 +11,7 @@ import { WelcomePage } from "./firstRun/WelcomePage.js";
 import { BoardPage } from "./lanes/BoardPage.js";
 import { PageSurface } from "./lib/pageSurface.js";
 import { openNewTaskSheet } from "./newTask/newTaskSheetStore.js";
+import { RecordPage } from "./record/RecordPage.js";
 import { AgentRunsPage } from "./runs/AgentRunsPage.js";
 import { SettingsPage } from "./settings/SettingsPage.js";
 import { TaskPage } from "./task/page/TaskPage.js";
@@ -31,7 +32,7 @@ const PAGES: readonly PageRoute[] = [
   { path: "/board", page: <BoardPage /> },
   { path: "/ledger", page: <MyWorkPage /> },
   { path: "/agents", page: <AgentRunsPage /> },
-  { path: "/chain", page: <MissingPage /> },
+  { path: "/chain", page: <RecordPage /> },
   { path: "/authority", page: <MissingPage /> },
   { path: "/drift", page: <DriftCheckPage /> },
   ...(TEAMS_PAGE_ENABLED ? [{ path: "/teams", page: <MissingPage /> }] : []),

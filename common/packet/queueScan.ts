@@ -27,3 +27,6 @@ export interface QueueScanResult {
   /** One for each file that wasn't read, and one when a limit left packets out. */
   errors: { filename: string; message: string }[];
 }
+
+/** Instead of a file's name: a limit left out the rest of the queue. */
+export const QUEUE_TRUNCATED = "(queue truncated)";

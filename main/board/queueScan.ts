@@ -1,7 +1,11 @@
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { errorMessageOf } from "../../common/errorMessage.js";
-import type { QueueScanResult, ScannedPacket } from "../../common/packet/queueScan.js";
+import {
+  QUEUE_TRUNCATED,
+  type QueueScanResult,
+  type ScannedPacket,
+} from "../../common/packet/queueScan.js";
 import { byCollation } from "../../common/signalText.js";
 import { readForeignText } from "../platform/foreignText.js";
 import { sha256 } from "../platform/sha256.js";
@@ -68,7 +72,7 @@ export async function scanQueueFolder(
         const left = names.length - start - index;
         const last = packets.at(-1)?.filename ?? "the start";
         errors.push({
-          filename: "(queue truncated)",
+          filename: QUEUE_TRUNCATED,
           message: `${cap} — ${left} packet file(s) after ${last} were not read. Archive completed packets out of queue/ to see them.`,
         });
         return result;

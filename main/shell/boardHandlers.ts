@@ -7,6 +7,7 @@ import { appendEvidenceRef } from "../board/acts/evidenceRefs.js";
 import { appendPacketEvent } from "../board/acts/packetEvents.js";
 import { loadContinuityCanon, saveContinuityCanon } from "../board/continuityCanon.js";
 import { dispatchPacketToAgent } from "../board/dispatch/dispatch.js";
+import { walkWithSecondLook } from "../board/lanes/secondLook.js";
 import { createTaskPacket } from "../board/packets/createTask.js";
 import { readProjectTruth } from "../board/projectTruth.js";
 import { readOpsSnapshot } from "../board/readModel/readOpsSnapshot.js";
@@ -17,7 +18,7 @@ import { assertBoardPathSafe } from "../record/boardPathSafety.js";
 import { diagnoseEventLock } from "../record/clearLock.js";
 import { diagnoseCrashLeftovers } from "../record/crashDiagnosis.js";
 import { repairCrashLeftovers } from "../record/crashRepair.js";
-import { eventPathOf, verifyEventChain } from "../record/headRecords.js";
+import { eventChainCheckFromWalk, eventPathOf } from "../record/headRecords.js";
 import { resolveRepoIdentities } from "../repository/repoIdentity.js";
 import { enforceDispatchBoundary, syncBoundaryRulesToStore } from "../runs/autonomyEnforce.js";
 import { connectDefaultBoard, scanBoard } from "./boardFolder.js";
@@ -59,11 +60,11 @@ export function boardHandlers(
     "board:promoteLane": (_request, input) => promoteLaneBranch(input),
 
     /** A person asks, so every record is checked again. */
-    "board:verifyEventChain"(_request, board) {
+    async "board:verifyEventChain"(_request, board) {
       if (typeof board !== "string" || !path.isAbsolute(board)) {
         throw new Error("verifyEventChain: boardFolderPath must be an absolute path");
       }
-      return verifyEventChain(eventPathOf(board), { fresh: true });
+      return eventChainCheckFromWalk(await walkWithSecondLook(eventPathOf(board), { fresh: true }));
     },
     "board:readProjectTruth": (_request, board) => readProjectTruth(String(board ?? "")),
     "board:lockDiagnosis": (_request, board) => diagnoseEventLock(safeBoard(board)),

@@ -5,6 +5,11 @@ export function countNoun(count: number, singular: string, plural = `${singular}
   return `${count} ${count === 1 ? singular : plural}`;
 }
 
+/** The same for numbers that can be large: "1,234 lanes". */
+export function groupedCountNoun(count: number, singular: string, plural = `${singular}s`): string {
+  return `${count.toLocaleString()} ${count === 1 ? singular : plural}`;
+}
+
 /** One line of at most `limit` characters, the last of them "…" when something is missing. */
 export function clipOneLine(text: string | null | undefined, limit: number): string {
   return truncateWithEllipsis(singleLine(text ?? ""), limit);

@@ -1,11 +1,10 @@
+import type { RecordKind } from "../components/ui/Chip.js";
 import { sha256Hex } from "../lib/sha256.js";
-
-export type RecordRowType = "task" | "audit" | "signal" | "canon" | "opnote" | "decision";
 
 /** One entry of a list that shows what happened in the order of time. */
 export interface ChainRecordRow {
   id: string;
-  type: RecordRowType;
+  type: RecordKind;
   /** Only on a row that stands for a task's file. */
   source?: "task-file";
   /** The project's title. */
@@ -40,6 +39,11 @@ export interface RecordBundle {
 export interface RecordQuote {
   label: string;
   text: string;
+}
+
+/** An id comes from the log, where anybody can write one twice. */
+export function rowKey({ id, hash }: ChainRecordRow): string {
+  return `${id} ${hash}`;
 }
 
 /** A row that still has to be linked, and the text that its hash covers. */

@@ -1,5 +1,6 @@
 import type { Liveness } from "../board/ledger/whoseMove.js";
 import { integrityLabels } from "../board/stateLabels.js";
+import { chainIntactSentence } from "../record/chainCheckTexts.js";
 import type { TimelineEntry, TimelineVerify } from "./taskTimeline.js";
 
 export type StoryTone = "neutral" | "working" | "attention" | "alarm" | "claim" | "verified";
@@ -81,15 +82,6 @@ function verifySentence({ verified, checked }: TimelineVerify): Said | null {
     return { sentence: "The record has been changed since it was written.", tone: "alarm" };
   }
   if (checked === 0) return null;
-  const sentence = `${integrityLabels.verified}. ${chainIntactText(checked)} It doesn't mean the work is correct.`;
+  const sentence = `${integrityLabels.verified}. ${chainIntactSentence(checked)} It doesn't mean the work is correct.`;
   return { sentence, tone: "neutral" };
-}
-
-/** What a record whose links hold says, and what it doesn't. */
-function chainIntactText(checked: number | undefined): string {
-  const subject =
-    checked === undefined
-      ? "Checked this board's entries"
-      : `Checked ${checked.toLocaleString()} ${checked === 1 ? "entry" : "entries"} on this board`;
-  return `${subject}: the entries still line up — nothing shows as changed, reordered or removed. A record rewritten whole would line up too, so this does not say nothing changed, and it doesn't show who wrote them.`;
 }

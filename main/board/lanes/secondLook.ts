@@ -2,6 +2,12 @@ import { withEventLogLock } from "../../record/appendLock.js";
 import type { BoardEffects } from "../../record/effects.js";
 import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../../record/headRecords.js";
 
+interface Options {
+  effects?: BoardEffects;
+  /** The first walk checks every record again. The second goes on from there, so that nobody waits long. */
+  fresh?: boolean;
+}
+
 /**
  * The anchored walk for readers without the append lock. Between another writer's line and its
  * head records the two disagree for a moment; so a walk that fails or does not verify is done once
@@ -10,13 +16,15 @@ import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../../recor
  */
 export async function walkWithSecondLook(
   eventPath: string,
-  options: { effects?: BoardEffects } = {},
+  { fresh, effects }: Options = {},
 ): Promise<AnchoredEventChainWalk> {
-  const walk = () => walkAnchoredEventChain(eventPath, options);
-  const underLock = () => withEventLogLock(eventPath, walk, { ...options, wrote: () => false });
+  const options = { effects };
+  const secondWalk = () => walkAnchoredEventChain(eventPath, options);
+  const underLock = () =>
+    withEventLogLock(eventPath, secondWalk, { ...options, wrote: () => false });
   let first: AnchoredEventChainWalk;
   try {
-    first = await walk();
+    first = await walkAnchoredEventChain(eventPath, { ...options, fresh });
   } catch (error) {
     return await underLock().catch(() => Promise.reject(error));
   }

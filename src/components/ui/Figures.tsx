@@ -11,6 +11,8 @@ interface Props {
     /** A line under the number. */
     hint?: ReactNode;
     title?: string | undefined;
+    /** Read out when it changes. */
+    live?: boolean;
   }[];
   className?: string;
 }
@@ -19,8 +21,8 @@ interface Props {
 export function Figures({ figures, className }: Props) {
   return (
     <dl className={classNames("figures", className)}>
-      {figures.map(({ label, value, tone, hint, title }) => (
-        <div key={label} title={title}>
+      {figures.map(({ label, value, tone, hint, title, live }) => (
+        <div key={label} title={title} role={live ? "status" : undefined}>
           <dt>{label}</dt>
           <dd className={toneClass(tone)}>{value}</dd>
           {hint && <dd className="hint">{hint}</dd>}

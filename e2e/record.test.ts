@@ -1,0 +1,155 @@
+import { appendFile, readFile, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { openBoardFolder } from "../main/record/boardPathSafety.js";
+import { writeLongLog } from "../main/record/testing/longLog.js";
+import { runWriter } from "../main/record/testing/secondWriter.js";
+import { type Machine, openOnBoard, type RunningApp } from "./machine.js";
+import { createTask, openWorkshop } from "./workshop.js";
+
+let machine: Machine;
+let board: string;
+
+beforeEach(async () => {
+  ({ machine, board } = await openWorkshop(["true"]));
+});
+afterEach(() => machine.close());
+
+async function openRecord(): Promise<RunningApp> {
+  const app = await machine.start();
+  await openOnBoard(app, board, { address: "#/chain" });
+  return app;
+}
+
+/** Presses the button and reads what the page says of the record when the check is over. */
+async function verify(page: Page): Promise<string> {
+  const status = page.locator(".figures [role=status]");
+  await status.getByText("Checking").waitFor({ state: "detached" });
+  const button = page.locator(".page-header").getByRole("button", { name: "Verify chain" });
+  return await status.evaluate(
+    (element, pressed) => {
+      // A short check begins and ends between two looks from outside.
+      const verdict = new Promise<string>((resolve) => {
+        let isChecking = false;
+        new MutationObserver(() => {
+          const text = element.textContent;
+          if (isChecking && !text.includes("Checking")) resolve(text);
+          isChecking = text.includes("Checking");
+        }).observe(element, { subtree: true, childList: true, characterData: true });
+      });
+      if (pressed instanceof HTMLElement) pressed.click();
+      return verdict;
+    },
+    await button.elementHandle(),
+  );
+}
+
+test("a check of the record raises no alarm while others write, and tells damages apart", async () => {
+  await openBoardFolder(board, { connect: true });
+  await writeLongLog(board, 5000);
+  const { page, quit } = await openRecord();
+
+  let isWriting = true;
+  const writer = runWriter("append", board, { count: 40 }).finally(() => {
+    isWriting = false;
+  });
+  let checks = 0;
+  for (; isWriting; checks += 1) expect(await verify(page)).toContain("the entries still line up");
+  expect((await writer).signal).toBeNull();
+  expect(checks).toBeGreaterThan(2);
+  expect(await verify(page)).toMatch(/^entries checked5,040Checked 5,040 entries/);
+
+  const log = join(board, ".tavrin", "events.jsonl");
+  const whole = await readFile(log, "utf8");
+  const lines = whole.split("\n");
+  await writeFile(log, lines.with(2, lines[2]?.replace("parser", "Parser") ?? "").join("\n"));
+  expect(await verify(page)).toContain("Line 3 of this board's record doesn't match");
+  await page.getByText("chain breaks at line 3 — review").waitFor();
+
+  const repair = page.getByRole("button", { name: "Repair" });
+  await writeFile(log, `${whole}{"id":"half`);
+  expect(await verify(page)).toContain("was cut off, as by a crash");
+  await repair.click();
+  await page.getByText(/Checked 5,04\d entries/).waitFor();
+
+  await rm(join(board, ".tavrin", "events.head.json"));
+  expect(await verify(page)).toContain("the record of where the chain ends does not match");
+  await repair.click();
+  await page.getByText(/Checked 5,04\d entries/).waitFor();
+
+  const repaired = await readFile(log, "utf8");
+  await rm(log);
+  expect(await verify(page)).toContain("restore it from a backup");
+  await writeFile(log, repaired);
+  expect(await verify(page)).toContain("the entries still line up");
+  await quit();
+});
+
+test("tasks and the latest project are listed in one order, and can be filtered and walked", async () => {
+  let app = await machine.start();
+  await createTask(app, board, "claude");
+  const missionId = await app.ask("missionGenerateId");
+  const mission = { missionId, at: "2026-03-01T08:00:00.000Z" } as const;
+  const init = {
+    ...mission,
+    type: "mission_init" as const,
+    name: "Retry webhooks",
+    tenantId: "quellan-local",
+    projectId: "p-1",
+    chainHead: "none",
+  };
+  for (const [transmissionId, text, dispatchedAt] of [
+    ["t-1", "Back off.", "2026-03-01T09:00:00.000Z"],
+    ["t-2", "Stop on <b>410</b>.", "2026-03-02T09:00:00.000Z"],
+  ] as const) {
+    const event = {
+      type: "broadcast" as const,
+      missionId,
+      transmissionId,
+      text,
+      targets: ["claude"],
+      bundle: { hash: "b", recordCount: 0, scope: "none", isPlaceholder: true },
+      dispatchedAt,
+      from: "operator" as const,
+    };
+    await app.ask("missionAppendEvent", { boardFolderPath: board, init, event });
+  }
+  await appendFile(join(board, "missions", `${missionId}.jsonl`), "not a line of a log\n");
+  await app.quit();
+
+  app = await openRecord();
+  const { page } = app;
+  const rows = page.locator(".record-row .text");
+  const first = "Broadcast · Back off.";
+  const second = "Broadcast · Stop on <b>410</b>.";
+  const task = "Task file · Sort the list";
+  await expect.poll(() => rows.allTextContents()).toEqual([task, second, first]);
+
+  const filters = page.getByRole("complementary", { name: "Filters" });
+  const entry = page.getByRole("complementary", { name: "Record" });
+  await filters.getByRole("button", { name: "Signal" }).click();
+  expect(await rows.allTextContents()).toEqual([second, first]);
+  await filters.getByRole("textbox", { name: "To date" }).fill("2026-03");
+  expect(await rows.count()).toBe(2);
+  await page.keyboard.press("Tab");
+  await filters.getByText("Enter the date as YYYY-MM-DD.").waitFor();
+  await filters.getByRole("textbox", { name: "To date" }).fill("2026-03-01");
+  expect(await rows.allTextContents()).toEqual([first]);
+
+  // The keyboard leads to the row, and the links lead along the messages, filtered or not.
+  await rows.click();
+  await entry.getByText("genesis · no previous row").waitFor();
+  await entry.getByRole("button", { name: "→ next" }).click();
+  await entry.getByRole("heading", { name: second }).waitFor();
+  await entry.getByText("chain head · no next row").waitFor();
+  const hash = await entry.locator(".facts .measured").first().textContent();
+
+  await filters.getByRole("button", { name: "Clear all" }).click();
+  await filters.getByRole("button", { name: "Board tasks" }).click();
+  expect(await rows.allTextContents()).toEqual([task]);
+  await filters.getByRole("button", { name: "Clear all" }).click();
+  await filters.getByRole("textbox", { name: "Hash search" }).fill(` ${hash?.toUpperCase()}`);
+  expect(await rows.allTextContents()).toEqual([second]);
+  await app.quit();
+});

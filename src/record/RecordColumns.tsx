@@ -1,0 +1,92 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { RecordDetailPane } from "./RecordDetailPane.js";
+import { RecordFilterSidebar } from "./RecordFilterSidebar.js";
+import { RECORD_PAGE_SIZE, RecordTimeline } from "./RecordTimeline.js";
+import { filtersInForce, type RecordFilters, recordMatchesFilters } from "./recordFilters.js";
+import { type ChainRecordRow, rowKey } from "./recordRow.js";
+
+interface Props {
+  /** Newest first. */
+  records: readonly ChainRecordRow[];
+  onNotice: (notice: string) => void;
+}
+
+/** What to list of the record, the list, and one of its rows whole. */
+export function RecordColumns({ records, onNotice }: Props) {
+  const [filters, setFilters] = useState<RecordFilters>({});
+  const [pageSize, setPageSize] = useState(RECORD_PAGE_SIZE);
+  const { selected, select, walkTo, columns } = useSelection(records);
+
+  const rows = useMemo(() => {
+    const inForce = filtersInForce(filters);
+    return records.filter((row) => recordMatchesFilters(row, inForce));
+  }, [records, filters]);
+  const missions = useMemo(() => [...new Set(records.map((row) => row.missionTag))], [records]);
+
+  function filter(changed: RecordFilters): void {
+    setFilters(changed);
+    setPageSize(RECORD_PAGE_SIZE);
+  }
+  return (
+    <div className="record-columns" ref={columns}>
+      <RecordFilterSidebar
+        filters={filters}
+        onChange={filter}
+        matching={rows.length}
+        total={records.length}
+        missions={missions}
+      />
+      <RecordTimeline
+        rows={rows}
+        pageSize={pageSize}
+        selected={selected}
+        onSelect={select}
+        onShowMore={() => setPageSize(pageSize + RECORD_PAGE_SIZE)}
+        onClearFilters={() => filter({})}
+      />
+      <RecordDetailPane
+        row={selected}
+        onWalk={(hash) => {
+          const row = records.find((each) => each.hash === hash);
+          if (!row) return;
+          const pages = Math.ceil((rows.indexOf(row) + 1) / RECORD_PAGE_SIZE);
+          setPageSize(Math.max(pageSize, pages * RECORD_PAGE_SIZE));
+          walkTo(row);
+        }}
+        onLocate={({ hash }) =>
+          onNotice(
+            `Entry ${hash.slice(0, 12)} is in this list. To check every entry on this board, use Verify chain at the top.`,
+          )
+        }
+      />
+    </div>
+  );
+}
+
+/** The selected row, found again after each read of the list. */
+function useSelection(records: readonly ChainRecordRow[]) {
+  const [chosen, setChosen] = useState<ChainRecordRow>();
+  const [walked, setWalked] = useState<ChainRecordRow>();
+  const columns = useRef<HTMLDivElement>(null);
+  // A row that the operator pressed stays where it is; one that he walked to may be out of sight.
+  useEffect(() => {
+    if (walked) {
+      columns.current
+        ?.querySelector(".row[aria-pressed=true]")
+        ?.scrollIntoView({ block: "nearest" });
+    }
+  }, [walked]);
+  const selected =
+    chosen &&
+    (records.find((row) => rowKey(row) === rowKey(chosen)) ??
+      records.find(({ id }) => id === chosen.id));
+  return {
+    selected,
+    select: useCallback((row: ChainRecordRow) => setChosen(row), []),
+    walkTo(row: ChainRecordRow) {
+      setChosen(row);
+      setWalked(row);
+    },
+    columns,
+  };
+}

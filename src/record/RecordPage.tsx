@@ -1,0 +1,93 @@
+import { type ReactNode, useState } from "react";
+import { BoardWriteBlockedBanner } from "../board/BoardWriteBlockedBanner.js";
+import { useBoard } from "../board/useBoard.js";
+import { Button } from "../components/ui/Button.js";
+import { EmptyState } from "../components/ui/EmptyState.js";
+import { Page } from "../components/ui/Page.js";
+import { UserMessageView } from "../components/ui/UserMessageView.js";
+import { emptyStates } from "../lib/emptyStates.js";
+import { useFirstRead } from "../lib/pageSurface.js";
+import { RecordColumns } from "./RecordColumns.js";
+import { RecordHeaderStrip } from "./RecordHeaderStrip.js";
+import { useChainCheck } from "./useChainCheck.js";
+import { useBoardTasks, useChainRecords } from "./useChainRecords.js";
+import { useReadProblems } from "./useReadProblems.js";
+import "./recordPage.css";
+
+/** What happened in the order of time, and whether the board's record is still what was written. */
+export function RecordPage() {
+  const folderPath = useBoard((board) => board.folderPath);
+  // Nothing that was chosen or asked for on one board passes to the next.
+  return <BoardRecord key={folderPath} folderPath={folderPath} />;
+}
+
+function BoardRecord({ folderPath }: { folderPath: string | null }) {
+  const packets = useBoard((board) => board.packets);
+  const boardIsLoading = useBoard((board) => board.isLoading);
+  const trigger = useBoard((board) => board.opsError ?? board.error);
+  const refreshBoard = useBoard((board) => board.refresh);
+  const chain = useChainRecords({
+    boardFolderPath: folderPath,
+    boardTasks: useBoardTasks({ folderPath, packets }),
+  });
+  const { verdict, check: checkAgain } = useChainCheck(folderPath);
+  const [notice, setNotice] = useState<string>();
+  const check = () => {
+    setNotice(undefined);
+    checkAgain();
+  };
+  const problems = useReadProblems(chain);
+  const { records, stats, loading } = chain;
+  const isReading = boardIsLoading || (loading && records === null);
+  useFirstRead(isReading);
+
+  const hasRows = records !== null && records.length > 0;
+  const withoutRows =
+    problems.length > 0 ? "rows not read" : isReading ? "reading rows…" : "no rows yet";
+  return (
+    <Page width="wide" className="record-page">
+      <RecordHeaderStrip
+        verdict={verdict}
+        onCheck={check}
+        stats={stats}
+        withoutRows={withoutRows}
+      />
+      <BoardWriteBlockedBanner
+        folderPath={folderPath}
+        // The check and the banner must tell the same story at the same time.
+        trigger={verdict.state === "checked" ? `${trigger} ${verdict.outcome.kind}` : trigger}
+        onCleared={() => {
+          check();
+          void refreshBoard();
+        }}
+      />
+      {notice && <p role="status">{notice}</p>}
+      {problems.map(({ message, onRetry, isQuiet }) => (
+        <UserMessageView
+          key={message.headline}
+          message={message}
+          onAction={onRetry}
+          role={hasRows || isQuiet ? "status" : "alert"}
+        />
+      ))}
+      {hasRows && <RecordColumns records={records} onNotice={setNotice} />}
+      {!hasRows && problems.length === 0 && (
+        <WithoutRows isReading={isReading}>
+          <Button busy={verdict.state === "checking"} onClick={check}>
+            {emptyStates.record.action}
+          </Button>
+        </WithoutRows>
+      )}
+    </Page>
+  );
+}
+
+function WithoutRows({ isReading, children }: { isReading: boolean; children: ReactNode }) {
+  if (isReading) return <p className="muted">Reading this board's tasks and project timeline…</p>;
+  const { title, body } = emptyStates.record;
+  return (
+    <EmptyState title={title} action={children}>
+      {body}
+    </EmptyState>
+  );
+}

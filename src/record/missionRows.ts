@@ -1,0 +1,129 @@
+import type {
+  MissionBundle,
+  MissionResponse,
+  MissionTransmission,
+  ReplayedMission,
+  SynthesizedResponse,
+} from "../../common/missions.js";
+import { singleLine } from "../../common/signalText.js";
+import { clipOneLine, countNoun } from "../lib/shortTexts.js";
+import { clockTime } from "../lib/times.js";
+import { type ChainRecordRow, linkRows, type RecordBundle, type UnlinkedRow } from "./recordRow.js";
+
+/** What the page shows in one line. More of a name would only slow it down. */
+const NAME_LIMIT = 200;
+
+/** What was said in a project and what came back, newest first and linked by hashes. */
+export async function missionToRecords(mission: ReplayedMission): Promise<ChainRecordRow[]> {
+  const missionTag = clipOneLine(mission.name, NAME_LIMIT);
+  const rows = mission.transmissions.flatMap((transmission) => [
+    broadcastRow(missionTag, transmission),
+    ...responsesOf(transmission).map((response) => responseRow(missionTag, transmission, response)),
+    ...(transmission.synthesized
+      ? [synthesizedRow(missionTag, transmission, transmission.synthesized)]
+      : []),
+  ]);
+  return await linkRows(rows.sort(byTimeText));
+}
+
+/** Rows without a time come first. */
+function byTimeText({ row: a }: UnlinkedRow, { row: b }: UnlinkedRow): number {
+  return a.at < b.at ? -1 : a.at > b.at ? 1 : 0;
+}
+
+function responsesOf({ targets, responses }: MissionTransmission): MissionResponse[] {
+  return [...new Set(targets)].flatMap((agent) => {
+    const response = Object.hasOwn(responses, agent) ? responses[agent] : undefined;
+    return response ? [response] : [];
+  });
+}
+
+// The order of the members is part of each hash.
+
+function broadcastRow(
+  missionTag: string,
+  { id, text, targets, bundle, dispatchedAt, from }: MissionTransmission,
+): UnlinkedRow {
+  return {
+    row: {
+      id: `cr-bx-${id}`,
+      type: "signal",
+      text: `Broadcast · ${summaryOf(text, 72)}`,
+      body: text,
+      bundle: bundleOf(bundle),
+      ...commonOf(missionTag, dispatchedAt),
+    },
+    hashText: JSON.stringify({
+      type: "broadcast",
+      id,
+      text,
+      targets: targets.toSorted(),
+      bundle: bundle.hash,
+      dispatchedAt,
+      from,
+    }),
+  };
+}
+
+function responseRow(
+  missionTag: string,
+  { id: transmissionId }: MissionTransmission,
+  { id: responseId, agent, body, respondedAt }: MissionResponse,
+): UnlinkedRow {
+  return {
+    row: {
+      id: `cr-resp-${responseId}`,
+      type: "audit",
+      text: `${clipOneLine(agent, NAME_LIMIT)} return · ${summaryOf(body, 60)}`,
+      body,
+      agent,
+      ...commonOf(missionTag, respondedAt),
+    },
+    hashText: JSON.stringify({
+      type: "response",
+      transmissionId,
+      responseId,
+      agent,
+      body,
+      respondedAt,
+    }),
+  };
+}
+
+function synthesizedRow(
+  missionTag: string,
+  { id: transmissionId }: MissionTransmission,
+  { id: synthesizedId, body, respondedAt, score, findings }: SynthesizedResponse,
+): UnlinkedRow {
+  const overall = score?.overall;
+  const found = findings.length > 0 ? ` · ${countNoun(findings.length, "finding")}` : "";
+  return {
+    row: {
+      id: `cr-synth-${synthesizedId}`,
+      type: "audit",
+      text: `Synthesized · TOLVEN-A ${Math.round((overall ?? 0) * 100)}%${found}`,
+      body,
+      ...(overall !== undefined && { tolvenaScore: overall }),
+      ...commonOf(missionTag, respondedAt),
+    },
+    hashText: JSON.stringify({ type: "synth", transmissionId, synthesizedId, body, respondedAt }),
+  };
+}
+
+function commonOf(missionTag: string, at: string) {
+  return { missionTag, at, time: clockTime(at), verified: false };
+}
+
+function bundleOf({ hash, recordCount, scope, isPlaceholder }: MissionBundle): RecordBundle {
+  return {
+    hash,
+    recordCount,
+    scope: clipOneLine(scope, NAME_LIMIT),
+    ...(isPlaceholder && { isPlaceholder }),
+  };
+}
+
+function summaryOf(text: string, limit: number): string {
+  const line = singleLine(text);
+  return line.length > limit ? `${line.slice(0, limit - 3)}…` : line;
+}

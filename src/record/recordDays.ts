@@ -1,0 +1,35 @@
+import { localDayKey } from "../lib/times.js";
+import type { ChainRecordRow } from "./recordRow.js";
+
+export interface RecordDay {
+  /** "2024-05-01" */
+  day: string;
+  rows: ChainRecordRow[];
+}
+
+/** Days of the operator's own calendar, newest first, as are the rows of each. */
+export function groupRecordsByDay(rows: readonly ChainRecordRow[]): RecordDay[] {
+  const days = new Map<string, ChainRecordRow[]>();
+  for (const row of rows) {
+    const day = localDayKey(row.at);
+    const known = days.get(day);
+    if (known) known.push(row);
+    else days.set(day, [row]);
+  }
+  return [...days]
+    .map(([day, rowsOfDay]) => ({
+      day,
+      rows: rowsOfDay.sort((a, b) => newestFirst(a.at, b.at)),
+    }))
+    .sort((a, b) => newestFirst(a.day, b.day));
+}
+
+function newestFirst(a: string, b: string): number {
+  return a > b ? -1 : a < b ? 1 : 0;
+}
+
+export function dayHeading(day: string, now = new Date()): string {
+  const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1);
+  if (day === localDayKey(now)) return "TODAY";
+  return day === localDayKey(yesterday) ? "YESTERDAY" : day;
+}

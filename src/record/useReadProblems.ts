@@ -1,0 +1,42 @@
+import { boardReadErrorMessage } from "../board/boardStatus.js";
+import { useBoard } from "../board/useBoard.js";
+import type { UserMessage } from "../lib/userMessage.js";
+import { projectProblem, taskFilesProblem, taskRowsProblem } from "./readProblems.js";
+import type { ChainRecords } from "./useChainRecords.js";
+
+interface ReadProblem {
+  message: UserMessage;
+  onRetry: () => void;
+  /** Never interrupts a screen reader. */
+  isQuiet?: boolean;
+}
+
+/** Every read that failed, so that a short list isn't taken for a whole one. */
+export function useReadProblems(chain: ChainRecords): ReadProblem[] {
+  const error = useBoard((board) => board.error);
+  const scanErrors = useBoard((board) => board.scanErrors);
+  const unparseable = useBoard((board) => board.unparseable);
+  const refreshBoard = useBoard((board) => board.refresh);
+  const rescan = () => void refreshBoard();
+
+  const problems: ReadProblem[] = [];
+  if (chain.error !== null) {
+    const message = projectProblem(chain.error, chain.projectRows !== null);
+    problems.push({ message, onRetry: chain.refresh });
+  }
+  if (error !== null) {
+    problems.push({ message: boardReadErrorMessage(error), onRetry: rescan });
+  }
+  const files = [
+    ...scanErrors,
+    ...unparseable.map(({ filename, reason }) => ({ filename, message: reason })),
+  ];
+  if (files.length > 0) {
+    problems.push({ message: taskFilesProblem(files), onRetry: rescan, isQuiet: true });
+  }
+  if (chain.tasksError !== null) {
+    const message = taskRowsProblem(chain.tasksError, chain.taskRows !== null);
+    problems.push({ message, onRetry: chain.refresh });
+  }
+  return problems;
+}
