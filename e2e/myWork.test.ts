@@ -2,29 +2,19 @@ import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
 import { type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
-import { createTask, openWorkshop, prepareRuns } from "./workshop.js";
+import { createTask, installSorter, openListWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 let repository: TestRepository;
 
 beforeEach(async () => {
-  ({ machine, board, repository } = await openWorkshop(["grep", "-q", "sorted", "list.txt"], {
-    "list.txt": "unsorted\n",
-  }));
-  await prepareRuns(machine);
+  ({ machine, board, repository } = await openListWorkshop());
 });
 afterEach(() => machine.close());
 
-/** A stand-in for an agent: works in its copy, commits, and returns what the test has it say. */
-async function agentReturns(state: string, verdict: string): Promise<void> {
-  await machine.installProgram(
-    "codex",
-    `TASK=$(basename "$PWD" | grep -o 'TASK-.*')
-echo "sorted: ${verdict}" > list.txt; git add -A; git commit -qm Sort
-printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=${state}\\nverdict=${verdict}\\nfiles_changed=list.txt\\n\`\`\`\\n' "$TASK"`,
-  );
-}
+const agentReturns = (state: string, verdict: string) =>
+  installSorter(machine, "codex", { state, verdict });
 
 /** `prepare` writes what is on the board already when it is opened. */
 async function startOnBoard(

@@ -1,17 +1,14 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
 import { type Machine, openOnBoard, type RunningApp } from "./machine.js";
-import { createTask, openWorkshop, prepareRuns } from "./workshop.js";
+import { createTask, openListWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 let repository: TestRepository;
 
 beforeEach(async () => {
-  ({ machine, board, repository } = await openWorkshop(["grep", "-q", "sorted", "list.txt"], {
-    "list.txt": "unsorted\n",
-  }));
-  await prepareRuns(machine);
+  ({ machine, board, repository } = await openListWorkshop());
 });
 afterEach(() => machine.close());
 

@@ -66,6 +66,29 @@ export async function prepareRuns(machine: Machine): Promise<void> {
   });
 }
 
+/** A workshop whose check wants a sorted list, and in which agents can run. */
+export async function openListWorkshop(): Promise<Workshop> {
+  const shop = await openWorkshop(["grep", "-q", "sorted", "list.txt"], {
+    "list.txt": "unsorted\n",
+  });
+  await prepareRuns(shop.machine);
+  return shop;
+}
+
+/** A stand-in for an agent: works in its copy, commits, and returns what the test has it say. */
+export async function installSorter(
+  machine: Machine,
+  program: string,
+  { state, verdict }: { state: string; verdict: string },
+): Promise<void> {
+  await machine.installProgram(
+    program,
+    `TASK=$(basename "$PWD" | grep -o 'TASK-.*')
+echo "sorted: ${verdict}" > list.txt; git add -A; git commit -qm Sort
+printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=${state}\\nverdict=${verdict}\\nfiles_changed=list.txt\\n\`\`\`\\n' "$TASK"`,
+  );
+}
+
 /** Hands a new task to Codex, in a copy of the repository. The answer is what starts its run. */
 export async function dispatchToCodex(
   app: RunningApp,

@@ -12,7 +12,7 @@ import {
   patchCanonDecisionRecord,
   resolveCanonThreadRecord,
 } from "./continuityCanon.js";
-import { withCrewUpdates } from "./crewStatus.js";
+import { restoreCrewStatus, withCrewUpdates } from "./crewStatus.js";
 import { withSeededDecisions } from "./decisions/seededDecisions.js";
 import { type NewProject, newProjectRecord } from "./newProject.js";
 import type {
@@ -46,6 +46,8 @@ export interface ProjectsStore {
   appendChatOnce(projectId: string, message: ChatMessage): boolean;
   appendDecisionProof(projectId: string, proof: DecisionProof): void;
   updateSource(projectId: string, source: ProjectSource | null | undefined): void;
+  /** Who works on it. Those who stay keep what is known of them. */
+  chooseAgents(projectId: string, agents: readonly string[]): void;
   updateCrewStatus(projectId: string, updates: readonly CrewLaneStatus[]): void;
   /** The new decision's id. */
   appendCanonDecision(projectId: string, decision: NewDecision): string | null;
@@ -109,6 +111,11 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
       })),
     updateSource: (projectId, source) =>
       change(projectId, (project) => ({ ...project, source: normalizeProjectSource(source) })),
+    chooseAgents: (projectId, agents) =>
+      change(projectId, (project) => {
+        const { crewStatus } = project;
+        return { ...project, agents, crewStatus: restoreCrewStatus({ agents, crewStatus }) };
+      }),
     updateCrewStatus: (projectId, updates) =>
       change(projectId, (project) => withCrewUpdates(project, updates)),
 

@@ -5,9 +5,10 @@ import { Mark, type MarkState } from "../../components/ui/Mark.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { type ToneClass, toneClass } from "../../components/ui/tone.js";
 import { useGoTo } from "../../lib/goTo.js";
-import { hasAnyReturnedCrew } from "../crew/crewSummary.js";
+import { hasAnyReturnedCrew, hasLaunchedCrew } from "../crew/crewSummary.js";
 import { taskPanelCopy } from "../taskPanelCopy.js";
 import { focusThreadInput } from "../thread/ThreadReply.js";
+import { CrewChoice } from "./CrewChoice.js";
 import {
   launchControl,
   type MissionFacts,
@@ -55,6 +56,7 @@ export function MissionStatusCard({ facts, ...acts }: Props) {
     >
       <p className="muted">{explanation}</p>
       <NextMove text={next} decisions={project.canon?.decisions.length ?? 0} />
+      {isLocal(facts) && !hasLaunchedCrew(project) && <CrewChoice project={project} />}
       {!project.isDogfood && (
         <ol title={`${done}/${steps.length} steps complete`}>
           {steps.map(({ label, count, isDone }) => (
@@ -76,6 +78,11 @@ export function MissionStatusCard({ facts, ...acts }: Props) {
       <Acts facts={facts} {...acts} />
     </Block>
   );
+}
+
+/** Agents of this machine can be put to work. */
+function isLocal({ project, web }: MissionFacts): boolean {
+  return !project.isDogfood && !web;
 }
 
 /** After a resume it stands out until it is pressed. */
@@ -111,7 +118,6 @@ function resumeCarriesLine(decisions: number): string {
 function Acts({ facts, onLaunch, onCheck, isChecking, onAsk }: Props) {
   const goTo = useGoTo();
   const { project, web, isReviewing, hostedReview } = facts;
-  const isLocal = !project.isDogfood && !web;
   const checkFirst = prefersChecking(project);
   const launch = launchControl(facts);
   const ask = onAsk && hostedReview?.isSignedIn && (
@@ -124,12 +130,12 @@ function Acts({ facts, onLaunch, onCheck, isChecking, onAsk }: Props) {
       {isReviewing ? "Reviewing..." : "Ask Ostrand"}
     </Button>
   );
-  const check = isLocal && onCheck && (
+  const check = isLocal(facts) && onCheck && (
     <Button key="check" kind={checkFirst ? "primary" : "plain"} busy={isChecking} onClick={onCheck}>
       {isChecking ? "Checking returns..." : "Check for returns"}
     </Button>
   );
-  const start = isLocal && onLaunch && (
+  const start = isLocal(facts) && onLaunch && (
     <Button
       key="launch"
       kind={hasAnyReturnedCrew(project) ? "plain" : "primary"}
