@@ -47,7 +47,8 @@ export const ThreadMessage = memo(function ThreadMessage(props: Props) {
           {message.role === "operator" ? <b>{speaker}</b> : speaker}
           {context.map((part) => ` · ${part}`)}
         </h3>
-        {pill && pill.variant !== "alert" && (
+        {/* What the label or a banner says already isn't said twice. */}
+        {pill && pill.variant !== "alert" && !context.includes(pill.text) && (
           <Chip
             bare
             tone={pill.variant === "done" ? "verified" : "muted"}

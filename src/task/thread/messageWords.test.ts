@@ -3,7 +3,7 @@ import { sourceChangeNotice, speakerLabel } from "./messageWords.js";
 
 test.each([
   ["CORVANE · HIPAA REVIEW · 2ND PASS", "Ostrand · HIPAA Review · 2nd Pass"],
-  ["you · 13:40", "You · 13:40"],
+  ["you · 1:40 PM", "You · 1:40 PM"],
   ["Claude · iOS build", "Claude · iOS build"],
 ])("%s reads %s", (stored, shown) => {
   expect(speakerLabel(stored)).toBe(shown);

@@ -10,7 +10,9 @@ export function speakerLabel(label: string): string {
 }
 
 const SPEAKERS: Readonly<Record<string, string>> = { you: "You", corvane: "Ostrand" };
-const KEPT_WORDS: ReadonlySet<string> = new Set("AI API BYO HIPAA IPC JWT Q1 Q2 Q3 Q4".split(" "));
+const KEPT_WORDS: ReadonlySet<string> = new Set(
+  "AI AM API BYO HIPAA IPC JWT PM Q1 Q2 Q3 Q4".split(" "),
+);
 
 function segmentName(segment: string): string {
   const speaker = SPEAKERS[segment.toLowerCase()];
