@@ -15,6 +15,18 @@ const EMAIL_KEY = "corvane.webEmail";
 const REFRESH_KEY = "corvane.webRefresh";
 const LOCAL_MODE_KEY = "corvane.web.localMode.v1";
 
+/** Where the browser refuses to store anything, a session lasts as long as its page. */
+const unkept = new Map<string, string | null>();
+
+function read(key: string): string | null {
+  return unkept.get(key) ?? readStored(key);
+}
+
+function write(key: string, value: string | null): void {
+  if (writeStored(key, value)) unkept.delete(key);
+  else unkept.set(key, value);
+}
+
 export interface WebSession {
   isSignedIn: boolean;
   /** Whose work the browser holds, also after his sign-in ran out. */
@@ -30,7 +42,7 @@ export function useWebSession(): WebSession {
 }
 
 export function readWebJwt(): string | null {
-  return readStored(TOKEN_KEY)?.trim() || null;
+  return read(TOKEN_KEY)?.trim() || null;
 }
 
 export function hasWebSession(): boolean {
@@ -38,14 +50,14 @@ export function hasWebSession(): boolean {
 }
 
 export function storedWebEmail(): string | null {
-  return readStored(EMAIL_KEY)?.trim() || null;
+  return read(EMAIL_KEY)?.trim() || null;
 }
 
 function readSession(): WebSession {
   return {
     isSignedIn: hasWebSession(),
     email: storedWebEmail(),
-    isLocalMode: readStored(LOCAL_MODE_KEY) === "1",
+    isLocalMode: read(LOCAL_MODE_KEY) === "1",
   };
 }
 
@@ -62,9 +74,9 @@ export function storeWebSession(token: string, email: string): void {
   const owner = storedWebEmail();
   const isOther = owner !== null && !isSameEmail(owner, email);
   if (isOther) clearWebSession();
-  writeStored(TOKEN_KEY, token.trim());
-  if (email.trim()) writeStored(EMAIL_KEY, email.trim());
-  writeStored(LOCAL_MODE_KEY, null);
+  write(TOKEN_KEY, token.trim());
+  if (email.trim()) write(EMAIL_KEY, email.trim());
+  write(LOCAL_MODE_KEY, null);
   if (isOther) location.reload();
   else sessionChanged();
 }
@@ -76,7 +88,7 @@ function isSameEmail(one: string, other: string): boolean {
 /** Ends the session and removes all that the browser holds. What is in memory needs a reload. */
 export function clearWebSession(): void {
   for (const key of [TOKEN_KEY, REFRESH_KEY, EMAIL_KEY, BOARD_FOLDER_STORAGE_KEY]) {
-    writeStored(key, null);
+    write(key, null);
   }
   forgetWorkSettings();
   clearDiagnosticEvents();
@@ -86,12 +98,12 @@ export function clearWebSession(): void {
 
 /** The service doesn't take the token any more. The work stays, and so does the name of its owner. */
 export function dropWebToken(): void {
-  writeStored(TOKEN_KEY, null);
+  write(TOKEN_KEY, null);
   sessionChanged();
 }
 
 export function setWebLocalMode(isOn: boolean): void {
-  writeStored(LOCAL_MODE_KEY, isOn ? "1" : null);
+  write(LOCAL_MODE_KEY, isOn ? "1" : null);
   sessionChanged();
 }
 

@@ -10,6 +10,12 @@ export function readStored(key: string): string | null {
   }
 }
 
+/** Whether the browser keeps anything for this page at all. */
+export function canStore(): boolean {
+  const key = "corvane.storageTry";
+  return writeStored(key, "1") && writeStored(key, null);
+}
+
 /** Null removes the value. Answers whether the change was kept. */
 export function writeStored(key: string, value: string | null): boolean {
   try {

@@ -1,9 +1,11 @@
 import { useRef, useState } from "react";
+import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { Choice } from "../components/ui/Choice.js";
 import { Composer } from "../components/ui/Composer.js";
 import { useGoTo } from "../lib/goTo.js";
 import { hostedPrivacyNote } from "../lib/hostedPrivacyNote.js";
+import { canStore } from "../lib/storedValues.js";
 import { SourceContextAttach } from "../task/attach/SourceContextAttach.js";
 import { emptyIntake, sourceFromIntake } from "../task/attachedSource.js";
 import { composerTexts, composerWorkflows } from "../task/composer.js";
@@ -18,6 +20,7 @@ export function MissionComposer() {
   const [idea, setIdea] = useState("");
   const [workflow, setWorkflow] = useState<ComposerWorkflow>("build");
   const [intake, setIntake] = useState(emptyIntake);
+  const [canKeep] = useState(canStore);
   const hasOpened = useRef(false);
 
   function open(): void {
@@ -43,6 +46,12 @@ export function MissionComposer() {
         <h1>{composerTexts.title}</h1>
         <p className="muted">{composerTexts.subtitle}</p>
       </header>
+      {!canKeep && (
+        <Banner tone="pending">
+          This browser doesn’t let Ostrand save anything. What you write here is gone when you close
+          the page.
+        </Banner>
+      )}
       <div className="stack">
         <Composer
           label="The work"

@@ -46,6 +46,8 @@ export interface AccountService {
   password: string;
   /** Where the page for browsers stands. It alone may read the service's answers there. */
   pageOrigin: string | undefined;
+  /** The wallet of every account. */
+  credits: () => JsonObject;
   /** What its tokens say besides. */
   claims: JsonObject;
   /** Relays the sign-ins of a second identity provider, at this address. */
@@ -103,6 +105,7 @@ export async function startAccountService(port = 0): Promise<AccountService> {
     email: "ada@example.com",
     password: "open sesame",
     pageOrigin: undefined,
+    credits: () => ({ provisioned: false, is_metered: false }),
     claims: { sub: "user-1", tenant_id: "tenant-1" },
     project: undefined,
     confirm(address) {
@@ -167,7 +170,7 @@ export async function startAccountService(port = 0): Promise<AccountService> {
         return { status: 200, body: authConfig() };
       case "/v1/admin/credits":
         return validAccess.has(String(headers["x-jwt-token"]))
-          ? { status: 200, body: { provisioned: false, is_metered: false } }
+          ? { status: 200, body: service.credits() }
           : { status: 401 };
       case OWN_CONFIRMATION:
         for (const grant of grants.values()) grant.confirmed = true;

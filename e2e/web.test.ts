@@ -1,0 +1,314 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
+import { build, preview } from "vite";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import {
+  type AccountService,
+  startAccountService,
+} from "../main/account/testing/accountService.js";
+import { playHosted } from "../main/hosted/testing/hostedService.js";
+import { findBrowser } from "../main/platform/browser/findBrowser.js";
+
+/** The page in an ordinary browser. Its service has another address, as in life. */
+
+const cleanups: (() => unknown)[] = [];
+let service: AccountService;
+let browser: Browser;
+let context: BrowserContext;
+/** Where the page stands with the service and all providers, and where with nothing. */
+let withService: string;
+let withoutService: string;
+
+beforeAll(async () => {
+  service = await startAccountService();
+  cleanups.push(service.close);
+  playHosted(service);
+  withoutService = await serveBuild({});
+  withService = await serveBuild({
+    CORVANE_API_BASE: service.origin,
+    CORVANE_MICROSOFT_CLIENT_ID: "microsoft-client",
+    CORVANE_GOOGLE_CLIENT_ID: "google-client",
+  });
+  service.pageOrigin = withService;
+  browser = await chromium.launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
+  cleanups.push(() => browser.close());
+});
+
+afterAll(async () => {
+  for (const cleanup of cleanups.reverse()) await cleanup();
+});
+
+const CREDITS = "/v1/admin/credits";
+let balance: number;
+
+beforeEach(async () => {
+  balance = 12.5;
+  service.credits = () => ({
+    provisioned: true,
+    is_metered: true,
+    lifetime_added_usd: 20,
+    available_usd: balance,
+  });
+  service.before.clear();
+  service.requests.length = 0;
+  context = await browser.newContext();
+  return () => context.close();
+});
+
+async function serveBuild(variables: Record<string, string>): Promise<string> {
+  const outDir = await mkdtemp(join(tmpdir(), "ostrand-web-"));
+  const own = { configFile: "vite.web.config.ts", logLevel: "error" as const };
+  Object.assign(process.env, variables);
+  await build({ ...own, build: { outDir } });
+  for (const name of Object.keys(variables)) delete process.env[name];
+  const server = await preview({
+    ...own,
+    build: { outDir },
+    preview: { port: 0, strictPort: false },
+  });
+  cleanups.push(() => server.close());
+  cleanups.push(() => rm(outDir, { recursive: true }));
+  return new URL(server.resolvedUrls?.local[0] ?? "").origin;
+}
+
+async function open(origin: string): Promise<Page> {
+  const page = await context.newPage();
+  await page.goto(origin);
+  return page;
+}
+
+const press = (page: Page, name: string | RegExp) => page.getByRole("button", { name }).click();
+const recentTasks = (page: Page) => page.locator(".rail .recent .row").allTextContents();
+
+async function signIn(page: Page, email = "ada@example.com"): Promise<void> {
+  await page.getByLabel("Email").fill(email);
+  await page.getByLabel("Password").fill(service.password);
+  await page.locator("form").getByRole("button", { name: "Sign in" }).click();
+  await page.locator("form").waitFor({ state: "detached" });
+}
+
+async function writeTask(page: Page, text: string): Promise<void> {
+  await press(page, "New task");
+  await page.getByRole("textbox", { name: "The work" }).fill(text);
+  await press(page, "Open task");
+  await page.getByText("Mission ready").waitFor();
+}
+
+test("without an account, work stays in the browser and nobody else is asked", async () => {
+  const page = await context.newPage();
+  const asked = new Set<string>();
+  page.on("request", (request) => asked.add(new URL(request.url()).origin));
+  await page.goto(withoutService);
+  await page.getByText("This build of Ostrand has no account service").waitFor();
+  await press(page, "Start without an account");
+
+  // The browser's private folder stands in for one that the operator chooses.
+  await page.evaluate(async () => {
+    const shop = await (await navigator.storage.getDirectory()).getDirectoryHandle("shop", {
+      create: true,
+    });
+    const file = await shop.getFileHandle("readme.md", { create: true });
+    const writer = await file.createWritable();
+    await writer.write("# Shop");
+    await writer.close();
+    window.showDirectoryPicker = async () => shop;
+  });
+  await page.getByRole("textbox", { name: "The work" }).fill("Sell tea");
+  await press(page, /Attach/);
+  await press(page, "Folder");
+  await press(page, "Choose local folder…");
+  await page.getByText("1 prioritized file sampled").waitFor();
+  await press(page, "Open task");
+  await page.getByText("Mission ready").waitFor();
+
+  await page.reload();
+  await page.getByText("Sell tea").first().waitFor();
+  expect(await page.locator(".rail .source").textContent()).toContain("shop");
+  await press(page, "Preview");
+  await page.getByRole("menuitem", { name: "Settings" }).waitFor();
+  expect(await page.getByRole("menuitem", { name: "Sign out" }).count()).toBe(0);
+  expect([...asked]).toEqual([withoutService]);
+});
+
+test("where nothing can be stored, the page works and says so", async () => {
+  await context.addInitScript(() =>
+    Object.defineProperty(window, "localStorage", {
+      get() {
+        throw new DOMException("Denied", "SecurityError");
+      },
+    }),
+  );
+  const page = await open(withService);
+  await signIn(page);
+  await page.getByText("This browser doesn’t let Ostrand save anything.").waitFor();
+  await writeTask(page, "For now");
+  expect(await recentTasks(page)).toEqual(["For now"]);
+});
+
+test("a sign-in that runs out covers the work, and another account never sees it", async () => {
+  const page = await open(withService);
+  const credits = service.hold(CREDITS);
+  await signIn(page);
+  await credits.arrived;
+  await writeTask(page, "Ada's task");
+  await press(page, "New task");
+  await page.getByRole("textbox", { name: "The work" }).fill("Half a sen");
+  // The service answers late, and doesn't know the sign-in any more.
+  service.expireAccessTokens();
+  credits.release();
+
+  await page.getByText("This browser holds the work of ada@example.com.").waitFor();
+  await signIn(page, "Ada@Example.com");
+  expect(await page.getByRole("textbox", { name: "The work" }).inputValue()).toBe("Half a sen");
+  expect(await recentTasks(page)).toEqual(["Ada's task"]);
+
+  service.expireAccessTokens();
+  await page.getByRole("button", { name: "Settings" }).click();
+  await press(page, "Refresh");
+  await signIn(page, "bob@example.com");
+  await page.getByText("No tasks yet.").waitFor();
+  const stored = await page.evaluate(() => JSON.stringify(localStorage));
+  expect(stored).toContain("bob@example.com");
+  expect(stored).not.toMatch(/ada|refresh-/i);
+});
+
+test("the balance is the same in the rail, the menu and Settings", async () => {
+  const page = await open(withService);
+  await signIn(page);
+  await page.locator(".rail .run-mode", { hasText: "Cloud · metered$12.50" }).waitFor();
+  await press(page, "ada");
+  await page.getByText("$12.50 left").waitFor();
+  await page.getByRole("menuitem", { name: "Settings" }).click();
+  balance = 3;
+  await press(page, "Refresh");
+  await page.locator(".rail .run-mode", { hasText: "$3.00" }).waitFor();
+});
+
+test("a redirect never carries the password on", async () => {
+  const other = await startAccountService();
+  cleanups.push(other.close);
+  other.pageOrigin = withService;
+  const location = `${other.origin}/v1/auth/login`;
+  service.before.set("/v1/auth/login", async () => ({ status: 307, headers: { location } }));
+  const page = await open(withService);
+  await page.getByLabel("Email").fill("ada@example.com");
+  await page.getByLabel("Password").fill(service.password);
+  await press(page, "Sign in");
+  await page.getByText(/^Network error during sign-in: /).waitFor();
+  expect(other.requests).toEqual([]);
+});
+
+test("Microsoft and Google sign in, and a popup that is closed leaves no message", async () => {
+  await playMicrosoft();
+  await context.route("https://accounts.google.com/gsi/client", (route) =>
+    route.fulfill({ contentType: "text/javascript", body: GOOGLE_BUTTON }),
+  );
+  const page = await open(withService);
+  await page.getByText("Other sign-in options").click();
+
+  const [closed] = await Promise.all([
+    context.waitForEvent("page"),
+    press(page, "Continue with Microsoft"),
+  ]);
+  await closed.close();
+  await page.bringToFront();
+  await page.getByRole("button", { name: "Continue with Microsoft" }).waitFor();
+  expect(await page.getByRole("alert").count()).toBe(0);
+
+  signsInAtMicrosoft = true;
+  await press(page, "Continue with Microsoft");
+  await page.getByRole("textbox", { name: "The work" }).waitFor();
+  expect(service.requests.at(-1)?.path ?? "").toMatch(/credits|exchange/);
+
+  await press(page, "ada");
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  await page.getByText("Other sign-in options").click();
+  await press(page, "Continue with Google");
+  await page.getByRole("textbox", { name: "The work" }).waitFor();
+  const sent = service.requests.filter(({ path }) => path.endsWith("/exchange"));
+  expect(sent.map(({ body }) => body)).toEqual([
+    { access_token: "microsoft-token", auto_provision: true },
+    { id_token: "google-credential", auto_provision: true },
+  ]);
+});
+
+let signsInAtMicrosoft = false;
+
+/** Answers at the provider's real address, also in its popup. */
+async function playMicrosoft(): Promise<void> {
+  let nonce = "";
+  const base64 = (value: object) => Buffer.from(JSON.stringify(value)).toString("base64url");
+  await context.route("https://login.microsoftonline.com/**", async (route) => {
+    const request = route.request();
+    const url = new URL(request.url());
+    const headers = { "access-control-allow-origin": "*", "access-control-allow-headers": "*" };
+    if (url.pathname.endsWith("/authorize")) {
+      nonce = url.searchParams.get("nonce") ?? "";
+      if (!signsInAtMicrosoft) return route.fulfill({ contentType: "text/html", body: "Who?" });
+      const answer = new URLSearchParams({
+        code: "code-1",
+        client_info: base64({ uid: "u", utid: "t" }),
+        state: url.searchParams.get("state") ?? "",
+      });
+      const location = `${url.searchParams.get("redirect_uri")}#${answer}`;
+      return route.fulfill({ status: 302, headers: { location } });
+    }
+    if (url.pathname.endsWith("/token")) {
+      const claims = {
+        aud: "microsoft-client",
+        iss: "https://login.microsoftonline.com/t/v2.0",
+        exp: Date.now() / 1000 + 3600,
+        nonce,
+        oid: "u",
+        tid: "t",
+        sub: "u",
+        preferred_username: "ada@example.com",
+      };
+      return route.fulfill({
+        headers,
+        json: {
+          token_type: "Bearer",
+          scope: "User.Read",
+          expires_in: 3600,
+          access_token: "microsoft-token",
+          id_token: `${base64({ alg: "none" })}.${base64(claims)}.x`,
+          client_info: base64({ uid: "u", utid: "t" }),
+        },
+      });
+    }
+    return route.fulfill({ status: 404, headers });
+  });
+}
+
+/** Stands in for the provider's script: its button signs in at once. */
+const GOOGLE_BUTTON = `
+  let options;
+  window.google = { accounts: { id: {
+    initialize: (given) => { options = given; },
+    renderButton(place) {
+      const button = document.createElement("button");
+      button.type = "button";
+      button.textContent = "Continue with Google";
+      button.onclick = () => options.callback({ credential: "google-credential" });
+      place.append(button);
+    },
+  } } };
+`;
+
+test("two tabs list each other's tasks, and signing out ends both", async () => {
+  const first = await open(withService);
+  await signIn(first);
+  const second = await open(withService);
+  await writeTask(first, "One");
+  await writeTask(second, "Two");
+  for (const page of [first, second]) {
+    await expect.poll(() => recentTasks(page)).toEqual(["Two", "One"]);
+  }
+  await press(first, "ada");
+  await first.getByRole("menuitem", { name: "Sign out" }).click();
+  await first.getByText("Sign out and remove 2 tasks?").waitFor();
+  await press(first, "Sign out");
+  for (const page of [first, second]) await page.getByText("Sign in to Ostrand").waitFor();
+});
