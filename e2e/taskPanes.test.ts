@@ -1,3 +1,5 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
 import type { ProjectRecord } from "../src/task/projectRecord.js";
@@ -70,5 +72,37 @@ test("the Code tab follows an agent from round to round", async () => {
   repository.git("worktree", "remove", "--force", run.workspace ?? "");
   await page.getByRole("button", { name: `codex · ${run.taskId}` }).click();
   await page.getByText(/^Diff unavailable: /).waitFor();
+  await app.quit();
+});
+
+test("the proof record has real times, and its check reads the log on disk with each press", async () => {
+  const app = await machine.start();
+  const { page } = app;
+  for (const _ of [1, 2, 3]) await dispatchToCodex(app, board, repository);
+  const yesterday = new Date(Date.now() - 24 * 3_600_000).toISOString();
+  const message = { role: "operator", label: "You", body: "Sort it." } as const;
+  await openProject(app, {
+    chat: [
+      { id: "m-1", ...message, at: yesterday },
+      { id: "m-2", ...message, at: new Date().toISOString() },
+    ],
+  });
+  await page.getByRole("tab", { name: "Proof record" }).click();
+  await page.getByText("2 days").waitFor();
+  await page.getByText(`${yesterday.slice(0, 10)} · `).waitFor();
+
+  const log = join(board, ".tavrin", "events.jsonl");
+  const intact = await readFile(log, "utf8");
+  const lines = intact.split("\n");
+  lines[2] = lines[2]?.replace("TASK", "TUSK") ?? "";
+  await page.getByRole("button", { name: "Verify Bridge log" }).click();
+  const verdict = (text: RegExp) => page.getByRole("button", { name: text });
+  await verdict(/^✓ \d+ events intact$/).waitFor();
+  await writeFile(log, lines.join("\n"));
+  await verdict(/events intact$/).click();
+  await verdict(/^✗ chain broken at line 3$/).waitFor();
+  await writeFile(log, intact);
+  await verdict(/^✗/).click();
+  await verdict(/^✓ \d+ events intact$/).waitFor();
   await app.quit();
 });

@@ -3,6 +3,7 @@ import {
   calendarDayDiff,
   clockStampUtc,
   dateSuffix,
+  dayAndClock,
   daySpanLabel,
   localDayKey,
   timeAgo,
@@ -55,4 +56,11 @@ test.each([
   expect(daySpanLabel(after, after, new Date(after))).toBe("today");
   expect(daySpanLabel(before, before, new Date(after))).toBe("1 day");
   expect(daySpanLabel(undefined, after)).toBe("—");
+});
+
+test("a time has its date unless it is today's", () => {
+  const now = new Date(2024, 4, 3, 12);
+  expect(dayAndClock(new Date(2024, 4, 3, 0, 7), now)).toBe("00:07");
+  expect(dayAndClock(new Date(2024, 4, 2, 23, 59), now)).toBe("2024-05-02 · 23:59");
+  expect(dayAndClock("", now)).toBe("—");
 });

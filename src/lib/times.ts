@@ -105,3 +105,10 @@ export function clockTime(time: string | Date): string {
     .map((part) => String(part).padStart(2, "0"))
     .join(":");
 }
+
+/** The same, with its date unless it is today's: "2024-05-01 · 09:05". */
+export function dayAndClock(time: string | Date, now = new Date()): string {
+  const clock = clockTime(time);
+  const isToday = localDayKey(time) === localDayKey(now);
+  return clock === "—" || isToday ? clock : `${localDayKey(time)} · ${clock}`;
+}

@@ -3,6 +3,7 @@ import { ArtifactCanvas } from "./artifacts/ArtifactCanvas.js";
 import type { Artifact } from "./artifacts/artifact.js";
 import { LaneDiffView } from "./code/LaneDiffView.js";
 import type { DecisionProof, ProjectRecord } from "./projectRecord.js";
+import { AuditChainView } from "./proof/AuditChainView.js";
 import type { TaskTab } from "./taskTabs.js";
 
 /**
@@ -20,6 +21,6 @@ interface TaskPlaces {
 }
 
 export const taskPlaces: TaskPlaces = {
-  tabs: { code: LaneDiffView },
+  tabs: { code: LaneDiffView, chain: AuditChainView },
   ArtifactCanvas,
 };

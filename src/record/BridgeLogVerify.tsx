@@ -1,0 +1,85 @@
+import { Link } from "lucide-react";
+import { useState } from "react";
+import { analyticsEvents } from "../analytics/analyticsEvents.js";
+import { recordUsageEvent } from "../analytics/usageStore.js";
+import { Button } from "../components/ui/Button.js";
+import { type Tone, toneClass } from "../components/ui/tone.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import {
+  bridgeLogVerifyTexts,
+  type ChainCheckOutcome,
+  chainCheckAnalyticsResult,
+  chainCheckOutcomeText,
+} from "./chainCheck.js";
+import { checkRecord } from "./checkRecord.js";
+
+interface Props {
+  boardFolderPath: string | null;
+}
+
+/** Has the board's log on disk checked anew with each press, and says in its own words how it went. */
+export function BridgeLogVerify({ boardFolderPath }: Props) {
+  // A verdict belongs to the board that was checked.
+  return <VerifyButton key={boardFolderPath} boardFolderPath={boardFolderPath} />;
+}
+
+type State = ChainCheckOutcome | { kind: "idle" | "verifying" | "unreadable" };
+
+const TONES: Partial<Record<State["kind"], Tone>> = {
+  valid: "verified",
+  broken: "alarm",
+  missing: "alarm",
+};
+
+function VerifyButton({ boardFolderPath }: Props) {
+  const [state, setState] = useState<State>({ kind: "idle" });
+  const bridge = getTavrinBridge();
+  const canCheck = bridge !== undefined && boardFolderPath !== null;
+
+  async function verify(): Promise<void> {
+    if (!canCheck) return;
+    setState({ kind: "verifying" });
+    try {
+      const { check, outcome } = await checkRecord(bridge, boardFolderPath);
+      setState(outcome);
+      const result = chainCheckAnalyticsResult(outcome, check);
+      if (result) {
+        recordUsageEvent(analyticsEvents.chainVerifyRun(result.result, result.records));
+      }
+    } catch (error) {
+      console.warn("[BridgeLogVerify] verifyEventChain failed", error);
+      setState({ kind: "unreadable" });
+    }
+  }
+  return (
+    <>
+      <Button
+        small
+        icon={Link}
+        busy={state.kind === "verifying"}
+        disabled={!canCheck}
+        title={canCheck ? WHAT_IT_DOES : bridgeLogVerifyTexts.needsBoard}
+        className={toneClass(TONES[state.kind])}
+        onClick={() => void verify()}
+      >
+        {labelOf(state)}
+      </Button>
+      {state.kind === "unreadable" && <p role="status">{bridgeLogVerifyTexts.unreadable}</p>}
+    </>
+  );
+}
+
+function labelOf(state: State): string {
+  switch (state.kind) {
+    case "idle":
+    case "unreadable":
+      return "Verify Bridge log";
+    case "verifying":
+      return "verifying…";
+    default:
+      return chainCheckOutcomeText(state);
+  }
+}
+
+const WHAT_IT_DOES =
+  "Recompute the Zozaz Ezidod event-log hash chain and check its links are intact — a changed field, a reorder, a dropped line and a forged hash are all caught. Keyless local chain: anyone who can write the board folder can append a self-consistent line, so this shows whether the record changed — not that it did not, and not who wrote it.";

@@ -1,0 +1,80 @@
+import { clipOneLine } from "../../lib/shortTexts.js";
+import { clockTime } from "../../lib/times.js";
+import { walkRecordChain } from "../../record/recordChainWalk.js";
+import { type ChainRecordRow, linkRows, type UnlinkedRow } from "../../record/recordRow.js";
+import type { ChatMessage, ProjectRecord } from "../projectRecord.js";
+
+/**
+ * A project's conversation as a list in which each row is hashed over the one before it. The page
+ * makes it of what it holds; the board's own record is another one.
+ */
+export async function buildProjectChainFeed(project: ChainedProject): Promise<ChainRecordRow[]> {
+  return await linkRows(project.chat.map((message) => chatRow(project, message)));
+}
+
+/** All that the list depends on. */
+export type ChainedProject = Pick<ProjectRecord, "id" | "title" | "chat">;
+
+const ROLES: Readonly<Record<ChatMessage["role"], string>> = {
+  operator: "Operator",
+  corvane: "Ostrand",
+  system: "System",
+  crew: "Crew",
+};
+
+function chatRow({ id, title }: ChainedProject, message: ChatMessage): UnlinkedRow {
+  const { role, body, label, at = "" } = message;
+  const agent = chatAgentId(label);
+  return {
+    row: {
+      id: `cr-chat-${message.id}`,
+      type: role === "operator" ? "signal" : "audit",
+      missionTag: title,
+      time: clockTime(at),
+      at,
+      text: `${ROLES[role]} · ${clipOneLine(body, 60)}`,
+      verified: false,
+      body,
+      ...(agent && { agent }),
+    },
+    // The order of the members is part of the hash.
+    hashText: JSON.stringify({ type: "chat", projectId: id, msgId: message.id, role, body, label }),
+  };
+}
+
+const CHAT_AGENTS: Readonly<Record<string, string>> = {
+  codex: "codex",
+  cursor: "cursor",
+  claude: "claude",
+  "claude-code": "claude-code",
+  "claude code": "claude-code",
+};
+
+/** The agent that a message's label names. */
+function chatAgentId(label: string): string | undefined {
+  const name = label.toLowerCase();
+  return Object.hasOwn(CHAT_AGENTS, name) ? CHAT_AGENTS[name] : undefined;
+}
+
+export interface ProjectChainStats {
+  totalRecords: number;
+  /** Linked to the row before. */
+  verifiedCount: number;
+  tamperedCount: number;
+  chainHead: string;
+  /** Of the rows whose time is known. */
+  oldestAt: string | undefined;
+  newestAt: string | undefined;
+}
+
+export function projectChainStats(records: readonly ChainRecordRow[]): ProjectChainStats {
+  const { verifiedCount, tamperedCount } = walkRecordChain(records);
+  return {
+    totalRecords: records.length,
+    verifiedCount,
+    tamperedCount,
+    chainHead: records[0]?.hash ?? "—",
+    oldestAt: records.findLast(({ at }) => at !== "")?.at,
+    newestAt: records.find(({ at }) => at !== "")?.at,
+  };
+}
