@@ -13,6 +13,7 @@ it("reads packets by name, and says what it left out and why", async () => {
     await writeFile(path.join(queue, name), `\ufeff# ${name}`);
   }
   await writeFile(path.join(queue, "TASK-0000-large.md"), "x".repeat(101));
+  await writeFile(path.join(queue, "TASK-0005-two\nlines.md"), "# TASK-0005 - Two lines");
   await mkdir(path.join(queue, "TASK-0004-folder.md"));
   const all = await scanQueueFolder(board, { taskFileRe: TASK_FILE_RE, maxFileBytes: 100 });
   expect(all.packets.map(({ filename }) => filename)).toEqual([
@@ -22,6 +23,10 @@ it("reads packets by name, and says what it left out and why", async () => {
   ]);
   expect(all.packets[0]).toMatchObject({ content: "\ufeff# task-0001-a.md", size: 19 });
   expect(all.errors).toEqual([
+    {
+      filename: "TASK-0005-two\nlines.md",
+      message: "the file's name has a line break. Rename the file to see its task",
+    },
     { filename: "TASK-0000-large.md", message: "file exceeds 100 byte cap (101 bytes)" },
   ]);
 

@@ -51,7 +51,14 @@ export async function scanQueueFolder(
   const hashes = hashMemoryOf(queuePath, names);
   const read = (filename: string) => readPacket(queuePath, filename, maxFileBytes, hashes, known);
 
-  const result: QueueScanResult = { folderPath, queuePath, packets: [], errors: [] };
+  const result: QueueScanResult = {
+    folderPath,
+    queuePath,
+    packets: [],
+    errors: entries
+      .filter((name) => !taskFileRe.test(name) && taskFileRe.test(name.replace(LINE_BREAKS, " ")))
+      .map((filename) => ({ filename, message: NAME_OF_TWO_LINES })),
+  };
   const { packets, errors } = result;
   let bytesHeld = 0;
   for (let start = 0; start < names.length; start += FILES_AT_ONCE) {
@@ -83,6 +90,10 @@ export async function scanQueueFolder(
   }
   return result;
 }
+
+const LINE_BREAKS = /[\n\r\u2028\u2029]/g;
+/** A packet's path stands on one line of records, briefs and signals. */
+const NAME_OF_TWO_LINES = "the file's name has a line break. Rename the file to see its task";
 
 /** Undefined for what isn't a file. */
 async function readPacket(

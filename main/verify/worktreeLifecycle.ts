@@ -49,6 +49,8 @@ export interface WorktreeOwnershipMarker {
   createdAtMs: number;
   /** When a task was last started in a copy that was there already. */
   startedAtMs?: number;
+  /** The board whose task is worked on there. */
+  board?: string;
 }
 
 /**
@@ -81,11 +83,30 @@ export async function markWorktreeOwned(
 
 /** Notes a further start in a copy of ours, which is therefore in use again. Never fails. */
 export async function renewOwnership(worktree: string): Promise<void> {
-  const folders = await gitFoldersOf(worktree).catch(() => null);
-  const marker = folders && (await readOwnershipMarker(folders.own));
-  if (!marker) return;
   const owner = { ownerPid: process.pid, ownerBootedAtMs: ownBootedAtMs() };
-  await writeMarker(worktree, { ...marker, ...owner, startedAtMs: Date.now() }).catch(() => {});
+  await changeMarker(worktree, { ...owner, startedAtMs: Date.now() });
+}
+
+export async function boardOfCopy(worktree: string): Promise<string | undefined> {
+  return (await markerOf(worktree))?.board;
+}
+
+/** Never fails: a copy without a marker of ours belongs to nobody. */
+export async function noteBoardOfCopy(worktree: string, board: string): Promise<void> {
+  await changeMarker(worktree, { board });
+}
+
+async function markerOf(worktree: string): Promise<WorktreeOwnershipMarker | null> {
+  const folders = await gitFoldersOf(worktree).catch(() => null);
+  return folders && (await readOwnershipMarker(folders.own));
+}
+
+async function changeMarker(
+  worktree: string,
+  changes: Partial<WorktreeOwnershipMarker>,
+): Promise<void> {
+  const marker = await markerOf(worktree);
+  if (marker) await writeMarker(worktree, { ...marker, ...changes }).catch(() => {});
 }
 
 async function writeMarker(worktree: string, marker: WorktreeOwnershipMarker): Promise<void> {
@@ -116,6 +137,7 @@ function isMarker(value: unknown): value is WorktreeOwnershipMarker {
     Number.isFinite(value.ownerBootedAtMs) &&
     Number.isFinite(value.createdAtMs) &&
     (value.startedAtMs === undefined || Number.isFinite(value.startedAtMs)) &&
+    (value.board === undefined || typeof value.board === "string") &&
     typeof value.createdAt === "string"
   );
 }

@@ -1,7 +1,8 @@
 import { chmodSync } from "node:fs";
-import { mkdir, rm, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
+import { signalBlock } from "../../../common/packet/signalBlock.js";
 import { fileError } from "../../platform/testing/fileHook.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { openBoardFolder } from "../../record/boardPathSafety.js";
@@ -22,8 +23,10 @@ async function verifiedWork() {
     agentId: "claude",
     repoPath: work.shop.top,
   };
-  const types = async () => (await work.records()).map(({ type }) => type);
-  return { ...work, request, types };
+  /** Without the packet's blocks, which are taken in before a merge. */
+  const records = async () => (await work.records()).filter(({ type }) => type !== "agent_signal");
+  const types = async () => (await records()).map(({ type }) => type);
+  return { ...work, request, records, types };
 }
 
 test("the commit that was checked is merged, and the merge is on the record", async () => {
@@ -70,6 +73,15 @@ test("a commit that no check has seen needs a reason, which is recorded first", 
     { type: "promotion_override", reason: "A typo only.", laneHead },
     { type: "promotion", overrideRecorded: true, gateGreen: false },
   ]);
+});
+
+test("what the agent returned since the check speaks against the merge", async () => {
+  const { shop, request, records } = await verifiedWork();
+  const [dispatch] = await records();
+  const block = signalBlock({ taskId: TASK, agent: "claude", state: "BLOCKED", verdict: "Wait." });
+  await appendFile(String(dispatch?.inboxPath), `\n${block}\n`);
+  await expect(promoteLaneBranch(request)).rejects.toThrow("the agent returned again after");
+  expect(shop.git("log", "-1", "--format=%s")).not.toContain("promotion");
 });
 
 test("a merge that conflicts leaves the repository as it was", async () => {
@@ -151,7 +163,7 @@ test("a repository that isn't ready, or a lane that isn't free, is refused befor
   const lane = laneTarget(TASK, "claude", String(dispatch?.packetPath));
   await appendBoardEventLine(request.boardFolderPath, holdRecord(lane, "Wait"));
   await refused(
-    `promotion refused: lane claude::${TASK} is HELD at FULL_HUMAN at chain #3 — Wait. RELEASE with a typed reason before promotion.`,
+    `promotion refused: lane claude::${TASK} is HELD at FULL_HUMAN at chain #4 — Wait. RELEASE with a typed reason before promotion.`,
   );
   expect(await types()).toEqual(["dispatch", "verify", "operator_lane_control"]);
 });

@@ -26,6 +26,7 @@ import { assertLaneFree } from "../lanes/laneControls.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
 import { requestObject } from "../packets/packetRequest.js";
+import { takeInReturns } from "../returns/ingestion.js";
 import { type AcceptGateVerdict, resolveChainAcceptGate } from "./acceptGate.js";
 
 const PROMOTE = "promoteLaneBranch";
@@ -56,6 +57,8 @@ export async function promoteLaneBranch(
     throw new Error(`${PROMOTE}: paths must be absolute`);
   }
   assertBoardPathSafe(boardFolderPath);
+  // What the agent said since the last check speaks against it.
+  await takeInReturns(boardFolderPath);
   return await withLaneVerbWrite(
     boardFolderPath,
     taskId,

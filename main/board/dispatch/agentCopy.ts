@@ -13,7 +13,7 @@ import { type PreparedWorkspace, prepareWorkspace } from "../../verify/agentBrid
 import { captureConfigPin, noteCheckInputsAhead } from "../../verify/examPin.js";
 import type { AskedDispatch } from "./dispatchRequest.js";
 import { bindPin } from "./examBinding.js";
-import { refuseForeignWork } from "./foreignWork.js";
+import { claimCopy } from "./foreignWork.js";
 import { type RevisionRepo, resolveRevisionRepo, revalidateRevisionRepo } from "./revisionRepo.js";
 
 /** The repository's copy for one agent and task, with the exam that its work will be judged by. */
@@ -79,7 +79,7 @@ export async function bindAgentCopy(
   if (copy === null) return null;
   const { prepared, found } = copy;
   const { workspace, branch, hookFailure } = prepared;
-  await refuseForeignWork(prepared, boardFolderPath, taskId, agentId);
+  await claimCopy(prepared, boardFolderPath, taskId, agentId);
   const pin = await bindPin(found, boardFolderPath, taskId, prepared);
   const warning =
     hookFailure &&

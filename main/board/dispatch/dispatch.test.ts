@@ -106,10 +106,15 @@ test("a copy in which another board's agent worked is never handed out as this b
   const [one, other] = [await boardWithTask(), await boardWithTask()];
   const { sandbox } = await dispatchPacketToAgent({ ...one.request, sandboxRepoPath });
   const copy = repositoryAt(sandbox?.workspace ?? "");
-  const refused = () =>
-    expect(dispatchPacketToAgent({ ...other.request, sandboxRepoPath })).rejects.toThrow(
+  const refused = async () => {
+    // Older copies don't say whose they are.
+    await rm(path.join(copy.git("rev-parse", "--absolute-git-dir"), "cv-worktree.json"), {
+      force: true,
+    });
+    await expect(dispatchPacketToAgent({ ...other.request, sandboxRepoPath })).rejects.toThrow(
       "already holds work that this board never asked for",
     );
+  };
   copy.write({ "new.txt": "not committed\n" });
   await refused();
   copy.commit({ "new.txt": "committed\n" });
@@ -117,6 +122,35 @@ test("a copy in which another board's agent worked is never handed out as this b
   expect(await other.records()).toEqual([]);
   // The board that asked for it goes on in it.
   await dispatchPacketToAgent({ ...one.request, sandboxRepoPath });
+});
+
+test("a copy goes to one board, also before anybody worked in it", async () => {
+  const folder = makeTestFolder();
+  onTestFinished(() => folder.remove());
+  const sandboxRepoPath = makeTestRepository(path.join(folder.path, "shop")).top;
+  const boards = [await boardWithTask(), await boardWithTask()];
+  const starts = await Promise.allSettled(
+    boards.map(({ request }) => dispatchPacketToAgent({ ...request, sandboxRepoPath })),
+  );
+  expect(starts.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
+  const [holder, other] = starts[0]?.status === "fulfilled" ? boards : boards.toReversed();
+  await expect(dispatchPacketToAgent({ ...other?.request, sandboxRepoPath })).rejects.toThrow(
+    `belongs to the board ${holder?.boardFolderPath}`,
+  );
+  expect(await other?.records()).toEqual([]);
+  // Nobody asks for it any more.
+  await rm(holder?.boardFolderPath ?? "", { recursive: true });
+  await dispatchPacketToAgent({ ...other?.request, sandboxRepoPath });
+});
+
+test("of two starts of a lane at the same moment one lands", async () => {
+  const { request, records } = await boardWithTask();
+  const start = () => dispatchPacketToAgent(request);
+  const starts = await Promise.allSettled([start(), start()]);
+  expect(starts.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
+  expect(await records()).toHaveLength(1);
+  await start();
+  expect(await records()).toHaveLength(2);
 });
 
 test("steers ride the next dispatch, and only that one", async () => {

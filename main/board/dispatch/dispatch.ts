@@ -36,7 +36,7 @@ import { bindAgentCopy, type MadeCopy, makeAgentCopy } from "./agentCopy.js";
 import { buildDispatchMarkdown } from "./brief.js";
 import { sanitizeContinuityCanon, sanitizeWendrelBundle } from "./briefInputs.js";
 import { type AskedDispatch, askedDispatch, askedRevision, DISPATCH } from "./dispatchRequest.js";
-import { readLaneOrders } from "./laneOrders.js";
+import { type LaneOrders, readLaneOrders } from "./laneOrders.js";
 import { recordStart } from "./recordStart.js";
 import { reviewToState } from "./reviewPolicy.js";
 
@@ -54,14 +54,14 @@ export async function dispatchPacketToAgent(
   assertBoardPaths(DISPATCH, asked);
   const agentId = await resolveStableAgentId(boardFolderPath, asked.agent, asked.agentId);
   assertPacketFile(DISPATCH, asked);
-  await judgeStart(asked, agentId);
+  const { orders } = await judgeStart(asked, agentId);
   const made = await makeAgentCopy(asked, agentId);
   // The agent's hand-off file is written anew, and what it returned there would go with the old text.
   await takeInReturns(boardFolderPath);
   return await withLaneVerbWrite(
     boardFolderPath,
     taskId,
-    () => dispatchLocked(asked, agentId, made, effects),
+    () => dispatchLocked(asked, agentId, { ...made, assignmentId: orders.assignmentId }, effects),
     { effects },
   );
 }
@@ -86,11 +86,17 @@ async function judgeStart(asked: AskedDispatch, agentId: string) {
 async function dispatchLocked(
   asked: AskedDispatch,
   agentId: string,
-  made: MadeCopy,
+  made: MadeCopy & Pick<LaneOrders, "assignmentId">,
   effects: BoardEffects,
 ): Promise<DispatchResult> {
   const { boardFolderPath, filePath, taskId, agent, mode, note } = asked;
   const { packet, orders, review, revision } = await judgeStart(asked, agentId);
+  // Two clicks, or two programs, mean one start.
+  if (orders.assignmentId !== made.assignmentId) {
+    throw new Error(
+      `dispatch refused: ${taskId} was given to ${agentId} by another start meanwhile. Look at the task before you start it again.`,
+    );
+  }
   const wendrelBundle = sanitizeWendrelBundle(asked.wendrelBundle);
   const continuityCanon = sanitizeContinuityCanon(asked.continuityCanon);
   const copy = await bindAgentCopy(made, asked, agentId);

@@ -1,16 +1,48 @@
+import { createKeyedQueue } from "../../../common/keyedQueue.js";
+import { canonicalLockPath } from "../../record/appendLock.js";
+import { isStartedBoard } from "../../record/boardPathSafety.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import type { PreparedWorkspace } from "../../verify/agentBridge.js";
 import { runGit } from "../../verify/bridgeGit.js";
 import { readContentBeyond } from "../../verify/copyContent.js";
 import { headCommit } from "../../verify/copyView.js";
+import { boardOfCopy, noteBoardOfCopy } from "../../verify/worktreeLifecycle.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 
+const claims = createKeyedQueue();
+
 /**
- * Refuses a copy in which somebody worked before this board gave the task to the agent. Copies go by
- * agent and task number, and every board has a first task: the work of another board would pass for
- * this one's, and none of it would show as a change.
+ * Gives a copy to a board, or refuses one that is another's. Copies go by agent and task number, and
+ * every board has a first task: the work of another board would pass for this one's, and none of it
+ * would show as a change.
  */
-export async function refuseForeignWork(
+export function claimCopy(
+  copy: PreparedWorkspace,
+  boardFolderPath: string,
+  taskId: string,
+  agentId: string,
+): Promise<void> {
+  const { workspace, branch } = copy;
+  return claims.run(workspace, async () => {
+    const board = canonicalLockPath(boardFolderPath);
+    const holder = await boardOfCopy(workspace);
+    if (holder === board) return;
+    if (holder !== undefined && (await isStartedBoard(holder))) {
+      throw new Error(
+        `Nothing was started: the isolated copy ${workspace} belongs to the board ${holder}, which has a ${taskId} too. ${wayOut(branch)}`,
+      );
+    }
+    await refuseForeignWork(copy, boardFolderPath, taskId, agentId);
+    await noteBoardOfCopy(workspace, board);
+  });
+}
+
+function wayOut(branch: string): string {
+  return `Merge the branch ${branch}, or remove the copy and its branch with git, then start again.`;
+}
+
+/** Whether somebody worked there before this board gave the task to the agent. */
+async function refuseForeignWork(
   { repo, workspace, branch, created }: PreparedWorkspace,
   boardFolderPath: string,
   taskId: string,
@@ -30,6 +62,6 @@ export async function refuseForeignWork(
     (!created && (await readContentBeyond({ folder: workspace, commit })).length > 0);
   if (!isWorkedIn) return;
   throw new Error(
-    `Nothing was started: the isolated copy ${workspace} already holds work that this board never asked for, probably that of another board's ${taskId}. Merge the branch ${branch}, or remove the copy and its branch with git, then start again.`,
+    `Nothing was started: the isolated copy ${workspace} already holds work that this board never asked for, probably that of another board's ${taskId}. ${wayOut(branch)}`,
   );
 }

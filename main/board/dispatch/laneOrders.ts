@@ -4,6 +4,8 @@ import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 
 /** What the lane's next dispatch must carry, in chain order: all of it and nothing else. */
 export interface LaneOrders {
+  /** The lane's assignment so far, if it has one. */
+  assignmentId: string | undefined;
   steering: SteerCommand[];
   regrounds: AutoReground[];
 }
@@ -21,6 +23,7 @@ export async function readLaneOrders(eventPath: string, lane: LaneTarget): Promi
   }
   const forThisLane = ({ deliveryLaneId }: { deliveryLaneId: string }) => deliveryLaneId === laneId;
   return {
+    assignmentId: assignment?.assignmentId,
     steering: lanes.pendingSteering.filter(forThisLane),
     regrounds: lanes.pendingRegrounds.filter(forThisLane),
   };
