@@ -1,5 +1,5 @@
 import { createHmac } from "node:crypto";
-import { writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, expect, onTestFinished, test } from "vitest";
 import type { AccountService } from "../main/account/testing/accountService.js";
@@ -7,9 +7,9 @@ import { playHosted } from "../main/hosted/testing/hostedService.js";
 import { playRoadmaps } from "../main/hosted/testing/roadmapService.js";
 import { serveLocally } from "../main/platform/testing/localServer.js";
 import { repositoryAt } from "../main/repository/testing/testRepository.js";
-import { findInFiles, signIn, useService } from "./hostedService.js";
+import { confirmSignIn, findInFiles, signIn, useService } from "./hostedService.js";
 import { openKeyring } from "./keyring.js";
-import type { Machine, RunningApp } from "./machine.js";
+import { type Machine, openMachine, openOnBoard, type RunningApp } from "./machine.js";
 import { dispatchToCodex, openWorkshop } from "./workshop.js";
 
 const PROVIDER_KEY = "the-operators-own-provider-key";
@@ -161,4 +161,27 @@ test("each question to a service outside costs one call, and takes along only wh
   expect(await findInFiles(board, secrets)).toEqual([]);
   const shown = app.output() + JSON.stringify([reconciled, answers, refused]);
   expect(secrets.filter((secret) => shown.includes(secret))).toEqual([]);
+});
+
+test("the balance appears as soon as the operator has signed in", async () => {
+  machine = await openMachine();
+  const service = await useService(machine);
+  service.credits = () => ({
+    provisioned: true,
+    is_metered: true,
+    lifetime_added_usd: 20,
+    available_usd: 12.5,
+  });
+  await openKeyring(machine);
+  const app = await machine.start();
+  const board = join(machine.home, "board");
+  await mkdir(board);
+  await openOnBoard(app, board);
+  const { page } = app;
+  await page.getByRole("button", { name: "Settings" }).click();
+  await page.getByRole("button", { name: "Continue in browser" }).click();
+  await page.getByText("Finish in your browser").waitFor();
+  await confirmSignIn(machine, service);
+  await page.locator(".rail .run-mode", { hasText: "$12.50" }).waitFor();
+  await page.getByText("Available credits").waitFor();
 });

@@ -24,9 +24,14 @@ export async function signIn(
 ): Promise<void> {
   expect(await app.ask("beginBrowserSignIn")).toMatchObject({ ok: true });
   expect(await app.ask("pollBrowserSignIn")).toMatchObject({ state: "pending" });
-  service.confirm((await readFile(join(machine.home, "opened"), "utf8")).trim());
+  await confirmSignIn(machine, service);
   const complete = { ok: true, state: "complete", email: "ada@example.com" };
   expect(await app.ask("pollBrowserSignIn")).toEqual(complete);
+}
+
+/** What the operator does in his browser, at the address that it was given. */
+export async function confirmSignIn(machine: Machine, service: AccountService): Promise<void> {
+  service.confirm((await readFile(join(machine.home, "opened"), "utf8")).trim());
 }
 
 /** Every file below the folder that holds one of the texts. */
