@@ -12,7 +12,11 @@ declare module "vitest" {
 /** Builds what the journeys run, apart from the build that `npm start` uses. */
 export default async function buildOnce(project: TestProject): Promise<() => Promise<void>> {
   const folder = `build/journeys-${process.pid}`;
+  const { NODE_ENV } = process.env;
+  // Or else the page is built for tests of its parts, and isn't the one that operators get.
+  process.env.NODE_ENV = "production";
   await buildApplication(folder);
+  process.env.NODE_ENV = NODE_ENV;
   project.provide("applicationFolder", folder);
   return () => rm(folder, { recursive: true, force: true });
 }

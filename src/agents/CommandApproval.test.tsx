@@ -32,8 +32,8 @@ function board(text: string | null) {
   return { source, change };
 }
 
-function Card({ source }: { source: CommandSource }) {
-  return <CommandApproval approval={useCommandApproval(source)} texts={TEXTS} />;
+function Card({ source, version }: { source: CommandSource; version?: string }) {
+  return <CommandApproval approval={useCommandApproval(source, version)} texts={TEXTS} />;
 }
 
 it("approves what is on the screen, and nothing else", async () => {
@@ -51,6 +51,19 @@ it("approves what is on the screen, and nothing else", async () => {
   fireEvent.click(screen.getByRole("button", { name: "Approve" }));
   await screen.findByText("Approved.");
   expect(screen.queryByRole("alert")).toBeNull();
+});
+
+it("keeps the reason of a refusal when the board tells of the new command as well", async () => {
+  const { source, change } = board("run it");
+  const { rerender } = render(<Card source={source} version="1" />);
+  const approve = await screen.findByRole("button", { name: "Approve" });
+  change("run something else");
+  fireEvent.click(approve);
+  rerender(<Card source={source} version="2" />);
+  await screen.findByText("The command changed.");
+  rerender(<Card source={source} version="3" />);
+  await screen.findByText("run something else");
+  expect(screen.getByText("The command changed.")).toBeTruthy();
 });
 
 it("says that a revocation failed", async () => {

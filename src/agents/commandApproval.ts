@@ -81,27 +81,38 @@ export function useCommandApproval(
   version?: string,
 ): CommandApprovalState {
   const [command, setCommand] = useState<ShownCommand | null>(null);
-  const [problem, setProblem] = useState<string | null>(null);
+  const [unread, setUnread] = useState<string | null>(null);
+  /** It stays when the command is read anew: what it speaks of may be just that change. */
+  const [refusal, setRefusal] = useState<string | null>(null);
   const [changing, setChanging] = useState<CommandApprovalState["changing"]>(null);
+  const shown = useRef<CommandSource | null>(null);
   /** Counts looks: the answer of an earlier one is dropped. */
   const look = useRef(0);
 
-  const read = useCallback(async (from: CommandSource, reason: string | null) => {
+  const read = useCallback(async (from: CommandSource) => {
     look.current += 1;
     const mine = look.current;
     const answer = await from.read().catch(sentenceText);
     if (mine !== look.current) return;
     const failed = typeof answer === "string";
     setCommand(failed ? null : answer);
-    setProblem(reason ?? (failed ? answer : null));
+    setUnread(failed ? answer : null);
   }, []);
+
+  useEffect(() => {
+    shown.current = source;
+    setRefusal(null);
+    setChanging(null);
+    return () => {
+      shown.current = null;
+    };
+  }, [source]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another version is another command
   useEffect(() => {
     setCommand(null);
-    setProblem(null);
-    setChanging(null);
-    if (source) void read(source, null);
+    setUnread(null);
+    if (source) void read(source);
     return () => {
       look.current += 1;
     };
@@ -109,18 +120,18 @@ export function useCommandApproval(
 
   async function change(kind: "approving" | "revoking", act: () => Promise<string | null>) {
     if (!source || changing) return;
-    const before = look.current;
     setChanging(kind);
     const reason = await act().catch(sentenceText);
-    if (before !== look.current) return;
-    await read(source, reason);
+    if (shown.current === source) await read(source);
+    if (shown.current !== source) return;
+    setRefusal(reason);
     setChanging(null);
   }
 
   const { fingerprint = null } = command ?? {};
   return {
     command,
-    problem,
+    problem: refusal ?? unread,
     changing,
     ready: command !== null && (command.text === null || command.approved),
     approve() {

@@ -75,8 +75,8 @@ export function AgentWorkspace(props: Props) {
   const search = useDeferredValue(view.search);
   const boardRuns = useMemo(() => runsForBoard(props.runs, folderPath), [props.runs, folderPath]);
   const shownRuns = useMemo(
-    () => filterRuns(boardRuns, search, view.filter, packets),
-    [boardRuns, search, view.filter, packets],
+    () => filterRuns(boardRuns, search, view.filter, packetsById),
+    [boardRuns, search, view.filter, packetsById],
   );
   const tasks = useMemo(() => findTasks(packets, search), [packets, search]);
 

@@ -107,15 +107,14 @@ export function filterRuns(
   runs: readonly RunRecord[],
   search: string,
   view: RunListView,
-  packets: readonly Pick<PacketRecord, "id" | "title">[],
+  packets: ReadonlyMap<string, Pick<PacketRecord, "title">>,
 ): RunRecord[] {
   const wanted = search.trim().toLowerCase();
-  const titles = new Map(packets.map(({ id, title }) => [id, title]));
   return runs.filter((run) => {
     if (view === "active" && !isLiveStatus(run.status)) return false;
     if (view === "attention" && !runNeedsAttention(run)) return false;
     const { taskId, agent, workspace, runId } = run;
-    return [taskId, agent, workspace, runId, titles.get(taskId)].some((text) =>
+    return [taskId, agent, workspace, runId, packets.get(taskId)?.title].some((text) =>
       (text ?? "").toLowerCase().includes(wanted),
     );
   });

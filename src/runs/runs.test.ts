@@ -95,11 +95,11 @@ test("a board's runs are its own, newest first", () => {
   expect(idsOf(runsForBoard(runs, "/home/op/board/"))).toBe("");
   expect(hasLiveRun(runs, "c:/board", "TASK-0042")).toBe(true);
   expect(hasLiveRun(runs, "/home/Op/board", "TASK-0042")).toBe(false);
-  expect(idsOf(filterRuns(runs, "", "active", []))).toBe("a");
-  expect(idsOf(filterRuns(runs, " MEND", "all", [{ id: "TASK-0042", title: "Mend" }]))).toBe(
+  expect(idsOf(filterRuns(runs, "", "active", new Map()))).toBe("a");
+  expect(idsOf(filterRuns(runs, " MEND", "all", new Map([["TASK-0042", { title: "Mend" }]])))).toBe(
     "b a new other",
   );
-  expect(idsOf(filterRuns(runs, "kimi", "all", []))).toBe("");
+  expect(idsOf(filterRuns(runs, "kimi", "all", new Map()))).toBe("");
 });
 
 test("a list is fresh for ten seconds", () => {
