@@ -67,7 +67,9 @@ test("a stop's note follows the run, and the focus stays in its panel", async ()
   within(panel()).getByText("Stop request accepted. Waiting for supervisor status.");
   within(panel()).getByText("Running");
 
-  rerender(<Workspace onStop={onStop} runs={[{ ...live, status: "killed" }]} />);
+  await act(async () =>
+    rerender(<Workspace onStop={onStop} runs={[{ ...live, status: "killed" }]} />),
+  );
   within(panel()).getByText("Supervisor reports the process stopped.");
   expect(document.activeElement).toBe(panel());
 });
@@ -108,6 +110,7 @@ test("another board clears what was selected and searched for", async () => {
   const { rerender } = render(<Workspace />);
   await press("Focus codex TASK-0042");
   screen.getByText("Recorded work · TASK-0042");
+  expect(screen.getByLabelText("Agents").contains(document.activeElement)).toBe(true);
   fireEvent.change(screen.getByLabelText("Search tasks and agents"), { target: { value: "zz" } });
   screen.getByText("No runs match this view");
   rerender(<Workspace folderPath="/other" runs={[]} />);

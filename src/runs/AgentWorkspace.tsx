@@ -25,6 +25,7 @@ import { UserMessageView } from "../components/ui/UserMessageView.js";
 import { emptyStates } from "../lib/emptyStates.js";
 import { pageTitleFor } from "../lib/pageTitles.js";
 import { pathName } from "../lib/pathName.js";
+import { useKeptFocus } from "../lib/useKeptFocus.js";
 import { useNow } from "../lib/useNow.js";
 import { openNewTaskSheet } from "../newTask/newTaskSheetStore.js";
 import { RecordedWork } from "./RecordedWork.js";
@@ -68,6 +69,8 @@ export function AgentWorkspace(props: Props) {
   const { folderPath, packets, packetsById, overrideAcceptedTaskIds, onStop } = props;
   const view = useWorkspaceView(folderPath);
   const launch = useLaunchSection(props.launchRequest ?? 0);
+  const panels = useRef<HTMLElement>(null);
+  useKeptFocus(panels);
   // Freshness follows the clock, also when nothing arrives.
   useNow(2000);
   const fresh = props.available && runListFresh(props.lastSnapshotAt, props.error, Date.now());
@@ -131,7 +134,7 @@ export function AgentWorkspace(props: Props) {
           selectedTaskId={view.taskId}
           onTask={view.focusTask}
         />
-        <section className="agent-panels" tabIndex={-1} aria-label="Agents">
+        <section ref={panels} className="agent-panels" tabIndex={-1} aria-label="Agents">
           <header className="line">
             <div>
               <h2>{panelsTitle(view, selectedRun, focusedPacket)}</h2>

@@ -82,7 +82,7 @@ export const RunPanel = memo(function RunPanel(props: Props) {
           {workspace ? lastTwoPathParts(workspace) : "Workspace not recorded"}
         </span>
         {onStop && isLiveStatus(run.status) && (
-          <Button ref={keepFocusInPanel} className="end" busy={stop.stopping} onClick={stop.press}>
+          <Button className="end" busy={stop.stopping} onClick={stop.press}>
             {stop.stopping ? "Requesting…" : "Stop"}
           </Button>
         )}
@@ -94,14 +94,6 @@ export const RunPanel = memo(function RunPanel(props: Props) {
     </Card>
   );
 });
-
-/** When a run ends, its Stop button goes, and the focus on it would be lost. */
-function keepFocusInPanel(button: HTMLButtonElement | null) {
-  return () => {
-    if (!button || document.activeElement !== button) return;
-    button.closest<HTMLElement>("[tabindex='-1']")?.focus({ preventScroll: true });
-  };
-}
 
 function useRunStop({ runId }: RunRecord, onStop: Props["onStop"]) {
   const [stopping, setStopping] = useState(false);
