@@ -1,4 +1,4 @@
-import { countNoun } from "../lib/shortTexts.js";
+import { countNoun, trimTrailingDots } from "../lib/shortTexts.js";
 import type { ProjectPlan } from "./projectRecord.js";
 
 /** What greets the operator who takes up a task again. Null: there is nothing to tell. */
@@ -18,7 +18,7 @@ export function resumeSummary(resumed: {
       ? `: ${countNoun(decisionCount, "recorded decision")}, ${countNoun(openThreadCount, "open thread")}`
       : "";
   const news = [
-    ...(plan ? [`Plan: ${plan.headline} — next: ${plan.nextMove}.`] : []),
+    ...(plan ? [`Plan: ${plan.headline} — next: ${trimTrailingDots(plan.nextMove)}.`] : []),
     ...(syncedReturns > 0 ? [`Synced ${countNoun(syncedReturns, "new agent return")}.`] : []),
   ];
   if (canon === "" && news.length === 0 && !hadPriorReturns) return null;

@@ -20,8 +20,9 @@ import type { TaskTab } from "../taskTabs.js";
 import { TaskChatPane } from "../thread/TaskChatPane.js";
 import type { MissionFacts } from "./missionStatus.js";
 import { ProjectWatch } from "./ProjectWatch.js";
+import { resumeTask } from "./resumeTask.js";
 import { TaskHeader } from "./TaskHeader.js";
-import { TaskPane } from "./TaskPane.js";
+import { TASK_PANE_ID, TaskPane } from "./TaskPane.js";
 import { TaskPanel } from "./TaskPanel.js";
 import {
   createTaskPageStore,
@@ -30,9 +31,10 @@ import {
   useTaskPage,
   useTaskPageStore,
 } from "./taskPageStore.js";
-import { panelStatus, taskPrimaryAction } from "./taskStatus.js";
+import { panelStatus, taskPrimaryAction, webPrimaryAction } from "./taskStatus.js";
 import { useHostedReviewAccess } from "./useHostedReviewAccess.js";
 import { usePaletteActions } from "./usePaletteActions.js";
+import { useResumeRequest } from "./useResumeRequest.js";
 import "./taskPage.css";
 
 /** Everything about one piece of work: its conversation, its agents, and what they returned. */
@@ -91,29 +93,45 @@ function OpenProject({ project }: { project: ProjectRecord }) {
 
 const NO_LANES = {};
 
-function ProjectFrame({ project }: { project: ProjectRecord }) {
-  const page = useTaskPageStore();
-  const tab = useTaskPage((state) => state.tab);
-  const isPanelOpen = useTaskPage((state) => state.isPanelOpen);
-  const [body, setBody] = useState<HTMLElement | null>(null);
-  const action = taskPrimaryAction(project);
-  const hostedReview = useHostedReviewAccess();
-  const returns = useReturnCheck(project.id);
-  const isUnsaved = useProjects((projects) => projects.isUnsaved);
-  const facts: MissionFacts = {
+function useMissionFacts(project: ProjectRecord): MissionFacts {
+  return {
     project,
     lanes: useBoardRead(project)?.lanes ?? NO_LANES,
     isLaunching: useProjectWork(project.id, "launch"),
     isReviewing: useProjectWork(project.id, "hostedReview"),
     web: isWebShell(),
-    hostedReview,
+    hostedReview: useHostedReviewAccess(),
   };
+}
 
+function ProjectFrame({ project }: { project: ProjectRecord }) {
+  const goTo = useGoTo();
+  const page = useTaskPageStore();
+  const tab = useTaskPage((state) => state.tab);
+  const isPanelOpen = useTaskPage((state) => state.isPanelOpen);
+  const [body, setBody] = useState<HTMLElement | null>(null);
+  const returns = useReturnCheck(project.id);
+  const isUnsaved = useProjects((projects) => projects.isUnsaved);
+  const facts = useMissionFacts(project);
+
+  const action =
+    facts.web && !project.isDogfood
+      ? webPrimaryAction(facts.hostedReview?.isSignedIn ?? null, facts.isReviewing)
+      : taskPrimaryAction(project);
+  const resume = () => {
+    if (!project.isDogfood) void resumeTask(page, project, returns.check);
+  };
+  useResumeRequest(resume);
   usePaletteActions(project, undefined);
 
-  /** Also leaves what stands in the tabs' place. */
+  /** Also leaves what stands in the tabs' place, and shows it where the pane is below the thread. */
   function openTab(next: TaskTab): void {
     page.setState({ tab: next, openArtifactId: null, isComparing: false });
+    document.getElementById(TASK_PANE_ID)?.scrollIntoView({ block: "nearest" });
+  }
+  function act(): void {
+    if (action.leadsTo === "settings") goTo("/settings");
+    else if (action.leadsTo !== "hosted-review") openTab(action.leadsTo);
   }
   return (
     <Tabs className="task-page" value={tab} onChange={openTab}>
@@ -125,9 +143,9 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
         status={panelStatus(project, isWebShell())}
         isPanelOpen={isPanelOpen}
         onTogglePanel={() => page.setState({ isPanelOpen: !isPanelOpen })}
-        onResume={undefined}
+        onResume={isPanelOpen || project.isDogfood ? undefined : resume}
         action={action}
-        onAction={() => openTab(action.leadsTo)}
+        onAction={act}
       />
       <div ref={setBody} className="task-body">
         {isUnsaved && (

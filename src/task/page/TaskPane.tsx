@@ -8,10 +8,12 @@ import type { ProjectRecord } from "../projectRecord.js";
 import { TASK_TABS } from "../taskTabs.js";
 import { useTaskPage, useTaskPageStore } from "./taskPageStore.js";
 
+export const TASK_PANE_ID = "task-pane";
+
 /** Beside the conversation: an artifact, several of them, or else the open tab. */
 export function TaskPane({ project }: { project: ProjectRecord }) {
   return (
-    <aside className="task-pane" aria-label="Right pane">
+    <aside id={TASK_PANE_ID} className="task-pane" aria-label="Right pane">
       <PaneContent project={project} />
     </aside>
   );

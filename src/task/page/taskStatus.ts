@@ -1,4 +1,4 @@
-import { CircleDot, Link, type LucideIcon, Printer } from "lucide-react";
+import { CircleDot, Cloud, Link, type LucideIcon, Printer, Settings } from "lucide-react";
 import type { MarkState } from "../../components/ui/Mark.js";
 import { crewStatusSummary, hasAnyReturnedCrew, hasLaunchedCrew } from "../crew/crewSummary.js";
 import type { ProjectRecord, Workflow } from "../projectRecord.js";
@@ -35,7 +35,7 @@ export function isHostedReviewNext(project: ProjectRecord, web: boolean): boolea
 export interface PrimaryAction {
   label: string;
   icon: LucideIcon;
-  leadsTo: TaskTab;
+  leadsTo: TaskTab | "settings" | "hosted-review";
   /** Why it can't be pressed now. */
   disabledReason?: string;
 }
@@ -49,6 +49,18 @@ export function taskPrimaryAction(project: ProjectRecord): PrimaryAction {
     ...action,
     label: "Waiting for returns",
     disabledReason: "No selected agent has returned evidence yet.",
+  };
+}
+
+/** The same in a browser, where only the hosted service can do anything. */
+export function webPrimaryAction(isSignedIn: boolean | null, isReviewing: boolean): PrimaryAction {
+  if (isSignedIn === false) return { label: "Open Settings", icon: Settings, leadsTo: "settings" };
+  return {
+    label: isReviewing ? "Thinking..." : "Ask Ostrand",
+    icon: Cloud,
+    leadsTo: "hosted-review",
+    ...(isSignedIn === null && { disabledReason: "Checking Ostrand sign-in." }),
+    ...(isReviewing && { disabledReason: "The review is under way." }),
   };
 }
 
