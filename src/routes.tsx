@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect } from "react";
 import { Navigate, Route, Routes } from "react-router-dom";
 import { TEAMS_PAGE_ENABLED } from "../common/navigation.js";
+import { ApprovalsPage } from "./approvals/ApprovalsPage.js";
 import { homeRoute } from "./board/boardGate.js";
 import { useBoardGate } from "./board/useBoardGate.js";
 import { MissingPage } from "./components/shell/MissingPage.js";
@@ -33,7 +34,7 @@ const PAGES: readonly PageRoute[] = [
   { path: "/ledger", page: <MyWorkPage /> },
   { path: "/agents", page: <AgentRunsPage /> },
   { path: "/chain", page: <RecordPage /> },
-  { path: "/authority", page: <MissingPage /> },
+  { path: "/authority", page: <ApprovalsPage /> },
   { path: "/drift", page: <DriftCheckPage /> },
   ...(TEAMS_PAGE_ENABLED ? [{ path: "/teams", page: <MissingPage /> }] : []),
 ];

@@ -1,0 +1,99 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { appendBoardEventLine } from "../main/record/appendEvent.js";
+import { type Machine, openOnBoard, type RunningApp } from "./machine.js";
+import { createTask, openWorkshop } from "./workshop.js";
+
+let machine: Machine;
+let board: string;
+let app: RunningApp;
+
+beforeEach(async () => {
+  ({ machine, board } = await openWorkshop(["true"]));
+  app = await machine.start();
+  await createTask(app, board, "claude");
+  await openOnBoard(app, board, { address: "#/authority" });
+});
+afterEach(() => machine.close());
+
+const guardFile = () => join(board, ".tavrin", "guard.json");
+const guardJson = async () => JSON.parse(await readFile(guardFile(), "utf8"));
+
+test("a refusal of the guard can be relaxed where it is listed, and never over somebody's file", async () => {
+  const { page } = app;
+  const rules = page.getByRole("region", { name: "Guard rules" });
+  await rules.getByText("Every rule (26): all as shipped").click();
+  const reset = rules.getByRole("group", { name: "git reset --hard" });
+  await reset.getByRole("button", { name: "Refuse" }).click();
+  await rules.getByText("Saved: git reset --hard is refused.").waitFor();
+  expect(await guardJson()).toMatchObject({ decisions: { "git.reset_hard": "deny" } });
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("Refuse");
+
+  await appendBoardEventLine(board, {
+    id: "guard-1",
+    type: "guard",
+    decision: "deny",
+    rule: "git.reset_hard",
+    title: "git reset --hard",
+    toolName: "Bash",
+    at: new Date().toISOString(),
+  });
+  const activity = page.getByRole("region", { name: "Command guard activity" });
+  const refusal = activity.getByRole("listitem");
+  await refusal.getByText("Denied").waitFor();
+  await refusal.getByRole("button", { name: "Ask me instead" }).click();
+  await refusal.getByText(/The change is on the board's record \(entry 3\)/).waitFor();
+
+  // The window stays in front, so the page doesn't hear of a change by hand.
+  const byHand = { decisions: { "git.clean": "deny" } };
+  await writeFile(guardFile(), JSON.stringify(byHand));
+  await refusal.getByRole("button", { name: "Allow this kind" }).click();
+  await refusal.getByText("That kind of command then runs without a stop").waitFor();
+  await refusal.getByRole("button", { name: "Turn it off" }).click();
+  await refusal.getByText("guard.json changed after this page read it").waitFor();
+  expect(await guardJson()).toEqual(byHand);
+  await rules.getByText("Every rule (26): 1 not as shipped").waitFor();
+  await app.quit();
+});
+
+/** Files a disagreement of Claude and Codex. */
+async function fileDispute(page: Page, taskId: string, question: string): Promise<void> {
+  await page.getByLabel("Task id").fill(taskId);
+  await page.getByLabel("Question").fill(question);
+  await page.getByLabel("Position").first().fill("Redirect.\nWith a signed link.");
+  await page.getByLabel("Position").last().fill("Serve <b>the file</b>.");
+  await page.getByRole("button", { name: "File dispute" }).click();
+}
+
+test("the operator decides what no rule does, once for all, and nothing is filed twice", async () => {
+  const question = "Should old links redirect?";
+  let { page } = app;
+  const disputes = () => page.locator("article");
+  await fileDispute(page, "task-0001", question);
+  await disputes().getByRole("button", { name: "Resolve via cascade" }).click();
+  await disputes().getByText("Operator decision required (cascade exhausted)").waitFor();
+  await disputes().getByLabel("Your ruling").fill("Redirect them.");
+  await disputes().getByRole("button", { name: "Settle by this ruling" }).click();
+  await disputes().getByText("Operator override: Redirect them.").waitFor();
+
+  await fileDispute(page, "TASK-0002", "should old links redirect");
+  await disputes().first().getByRole("button", { name: "Resolve via cascade" }).click();
+  const settled = page.getByText("Operator override: Redirect them.");
+  await expect.poll(() => settled.count()).toBe(2);
+  await app.quit();
+
+  app = await machine.start();
+  await openOnBoard(app, board, { address: "#/authority" });
+  ({ page } = app);
+  await expect.poll(() => page.getByText("Operator override: Redirect them.").count()).toBe(2);
+
+  const log = join(board, ".tavrin", "events.jsonl");
+  await writeFile(log, (await readFile(log, "utf8")).replace("TASK-0001", "TASK-0009"));
+  await fileDispute(page, "TASK-0003", "Which runner should it use?");
+  await page.getByText("Saved on the board, but not on its record:").waitFor();
+  expect(await page.getByLabel("Question").inputValue()).toBe("");
+  expect(await disputes().filter({ hasText: "Which runner" }).count()).toBe(1);
+  await app.quit();
+});

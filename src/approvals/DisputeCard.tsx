@@ -1,0 +1,105 @@
+import { useState } from "react";
+import type { DisputeCandidate, DisputeRecord, ResolutionRecord } from "../../common/authority.js";
+import { Button } from "../components/ui/Button.js";
+import { Field } from "../components/ui/Field.js";
+import { Measured } from "../components/ui/Measured.js";
+import { Quote } from "../components/ui/Quote.js";
+import { TextArea } from "../components/ui/TextInput.js";
+import { classNames } from "../lib/classNames.js";
+import { clipOneLine } from "../lib/shortTexts.js";
+import { wordsToRuleOn } from "./authorityTexts.js";
+import { ResolutionView } from "./ResolutionView.js";
+
+interface Props {
+  dispute: DisputeRecord;
+  resolution: ResolutionRecord | undefined;
+  /** The operator has ruled on its question since. */
+  isRuled: boolean;
+  resolving: boolean;
+  expanded: boolean;
+  onToggle: () => void;
+  onResolve: () => void;
+  /** Says whether the ruling settled it. */
+  onRule: (verdict: string) => Promise<boolean>;
+}
+
+/** Who holds what, and what became of it. */
+export function DisputeCard(props: Props) {
+  const { dispute, resolution, isRuled, resolving, expanded, onToggle, onResolve, onRule } = props;
+  const needsOperator = resolution?.verdict.kind === "operator_required";
+  const waits = !resolution || needsOperator;
+  return (
+    <article className={classNames("dispute", waits && "card")}>
+      <p className="line hint">
+        <Measured className="muted">{dispute.id.slice(0, 16)}</Measured>
+        <Measured className="muted end">{dispute.filedAt}</Measured>
+      </p>
+      <p className="line hint">
+        <Measured>{dispute.taskId}</Measured>
+        <span className="muted">{clipOneLine(dispute.tags.join(" · "), 200)}</span>
+      </p>
+      <h3>{wordsToRuleOn(dispute.question)}</h3>
+      <ol className="positions">
+        {dispute.candidates.map((candidate, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a filed dispute never changes
+          <Candidate key={at} {...candidate} />
+        ))}
+      </ol>
+      {resolution && (
+        <ResolutionView resolution={resolution} expanded={expanded} onToggle={onToggle} />
+      )}
+      {needsOperator && !isRuled && <Ruling busy={resolving} onRule={onRule} />}
+      {(!resolution || (needsOperator && isRuled)) && (
+        <Button busy={resolving} onClick={onResolve}>
+          Resolve via cascade
+        </Button>
+      )}
+    </article>
+  );
+}
+
+function Candidate({ agent, position, reasoning }: DisputeCandidate) {
+  return (
+    <li>
+      <b>{clipOneLine(agent, 60)}</b>
+      <div>
+        <Quote>{wordsToRuleOn(position)}</Quote>
+        {reasoning && <p className="hint">{wordsToRuleOn(reasoning)}</p>}
+      </div>
+    </li>
+  );
+}
+
+interface RulingProps {
+  busy: boolean;
+  onRule: (verdict: string) => Promise<boolean>;
+}
+
+/** No rule decides: the operator does. */
+function Ruling({ busy, onRule }: RulingProps) {
+  const [verdict, setVerdict] = useState("");
+  const text = verdict.trim();
+  return (
+    <form
+      className="stack"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (text !== "" && !busy) void onRule(text);
+      }}
+    >
+      <Field
+        label="Your ruling"
+        hint="It settles this question on this board from now on, wherever it comes up."
+      >
+        <TextArea
+          rows={2}
+          value={verdict}
+          onChange={({ currentTarget }) => setVerdict(currentTarget.value)}
+        />
+      </Field>
+      <Button type="submit" busy={busy} disabled={text === ""}>
+        Settle by this ruling
+      </Button>
+    </form>
+  );
+}

@@ -1,0 +1,58 @@
+import { useState } from "react";
+import type { DisputeRecord } from "../../common/authority.js";
+import { EmptyState } from "../components/ui/EmptyState.js";
+import { emptyStates } from "../lib/emptyStates.js";
+import type { Authority } from "./authorityClient.js";
+import { DisputeCard } from "./DisputeCard.js";
+import { FileDisputeForm } from "./FileDisputeForm.js";
+
+/** What agents disagree about, what settled it, and where a new disagreement is filed. */
+export function Disputes({ authority }: { authority: Authority }) {
+  const { snapshot, settlingId, resolve, rule } = authority;
+  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
+
+  const toggle = (id: string) =>
+    setExpanded((before) => {
+      const others = [...before].filter((each) => each !== id);
+      return new Set(before.has(id) ? others : [...others, id]);
+    });
+  /** How it was settled is shown at once. */
+  async function settle({ id }: DisputeRecord, act: () => Promise<boolean>): Promise<boolean> {
+    const isSettled = await act();
+    if (isSettled) setExpanded((before) => new Set([...before, id]));
+    return isSettled;
+  }
+  return (
+    <section className="stack">
+      <h2>Disputes</h2>
+      <div className="disputes">
+        <div className="stack">
+          {snapshot?.disputes.length === 0 && (
+            <EmptyState title={emptyStates.disputes.title}>{emptyStates.disputes.body}</EmptyState>
+          )}
+          {snapshot?.disputes.map((dispute) => {
+            const resolution = snapshot.resolutions.find(
+              ({ disputeId }) => disputeId === dispute.id,
+            );
+            return (
+              <DisputeCard
+                key={dispute.id}
+                dispute={dispute}
+                resolution={resolution}
+                isRuled={snapshot.operatorOverrides.some(
+                  ({ questionHash }) => questionHash === resolution?.questionHash,
+                )}
+                resolving={settlingId === dispute.id}
+                expanded={expanded.has(dispute.id)}
+                onToggle={() => toggle(dispute.id)}
+                onResolve={() => void settle(dispute, () => resolve(dispute))}
+                onRule={(verdict) => settle(dispute, () => rule(dispute, verdict))}
+              />
+            );
+          })}
+        </div>
+        <FileDisputeForm fileDispute={authority.fileDispute} />
+      </div>
+    </section>
+  );
+}

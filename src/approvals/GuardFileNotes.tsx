@@ -1,0 +1,80 @@
+import type { GuardSettingsProblem } from "../../common/guardSettings.js";
+import { Banner } from "../components/ui/Banner.js";
+import { UserMessageView } from "../components/ui/UserMessageView.js";
+import { userMessage } from "../lib/userMessage.js";
+import {
+  formerFloorState,
+  type GuardSettingsRead,
+  guardRulesEditable,
+  guardRuleTitle,
+} from "./guardRules.js";
+
+const UNREADABLE = userMessage({
+  headline: "This board’s guard.json can’t be read.",
+  changed: "The app won’t write over it, so these settings can’t be changed here until it’s fixed.",
+  why: "While the guard can’t read it either, the guard asks before every command, and the rules below are as shipped.",
+  next: "Fix or remove the file by hand (its path is under Details).",
+});
+
+/** In their order on the page. */
+const PROBLEMS: readonly (readonly [GuardSettingsProblem, string])[] = [
+  ["disabled_not_a_list", "In guard.json, “disabled” isn’t a list, so the guard ignores it."],
+  [
+    "decisions_not_an_object",
+    "In guard.json, “decisions” isn’t a set of rule names and answers, so the guard ignores it.",
+  ],
+  [
+    "rules_not_a_list",
+    "In guard.json, “rules” isn’t a list, so none of the rules written there apply. Until it’s fixed, the guard asks before every command, unless “operator guard configuration needs attention” is off below.",
+  ],
+  [
+    "inexact_numbers",
+    "In guard.json, a number is written in a way the app can’t write back exactly (like 1.0, or a very long whole number), so saving here could change what the guard reads.",
+  ],
+];
+
+/** What is wrong with the settings file of this board. */
+export function GuardFileProblems({ read }: { read: GuardSettingsRead }) {
+  if (read.state === "unreadable") return <UserMessageView message={UNREADABLE} />;
+  if (read.state === "absent") {
+    return (
+      <p>
+        This board has no guard.json yet, so every rule is as shipped. Your first change here
+        creates it.
+      </p>
+    );
+  }
+  const found = PROBLEMS.filter(([problem]) => read.problems.includes(problem));
+  if (found.length === 0) return null;
+  return (
+    <Banner tone="pending">
+      {found.map(([problem, sentence]) => (
+        <p key={problem}>{sentence}</p>
+      ))}
+      {!guardRulesEditable(read) && (
+        <p>
+          The app won’t replace what was written by hand, so these settings can’t be changed here
+          until it’s fixed.
+        </p>
+      )}
+    </Banner>
+  );
+}
+
+/** Names protections that are off although nobody may have meant it. */
+export function FormerFloorNotice({ read }: { read: GuardSettingsRead }) {
+  const { ids, recordChecked } = formerFloorState(read);
+  if (ids.length === 0) return null;
+  const titles = ids.map((id) => guardRuleTitle(id, read)).join("; ");
+  const why = recordChecked
+    ? "no change made in this app is on the board’s record."
+    : "the board’s record couldn’t be checked for a change made in this app.";
+  return (
+    <Banner tone="pending">
+      <p>
+        Before this version, guard.json couldn’t switch these off, and now it does: {titles}. They
+        are off on this board, and {why} If you didn’t mean that, set them back below.
+      </p>
+    </Banner>
+  );
+}

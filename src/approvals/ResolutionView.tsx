@@ -1,0 +1,104 @@
+import { ChevronDown, ChevronRight } from "lucide-react";
+import type { CandidateScore, CascadeStep, ResolutionRecord } from "../../common/authority.js";
+import { Banner } from "../components/ui/Banner.js";
+import { Button } from "../components/ui/Button.js";
+import { Chip } from "../components/ui/Chip.js";
+import { Log } from "../components/ui/Log.js";
+import { Mark } from "../components/ui/Mark.js";
+import { Measured } from "../components/ui/Measured.js";
+import { Progress } from "../components/ui/Progress.js";
+import { toneClass } from "../components/ui/tone.js";
+import { classNames } from "../lib/classNames.js";
+import { cascadeLayers, resolutionVerdictLine, wordsToRuleOn } from "./authorityTexts.js";
+
+interface Props {
+  resolution: ResolutionRecord;
+  expanded: boolean;
+  onToggle: () => void;
+}
+
+/** The verdict, where the search for one ended, and on request every step of it. */
+export function ResolutionView({ resolution, expanded, onToggle }: Props) {
+  const { verdict, cascadeStop, hash, prevResolutionHash, trace } = resolution;
+  const { line, tone } = resolutionVerdictLine(verdict);
+  const isOpen = verdict.kind === "operator_required";
+  const stop = cascadeLayers[cascadeStop];
+  return (
+    <>
+      <Banner
+        tone={isOpen ? "pending" : "verified"}
+        mark={isOpen ? "yours" : "done"}
+        action={
+          <Button
+            kind="quiet"
+            small
+            icon={expanded ? ChevronDown : ChevronRight}
+            aria-label={expanded ? "Hide the cascade trace" : "Show the cascade trace"}
+            aria-expanded={expanded}
+            onClick={onToggle}
+          />
+        }
+      >
+        <p className="line">
+          <Chip tone={stop.tone}>Cascade stop: {stop.label}</Chip>
+        </p>
+        <p>
+          <b className={toneClass(tone)}>{wordsToRuleOn(line)}</b>
+        </p>
+        <p>
+          <Measured>
+            hash: {hash.slice(0, 16)}…
+            {prevResolutionHash && ` · prev: ${prevResolutionHash.slice(0, 12)}…`}
+          </Measured>
+        </p>
+      </Banner>
+      {expanded && (
+        <section>
+          <h3>Cascade trace</h3>
+          <ol className="trace">
+            {trace.map((step, at) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: what was resolved never changes
+              <CascadeStepView key={at} step={step} />
+            ))}
+          </ol>
+        </section>
+      )}
+    </>
+  );
+}
+
+function CascadeStepView({ step }: { step: CascadeStep }) {
+  const { layer, consulted, matched, excerpt, candidateScores = [] } = step;
+  const { label, isPlaceholder } = cascadeLayers[layer];
+  const isPassed = isPlaceholder && !matched;
+  const isDecided = matched && layer !== "escalate";
+  const mark = isDecided ? "done" : isPassed ? "parked" : matched ? "yours" : "waiting";
+  return (
+    <li className={classNames(isPassed && "faint")}>
+      <Mark state={mark} />
+      <b className={classNames(isDecided && "verified")}>{label}</b>
+      <div>
+        <p className="muted">{consulted}</p>
+        {excerpt && <Log>{wordsToRuleOn(excerpt)}</Log>}
+        {candidateScores
+          .toSorted((a, b) => b.score - a.score)
+          .map((score, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: two candidates can be alike
+            <ScoreLine key={at} {...score} />
+          ))}
+      </div>
+    </li>
+  );
+}
+
+function ScoreLine({ agent, score }: CandidateScore) {
+  return (
+    <p className="score">
+      <span className="cut" title={agent}>
+        {agent}
+      </span>
+      <Progress label={`Score of ${agent}`} done={score} />
+      <Measured>{score.toFixed(2)}</Measured>
+    </p>
+  );
+}

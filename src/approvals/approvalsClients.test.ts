@@ -1,0 +1,105 @@
+import { expect, it, vi } from "vitest";
+import type { AuthoritySnapshot, DisputeRecord } from "../../common/authority.js";
+import type { GuardRulesRead, GuardRulesSaveResult } from "../../common/guardSettings.js";
+import { createAuthority } from "./authorityClient.js";
+import { createGuardSettings } from "./guardSettings.js";
+
+const BOARD = "/board";
+
+const NOTHING_FILED: AuthoritySnapshot = {
+  boardFolderPath: BOARD,
+  canonRoot: "",
+  disputesRoot: "",
+  eventPath: "",
+  canonDocs: [],
+  disputes: [],
+  resolutions: [],
+  operatorOverrides: [],
+  frameworkRefs: [],
+};
+
+function readOf(digest: string): Extract<GuardRulesRead, { ok: true }> {
+  const settings = { state: "ok", problems: [], settings: {}, custom: [] } as const;
+  return {
+    ok: true,
+    filePath: "",
+    recordedRules: [],
+    digest,
+    ...settings,
+    problems: [],
+    custom: [],
+  };
+}
+
+it("a read that was asked for during a change waits for its end, and only the newest counts", async () => {
+  const reads: ((read: GuardRulesRead) => void)[] = [];
+  const saves: ((result: GuardRulesSaveResult) => void)[] = [];
+  const setGuardRules = vi.fn(
+    () => new Promise<GuardRulesSaveResult>((resolve) => saves.push(resolve)),
+  );
+  const store = createGuardSettings(
+    { readGuardRules: () => new Promise((resolve) => reads.push(resolve)), setGuardRules },
+    BOARD,
+  );
+  const { refresh, save } = store.getState();
+  void refresh();
+  reads[0]?.(readOf("a"));
+  await vi.waitFor(() => expect(store.getState().read?.digest).toBe("a"));
+
+  void refresh();
+  const saving = save([{ rule: "git.clean", choice: "deny" }], "rules");
+  void save([{ rule: "git.clean", choice: "ask" }], "rules");
+  void refresh();
+  reads[1]?.(readOf("late"));
+  expect(reads).toHaveLength(2);
+  saves[0]?.({ ok: false, reason: "changed", message: "It changed", read: readOf("b") });
+  await vi.waitFor(() => expect(reads).toHaveLength(3));
+  expect(store.getState()).toMatchObject({
+    read: { digest: "b" },
+    saving: false,
+    notice: { saved: false, message: { changed: "It changed." } },
+  });
+  expect(setGuardRules).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ baseDigest: "a" }),
+  );
+  reads[2]?.(readOf("c"));
+  await saving;
+  expect(store.getState().read?.digest).toBe("c");
+});
+
+it.each([
+  ["refused", "question too short", null],
+  ["saved", null, "Saved on the board, but not on its record: question too short"],
+  [
+    "unreadable",
+    "question too short. It may have been saved all the same. Refresh before you try again.",
+    null,
+  ],
+])("a dispute that failed and was %s is told as such", async (fate, problem, status) => {
+  const dispute = {
+    taskId: "TASK-1",
+    question: "Which runner?",
+    tags: [],
+    candidates: [{ agent: "claude", position: "This one." }],
+  };
+  const earlier: DisputeRecord = { ...dispute, id: "d-1", filedBy: "operator", filedAt: "2020" };
+  const disputes = [earlier];
+  const store = createAuthority(
+    {
+      async fileDispute() {
+        if (fate === "saved") disputes.push({ ...earlier, filedAt: new Date().toISOString() });
+        throw new Error("question too short");
+      },
+      async readAuthoritySnapshot() {
+        if (fate === "unreadable") throw new Error("no folder");
+        return { ...NOTHING_FILED, disputes };
+      },
+      resolveDispute: vi.fn(),
+      fileOperatorOverride: vi.fn(),
+      openReference: vi.fn(),
+    },
+    BOARD,
+  );
+  expect(await store.getState().fileDispute(dispute)).toBe(problem);
+  expect(store.getState().status).toBe(status);
+});

@@ -1,0 +1,203 @@
+import { createStore, type StoreApi } from "zustand/vanilla";
+import type {
+  AuthoritySnapshot,
+  DisputeRecord,
+  FileDisputeRequest,
+  OperatorOverride,
+  ResolutionRecord,
+} from "../../common/authority.js";
+import type { TavrinBridge } from "../../common/bridge.js";
+import { plainErrorText, sentenceText } from "../lib/errorTexts.js";
+import { keepUnchanged } from "../lib/keepUnchanged.js";
+import { type ActOutcome, sendAct } from "../lib/sendAct.js";
+
+/** What decides disputes on one board, and the operator's acts on them. */
+export interface Authority {
+  snapshot: AuthoritySnapshot | null;
+  reading: boolean;
+  error: string | null;
+  /** What there is to know of the last act, although it is done. */
+  status: string | null;
+  /** The dispute that is being settled. */
+  settlingId: string | null;
+  refresh: () => Promise<void>;
+  /** Why it wasn't filed; null when it was. */
+  fileDispute: (dispute: NewDispute) => Promise<string | null>;
+  /** Has the board's rules decide it. The answer says whether it is settled now. */
+  resolve: (dispute: DisputeRecord) => Promise<boolean>;
+  /** Puts the operator's own ruling on its question, and settles it by that. */
+  rule: (dispute: DisputeRecord, verdict: string) => Promise<boolean>;
+  /** Opens a file, a folder or a web address outside of the console. */
+  open: (reference: string) => Promise<boolean>;
+  openCanonFolder: () => Promise<void>;
+}
+
+export type NewDispute = Required<
+  Pick<FileDisputeRequest, "taskId" | "question" | "tags" | "candidates">
+>;
+
+type Bridge = Pick<
+  TavrinBridge,
+  | "readAuthoritySnapshot"
+  | "fileDispute"
+  | "resolveDispute"
+  | "fileOperatorOverride"
+  | "openReference"
+>;
+
+export function createAuthority(bridge: Bridge, boardFolderPath: string): StoreApi<Authority> {
+  let newestRead = 0;
+
+  const store = createStore<Authority>()((set, get) => ({
+    snapshot: null,
+    reading: false,
+    error: null,
+    status: null,
+    settlingId: null,
+
+    async refresh() {
+      set({ error: null });
+      await read().catch((error: unknown) => set({ error: plainErrorText(error) }));
+    },
+
+    async fileDispute(dispute) {
+      set({ status: null });
+      const end = await act(
+        () => bridge.fileDispute({ ...dispute, boardFolderPath, filedBy: "operator" }),
+        ({ disputes }, since) =>
+          disputes.some((filed) => filed.filedAt >= since && isSameDispute(filed, dispute)),
+      );
+      return end.problem;
+    },
+
+    async resolve(dispute) {
+      return await settle(dispute, () => resolveByRules(dispute));
+    },
+
+    async rule(dispute, verdict) {
+      const { question } = dispute;
+      return await settle(dispute, async () => {
+        const ruled = await act(
+          () =>
+            bridge.fileOperatorOverride({
+              boardFolderPath,
+              question,
+              verdict,
+              filedBy: "operator",
+            }),
+          ({ operatorOverrides }, since) =>
+            operatorOverrides.some(
+              (ruling: OperatorOverride) =>
+                ruling.at >= since &&
+                ruling.question === question.trim() &&
+                ruling.verdict === verdict,
+            ),
+        );
+        return ruled.problem ?? (await resolveByRules(dispute));
+      });
+    },
+
+    async open(reference) {
+      set({ error: null });
+      const outcome = await sendAct(() => bridge.openReference(reference));
+      if (outcome.kind !== "done") set({ error: outcome.message });
+      return outcome.kind === "done";
+    },
+
+    async openCanonFolder() {
+      const { snapshot, open } = get();
+      if (!snapshot || (await open(snapshot.canonRoot)) || !(await open(boardFolderPath))) return;
+      set({
+        error:
+          "There is no canon folder yet — the board folder is open; create a canon folder inside it and add a .md rule.",
+      });
+    },
+  }));
+
+  async function read(): Promise<AuthoritySnapshot> {
+    newestRead += 1;
+    const mine = newestRead;
+    store.setState({ reading: true });
+    try {
+      const snapshot = await bridge.readAuthoritySnapshot(boardFolderPath);
+      if (mine === newestRead) {
+        store.setState(({ snapshot: held }) => ({ snapshot: keepUnchanged(held, snapshot) }));
+      }
+      return snapshot;
+    } finally {
+      if (mine === newestRead) store.setState({ reading: false });
+    }
+  }
+
+  /**
+   * Each act writes its file first and its record second. So one that failed may be in force: to
+   * send it again would file a second dispute or another precedent.
+   */
+  async function act(
+    send: () => Promise<unknown>,
+    isSaved: (snapshot: AuthoritySnapshot, since: string) => boolean,
+  ): Promise<{ problem: string | null }> {
+    const since = new Date().toISOString();
+    const outcome: ActOutcome<unknown> = await sendAct(send);
+    const snapshot = await read().catch((error: unknown) => {
+      if (outcome.kind === "done") store.setState({ error: plainErrorText(error) });
+      return null;
+    });
+    if (outcome.kind === "done") {
+      if (outcome.warning) addStatus(outcome.warning);
+      return { problem: null };
+    }
+    const { message } = outcome;
+    if (!snapshot) {
+      return {
+        problem: `${sentenceText(message)} It may have been saved all the same. Refresh before you try again.`,
+      };
+    }
+    if (!isSaved(snapshot, since)) return { problem: message };
+    addStatus(`Saved on the board, but not on its record: ${message}`);
+    return { problem: null };
+  }
+
+  async function resolveByRules({ id: disputeId }: DisputeRecord): Promise<string | null> {
+    const { problem } = await act(
+      () => bridge.resolveDispute({ boardFolderPath, disputeId }),
+      ({ resolutions }, since) =>
+        resolutions.some(
+          (resolution: ResolutionRecord) =>
+            resolution.disputeId === disputeId && resolution.resolvedAt >= since,
+        ),
+    );
+    return problem;
+  }
+
+  async function settle(
+    { id }: DisputeRecord,
+    work: () => Promise<string | null>,
+  ): Promise<boolean> {
+    if (store.getState().settlingId !== null) return false;
+    store.setState({ settlingId: id, status: null, error: null });
+    const problem = await work();
+    store.setState({ settlingId: null, ...(problem !== null && { error: problem }) });
+    return problem === null;
+  }
+
+  /** Two steps of one act can both have something to say. */
+  function addStatus(text: string): void {
+    store.setState(({ status }) => ({
+      status: status === null || status === text ? text : `${status} ${text}`,
+    }));
+  }
+  return store;
+}
+
+function isSameDispute(filed: DisputeRecord, { taskId, question, candidates }: NewDispute) {
+  return (
+    filed.taskId === taskId &&
+    filed.question === question &&
+    filed.candidates.length === candidates.length &&
+    filed.candidates.every(
+      ({ agent, position }, at) =>
+        agent === candidates[at]?.agent && position === candidates[at]?.position,
+    )
+  );
+}

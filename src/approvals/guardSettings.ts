@@ -1,0 +1,135 @@
+import { createStore, type StoreApi } from "zustand/vanilla";
+import type { TavrinBridge } from "../../common/bridge.js";
+import type {
+  GuardRuleChange,
+  GuardRulesRead,
+  GuardRulesSaveResult,
+} from "../../common/guardSettings.js";
+import { plainErrorText } from "../lib/errorTexts.js";
+import { keepUnchanged } from "../lib/keepUnchanged.js";
+import { sendAct } from "../lib/sendAct.js";
+import { type UserMessage, userMessage } from "../lib/userMessage.js";
+import { type GuardSettingsRead, guardSavedHeadline } from "./guardRules.js";
+
+/** The guard's settings of one board: reads them, and changes them as they were read. */
+export interface GuardSettings {
+  read: GuardSettingsRead | null;
+  loading: boolean;
+  readError: string | null;
+  saving: boolean;
+  /** What became of the last change. */
+  notice: GuardNotice | null;
+  refresh: () => Promise<void>;
+  /** `origin` says where on the page the change was made. */
+  save: (changes: readonly GuardRuleChange[], origin: string) => Promise<void>;
+}
+
+export interface GuardNotice {
+  origin: string;
+  saved: boolean;
+  message: UserMessage;
+}
+
+type Bridge = Pick<TavrinBridge, "readGuardRules" | "setGuardRules">;
+
+export function createGuardSettings(
+  bridge: Bridge,
+  boardFolderPath: string,
+): StoreApi<GuardSettings> {
+  /** Every read and every change takes the next number; only the newest one's answer counts. */
+  let newest = 0;
+  let isReadWanted = false;
+
+  const store = createStore<GuardSettings>()((set, get) => ({
+    read: null,
+    loading: false,
+    readError: null,
+    saving: false,
+    notice: null,
+
+    async refresh() {
+      // A read that overtakes a change would show what was there before it.
+      if (get().saving) {
+        isReadWanted = true;
+        return;
+      }
+      newest += 1;
+      const mine = newest;
+      set({ loading: true });
+      const answer = await bridge
+        .readGuardRules(boardFolderPath)
+        .catch((error: unknown) => ({ ok: false as const, message: plainErrorText(error) }));
+      if (mine !== newest) return;
+      show(answer);
+      set({ loading: false });
+    },
+
+    async save(changes, origin) {
+      const { read, saving } = get();
+      if (!read || saving || changes.length === 0) return;
+      newest += 1;
+      set({ saving: true, loading: false });
+      const outcome = await sendAct(() =>
+        bridge.setGuardRules({
+          boardFolderPath,
+          changes: [...changes],
+          baseDigest: read.digest,
+        }),
+      );
+      if (outcome.kind === "done") {
+        const { answer } = outcome;
+        if (answer.read) show(answer.read);
+        set({
+          notice: { origin, saved: answer.ok, message: saveMessage(answer, changes, get().read) },
+        });
+      } else {
+        isReadWanted = true;
+        set({ notice: { origin, saved: false, message: failureMessage(outcome.message) } });
+      }
+      set({ saving: false });
+      if (isReadWanted) {
+        isReadWanted = false;
+        await get().refresh();
+      }
+    },
+  }));
+
+  function show(answer: GuardRulesRead): void {
+    const { read } = store.getState();
+    store.setState(
+      answer.ok
+        ? { read: keepUnchanged<GuardSettingsRead | null>(read, answer), readError: null }
+        : { read: null, readError: answer.message },
+    );
+  }
+  return store;
+}
+
+const NOT_CHANGED = "The guard's settings weren't changed";
+
+function saveMessage(
+  answer: GuardRulesSaveResult,
+  changes: readonly GuardRuleChange[],
+  read: GuardSettingsRead | null,
+): UserMessage {
+  if (!answer.ok) return userMessage({ headline: NOT_CHANGED, changed: answer.message });
+  const { chainPosition, warning, notRecorded } = answer;
+  return userMessage({
+    headline: guardSavedHeadline(changes, read),
+    changed:
+      chainPosition === null
+        ? "The change isn't on the board's record: the record couldn't take a new entry."
+        : `The change is on the board's record (entry ${chainPosition}).`,
+    ...(warning !== undefined && { why: warning }),
+    ...(notRecorded !== undefined && { details: notRecorded }),
+  });
+}
+
+function failureMessage(details: string): UserMessage {
+  return userMessage({
+    headline: NOT_CHANGED,
+    changed: "Nothing was saved.",
+    next: "Try again.",
+    details,
+  });
+}

@@ -1,0 +1,46 @@
+import type { NewDispute } from "./authorityClient.js";
+
+/** What stands in the fields of the form. */
+export interface DisputeDraft {
+  taskId: string;
+  tags: string;
+  question: string;
+  candidates: readonly CandidateDraft[];
+}
+
+export interface CandidateDraft {
+  /** Names the entry while it is on the screen. */
+  key: number;
+  agent: string;
+  position: string;
+  reasoning: string;
+}
+
+export function emptyCandidate(key: number, agent = ""): CandidateDraft {
+  return { key, agent, position: "", reasoning: "" };
+}
+
+export const EMPTY_DISPUTE: DisputeDraft = {
+  taskId: "",
+  tags: "",
+  question: "",
+  candidates: [emptyCandidate(1, "claude"), emptyCandidate(2, "codex")],
+};
+
+export function disputeOf({ taskId, tags, question, candidates }: DisputeDraft): NewDispute {
+  return {
+    taskId: taskId.trim().toUpperCase(),
+    question: question.trim(),
+    tags: tags
+      .split(/[,;]/)
+      .map((tag) => tag.trim().toLowerCase())
+      .filter((tag) => tag !== ""),
+    candidates: candidates
+      .map(({ agent, position, reasoning }) => ({
+        agent: agent.trim() || "agent",
+        position: position.trim(),
+        ...(reasoning.trim() && { reasoning: reasoning.trim() }),
+      }))
+      .filter(({ position }) => position !== ""),
+  };
+}
