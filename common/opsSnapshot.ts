@@ -148,6 +148,8 @@ export interface RecentDispatch extends TrustedPlace {
   handoffPath: string;
   packetPath: string;
   note?: string;
+  /** Why the operator sent the task back. */
+  revisionReason?: string;
   steeringRecordIds?: string[];
   regroundRecordIds?: string[];
   at: string;

@@ -8,7 +8,7 @@ import { createKeyedQueue } from "../../common/keyedQueue.js";
 import type { OpsSnapshot, RecentSignal } from "../../common/opsSnapshot.js";
 import { agentDisplayName } from "../agents/agentNames.js";
 import { boardClient } from "../board/useBoard.js";
-import { isLaneRecordFor, latestDispatchFor } from "../lanes/laneRecords.js";
+import { signalsOfRound } from "../lanes/laneRecords.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import type { TaskPageStore } from "../task/page/taskPageStore.js";
@@ -158,13 +158,9 @@ function withoutToldDrift(
  */
 function otherCopies({ signalId, agentId, taskId }: DriftResult, ops: OpsSnapshot): string[] {
   const isWithheld = (signal: RecentSignal) => signal.assignmentStatus !== undefined;
-  const sentAt = latestDispatchFor(ops, taskId, agentId)?.chainPosition ?? 0;
-  const ofRound = ops.recentSignals.filter(
-    (signal) =>
-      isLaneRecordFor(signal, taskId, agentId) && (signal.chainPosition ?? Infinity) > sentAt,
-  );
-  const own = ofRound.find(({ id }) => id === signalId);
-  return ofRound
+  const round = signalsOfRound(ops, taskId, agentId);
+  const own = round.find(({ id }) => id === signalId);
+  return round
     .filter((signal) => own && isWithheld(signal) !== isWithheld(own))
     .map(({ id }) => id);
 }

@@ -7,8 +7,10 @@ import type {
   LatestLaneReturn,
   OpsSnapshot,
   RecentDispatch,
+  RecentSignal,
   RecentVerify,
 } from "../../common/opsSnapshot.js";
+import { isConsoleAct } from "../../common/packet/operatorActs.js";
 import { type LaneTarget, laneTarget } from "./laneTarget.js";
 
 interface LaneRecord {
@@ -48,6 +50,21 @@ export function latestDispatchFor(
   agent: string,
 ): Positioned<RecentDispatch> | undefined {
   return highestChainPositioned(laneDispatches(ops, taskId, agent));
+}
+
+/** What the agent reported on the task since it was sent out last, the newest first. */
+export function signalsOfRound(
+  ops: OpsSnapshot,
+  taskId: string,
+  agent: string,
+): readonly RecentSignal[] {
+  const sentAt = latestDispatchFor(ops, taskId, agent)?.chainPosition ?? 0;
+  return ops.recentSignals.filter(
+    (signal) =>
+      isLaneRecordFor(signal, taskId, agent) &&
+      (signal.chainPosition ?? Infinity) > sentAt &&
+      !isConsoleAct({ ...signal }),
+  );
 }
 
 /** A verification up to here says nothing about the lane's present work. */

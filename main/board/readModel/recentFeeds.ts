@@ -130,6 +130,7 @@ export function dispatchOf(line: JsonObject, place: TrustedPlace): RecentDispatc
       agentId: textOrAbsent(line.agentId),
       mode: line.mode === "review" || line.mode === "continue" ? line.mode : "execute",
       note: textOrAbsent(line.note),
+      revisionReason: textOrAbsent(line.revisionReason),
       steeringRecordIds: textsOrAbsent(line.steeringRecordIds),
       regroundRecordIds: textsOrAbsent(line.regroundRecordIds),
       // A forged pin is never shown.

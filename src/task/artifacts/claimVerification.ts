@@ -1,5 +1,4 @@
 import type { JsonObject } from "../../../common/json.js";
-import { NARRATIVE_ENABLED } from "../../../common/product.js";
 import {
   askService,
   EVIDENCE_SERVICE,
@@ -23,10 +22,6 @@ const TIMEOUT_MS = 60_000;
 
 function isVerifyAvailable(service = EVIDENCE_SERVICE): boolean {
   return isServiceConfigured(service);
-}
-
-export function towerNarrativeEnabled(): boolean {
-  return isVerifyAvailable() && NARRATIVE_ENABLED;
 }
 
 interface CheckedResponse {

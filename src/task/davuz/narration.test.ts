@@ -22,20 +22,19 @@ it.each([
 
 describe("several items as one", () => {
   const item = (name: string, citations: number): TowerItem => ({
-    kind: "return",
+    kind: "merge",
     text: name,
     citations: Array.from({ length: citations }, (_, at) => ({ kind: "signal", id: name + at })),
     folded: [{ taskId: name }],
     errata: ["same"],
-    at: `2026-05-0${citations}`,
   });
 
-  it("keeps the first citations, each erratum once and the latest time", () => {
+  it("keeps the first citations, and each erratum once", () => {
     const [folded] = foldItems(
       [item("a", 5), item("b", 6), item("c", 1)],
       (all) => `${all.length}`,
     );
-    expect(folded).toMatchObject({ text: "3", errata: ["same"], at: "2026-05-06" });
+    expect(folded).toMatchObject({ text: "3", errata: ["same"] });
     expect(folded?.citations.map(({ id }) => id)).toEqual([
       "a0",
       "a1",

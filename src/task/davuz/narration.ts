@@ -42,14 +42,16 @@ export interface TowerTick {
   chainPosition?: number;
 }
 
+/** A return to review, a decision, a hold, work that goes on, and work that is done. */
+export type TowerItemKind = "merge" | "decision" | "hold" | "lane" | "settled";
+
 /** One sentence about several records. */
 export interface TowerItem {
-  kind: string;
+  kind: TowerItemKind;
   text: string;
   citations: readonly TowerCitation[];
   folded: readonly { taskId: string; note?: string }[];
   errata: readonly string[];
-  at?: string;
 }
 
 // Signals
@@ -163,7 +165,6 @@ export function foldItems(
 ): readonly TowerItem[] {
   const [first] = items;
   if (!first || items.length === 1) return items;
-  const at = latestTime(items.map((item) => item.at));
   return [
     {
       kind: first.kind,
@@ -171,7 +172,6 @@ export function foldItems(
       citations: items.flatMap(({ citations }) => citations).slice(0, CITATION_LIMIT),
       folded: items.flatMap(({ folded }) => folded),
       errata: [...new Set(items.flatMap(({ errata }) => errata))],
-      ...(at && { at }),
     },
   ];
 }

@@ -11,6 +11,7 @@ import { useGoTo } from "../../lib/goTo.js";
 import { useWindowTitle } from "../../lib/useWindowTitle.js";
 import { ReturnSync } from "../crew/ReturnSync.js";
 import { useReturnCheck } from "../crew/useReturnCheck.js";
+import { TowerPanel } from "../davuz/TowerPanel.js";
 import { launchLocalAgents } from "../launch/launchLocalAgents.js";
 import type { ProjectRecord } from "../projectRecord.js";
 import { useProjects } from "../projectsStore.js";
@@ -147,6 +148,7 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
         action={action}
         onAction={act}
       />
+      <TowerPanel />
       <div ref={setBody} className="task-body">
         {isUnsaved && (
           <Banner tone="alarm" title="The latest changes aren’t saved." role="alert">

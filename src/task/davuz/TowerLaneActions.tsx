@@ -1,0 +1,30 @@
+import type { OpsSnapshot } from "../../../common/opsSnapshot.js";
+import { useBoard } from "../../board/useBoard.js";
+import { LaneCommandControl } from "../../lanes/LaneCommandControl.js";
+import { LaneHoldControl } from "../../lanes/LaneHoldControl.js";
+import { laneHoldState } from "../../lanes/laneHold.js";
+import { resolveLaneTarget } from "../../lanes/laneResolution.js";
+import type { TowerTick } from "./narration.js";
+
+/** What the operator can do about the very lane that a sentence speaks of. */
+export function TowerLaneActions({ tick, ops }: { tick: TowerTick; ops: OpsSnapshot }) {
+  const boardFolderPath = useBoard((board) => board.folderPath);
+  const refresh = useBoard((board) => board.refresh);
+  const { kind, taskId, agent: agentId, packetPath } = tick;
+  // A review names its adversary, who has no lane on the task.
+  if (!taskId || !agentId || kind === "gauntlet") return null;
+  const lane = resolveLaneTarget({ taskId, agentId, ops, ...(packetPath && { packetPath }) });
+  if (lane.kind !== "resolved") return null;
+  const { target } = lane;
+  const shared = { boardFolderPath, target, ops, onRefresh: () => void refresh() };
+  return (
+    <span className="lane-acts">
+      <LaneHoldControl
+        {...shared}
+        holdView={laneHoldState(ops, target.taskId, target.agentId)}
+        agentLabel={agentId}
+      />
+      <LaneCommandControl {...shared} />
+    </span>
+  );
+}

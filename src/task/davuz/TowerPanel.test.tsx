@@ -1,0 +1,45 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import type { RecentWake } from "../../../common/opsSnapshot.js";
+import { makeActBoard } from "../../../main/board/acts/testing/actBoard.js";
+import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";
+import { boardClient } from "../../board/useBoard.js";
+import { TowerPanel } from "./TowerPanel.js";
+
+afterEach(cleanup);
+
+async function showWakes(count: number) {
+  const { boardFolderPath } = await makeActBoard();
+  const wake = (at: number): RecentWake => ({
+    ...{ id: `w-${at}`, type: "agent_wake", agentId: "codex", agent: "Codex", kind: "codex" },
+    ...{ cwd: "/work", at: `2026-03-02T10:00:${10 + at}Z` },
+  });
+  const recentWakes = Array.from({ length: count }, (_, at) => wake(at));
+  const ops = await readOpsSnapshot(boardFolderPath);
+  boardClient.setState({ opsSnapshot: { ...ops, recentWakes }, opsError: null });
+}
+
+test("the strip tells the newest record, and opens into a list and an answer", async () => {
+  await showWakes(20);
+  render(<TowerPanel />);
+  expect(screen.getByTitle("Codex woke (codex)").textContent).toContain("2026-03-02 10:00:29Z");
+  fireEvent.click(screen.getByRole("button", { name: "Expand the Davuz ticker" }));
+  expect(screen.getAllByRole("listitem")).toHaveLength(12);
+  screen.getByText("8 more on the Davuz surface →");
+  fireEvent.click(screen.getByRole("button", { name: "How's it going?" }));
+  screen.getByText(/^Nothing needs you right now/);
+});
+
+test("a surface of its own shows all, and a failed read is no idle board", async () => {
+  await showWakes(20);
+  render(<TowerPanel variant="full" />);
+  expect(screen.getAllByRole("listitem")).toHaveLength(20);
+  screen.getByText("Nothing checked yet");
+  cleanup();
+
+  boardClient.setState({ opsSnapshot: null, opsError: "The disk is gone." });
+  expect(render(<TowerPanel />).container.textContent).toBe("");
+  render(<TowerPanel variant="full" />);
+  screen.getByRole("heading", { name: "Board not read" });
+  screen.getByText(/The disk is gone\.$/);
+});

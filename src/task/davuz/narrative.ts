@@ -1,0 +1,47 @@
+import { textOrAbsent } from "../../../common/json.js";
+import { NARRATIVE_ENABLED } from "../../../common/product.js";
+import {
+  askService,
+  EVIDENCE_SERVICE,
+  EvidenceServiceError,
+  isServiceConfigured,
+} from "../../board/evidenceService.js";
+
+/** The narration of a board in a model's own words. Nothing rests on it. */
+export interface TowerNarrative {
+  prose: string;
+  model?: string;
+}
+
+const MAX_SENTENCES = 40;
+const SENTENCE_CHARS = 500;
+const TIMEOUT_MS = 60_000;
+
+export function towerNarrativeEnabled(service = EVIDENCE_SERVICE): boolean {
+  return isServiceConfigured(service) && NARRATIVE_ENABLED;
+}
+
+export async function synthesizeTowerNarrative(
+  sentences: readonly string[],
+  service = EVIDENCE_SERVICE,
+): Promise<TowerNarrative> {
+  if (!towerNarrativeEnabled(service)) {
+    const message = "Davuz narrative is feature-flagged OFF — no network call is made";
+    throw new EvidenceServiceError("Veldrum", 0, "flag_off", message);
+  }
+  const { prose, text, model } = await askService(service, {
+    part: "Veldrum",
+    path: "/v1/veldrum/synthesize",
+    body: {
+      sentences: sentences
+        .slice(0, MAX_SENTENCES)
+        .map((sentence) => sentence.slice(0, SENTENCE_CHARS)),
+    },
+    timeoutMs: TIMEOUT_MS,
+  });
+  const writtenBy = textOrAbsent(model);
+  return {
+    prose: textOrAbsent(prose) ?? textOrAbsent(text) ?? "",
+    ...(writtenBy && { model: writtenBy }),
+  };
+}

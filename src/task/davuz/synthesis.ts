@@ -1,0 +1,396 @@
+/** "How's it going?", answered by a board's record alone: each sentence names the records behind it. */
+import type {
+  OpsSnapshot,
+  RecentDispatch,
+  RecentSignal,
+  RecentVerify,
+} from "../../../common/opsSnapshot.js";
+import { isConsoleAct } from "../../../common/packet/operatorActs.js";
+import { sameWorkspacePath } from "../../../common/verifyPass.js";
+import { latestDispatchFor, taskDispatches } from "../../lanes/laneRecords.js";
+import { clipOneLine, countNoun } from "../../lib/shortTexts.js";
+import {
+  assignmentStatusClass,
+  assignmentStatusText,
+  citationOf,
+  foldItems,
+  isReturnSignal,
+  latestTime,
+  newestPerTask,
+  policyDenial,
+  TOWER_BURN_NOTE,
+  type TowerCitation,
+  type TowerItem,
+  type TowerItemKind,
+  verifyHoldReason,
+  verifySettles,
+} from "./narration.js";
+import { awaitsDecision } from "./withheldReturns.js";
+
+export interface TowerSynthesis {
+  headline: string;
+  /** Always "Needs you", "In flight" and "Settled". */
+  buckets: readonly { label: string; items: readonly TowerItem[] }[];
+  errata: readonly { text: string; citations: readonly TowerCitation[] }[];
+  /** The time of the newest record. */
+  asOf?: string;
+}
+
+/** When something last happened to each task. It orders the sentences. */
+type Activity = Map<string, string>;
+
+export function buildTowerSynthesis(ops: OpsSnapshot): TowerSynthesis {
+  const activity: Activity = new Map();
+  const verifies = currentVerifies(ops);
+  const reports = newestReports(ops);
+  // In this order: each step notes when something happened to its tasks.
+  const items = [
+    ...withheldItems(ops, activity),
+    ...[...reports.values()].map((signal) => reportItem(signal, verifies, activity)),
+    ...dispatchItems(ops, reports, activity),
+    ...laneHoldItems(ops, activity),
+  ];
+  items.push(...verifyHoldItems(verifies, items), ...authorityItems(ops, activity));
+  const activityOf = (item: TowerItem) => activity.get(taskOf(item)) ?? "";
+  items.sort((a, b) => {
+    const [newer, older] = [activityOf(a), activityOf(b)];
+    if (newer !== older) return newer < older ? 1 : -1;
+    return taskOf(a).localeCompare(taskOf(b));
+  });
+
+  const ofKind = (kind: TowerItemKind) => items.filter((item) => item.kind === kind);
+  const isHeadKnown = ops.chainHeadPosition !== undefined;
+  const merges = ofKind("merge").map((item) =>
+    isHeadKnown ? item : { ...item, errata: [HEAD_UNAVAILABLE] },
+  );
+  const [decisions, holds] = [ofKind("decision"), ofKind("hold")];
+  const [lanes, settled] = [ofKind("lane"), ofKind("settled")];
+  const asOf = newestTime(ops);
+  return {
+    headline: headlineOf({ merges, decisions, holds, lanes, settled }),
+    buckets: [
+      {
+        label: "Needs you",
+        items: [
+          ...foldItems(merges, mergesText),
+          ...foldItems(decisions, ({ length }) => `${length} open decisions await you.`),
+          ...foldItems(
+            holds,
+            ({ length }) => `${length} active holds — verbatim reasons in the expanded list.`,
+          ),
+        ],
+      },
+      { label: "In flight", items: foldItems(lanes, ({ length }) => `${length} lanes in flight.`) },
+      {
+        label: "Settled",
+        items: foldItems(
+          settled,
+          ({ length }) => `${length} lanes settled this window — checks passed.`,
+        ),
+      },
+    ],
+    errata: errataOf(ops),
+    ...(asOf && { asOf }),
+  };
+}
+
+function taskOf({ folded }: TowerItem): string {
+  return folded[0]?.taskId ?? "";
+}
+
+function itemOf(
+  kind: TowerItemKind,
+  taskId: string,
+  text: string,
+  note: string,
+  citations: readonly TowerCitation[],
+): TowerItem {
+  return { kind, text, citations, folded: [{ taskId, note }], errata: [] };
+}
+
+// What agents reported
+
+/** Of each task, what an agent said last. An earlier round's word is no news. */
+function newestReports(ops: OpsSnapshot): ReadonlyMap<string, RecentSignal> {
+  const isCurrent = ({ taskId, agent, chainPosition = Infinity }: RecentSignal) =>
+    chainPosition > (latestDispatchFor(ops, taskId, agent)?.chainPosition ?? 0);
+  return newestPerTask(
+    ops.recentSignals.filter(
+      (signal) =>
+        assignmentStatusClass(signal) === "absent" &&
+        !isConsoleAct({ ...signal }) &&
+        isCurrent(signal),
+    ),
+  );
+}
+
+/** A check says nothing of a copy in which an agent was set to work again. */
+function currentVerifies(ops: OpsSnapshot): readonly RecentVerify[] {
+  return ops.recentVerifies.filter(
+    ({ taskId, workspace, chainPosition = Infinity }) =>
+      !taskDispatches(ops, taskId).some(
+        (dispatch) =>
+          (dispatch.chainPosition ?? 0) > chainPosition &&
+          sameWorkspacePath(String(dispatch.pin?.sandboxWorkspace ?? ""), workspace),
+      ),
+  );
+}
+
+function reportItem(
+  signal: RecentSignal,
+  verifies: readonly RecentVerify[],
+  activity: Activity,
+): TowerItem {
+  const { taskId, agent, state, verdict, at } = signal;
+  activity.set(taskId, at);
+  const cited = citationOf("signal", signal);
+  if (state === "BLOCKED") {
+    const note = `blocked — ${clipOneLine(verdict, 120) || "no reason recorded"}`;
+    return itemOf("hold", taskId, `${taskId} is ${note}.`, note, [cited]);
+  }
+  if (!isReturnSignal(signal)) {
+    const note = `${agent} reported ${state.toLowerCase().replaceAll("_", " ")}`;
+    return itemOf("lane", taskId, `${taskId} is in flight — ${note}.`, note, [cited]);
+  }
+  const ofTask = verifies.filter((verify) => verify.taskId === taskId);
+  const pass = ofTask.find(verifySettles);
+  if (pass) {
+    const note = `${pass.checkCount} checks passed, bound at ${placeText(pass)}`;
+    const text = `${taskId} settled — all ${note}.`;
+    return itemOf("settled", taskId, text, note, [cited, citationOf("verify", pass)]);
+  }
+  const { note, citations } = verificationBindingLine(newestPerTask(ofTask).get(taskId));
+  const text = `${taskId} awaits your review — ${note}.`;
+  return itemOf("merge", taskId, text, note, [cited, ...citations]);
+}
+
+const UNPROVEN = "claimed, not proven";
+
+/** How the latest check of a task binds its return. */
+function verificationBindingLine(verify: RecentVerify | undefined): {
+  note: string;
+  citations: readonly TowerCitation[];
+} {
+  if (!verify) {
+    return { note: `${UNPROVEN} — no verification bound in the window`, citations: [] };
+  }
+  const { policyAllowed, allPassed, pinStatus } = verify;
+  const place = placeText(verify);
+  const summary = clipOneLine(verify.summary, 60);
+  const note = () => {
+    if (!policyAllowed) {
+      const { denied, why } = policyDenial(verify);
+      return denied
+        ? `scope policy DENIED the return at ${place} — ${summary}`
+        : `scope policy could not be checked at ${place} (${why}) — ${summary}`;
+    }
+    if (!allPassed) return `verification bound at ${place} — checks failed (${summary})`;
+    return pinStatus === "intact"
+      ? `verification bound at ${place}`
+      : `verification passed at ${place} but the exam pin is ${pinStatus} — not sealed`;
+  };
+  return { note: note(), citations: [citationOf("verify", verify)] };
+}
+
+function placeText({ chainPosition = "?" }: { chainPosition?: number | string }): string {
+  return `chain #${chainPosition}`;
+}
+
+function withheldItems(ops: OpsSnapshot, activity: Activity): TowerItem[] {
+  const former = ops.formerAssigneeReturns.filter(
+    ({ assignmentStatus }) => assignmentStatus === "former_assignee",
+  );
+  const known = new Map([...ops.recentSignals, ...former].map((signal) => [signal.id, signal]));
+  const newest = new Map<string, RecentSignal>();
+  for (const signal of known.values()) {
+    const held = newest.get(signal.taskId);
+    const isNewer = (signal.chainPosition ?? 0) > (held?.chainPosition ?? -1);
+    if (isNewer && awaitsDecision(signal, ops)) newest.set(signal.taskId, signal);
+  }
+  return [...newest.values()].map((signal) => {
+    const { taskId, at } = signal;
+    activity.set(taskId, at);
+    const citations = [citationOf("signal", signal)];
+    if (assignmentStatusClass(signal) === "invalid") {
+      const note = `assignment status UNVERIFIABLE — assignmentStatus ${assignmentStatusText(signal)} is present but not recognized; operator review is required before this lane can settle.`;
+      return itemOf("decision", taskId, `${taskId} ${note}`, note, citations);
+    }
+    const { agent, mismatchReason, returningAgent, assignedAgent } = signal;
+    const note =
+      mismatchReason ||
+      `Assignment-mismatched return from ${returningAgent || agent} requires review; the recorded assignee is ${assignedAgent || "another agent"}.`;
+    const text = `${taskId} needs operator review — ${note}`;
+    return itemOf("decision", taskId, text, note, citations);
+  });
+}
+
+// Tasks that were handed out and not heard of since
+
+function dispatchItems(
+  { recentDispatches }: OpsSnapshot,
+  reports: ReadonlyMap<string, RecentSignal>,
+  activity: Activity,
+): TowerItem[] {
+  const silent = new Map<string, RecentDispatch>();
+  for (const dispatch of recentDispatches) {
+    const { taskId } = dispatch;
+    if (!reports.has(taskId) && !silent.has(taskId)) silent.set(taskId, dispatch);
+  }
+  return [...silent.values()].map((dispatch) => {
+    const { taskId, agent, mode, at } = dispatch;
+    noteTime(activity, taskId, at);
+    return itemOf(
+      "lane",
+      taskId,
+      `${taskId} is in flight — dispatched to ${agent} (${mode}), no report in the window yet.`,
+      `dispatched to ${agent}, no report yet`,
+      [citationOf("dispatch", dispatch)],
+    );
+  });
+}
+
+function noteTime(activity: Activity, taskId: string, at: string): void {
+  if (at > (activity.get(taskId) ?? "")) activity.set(taskId, at);
+}
+
+// Holds
+
+function laneHoldItems(ops: OpsSnapshot, activity: Activity): TowerItem[] {
+  if (ops.laneControlIntegrity !== "verified") {
+    const text =
+      "Lane holds: UNVERIFIABLE — the event chain cannot currently prove held or unheld state. HOLD-sensitive verbs remain fail-closed.";
+    const note = "held/unheld state unverifiable — verbs fail-closed";
+    return [itemOf("decision", "lane-control", text, note, [])];
+  }
+  return ops.heldLanes.map((hold) => {
+    const { taskId, laneId, reason, at } = hold;
+    noteTime(activity, taskId, at);
+    const note = `held by operator — ${reason}`;
+    return itemOf("hold", taskId, `${laneId} ${note}`, note, [citationOf("hold", hold)]);
+  });
+}
+
+/** Of tasks on which nothing stronger is said. */
+function verifyHoldItems(
+  verifies: readonly RecentVerify[],
+  said: readonly TowerItem[],
+): TowerItem[] {
+  const settled = new Set(
+    said.filter(({ kind }) => kind !== "lane" && kind !== "decision").map(taskOf),
+  );
+  return [...newestPerTask(verifies).values()].flatMap((verify) => {
+    const { taskId, pinStatus } = verify;
+    const reason = verifyHoldReason(verify);
+    if (!reason || settled.has(taskId)) return [];
+    const citations = [citationOf("verify", verify)];
+    if (reason === "pin_drift") {
+      const text = `${taskId} is on hold — the dispatch-time exam pin drifted (${pinStatus}); verification results are not bound to the dispatched config.`;
+      const note = `exam pin ${pinStatus} — results not bound to the dispatched config`;
+      return [itemOf("hold", taskId, text, note, citations)];
+    }
+    const { denied, why } = policyDenial(verify);
+    const summary = clipOneLine(verify.summary, 90);
+    const [outcome, short] = denied
+      ? ["DENIED the return at verification", "denied"]
+      : [`could not be checked at verification (${why})`, `could not be checked (${why})`];
+    const text = `${taskId} is on hold — scope policy ${outcome}: ${summary}.`;
+    return [itemOf("hold", taskId, text, `scope policy ${short} — ${summary}`, citations)];
+  });
+}
+
+// What the operator was asked, and what he ruled
+
+function authorityItems(
+  { recentAuthorityEvents: events }: OpsSnapshot,
+  activity: Activity,
+): TowerItem[] {
+  const resolved = new Set(
+    events.flatMap((event) => (event.type === "resolution_recorded" ? event.disputeId : [])),
+  );
+  const disputes = events.flatMap((event) => {
+    if (event.type !== "dispute_filed" || resolved.has(event.disputeId)) return [];
+    const { taskId, disputeId, at } = event;
+    if (!activity.has(taskId)) activity.set(taskId, at);
+    const question = clipOneLine(event.question, 80);
+    const text = `Decision needed on ${taskId}: “${question}” (${disputeId}).`;
+    const cited = { kind: "dispute", id: disputeId } as const;
+    return itemOf("decision", taskId, text, `${disputeId} — ${question}`, [cited]);
+  });
+  const overrides = events.flatMap((event) => {
+    if (event.type !== "operator_override_filed") return [];
+    const { overrideId, filedBy } = event;
+    const text = `Operator override on record — filed by ${filedBy} (${overrideId}).`;
+    const cited = { kind: "override", id: overrideId } as const;
+    const note = `operator override filed by ${filedBy}`;
+    return itemOf("decision", overrideId, text, note, [cited]);
+  });
+  return [...disputes, ...overrides];
+}
+
+// Sentences about all of them
+
+const HEAD_UNAVAILABLE =
+  "Chain head unavailable — the validated head this review would cite could not be confirmed.";
+
+function mergesText(merges: readonly TowerItem[]): string {
+  const unproven = merges.filter(({ folded }) => folded[0]?.note?.startsWith(UNPROVEN)).length;
+  const claims = unproven > 0 ? ` — ${unproven} ${UNPROVEN}` : "";
+  return `${merges.length} lanes await your review${claims}.`;
+}
+
+function headlineOf(items: {
+  merges: readonly unknown[];
+  decisions: readonly unknown[];
+  holds: readonly unknown[];
+  lanes: readonly unknown[];
+  settled: readonly unknown[];
+}): string {
+  const merges = items.merges.length;
+  const decisions = items.decisions.length;
+  const holds = items.holds.length;
+  const needed = merges + decisions + holds;
+  if (needed === 0) {
+    const lanes = items.lanes.length;
+    const settled = items.settled.length;
+    const flying = lanes === 0 ? "no lanes in flight" : `${countNoun(lanes, "lane")} in flight`;
+    const done =
+      settled === 0
+        ? "nothing settled yet this window"
+        : `${countNoun(settled, "lane")} settled this window`;
+    return `Nothing needs you right now — ${flying}, ${done}.`;
+  }
+  const parts = [
+    merges > 0 && `${countNoun(merges, "merge")} awaiting review`,
+    decisions > 0 && countNoun(decisions, "open decision"),
+    holds > 0 && countNoun(holds, "active hold"),
+  ].filter(Boolean);
+  return `${countNoun(needed, "item needs", "items need")} you: ${parts.join(" · ")}.`;
+}
+
+function errataOf(ops: OpsSnapshot): TowerSynthesis["errata"] {
+  const { chainHeadPosition: head } = ops;
+  const records = [...windowOf(ops), ops.recentLaneCommands].flat().length;
+  const place = head === undefined ? "chain head unavailable" : `chain head #${head}`;
+  return [
+    { text: TOWER_BURN_NOTE, citations: [] },
+    {
+      text: `Window: ${records} snapshot records · ${place}.`,
+      citations: head === undefined ? [] : [{ kind: "chain", id: "head", chainPosition: head }],
+    },
+  ];
+}
+
+function newestTime(ops: OpsSnapshot): string | undefined {
+  return latestTime([...windowOf(ops), ops.heldLanes].flat().map(({ at }) => at));
+}
+
+function windowOf(ops: OpsSnapshot): readonly (readonly { at: string }[])[] {
+  return [
+    ops.recentDispatches,
+    ops.recentWakes,
+    ops.recentSignals,
+    ops.recentVerifies,
+    ops.recentAuthorityEvents,
+    ops.recentLaneControls,
+  ];
+}

@@ -1,0 +1,139 @@
+// @vitest-environment node
+import { appendFileSync } from "node:fs";
+import { beforeEach, expect, test } from "vitest";
+import type { OpsSnapshot, RecentSignal, RecentVerify } from "../../../common/opsSnapshot.js";
+import { makeActBoard, TASK } from "../../../main/board/acts/testing/actBoard.js";
+import { pinOf } from "../../../main/board/lanes/testing/chain.js";
+import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";
+import { buildTowerSynthesis } from "./synthesis.js";
+import { buildTowerTicker } from "./ticker.js";
+import { towerWatchModel } from "./watch.js";
+
+const COPY = "/work/copy";
+let board: Awaited<ReturnType<typeof makeActBoard>>;
+
+beforeEach(async () => {
+  board = await makeActBoard("IN_PROGRESS");
+});
+
+const read = () => readOpsSnapshot(board.boardFolderPath);
+const dispatch = (id: string) => board.dispatch("codex", { id, pin: pinOf(COPY) });
+const returnWork = (lines = "verdict=All 37 tests passed") =>
+  appendFileSync(
+    board.filePath,
+    `\n\`\`\`text\nTAVRIN_SIGNAL:\ntask=${TASK}\nagent=codex\nstate=RETURNED\n${lines}\n\`\`\`\n`,
+  );
+const verified = (id: string, changes: Partial<RecentVerify> = {}) =>
+  board.record({
+    ...{ id, type: "verify", taskId: TASK, workspace: COPY, at: new Date().toISOString() },
+    ...{ checkCount: 3, failCount: 0, infraCount: 0, allPassed: true, summary: "" },
+    ...{ policyAllowed: true, pinStatus: "intact", pinDetails: [] },
+    ...changes,
+  });
+const said = (ops: OpsSnapshot) =>
+  Object.fromEntries(
+    buildTowerSynthesis(ops).buckets.map(({ label, items }) => [label, items.map((it) => it.text)]),
+  );
+
+test("a task is followed from its hand-off to its checks, and through a second round", async () => {
+  await dispatch("d-1");
+  const silent = `${TASK} is in flight — dispatched to codex (execute), no report in the window yet.`;
+  expect(said(await read())["In flight"]).toEqual([silent]);
+
+  returnWork();
+  const claimed = await read();
+  const unproven = "claimed, not proven — no verification bound in the window";
+  expect(said(claimed)["Needs you"]).toEqual([`${TASK} awaits your review — ${unproven}.`]);
+  expect(buildTowerTicker(claimed).ticks[0]).toMatchObject({
+    severity: "advisory",
+    text: `codex returned ${TASK} — claims 37 pass — verification not yet bound`,
+  });
+
+  await verified("v-1");
+  const settled = `${TASK} settled — all 3 checks passed, bound at chain #3.`;
+  expect(said(await read())).toEqual({ "Needs you": [], "In flight": [], Settled: [settled] });
+
+  await dispatch("d-2");
+  expect(said(await read())).toMatchObject({ "In flight": [silent], Settled: [] });
+  returnWork("verdict=Again");
+  expect(said(await read())["Needs you"]).toEqual([`${TASK} awaits your review — ${unproven}.`]);
+});
+
+test("a return that the record withheld asks for a decision, unless it took the same one", async () => {
+  await dispatch("d-1");
+  returnWork("verdict=Done\ndispatch_id=d-1");
+  const withheld = await read();
+  expect(said(withheld)["Needs you"]?.[0]).toMatch(/^TASK-0042 needs operator review — Self-/);
+  expect(buildTowerTicker(withheld).amberCount).toBe(1);
+  returnWork("verdict=Done");
+  const taken = await read();
+  expect(said(taken)["Needs you"]).toEqual([expect.stringContaining("awaits your review")]);
+  expect(buildTowerTicker(taken).amberCount).toBe(0);
+});
+
+test("holds are told with the operator's words, and never while the record can't prove them", async () => {
+  await dispatch("d-1");
+  await board.act("operator_hold", { operatorReason: "Wait for the audit" });
+  const ops = await read();
+  expect(said(ops)["Needs you"]).toEqual([`codex::${TASK} held by operator — Wait for the audit`]);
+  expect(buildTowerSynthesis(ops).headline).toBe("1 item needs you: 1 active hold.");
+  expect(buildTowerTicker(ops).ticks[0]).toMatchObject({
+    trigger: "operator_hold",
+    text: `Operator HELD codex::${TASK} at FULL_HUMAN — Wait for the audit`,
+  });
+  const broken: OpsSnapshot = { ...ops, laneControlIntegrity: "unverifiable" };
+  expect(said(broken)["Needs you"]).toEqual([expect.stringMatching(/^Lane holds: UNVERIFIABLE/)]);
+  expect(buildTowerTicker(broken).ticks.map(({ kind }) => kind)).not.toContain("lane_control");
+  expect(towerWatchModel(broken, buildTowerTicker(broken)).integrity.label).toBe("Fail closed");
+});
+
+test("an empty board is told as one", async () => {
+  const ops = await read();
+  const { headline, errata, asOf } = buildTowerSynthesis(ops);
+  expect(headline).toBe(
+    "Nothing needs you right now — no lanes in flight, nothing settled yet this window.",
+  );
+  expect(errata[1]).toEqual({
+    text: "Window: 0 snapshot records · chain head unavailable.",
+    citations: [],
+  });
+  expect(asOf).toBeUndefined();
+  expect(towerWatchModel(ops, buildTowerTicker(ops)).integrity.label).toBe("Nothing checked yet");
+});
+
+test("several sentences of a kind become one that counts, and the newest fifty records are told", async () => {
+  const ops = await read();
+  const signal = (number: number, changes: Partial<RecentSignal> = {}): RecentSignal => ({
+    ...{ id: `s-${number}`, type: "agent_signal", taskId: `TASK-${number}`, agent: "codex" },
+    ...{ state: "RETURNED", sourceKind: "packet", sourcePath: "", ingestedAt: "" },
+    ...{ at: `2026-03-02T10:00:${String(number).padStart(2, "0")}Z`, verdict: "Done" },
+    ...changes,
+  });
+  const recentSignals = Array.from({ length: 60 }, (_, at) => signal(at));
+  const { ticks } = buildTowerTicker({ ...ops, recentSignals });
+  expect([ticks.length, ticks[0]?.id, ticks.at(-1)?.id]).toEqual([50, "s-59", "s-10"]);
+  const three = [signal(1), signal(2), signal(3, { state: "BLOCKED", verdict: "No\n key" })];
+  const synthesis = buildTowerSynthesis({ ...ops, recentSignals: three });
+  expect(synthesis.headline).toBe("3 items need you: 2 merges awaiting review · 1 active hold.");
+  const [merges, hold] = synthesis.buckets[0]?.items ?? [];
+  expect(merges?.text).toBe("2 lanes await your review — 2 claimed, not proven.");
+  expect(merges?.folded.map(({ taskId }) => taskId)).toEqual(["TASK-2", "TASK-1"]);
+  expect(hold?.text).toBe("TASK-3 is blocked — No key.");
+});
+
+test.each<[string, Partial<RecentSignal>, string | null, RegExp]>([
+  ["a watchdog", { action: "watchdog", state: "STALE" }, "watchdog", /^Watchdog signal from/],
+  ["nothing", { verdict: "<verdict>" }, "return_without_verdict", /without a verdict/],
+  ["a report alone", { verdict: "", report: "r.md" }, null, /verification not yet bound$/],
+  ["another state", { state: "IN_PROGRESS" }, null, /signalled IN_PROGRESS on TASK-1 — Done$/],
+])("a signal that holds %s", async (_, changes, trigger, text) => {
+  const ops = await read();
+  const signal: RecentSignal = {
+    ...{ id: "s", type: "agent_signal", taskId: "TASK-1", agent: "codex", state: "RETURNED" },
+    ...{ sourceKind: "packet", sourcePath: "", at: "", ingestedAt: "", verdict: "Done" },
+    ...changes,
+  };
+  const [tick] = buildTowerTicker({ ...ops, recentSignals: [signal] }).ticks;
+  expect(tick?.trigger).toBe(trigger);
+  expect(tick?.text).toMatch(text);
+});
