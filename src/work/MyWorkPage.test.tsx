@@ -115,6 +115,11 @@ test("without the record nothing counts as accepted, and nothing is offered for 
   await act(() => boardClient.getState().refresh());
   expect(within(group("Needs you")).getAllByRole("listitem")).toHaveLength(2);
   expect(screen.queryByRole("button", { name: "More actions for Needs you" })).toBeNull();
+
+  press(/^Title 2/);
+  const review = within(await screen.findByRole("region", { name: "Return review" }));
+  expect(review.getAllByText(/^The record can’t be relied on now/)).toHaveLength(2);
+  expect(review.queryByText(/nothing to diff|No run to check/)).toBeNull();
 });
 
 test("a long group is cut, parked tasks are folded, and the arrow keys go round all rows", async () => {

@@ -59,6 +59,7 @@ export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask
     sourceRoot: record?.pin?.workspacePath ?? project?.source?.target ?? null,
   });
   const scope = scopeVerdictOfSignal(returned?.signal ?? null);
+  const isRecordRead = ops?.laneControlIntegrity === "verified";
 
   const signal = returned?.signal ?? null;
   const reviewed = useReviewDecisions({ lane, packet, project, signal, reportBody: report.body });
@@ -109,7 +110,11 @@ export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask
         heading="What changed"
         title="measured — git diff of the isolated copy the run used (machine:diff)"
       >
-        <WhatChanged diff={diff} />
+        {diff.hasCopy || isRecordRead ? (
+          <WhatChanged diff={diff} />
+        ) : (
+          <p>The record can’t be relied on now, so it isn’t known which copy this run used.</p>
+        )}
         {scope && <ScopeFinding scope={scope} />}
       </Block>
       {sameFiles.length > 0 && (
@@ -124,7 +129,11 @@ export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask
         heading="Checks"
         title="the chain-recorded check run against the dispatch pin (chain:verify)"
       >
-        <CheckState state={state} onVerify={onVerify} />
+        {isRecordRead ? (
+          <CheckState state={state} onVerify={onVerify} />
+        ) : (
+          <p>The record can’t be relied on now, so it isn’t known whether checks have passed.</p>
+        )}
       </Block>
       <ReviewGuardBlock block={runGuardBlock({ ...guard, look })} />
       <Block
