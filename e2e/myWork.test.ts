@@ -122,6 +122,7 @@ test("blocked and parked tasks go on from their drawer", async () => {
   await press(/^Start this task/);
   await press(/^Run codex now/);
   await drawer.getByText("This is blocked").waitFor();
+  await drawer.getByText("“Which way?”").waitFor();
 
   await agentReturns("REVIEW_READY", "Downwards it is.");
   await press("Unblock");

@@ -8,7 +8,7 @@ import { recordUsageEvent } from "../analytics/usageStore.js";
 import { newestAgentReturn } from "../board/agentReturn.js";
 import { presentRecord } from "../board/boardState.js";
 import type { LedgerRow } from "../board/ledger/ledgerRow.js";
-import type { PacketRecord } from "../board/packetRecord.js";
+import type { PacketRecord, SignalRecord } from "../board/packetRecord.js";
 import { useBoard } from "../board/useBoard.js";
 import { Block } from "../components/ui/Block.js";
 import { Choice } from "../components/ui/Choice.js";
@@ -57,6 +57,7 @@ export function OpenTask({ row, runs, project, openedAt, onOpenTask, ...rest }: 
   const packet = useBoard((board) => board.packetsById.get(taskId));
   const refresh = useBoard((board) => board.refresh);
   const dispatchVerdict = useBoard((board) => board.dispatchVerdicts[taskId]);
+  const returned = packet ? newestReturnOf(packet, ops) : null;
   const autoGate = useAutoRefereeGate();
   const goTo = useGoTo();
   const actions = useRef<HTMLDivElement>(null);
@@ -83,7 +84,7 @@ export function OpenTask({ row, runs, project, openedAt, onOpenTask, ...rest }: 
       title={row.title ?? taskId}
       story={storyOf(row, ops)}
       guidance={guidance}
-      watch={packet ? watchOf(packet, ops, project, autoGate) : null}
+      watch={packet ? watchOf(returned, project, autoGate) : null}
       review={
         reviewable &&
         packet && (
@@ -111,7 +112,7 @@ export function OpenTask({ row, runs, project, openedAt, onOpenTask, ...rest }: 
       }
       actions={
         <div ref={actions} className="stack">
-          {state === "BLOCKED" && <UnblockTask taskId={taskId} packetPath={packetPath} />}
+          {state === "BLOCKED" && <UnblockTask {...{ taskId, packetPath, returned }} />}
           {reviewable && diff.value?.uncommitted && (
             <p className="pending">{uncommittedReturnNote}</p>
           )}
@@ -181,14 +182,17 @@ function storyOf(row: LedgerRow, ops: OpsSnapshot | null): StorySentence[] {
   return taskStorySentences(timeline);
 }
 
+/** The newest return of any of the task's agents. */
+function newestReturnOf(packet: PacketRecord, ops: OpsSnapshot | null): SignalRecord | null {
+  const onRecord = ops?.latestLaneReturns.find(({ taskId }) => taskId === packet.id);
+  return newestAgentReturn(packet, onRecord)?.signal ?? null;
+}
+
 function watchOf(
-  packet: PacketRecord,
-  ops: OpsSnapshot | null,
+  signal: SignalRecord | null,
   project: ProjectRecord | undefined,
   autoGate: AutoRefereeGate,
 ): TaskWatch {
-  const onRecord = ops?.latestLaneReturns.find(({ taskId }) => taskId === packet.id);
-  const signal = newestAgentReturn(packet, onRecord)?.signal ?? null;
   return taskWatchSummary({
     hasSignal: signal !== null,
     scope: scopeVerdictOfSignal(signal),

@@ -1,12 +1,24 @@
 import { useState } from "react";
+import { normalizeStateForRead } from "../../common/packet/states.js";
+import type { SignalRecord } from "../board/packetRecord.js";
 import { useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
+import { Chip } from "../components/ui/Chip.js";
+import { Quote } from "../components/ui/Quote.js";
 import { notify } from "../lib/notify.js";
 import { sendAct } from "../lib/sendAct.js";
 import { useIsOpen } from "../lib/useIsOpen.js";
+import { signalReportQuote } from "./reviewTexts.js";
+
+interface Props {
+  taskId: string;
+  packetPath: string;
+  /** The newest return on the task. */
+  returned: SignalRecord | null;
+}
 
 /** Lets a task go on that an agent, or the operator, had blocked. */
-export function UnblockTask({ taskId, packetPath }: { taskId: string; packetPath: string }) {
+export function UnblockTask({ taskId, packetPath, returned }: Props) {
   const appendPacketEvent = useBoard((board) => board.appendPacketEvent);
   const [isSending, setIsSending] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
@@ -32,6 +44,7 @@ export function UnblockTask({ taskId, packetPath }: { taskId: string; packetPath
   };
   return (
     <>
+      <Blocker returned={returned} />
       <Button kind="primary" busy={isSending} onClick={unblock}>
         {isSending ? "Unblocking…" : "Unblock"}
       </Button>
@@ -40,6 +53,18 @@ export function UnblockTask({ taskId, packetPath }: { taskId: string; packetPath
           {problem}
         </p>
       )}
+    </>
+  );
+}
+
+/** What the agent needs to know, where it was the agent that couldn't go on. */
+function Blocker({ returned }: { returned: SignalRecord | null }) {
+  const said = signalReportQuote(returned);
+  if (!said || normalizeStateForRead(said.state) !== "BLOCKED") return null;
+  return (
+    <>
+      <Chip tone="claim">agent’s own words · unverified</Chip>
+      <Quote claim>“{said.quote}”</Quote>
     </>
   );
 }
