@@ -65,6 +65,6 @@ export type EvidenceExportResult = (
       platformFallbackReason: string;
     })
 ) & {
-  /** Whether the board's record can be trusted; absent without a board. */
+  /** Whether the board's record can be trusted; absent without a board, or while it has none. */
   chainValid?: boolean;
 };

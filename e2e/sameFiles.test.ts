@@ -1,27 +1,32 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterEach, expect, test } from "vitest";
-import { makeTestRepository } from "../main/repository/testing/testRepository.js";
-import { type Machine, openOnBoard } from "./machine.js";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { playHosted } from "../main/hosted/testing/hostedService.js";
+import {
+  makeTestRepository,
+  type TestRepository,
+} from "../main/repository/testing/testRepository.js";
+import { signIn, useService } from "./hostedService.js";
+import { openKeyring } from "./keyring.js";
+import { type Machine, openOnBoard, type RunningApp } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
 
 let machine: Machine;
+let board: string;
+let repository: TestRepository;
+
+beforeEach(async () => {
+  ({ machine, board, repository } = await openWorkshop(["true"]));
+});
 afterEach(() => machine.close());
 
-test("two returns on the same file are told of, and what was ruled out is marked", async () => {
-  const workshop = await openWorkshop(["true"]);
-  const { board, repository } = workshop;
-  machine = workshop.machine;
-  const app = await machine.start();
-  const { page } = app;
-  // The third one works on another repository, and shares nothing but the name of a file.
-  const other = makeTestRepository(join(machine.home, "store"));
+/** Gives each of these agents a task in a copy of its repository, and has them return on one file. */
+async function agentsReturn(
+  app: RunningApp,
+  lanes: readonly (readonly [agent: string, repository: TestRepository])[],
+): Promise<void> {
   const tasks = [];
-  for (const [agent, { top }] of [
-    ["codex", repository],
-    ["claude", repository],
-    ["codex", other],
-  ] as const) {
+  for (const [agent, { top }] of lanes) {
     const task = await createTask(app, board, agent);
     const { sandbox } = await app.ask("dispatchPacket", { ...task, agent, sandboxRepoPath: top });
     tasks.push({ ...task, agent, workspace: sandbox?.workspace });
@@ -43,7 +48,22 @@ test("two returns on the same file are told of, and what was ruled out is marked
     const block = `\n## TAVRIN_SIGNAL\n\n\`\`\`text\nTAVRIN_SIGNAL:\n${said.join("\n")}\n\`\`\`\n`;
     await writeFile(filePath, text + block);
   }
-  const banner = page.getByRole("region", { name: "Agent runs that named the same files" });
+}
+
+const bannerOf = ({ page }: RunningApp) =>
+  page.getByRole("region", { name: "Agent runs that named the same files" });
+
+test("two returns on the same file are told of, and what was ruled out is marked", async () => {
+  const app = await machine.start();
+  const { page } = app;
+  // The third one works on another repository, and shares nothing but the name of a file.
+  const other = makeTestRepository(join(machine.home, "store"));
+  await agentsReturn(app, [
+    ["codex", repository],
+    ["claude", repository],
+    ["codex", other],
+  ]);
+  const banner = bannerOf(app);
   await page.locator("#job-TASK-0003").getByText("just now").waitFor();
   await banner.getByText("both changed src/app.ts").waitFor();
   expect(await banner.getByText("couldn’t confirm").count()).toBe(0);
@@ -58,4 +78,27 @@ test("two returns on the same file are told of, and what was ruled out is marked
   const kept = await page.evaluate(() => localStorage.getItem("cv-conflict-attempted"));
   expect(kept).toBeNull();
   await app.quit();
+});
+
+test("once the operator allows it, a referee reads each pair, and only once", async () => {
+  const service = await useService(machine);
+  const { paid } = playHosted(service);
+  await openKeyring(machine);
+  const app = await machine.start();
+  await signIn(machine, app, service);
+  await agentsReturn(app, [
+    ["codex", repository],
+    ["claude", repository],
+  ]);
+  const question = app.page.getByRole("region", { name: "May Ostrand check automatically?" });
+  await question.waitFor();
+  expect(paid).toEqual([]);
+  await question.getByRole("button", { name: "Allow automatic checks" }).click();
+  await bannerOf(app).getByText("Checked automatically.").waitFor();
+  await app.quit();
+
+  const next = await machine.start();
+  await bannerOf(next).getByText("Checked automatically.").waitFor();
+  expect(paid).toEqual(["/v1/corvane/drift-compare"]);
+  await next.quit();
 });

@@ -11,7 +11,7 @@ import { hostedDependencies } from "../hosted/hostedDependencies.js";
 import type { AppFacts } from "../platform/desktop.js";
 import { createWholeFile } from "../platform/wholeFiles.js";
 import { buildEvidencePack } from "./evidencePack.js";
-import { attestationPathOf } from "./packFiles.js";
+import { attestationPathOf, sweepUnfinishedPacks } from "./packFiles.js";
 import { type FetchedReleasePack, fetchReleasePack } from "./releasePackFetch.js";
 import { ownerOf, resolveTavrinProjectId } from "./writeThroughMapping.js";
 
@@ -38,8 +38,10 @@ export async function exportEvidence(
   const verifyAttestation = boardFolderPath
     ? await attestLanes(boardFolderPath, request.lanes)
     : undefined;
-  const standing = verifyAttestation && { chainValid: verifyAttestation.chainValid };
+  const standing = verifyAttestation &&
+    !verifyAttestation.chainNotBegun && { chainValid: verifyAttestation.chainValid };
 
+  if (path.isAbsolute(outputDir)) await sweepUnfinishedPacks(outputDir);
   const hosted = await exportHostedPack(projectId, outputDir, dependencies);
   if (hosted.ok) {
     if (verifyAttestation) await attestBeside(hosted.path, verifyAttestation);

@@ -70,8 +70,9 @@ function attestationEntry({ lanes, unlistedVerifyRecordCount }: VerifyAttestatio
 }
 
 function standingAtExport(attestation: VerifyAttestation): string[] {
-  const { computedAt, chainValid, lanes, unlistedVerifyRecordCount } = attestation;
-  const integrity = chainValid ? "valid" : "BROKEN — nothing below can be trusted";
+  const { computedAt, chainValid, chainNotBegun, lanes, unlistedVerifyRecordCount } = attestation;
+  const unproven = chainNotBegun ? "nothing recorded yet" : "BROKEN — nothing below can be trusted";
+  const integrity = chainValid ? "valid" : unproven;
   return [
     "## Verification standing at export",
     "",

@@ -1,10 +1,19 @@
 /** Where packs lie, whoever made them. */
 import path from "node:path";
+import { sweepAbandonedFiles } from "../platform/abandonedFiles.js";
 import { pathPresent, placeNewFile } from "../platform/wholeFiles.js";
 
 /** What the record showed when a pack was saved that can't be changed any more. */
 export function attestationPathOf(packPath: string): string {
   return `${packPath}.verify-attestation.json`;
+}
+
+const UNFINISHED_PACK =
+  /^(?:corvane-evidence-.+|release-pack|.+\.verify-attestation\.json)\.tmp-(\d+)-[0-9a-f]{8}$/;
+
+/** Removes what an export left that was ended half-way. */
+export async function sweepUnfinishedPacks(folder: string): Promise<void> {
+  await sweepAbandonedFiles(folder, UNFINISHED_PACK);
 }
 
 /** Gives a finished pack the first free name of its folder, and answers its path. */

@@ -1,4 +1,5 @@
 import path from "node:path";
+import { sweepAbandonedFiles } from "../platform/abandonedFiles.js";
 import { realEffects } from "./effects.js";
 import { eventChainBoardRoot } from "./headRecords.js";
 
@@ -6,7 +7,6 @@ import { eventChainBoardRoot } from "./headRecords.js";
 const BOARD_TEMP_FILE =
   /^(?:events\.jsonl\.(?:append\.lock|clear\.lock|torn-[A-Za-z0-9]+-[0-9a-f]{6})|events\.head\.json|\.corvane-events\.(?:head|era)\.json)\.tmp-(\d+)-[0-9a-f]{8}$/;
 const PACKET_TEMP_FILE = /\.[mM][dD]\.tmp-(\d+)-[0-9a-f]{8}$/;
-const BOARD_TEMP_FILE_MIN_AGE_MS = 10 * 60_000;
 
 /**
  * Deletes abandoned temporary files of the record and of task packets, and says how many. Never
@@ -24,19 +24,7 @@ export async function sweepStaleTempFiles(
     [path.join(board, "queue"), PACKET_TEMP_FILE],
   ]);
   for (const [folder, pattern] of patterns) {
-    for (const name of await effects.files.readdir(folder).catch(() => [])) {
-      const pid = pattern.exec(name)?.[1];
-      if (pid === undefined || effects.isProcessAlive(Number(pid))) continue;
-      const file = path.join(folder, name);
-      try {
-        const { mtimeMs } = await effects.files.lstat(file);
-        if (effects.now() - mtimeMs < BOARD_TEMP_FILE_MIN_AGE_MS) continue;
-        await effects.files.unlink(file);
-        deleted++;
-      } catch {
-        // Left for the next sweep.
-      }
-    }
+    deleted += await sweepAbandonedFiles(folder, pattern, effects);
   }
   return deleted;
 }

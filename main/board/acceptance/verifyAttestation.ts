@@ -8,6 +8,8 @@ export interface VerifyAttestation {
   computedAt: string;
   source: "tavrin-event-chain";
   chainValid: boolean;
+  /** Nothing was ever recorded on the board, so nothing is broken either. */
+  chainNotBegun?: true;
   /** In the order in which they were asked for. */
   lanes: AttestedLane[];
   /** Verifications of tasks that no listed lane is about. */
@@ -36,10 +38,10 @@ export async function computeVerifyAttestation(
 ): Promise<VerifyAttestation> {
   const computedAt = new Date().toISOString();
   const eventPath = eventPathOf(boardFolderPath);
-  const walked = (await pathPresent(eventPath))
-    ? await walkWithSecondLook(eventPath).catch(() => undefined)
-    : undefined;
-  const trusted = walked?.valid && walked.anchorValid ? walked.chained : undefined;
+  const hasLog = await pathPresent(eventPath);
+  const walked = await walkWithSecondLook(eventPath).catch(() => undefined);
+  const whole = walked?.valid && walked.anchorValid ? walked.chained : undefined;
+  const trusted = hasLog ? whole : undefined;
 
   const attested: AttestedLane[] = [];
   for (const { agentId, taskId } of lanes) {
@@ -68,6 +70,8 @@ export async function computeVerifyAttestation(
     computedAt,
     source: "tavrin-event-chain",
     chainValid: trusted !== undefined,
+    // Where only the log is gone, the head records still tell of it.
+    ...(!hasLog && whole && { chainNotBegun: true }),
     lanes: attested,
     unlistedVerifyRecordCount: unlisted.length,
   };

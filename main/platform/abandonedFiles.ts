@@ -1,0 +1,35 @@
+import path from "node:path";
+import { type FileEffects, realFileEffects } from "./fileEffects.js";
+import { isProcessAlive } from "./processFacts.js";
+
+const MIN_AGE_MS = 10 * 60_000;
+
+export interface SweepEffects extends FileEffects {
+  isProcessAlive(pid: number): boolean;
+}
+
+/**
+ * Deletes what killed writers left half-way in a folder, and says how many files that were. The
+ * pattern's first group is the writer's process id.
+ */
+export async function sweepAbandonedFiles(
+  folder: string,
+  pattern: RegExp,
+  effects: SweepEffects = { ...realFileEffects, isProcessAlive },
+): Promise<number> {
+  let deleted = 0;
+  for (const name of await effects.files.readdir(folder).catch(() => [])) {
+    const pid = pattern.exec(name)?.[1];
+    if (pid === undefined || effects.isProcessAlive(Number(pid))) continue;
+    const file = path.join(folder, name);
+    try {
+      const { mtimeMs } = await effects.files.lstat(file);
+      if (effects.now() - mtimeMs < MIN_AGE_MS) continue;
+      await effects.files.unlink(file);
+      deleted++;
+    } catch {
+      // Left for the next sweep.
+    }
+  }
+  return deleted;
+}
