@@ -178,8 +178,11 @@ it("never overwrites a pack, nor puts one beside another's attestation", async (
 it.each([
   [{ boardFolderPath: "" }, "board_folder_missing", "Board folder not found: "],
   [{ outputDir: "packs" }, "output_dir_unwritable", "Could not create output dir packs: "],
+  // Nobody can make a file there.
+  [{ outputDir: "/proc/self" }, "write_failed", "Pack build failed: ENOENT"],
   [{ projectId: "p-9" }, "no_missions_for_project", "No missions or authority events found"],
 ])("answers %j with a reason", async (request, error, message) => {
+  await append(init("m1"));
   const answer = await exported(request);
   expect(answer).toMatchObject({ ok: false, error, source: "local-evidence-pack" });
   expect(answer).toMatchObject({ message: expect.stringContaining(message) });

@@ -284,9 +284,18 @@ async function writeArchive(
   for (const { name, content } of members) archive.entry({ name, mtime: new Date() }, content);
   archive.finalize();
   let temporary = "";
+  let failure: unknown;
   await pipeline(archive, createGzip(), async (bytes: AsyncIterable<Buffer>) => {
-    temporary = await writeTempSynced(path.join(folder, filename), bytes);
+    try {
+      temporary = await writeTempSynced(path.join(folder, filename), bytes);
+    } catch (error) {
+      failure = error;
+    }
+  }).catch((error) => {
+    // A write that fails ends the archive too, and only the write says why.
+    throw failure ?? error;
   });
+  if (failure) throw failure;
   try {
     return await placePack(temporary, folder, filename);
   } finally {

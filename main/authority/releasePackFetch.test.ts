@@ -3,7 +3,7 @@ import path from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import { makeFolder } from "../platform/testing/folders.js";
 import { serveLocally } from "../platform/testing/localServer.js";
-import { makeBoard } from "../record/testing/boards.js";
+import { appendRecord, makeBoard } from "../record/testing/boards.js";
 import { exportEvidence } from "./evidenceExport.js";
 import { appendMissionEvent } from "./missionStore.js";
 import { releasePackFilename } from "./releasePackFetch.js";
@@ -42,12 +42,13 @@ it("saves the service's pack as it comes, each with its own attestation", async 
   vi.stubEnv("CORVANE_RELEASE_PACK_KEY_FINGERPRINTS", pack.fingerprint);
   await test.ledger.offer(pack.path);
   test.service.expireAccessTokens();
+  await appendRecord(board, "v-1");
   expect(await exported()).toMatchObject({
     source: "platform-release-pack",
     filename: "sealed.tar.gz",
     packFormat: "2",
     signatureVerification: { status: "verified" },
-    chainValid: false,
+    chainValid: true,
   });
   await exported();
   vi.unstubAllEnvs();
