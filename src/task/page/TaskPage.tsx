@@ -23,7 +23,7 @@ import type { MissionFacts } from "./missionStatus.js";
 import { ProjectWatch } from "./ProjectWatch.js";
 import { resumeTask } from "./resumeTask.js";
 import { TaskHeader } from "./TaskHeader.js";
-import { TASK_PANE_ID, TaskPane } from "./TaskPane.js";
+import { showOpenTab, TaskPane } from "./TaskPane.js";
 import { TaskPanel } from "./TaskPanel.js";
 import {
   createTaskPageStore,
@@ -125,10 +125,10 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
   useResumeRequest(resume);
   usePaletteActions(project, undefined);
 
-  /** Also leaves what stands in the tabs' place, and shows it where the pane is below the thread. */
+  /** Also leaves what stands in the tabs' place. */
   function openTab(next: TaskTab): void {
     page.setState({ tab: next, openArtifactId: null, isComparing: false });
-    document.getElementById(TASK_PANE_ID)?.scrollIntoView({ block: "nearest" });
+    requestAnimationFrame(showOpenTab);
   }
   function act(): void {
     if (action.leadsTo === "settings") goTo("/settings");

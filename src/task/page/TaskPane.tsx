@@ -8,12 +8,18 @@ import type { ProjectRecord } from "../projectRecord.js";
 import { TASK_TABS } from "../taskTabs.js";
 import { useTaskPage, useTaskPageStore } from "./taskPageStore.js";
 
-export const TASK_PANE_ID = "task-pane";
+const PANE_ID = "task-pane";
+
+/** In a narrow window the pane stands below the thread, out of sight. */
+export function showOpenTab(): void {
+  const pane = document.getElementById(PANE_ID);
+  if (pane?.offsetLeft === 0) pane.querySelector("[role=tabpanel]")?.scrollIntoView();
+}
 
 /** Beside the conversation: an artifact, several of them, or else the open tab. */
 export function TaskPane({ project }: { project: ProjectRecord }) {
   return (
-    <aside id={TASK_PANE_ID} className="task-pane" aria-label="Right pane">
+    <aside id={PANE_ID} className="task-pane" aria-label="Right pane">
       <PaneContent project={project} />
     </aside>
   );
