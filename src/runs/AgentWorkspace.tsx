@@ -69,8 +69,8 @@ export function AgentWorkspace(props: Props) {
   const { folderPath, packets, packetsById, overrideAcceptedTaskIds, onStop } = props;
   const view = useWorkspaceView(folderPath);
   const launch = useLaunchSection(props.launchRequest ?? 0);
-  const panels = useRef<HTMLElement>(null);
-  useKeptFocus(panels);
+  const page = useRef<HTMLDivElement>(null);
+  useKeptFocus(page);
   // Freshness follows the clock, also when nothing arrives.
   useNow(2000);
   const fresh = props.available && runListFresh(props.lastSnapshotAt, props.error, Date.now());
@@ -91,7 +91,7 @@ export function AgentWorkspace(props: Props) {
   const isFiltered = view.search.trim() !== "" || view.filter !== "all";
 
   return (
-    <Page width="wide">
+    <Page ref={page} width="wide">
       <PageHeader
         {...pageTitleFor("/agents")}
         actions={
@@ -134,7 +134,7 @@ export function AgentWorkspace(props: Props) {
           selectedTaskId={view.taskId}
           onTask={view.focusTask}
         />
-        <section ref={panels} className="agent-panels" tabIndex={-1} aria-label="Agents">
+        <section className="agent-panels" tabIndex={-1} aria-label="Agents">
           <header className="line">
             <div>
               <h2>{panelsTitle(view, selectedRun, focusedPacket)}</h2>

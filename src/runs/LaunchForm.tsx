@@ -100,43 +100,46 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
         </Field>
       </div>
       {!isPrepared && <RepositoryPicker repo={repo} disabled={!isChoosing} onChange={setRepo} />}
-      {!isPrepared && (
-        <Button
-          kind="primary"
-          busy={phase.kind === "preparing"}
-          disabled={!canPrepare || !packet || !agent}
-          onClick={() => packet && agent && void launch.prepare(packet, agent, repo)}
-        >
-          {phase.kind === "preparing" ? "Preparing…" : "1. Prepare handoff"}
-        </Button>
-      )}
-      {isChoosing && !(canPrepare && packet && agent) && <PrepareHelp />}
       {agent && (
         <p className="hint">
           {agentRunModeLabel(agent)} · Configuration does not confirm installation or login.
         </p>
       )}
-      {agent?.hasManagedRun && bridge && folderPath && (
-        <SupervisedRun
-          key={agent.id}
-          agent={agent}
-          bridge={bridge}
-          folderPath={folderPath}
-          launch={launch}
-        />
-      )}
-      {isPrepared && !agent?.hasManagedRun && <HandoffInstructions launch={launch} />}
-      {isPrepared && !isLaunchBusy(phase) && (
-        <Button
-          onClick={() => {
-            launch.startOver();
-            setTaskId(null);
-            setAgentId(null);
-          }}
-        >
-          Prepare another task
-        </Button>
-      )}
+      {/* Each step's button takes the place, and the focus, of the one before. */}
+      <div className="stack">
+        {!isPrepared && (
+          <Button
+            kind="primary"
+            busy={phase.kind === "preparing"}
+            disabled={!canPrepare || !packet || !agent}
+            onClick={() => packet && agent && void launch.prepare(packet, agent, repo)}
+          >
+            {phase.kind === "preparing" ? "Preparing…" : "1. Prepare handoff"}
+          </Button>
+        )}
+        {isChoosing && !(canPrepare && packet && agent) && <PrepareHelp />}
+        {agent?.hasManagedRun && bridge && folderPath && (
+          <SupervisedRun
+            key={agent.id}
+            agent={agent}
+            bridge={bridge}
+            folderPath={folderPath}
+            launch={launch}
+          />
+        )}
+        {isPrepared && !agent?.hasManagedRun && <HandoffInstructions launch={launch} />}
+        {isPrepared && !isLaunchBusy(phase) && (
+          <Button
+            onClick={() => {
+              launch.startOver();
+              setTaskId(null);
+              setAgentId(null);
+            }}
+          >
+            Prepare another task
+          </Button>
+        )}
+      </div>
       <p ref={launch.noteRef} role="status" className={launch.note?.failed ? "alarm" : undefined}>
         {launch.note?.text}
       </p>
