@@ -76,6 +76,6 @@ export function returnArtifact(
   const isCutInBlock = kept.split("```").length % 2 === 0;
   return classifyTransmission({
     ...transmission,
-    body: `${kept}${isCutInBlock ? "\n```" : ""}\n\n… The rest of this return is in ${reportPath}`,
+    body: `${kept}\n… The rest of this return is in ${reportPath}${isCutInBlock ? "\n```" : ""}`,
   });
 }
