@@ -60,63 +60,65 @@ export const IndependentBatchForm = memo(function IndependentBatchForm({
 
   return (
     <Disclosure summary="Run independent tasks with your band" className="batch">
-      <p className="hint">
-        Assign up to eight Ready tasks, then start one batch. Each agent receives an isolated
-        handoff. Existing account, command-approval, resource and token brakes apply. Running may
-        spend tokens.
-      </p>
-      <p className="hint">
-        Tasks with dependencies need individual review first. This batch does not release dependent
-        tasks, retry failures, or accept agent output automatically.
-      </p>
-      <RepositoryPicker
-        repo={repo}
-        disabled={batch.isRunning || batch.isStarted}
-        onChange={setRepo}
-      />
-      {batch.isStarted ? (
-        <ul className="batch-tasks">
-          {selected.map(([taskId, agentId]) => (
-            <li key={taskId}>
-              <b>
-                {taskId} · {agentId}
-              </b>
-              <p>{batch.progress.get(taskId)?.note ?? "Not requested."}</p>
-              {batch.progress.get(taskId)?.phase === "starting" && folderPath && (
-                <StartWait lane={{ boardFolderPath: folderPath, taskId, agent: agentId }} />
-              )}
-            </li>
-          ))}
-        </ul>
-      ) : (
-        <>
-          <ReadyTasks
-            tasks={readyTasks}
-            agents={agents}
-            releases={releases}
-            selection={selection}
-            isFull={selected.length >= MAX_BATCH_TASKS}
-            onSelect={(taskId, agentId) => setSelection(new Map(selection).set(taskId, agentId))}
-          />
-          <Button
-            busy={batch.isRunning}
-            disabled={!canRun}
-            onClick={() => repo && void batch.run(selected, repo)}
-          >
-            {selected.length === 0
-              ? "Run selected tasks"
-              : `Run ${countNoun(selected.length, "selected task")}`}
-          </Button>
-        </>
-      )}
-      {batch.isRunning && <Button onClick={batch.stop}>Stop scheduling more tasks</Button>}
-      <p role="status">{batch.status}</p>
-      {batch.isStarted && !batch.isRunning && (
+      <div className="stack">
         <p className="hint">
-          Use the individual task controls for any follow-up. Reopening this page does not repeat
-          the batch.
+          Assign up to eight Ready tasks, then start one batch. Each agent receives an isolated
+          handoff. Existing account, command-approval, resource and token brakes apply. Running may
+          spend tokens.
         </p>
-      )}
+        <p className="hint">
+          Tasks with dependencies need individual review first. This batch does not release
+          dependent tasks, retry failures, or accept agent output automatically.
+        </p>
+        <RepositoryPicker
+          repo={repo}
+          disabled={batch.isRunning || batch.isStarted}
+          onChange={setRepo}
+        />
+        {batch.isStarted ? (
+          <ul className="batch-tasks">
+            {selected.map(([taskId, agentId]) => (
+              <li key={taskId}>
+                <b>
+                  {taskId} · {agentId}
+                </b>
+                <p>{batch.progress.get(taskId)?.note ?? "Not requested."}</p>
+                {batch.progress.get(taskId)?.phase === "starting" && folderPath && (
+                  <StartWait lane={{ boardFolderPath: folderPath, taskId, agent: agentId }} />
+                )}
+              </li>
+            ))}
+          </ul>
+        ) : (
+          <>
+            <ReadyTasks
+              tasks={readyTasks}
+              agents={agents}
+              releases={releases}
+              selection={selection}
+              isFull={selected.length >= MAX_BATCH_TASKS}
+              onSelect={(taskId, agentId) => setSelection(new Map(selection).set(taskId, agentId))}
+            />
+            <Button
+              busy={batch.isRunning}
+              disabled={!canRun}
+              onClick={() => repo && void batch.run(selected, repo)}
+            >
+              {selected.length === 0
+                ? "Run selected tasks"
+                : `Run ${countNoun(selected.length, "selected task")}`}
+            </Button>
+          </>
+        )}
+        {batch.isRunning && <Button onClick={batch.stop}>Stop scheduling more tasks</Button>}
+        <p role="status">{batch.status}</p>
+        {batch.isStarted && !batch.isRunning && (
+          <p className="hint">
+            Use the individual task controls for any follow-up. Reopening this page does not repeat
+            the batch.
+          </p>
+        )}
+      </div>
     </Disclosure>
   );
 });

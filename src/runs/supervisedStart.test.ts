@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { AgentAuthState } from "../../common/agents.js";
 import type { DispatchResult } from "../../common/dispatch.js";
+import { workspaceNotMadeMessage } from "../../common/dispatchErrors.js";
 import { testPacket } from "../board/testing/packets.js";
 import { addBoundaryRule } from "../boundaries/boundaryStore.js";
 import {
@@ -70,6 +71,13 @@ test("nothing is handed over without a repository, a sign-in, or the operator's 
 test("a handoff without a copy of its own is refused", async () => {
   dispatch.mockResolvedValueOnce({ ...result, sandbox: null });
   await expect(prepare()).rejects.toThrow("did not confirm both an exact handoff and an isolated");
+});
+
+test("a copy that can't be made is told of in words", async () => {
+  dispatch.mockRejectedValueOnce(new Error(workspaceNotMadeMessage("The disk is full.")));
+  await expect(prepare()).rejects.toThrow(
+    /^Ostrand couldn’t make the isolated copy of shop: The disk is full\.$/,
+  );
 });
 
 test("no run is asked for on another board, without a sign-in, or against a rule", async () => {

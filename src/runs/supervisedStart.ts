@@ -5,11 +5,14 @@
 import type { AgentProfile } from "../../common/agents.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import type { DispatchResult } from "../../common/dispatch.js";
+import { workspaceNotMadeReason } from "../../common/dispatchErrors.js";
 import type { RunRecord } from "../../common/runs.js";
 import { laneSignInGate } from "../agents/agentSignIn.js";
 import type { Board } from "../board/boardClient.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { checkBoundary } from "../boundaries/checkBoundary.js";
+import { plainErrorText } from "../lib/errorTexts.js";
+import { pathName } from "../lib/pathName.js";
 import { runFailureReason } from "./runOutcome.js";
 
 export type RunBridge = Pick<TavrinBridge, "probeAgentAuth" | "startAgentRun">;
@@ -54,6 +57,11 @@ export async function prepareIsolatedHandoff(request: PrepareRequest): Promise<P
     mode: "execute",
     ...(packet.fileHash !== null && { expectedHash: packet.fileHash }),
     sandboxRepoPath: repoPath,
+  }).catch((error: unknown) => {
+    const reason = workspaceNotMadeReason(plainErrorText(error));
+    throw reason === null
+      ? error
+      : new Error(`Ostrand couldn’t make the isolated copy of ${pathName(repoPath)}: ${reason}`);
   });
   const workspace = result.sandbox?.workspace;
   if (!result.inboxPath || !result.filePath || !workspace) {
