@@ -1,4 +1,5 @@
-import { readFile, writeFile } from "node:fs/promises";
+import { createHash } from "node:crypto";
+import { readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
@@ -104,5 +105,48 @@ test("the proof record has real times, and its check reads the log on disk with 
   await writeFile(log, intact);
   await verdict(/^✗/).click();
   await verdict(/^✓ \d+ events intact$/).waitFor();
+  await app.quit();
+});
+
+test("a pack is found again after its tab was left, and says when the record is damaged", async () => {
+  const app = await machine.start();
+  const { page } = app;
+  const run = await dispatchToCodex(app, board, repository);
+  await openProject(app, { crewStatus: [{ id: "codex", status: "sent", taskId: run.taskId }] });
+  const message = page.getByRole("textbox", { name: "Message" });
+  await message.fill("Downwards, please.");
+  await message.press("Enter");
+  await waitFor("the project's log", async () => {
+    return (await app.ask("missionLoadMostRecent", board)) ?? undefined;
+  });
+
+  const downloads = join(machine.home, "Downloads");
+  await writeFile(downloads, "not a folder");
+  const evidence = page.getByRole("tab", { name: "Evidence" });
+  await evidence.click();
+  const press = page.getByRole("button", { name: /^Export (evidence pack|again)$/ });
+  await press.click();
+  await page.getByText("✗ Export failed — output_dir_unwritable").waitFor();
+  await rm(downloads);
+
+  // The answer takes its time.
+  process.kill(app.pid, "SIGSTOP");
+  await press.click();
+  await page.getByRole("button", { name: "My work" }).click();
+  await page.getByRole("heading", { name: "My work" }).waitFor();
+  process.kill(app.pid, "SIGCONT");
+  await page.getByText(/^Local pack exported \(unsigned\): .*\.tar\.gz$/).waitFor();
+  await page.goBack();
+  await evidence.click();
+  const fact = async (name: string) =>
+    (await page.locator(`dt:text-is("${name}") + dd`).textContent()) ?? "";
+  const pack = await readFile(await fact("Path:"));
+  expect(await fact("SHA-256:")).toBe(createHash("sha256").update(pack).digest("hex"));
+  expect(await fact("Bundled:")).toMatch(/^1 task, \d+ events?/);
+
+  const log = join(board, ".tavrin", "events.jsonl");
+  await writeFile(log, (await readFile(log, "utf8")).replace("TASK", "TUSK"));
+  await press.click();
+  await page.getByRole("alert").getByText("This board’s record doesn’t verify").waitFor();
   await app.quit();
 });

@@ -2,6 +2,7 @@ import type { ComponentType } from "react";
 import { ArtifactCanvas } from "./artifacts/ArtifactCanvas.js";
 import type { Artifact } from "./artifacts/artifact.js";
 import { LaneDiffView } from "./code/LaneDiffView.js";
+import { EvidencePackPanel } from "./evidence/EvidencePackPanel.js";
 import type { DecisionProof, ProjectRecord } from "./projectRecord.js";
 import { AuditChainView } from "./proof/AuditChainView.js";
 import type { TaskTab } from "./taskTabs.js";
@@ -21,6 +22,6 @@ interface TaskPlaces {
 }
 
 export const taskPlaces: TaskPlaces = {
-  tabs: { code: LaneDiffView, chain: AuditChainView },
+  tabs: { code: LaneDiffView, chain: AuditChainView, evidence: EvidencePackPanel },
   ArtifactCanvas,
 };
