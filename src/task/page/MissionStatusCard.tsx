@@ -5,7 +5,7 @@ import { Mark, type MarkState } from "../../components/ui/Mark.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { type ToneClass, toneClass } from "../../components/ui/tone.js";
 import { useGoTo } from "../../lib/goTo.js";
-import { hasAnyReturnedCrew, hasLaunchedCrew } from "../crew/crewSummary.js";
+import { hasLaunchedCrew } from "../crew/crewSummary.js";
 import { taskPanelCopy } from "../taskPanelCopy.js";
 import { focusThreadInput } from "../thread/ThreadReply.js";
 import { CrewChoice } from "./CrewChoice.js";
@@ -138,7 +138,7 @@ function Acts({ facts, onLaunch, onCheck, isChecking, onAsk }: Props) {
   const start = isLocal(facts) && onLaunch && (
     <Button
       key="launch"
-      kind={hasAnyReturnedCrew(project) ? "plain" : "primary"}
+      kind={hasLaunchedCrew(project) ? "plain" : "primary"}
       busy={facts.isLaunching}
       disabled={launch.closed !== undefined}
       title={launch.closed}
