@@ -224,6 +224,15 @@ test("a batch ends at the first agent that can't start", async () => {
   await notes.nth(2).getByText("Not requested.").waitFor();
   await press(page, "Stop");
   await panelOf(page, "TASK-0001").getByText("Stopped", { exact: true }).waitFor();
+
+  await page.reload();
+  await page.getByText("Run independent tasks with your band").click();
+  await choose(page, "Agent for TASK-0003", "Codex");
+  await press(page, "Run 1 selected task");
+  await page.evaluate(() => {
+    location.hash = "#/";
+  });
+  await page.getByText("The batch ended when its page was left: 0 of 1 task started.").waitFor();
   await quit();
 });
 

@@ -10,7 +10,9 @@ import { SearchField } from "../components/ui/SearchField.js";
 import { SelectControl, type SelectOption } from "../components/ui/SelectControl.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sentenceText } from "../lib/errorTexts.js";
+import { notify } from "../lib/notify.js";
 import { countNoun } from "../lib/shortTexts.js";
+import { useIsOpen } from "../lib/useIsOpen.js";
 import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
 import { RepositoryPicker } from "../settings/RepositoryPicker.js";
 import { readDefaultRepoPath } from "../settings/workSettings.js";
@@ -159,6 +161,7 @@ function useBatch(
   const [isRunning, setRunning] = useState(false);
   const [progress, setProgress] = useState<ReadonlyMap<string, BatchProgress>>(new Map());
   const [status, setStatus] = useState("");
+  const isOpen = useIsOpen();
   /** Further tasks may be requested. It ends when the page is left, too. */
   const isScheduling = useRef(false);
   useEffect(
@@ -181,6 +184,7 @@ function useBatch(
       return;
     }
     const continueScheduling = () => isScheduling.current;
+    let startedCount = 0;
     isScheduling.current = true;
     setRunning(true);
     setStatus("");
@@ -202,6 +206,7 @@ function useBatch(
             bridge,
             continueScheduling,
           });
+          startedCount += 1;
           const agent = agents.find(({ id }) => id === handoff.agentId);
           countStartedRun(agent ?? { id: handoff.agentId }, true);
           return started;
@@ -225,6 +230,11 @@ function useBatch(
     isScheduling.current = false;
     setRunning(false);
     onRefresh();
+    if (!isOpen()) {
+      notify.info(
+        `The batch ended when its page was left: ${startedCount} of ${countNoun(selected.length, "task")} started.`,
+      );
+    }
   }
 
   return {
