@@ -4,7 +4,6 @@ import { TEAMS_PAGE_ENABLED } from "../common/navigation.js";
 import { ApprovalsPage } from "./approvals/ApprovalsPage.js";
 import { homeRoute } from "./board/boardGate.js";
 import { useBoardGate } from "./board/useBoardGate.js";
-import { MissingPage } from "./components/shell/MissingPage.js";
 import { RouteGuard } from "./components/shell/RouteGuard.js";
 import { DriftCheckPage } from "./drift/DriftCheckPage.js";
 import { RecordFolderSetupPage } from "./firstRun/RecordFolderSetupPage.js";
@@ -16,6 +15,7 @@ import { RecordPage } from "./record/RecordPage.js";
 import { AgentRunsPage } from "./runs/AgentRunsPage.js";
 import { SettingsPage } from "./settings/SettingsPage.js";
 import { TaskPage } from "./task/page/TaskPage.js";
+import { SharedWorkspacesPage } from "./teams/SharedWorkspacesPage.js";
 import { MyWorkPage } from "./work/MyWorkPage.js";
 
 interface PageRoute {
@@ -36,7 +36,7 @@ const PAGES: readonly PageRoute[] = [
   { path: "/chain", page: <RecordPage /> },
   { path: "/authority", page: <ApprovalsPage /> },
   { path: "/drift", page: <DriftCheckPage /> },
-  ...(TEAMS_PAGE_ENABLED ? [{ path: "/teams", page: <MissingPage /> }] : []),
+  ...(TEAMS_PAGE_ENABLED ? [{ path: "/teams", page: <SharedWorkspacesPage /> }] : []),
 ];
 
 /** Which screen each address shows. */

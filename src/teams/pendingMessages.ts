@@ -2,11 +2,13 @@
 const pending = new Map<string, PendingMessage>();
 
 export interface PendingMessage {
+  /** Stays the same for every try, so that the team gets the message once. */
   id: string;
+  text: string;
 }
 
-export function pendingMessageKey(workspace: string, scope: string): string {
-  return JSON.stringify([workspace, scope]);
+export function pendingMessageKey(sessionGeneration: number, workspaceId: string): string {
+  return JSON.stringify([sessionGeneration, workspaceId]);
 }
 
 export function readPendingMessage(key: string): PendingMessage | undefined {

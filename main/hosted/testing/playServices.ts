@@ -7,9 +7,11 @@
 import { OWN_CONFIRMATION, startAccountService } from "../../account/testing/accountService.js";
 import { playHosted } from "./hostedService.js";
 import { playRoadmaps } from "./roadmapService.js";
+import { playTeams } from "./teamService.js";
 
 const service = await startAccountService(8790);
 playRoadmaps(playHosted(service));
+playTeams(service);
 const { origin } = service;
 console.log(
   `Start the application with:   CORVANE_API_BASE=${origin} CORVANE_OUTSIDE_BASE=${origin} OSTRAND_MIXPANEL_TOKEN=try npm start`,

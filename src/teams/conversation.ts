@@ -1,0 +1,174 @@
+import { createStore, type StoreApi } from "zustand/vanilla";
+import type { TavrinBridge } from "../../common/bridge.js";
+import { plainErrorText } from "../lib/errorTexts.js";
+import { redactContextSecrets } from "../lib/redaction.js";
+import {
+  forgetPendingMessage,
+  type PendingMessage,
+  pendingMessageKey,
+  readPendingMessage,
+  rememberPendingMessage,
+} from "./pendingMessages.js";
+import { isChainHash, MESSAGE_MAX, parseTeamActivity, type TeamMessage } from "./teamAnswers.js";
+import type { Teams } from "./teamsClient.js";
+
+/** What the members of one workspace say to each other, and the message that is being written. */
+export interface Conversation {
+  /** Oldest first. */
+  messages: readonly TeamMessage[];
+  /** Where the page before them ends. */
+  olderCursor: number | null;
+  text: string;
+  busy: boolean;
+  error: string | null;
+  /** It may have been delivered. Until that is known, only the very same message can be sent. */
+  pending: PendingMessage | null;
+  /** Why what is written won't be there after a restart. */
+  draftNotice: string | null;
+
+  /** Reads the conversation and the draft. The answer ends both. */
+  open: () => () => void;
+  write: (text: string) => void;
+  refresh: (before?: number) => Promise<void>;
+  send: () => Promise<void>;
+}
+
+const DRAFT_SAVE_DELAY_MS = 600;
+
+interface Place {
+  workspaceId: string;
+  sessionGeneration: number;
+}
+
+export function createConversation(
+  drafts: Pick<TavrinBridge, "draftRead" | "draftSave" | "draftClear">,
+  call: Teams["call"],
+  { workspaceId, sessionGeneration }: Place,
+): StoreApi<Conversation> {
+  const key = pendingMessageKey(sessionGeneration, workspaceId);
+  const scope = `team:${workspaceId}`;
+  let isOpen = false;
+  let isDraftLoaded = false;
+  let saving: ReturnType<typeof setTimeout> | undefined;
+
+  const store = createStore<Conversation>()((set, get) => ({
+    messages: [],
+    olderCursor: null,
+    text: "",
+    busy: false,
+    error: null,
+    pending: null,
+    draftNotice: null,
+
+    open() {
+      isOpen = true;
+      void loadDraft();
+      void get().refresh();
+      return () => {
+        isOpen = false;
+        clearTimeout(saving);
+      };
+    },
+
+    write(text) {
+      set({ text });
+      clearTimeout(saving);
+      if (!isDraftLoaded || get().pending) return;
+      saving = setTimeout(
+        () => void drafts.draftSave({ scope, draft: { text } }).catch(() => undefined),
+        DRAFT_SAVE_DELAY_MS,
+      );
+    },
+
+    refresh: (before) => run("Conversation is unavailable.", () => readPage(before)),
+
+    async send() {
+      const { pending, text } = get();
+      const message = pending ?? newMessage(text);
+      if (message) await run("Delivery was not confirmed.", () => deliver(message));
+    },
+  }));
+
+  async function run(unsaid: string, act: () => Promise<void>): Promise<void> {
+    if (store.getState().busy) return;
+    store.setState({ busy: true, error: null });
+    await act().catch((error: unknown) =>
+      store.setState({ error: plainErrorText(error) || unsaid }),
+    );
+    store.setState({ busy: false });
+  }
+
+  async function readPage(before?: number): Promise<void> {
+    const data = await call({
+      action: "activity",
+      workspaceId,
+      ...(before !== undefined && { before }),
+    });
+    const page = parseTeamActivity(data);
+    store.setState(({ messages }) => ({
+      messages: before === undefined ? page.messages : [...page.messages, ...messages],
+      olderCursor: page.before,
+    }));
+  }
+
+  async function loadDraft(): Promise<void> {
+    const known = readPendingMessage(key);
+    if (known) store.setState({ pending: known, text: known.text });
+    else await drafts.draftRead({ scope }).then(takeDraft, () => undefined);
+    isDraftLoaded = true;
+  }
+
+  function takeDraft(answer: Awaited<ReturnType<TavrinBridge["draftRead"]>>): void {
+    if (!answer.ok) {
+      if (answer.reason === "unavailable") store.setState({ draftNotice: answer.message });
+      return;
+    }
+    const { text = "", messageId } = answer.draft ?? {};
+    if (messageId !== undefined) {
+      const pending = { id: messageId, text };
+      rememberPendingMessage(key, pending);
+      store.setState({ pending, text });
+    } else if (store.getState().text === "") {
+      store.setState({ text });
+    }
+  }
+
+  /** From now on its text stays as it is: the service must answer with exactly what was kept. */
+  function newMessage(written: string): PendingMessage | undefined {
+    const { text } = redactContextSecrets(written.trim());
+    if (text === "") return undefined;
+    if (text.length <= MESSAGE_MAX) return { id: crypto.randomUUID(), text };
+    store.setState({ text, error: "Use a message between 1 and 4,000 characters." });
+    return undefined;
+  }
+
+  async function deliver(message: PendingMessage): Promise<void> {
+    const { id: messageId, text } = message;
+    // A draft that is saved later would take the message's id away.
+    clearTimeout(saving);
+    rememberPendingMessage(key, message);
+    store.setState({ pending: message, text });
+    await drafts.draftSave({ scope, draft: { text, messageId } }).catch(() => undefined);
+
+    const { chainHash = null } = await call({ action: "head", workspaceId });
+    if (chainHash !== null && !isChainHash(chainHash)) {
+      throw new Error("Refresh the workspace before sending.");
+    }
+    if (!isOpen) return;
+    const answer = await call({
+      action: "message",
+      workspaceId,
+      text,
+      messageId,
+      expectedPrev: chainHash,
+    });
+    if (answer.messageId !== messageId || answer.text !== text) {
+      throw new Error("Delivery was not confirmed. Retry uses the same message id.");
+    }
+    forgetPendingMessage(key, messageId);
+    void drafts.draftClear({ scope, messageId }).catch(() => undefined);
+    store.setState({ pending: null, text: "" });
+    await readPage();
+  }
+  return store;
+}
