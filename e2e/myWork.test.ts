@@ -13,8 +13,8 @@ beforeEach(async () => {
 });
 afterEach(() => machine.close());
 
-const agentReturns = (state: string, verdict: string) =>
-  installSorter(machine, "codex", { state, verdict });
+const agentReturns = (state: string, verdict: string, agent = "codex") =>
+  installSorter(machine, agent, { state, verdict });
 
 /** `prepare` writes what is on the board already when it is opened. */
 async function startOnBoard(
@@ -138,6 +138,36 @@ test("blocked and parked tasks go on from their drawer", async () => {
   await drawer.getByText("This task is parked — nobody’s move.").waitFor();
   await press(/^Start this task/);
   await drawer.getByText(/^Started — /).waitFor();
+  await app.quit();
+});
+
+test("a returned task that is moved to another agent is started with that one", async () => {
+  await agentReturns("REVIEW_READY", "Sorted upwards.");
+  machine.environment.ANTHROPIC_API_KEY = "none";
+  const app = await startOnBoard((begun) => createTask(begun, board, "codex"));
+  const { page } = app;
+  const row = page.getByRole("button", { name: /^Sort the list/ }).last();
+  await row.click();
+  const drawer = page.getByRole("dialog", { name: "Story for Sort the list" });
+  const press = (name: string | RegExp) => drawer.getByRole("button", { name }).click();
+  await press(/^Start this task/);
+  await press(/^Run codex now/);
+  await drawer.getByText("“Sorted upwards.”").waitFor();
+
+  await drawer.getByText(/^More — /).click();
+  await press("REASSIGN");
+  const question = page.getByRole("dialog", { name: "Reassign this lane?" });
+  await question.getByRole("combobox").click();
+  await page.getByRole("option", { name: /^Claude Code/ }).click();
+  await question.getByLabel("Typed operator reason").fill("Downwards was asked for.");
+  await question.getByRole("button", { name: "Record REASSIGN" }).click();
+  await drawer.getByText("no agent has started it yet").waitFor();
+
+  await agentReturns("REVIEW_READY", "Sorted downwards.", "claude");
+  await press(/^Start this task/);
+  await press(/^Run claude/i);
+  await drawer.getByText("“Sorted downwards.”").waitFor();
+  expect(await drawer.getByRole("button", { name: "Accept", exact: true }).count()).toBe(1);
   await app.quit();
 });
 

@@ -1,4 +1,5 @@
 import { useRef, useState } from "react";
+import { safeAgentSlug } from "../../common/lanes.js";
 import type { OpsSnapshot } from "../../common/opsSnapshot.js";
 import { RETURN_ON_TABLE_STATES, type StateRead } from "../../common/packet/states.js";
 import type { RunRecord } from "../../common/runs.js";
@@ -24,6 +25,7 @@ import type { ProjectRecord } from "../task/projectRecord.js";
 import { useAutoRefereeGate } from "./ConflictChecks.js";
 import { signalChangedFiles } from "./changedFiles.js";
 import { LandLanes, uncommittedReturnNote } from "./LandLanes.js";
+import { stateAfterMove } from "./movedTask.js";
 import { resumeRunChoice } from "./resumeRun.js";
 import { ReturnReview } from "./review/ReturnReview.js";
 import { useLaneDiff } from "./review/useLaneDiff.js";
@@ -50,8 +52,9 @@ interface Props {
 
 /** The drawer of the task that the operator has opened, with all that he can do there. */
 export function OpenTask({ row, runs, project, openedAt, onOpenTask, ...rest }: Props) {
-  const { taskId, packetPath, state } = row;
+  const { taskId, packetPath } = row;
   const ops = useBoard((board) => board.opsSnapshot);
+  const state = stateAfterMove(row.state, ops, taskId);
   const present = useBoard(presentRecord);
   const boardFolderPath = useBoard((board) => board.folderPath);
   const packet = useBoard((board) => board.packetsById.get(taskId));
@@ -72,10 +75,14 @@ export function OpenTask({ row, runs, project, openedAt, onOpenTask, ...rest }: 
   const lane = { ops, boardFolderPath, taskId, agentId: reviewable ? agentId : null };
   const diff = useLaneDiff(lane);
 
-  const guidance = whereItStands(standingFactsOf(row, laneControlVerified(ops)));
+  const guidance = whereItStands(standingFactsOf({ ...row, state }, laneControlVerified(ops)));
   const resume = resumeRunChoice({ ops, taskId, state, runs });
   const canStart =
     guidance.action === "dispatch" || resume?.kind === "start-again" || state === "DEFERRED";
+  // The packet goes on to name its first owner.
+  const assignee =
+    ops?.laneAssignments.find((entry) => entry.taskId === taskId && entry.reassignRecordId)
+      ?.agent ?? packet?.owner;
   return (
     <TaskDrawer
       {...rest}
@@ -125,7 +132,7 @@ export function OpenTask({ row, runs, project, openedAt, onOpenTask, ...rest }: 
             reviewable={reviewable}
             reviewedAgent={agentId}
             verifyDisabled={row.runHealth === "alive"}
-            startAgent={canStart ? assigneeToAgent(packet?.owner, ops?.agents ?? []) : undefined}
+            startAgent={canStart ? assigneeToAgent(assignee, ops?.agents ?? []) : undefined}
             resumeRun={resume?.kind === "run" ? resume : undefined}
             screenVerdict={dispatchVerdict}
             onRefresh={refresh}
@@ -162,9 +169,16 @@ function isMergeable(state: StateRead): boolean {
 
 /** Whose work there is to review: the newest return first. */
 function returnedAgents(ops: OpsSnapshot | null, taskId: string, packetPath: string): string[] {
-  const returned = (ops?.latestLaneReturns ?? []).filter((entry) => entry.taskId === taskId);
-  if (returned.length > 0) return returned.map(({ agent }) => agent);
-  const [assigned] = laneTargetsForTask(ops, taskId, packetPath);
+  const lanes = laneTargetsForTask(ops, taskId, packetPath);
+  const returned = (ops?.latestLaneReturns ?? [])
+    .filter((entry) => entry.taskId === taskId)
+    .map(({ agent }) => agent);
+  // A verdict reaches only those who have the task now.
+  const present = returned.filter((agent) =>
+    lanes.some(({ agentId }) => agentId === safeAgentSlug(agent)),
+  );
+  if (returned.length > 0) return present.length > 0 ? present : returned;
+  const [assigned] = lanes;
   if (assigned) return [assigned.agentId];
   const lane = resolveLaneTarget({ taskId, packetPath, ...(ops && { ops }) });
   return lane.kind === "resolved" ? [lane.target.agentId] : [];

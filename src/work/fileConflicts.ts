@@ -124,42 +124,55 @@ const pairsByList = new WeakMap<readonly PacketRecord[], readonly Pair[]>();
 function pairsWithSharedFiles(packets: readonly PacketRecord[]): readonly Pair[] {
   const known = pairsByList.get(packets);
   if (known) return known;
-  const pairs = [...findPairs(packets)];
+  const pairs = findPairs(packets);
   pairsByList.set(packets, pairs);
   return pairs;
 }
 
+/** A return in its place among the packets. */
+interface Placed {
+  place: number;
+  candidate: Candidate;
+  /** Those of later packets that share a file with it. */
+  partners: Placed[];
+  /** Whoever met it last: two that share several files are one pair. */
+  metBy?: Placed;
+}
+
 /** Found through the files, in the order of the packets: most returns share none. */
-function* findPairs(packets: readonly PacketRecord[]): Generator<Pair> {
-  const all = packets.flatMap((packet) => candidateOf(packet) ?? []);
-  const places = new Map(all.map((candidate, index) => [candidate, index]));
-  const byFile = new Map<string, Candidate[]>();
+function findPairs(packets: readonly PacketRecord[]): Pair[] {
+  const all = packets
+    .flatMap((packet) => candidateOf(packet) ?? [])
+    .map((candidate, place): Placed => ({ place, candidate, partners: [] }));
   // A return without a time may be of any: those come last and meet all others.
+  const isTimed = ({ candidate }: Placed) => !Number.isNaN(candidate.time);
   const inTime = [
-    ...all.filter(({ time }) => !Number.isNaN(time)).sort((a, b) => a.time - b.time),
-    ...all.filter(({ time }) => Number.isNaN(time)),
+    ...all.filter(isTimed).sort((a, b) => a.candidate.time - b.candidate.time),
+    ...all.filter((each) => !isTimed(each)),
   ];
-  const later = all.map(() => new Set<number>());
-  for (const candidate of inTime) {
-    const place = places.get(candidate) ?? 0;
-    for (const key of candidate.files.keys()) {
+  const byFile = new Map<string, Placed[]>();
+  for (const one of inTime) {
+    for (const key of one.candidate.files.keys()) {
       const before = byFile.get(key) ?? [];
       for (let at = before.length - 1; at >= 0; at -= 1) {
         const other = before[at];
-        if (!other || candidate.time - other.time > PAIR_WINDOW_MS) break;
-        const otherPlace = places.get(other) ?? 0;
-        later[Math.min(place, otherPlace)]?.add(Math.max(place, otherPlace));
+        if (!other || one.candidate.time - other.candidate.time > PAIR_WINDOW_MS) break;
+        if (other.metBy === one) continue;
+        other.metBy = one;
+        if (one.place < other.place) one.partners.push(other);
+        else other.partners.push(one);
       }
-      before.push(candidate);
+      before.push(one);
       byFile.set(key, before);
     }
   }
-  for (const [index, a] of all.entries()) {
-    for (const other of [...(later[index] ?? [])].sort((x, y) => x - y)) {
-      const b = all[other];
-      if (b && canConflict(a, b)) yield [a, b];
+  const pairs: Pair[] = [];
+  for (const { candidate, partners } of all) {
+    for (const other of partners.sort((a, b) => a.place - b.place)) {
+      if (canConflict(candidate, other.candidate)) pairs.push([candidate, other.candidate]);
     }
   }
+  return pairs;
 }
 
 function canConflict(a: Candidate, b: Candidate): boolean {
