@@ -3,6 +3,7 @@ import { readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
+import { classifyTransmission } from "../src/task/classifyTransmission.js";
 import type { ProjectRecord } from "../src/task/projectRecord.js";
 import { type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
 import { dispatchToCodex, openWorkshop, prepareRuns, printReturn } from "./workshop.js";
@@ -149,4 +150,50 @@ test("a pack is found again after its tab was left, and says when the record is 
   await press.click();
   await page.getByRole("alert").getByText("This board’s record doesn’t verify").waitFor();
   await app.quit();
+});
+
+/** What the thread holds of a return. */
+function returned(author: string, body: string): ProjectRecord["chat"][number] {
+  const artifact = classifyTransmission({ id: `art-${author}`, author, createdAt: "", body });
+  return {
+    id: `m-${author}`,
+    role: "corvane",
+    label: "Ostrand · return captured",
+    body: "",
+    artifact,
+  };
+}
+
+test("of two returns one is chosen, and is on record once", async () => {
+  const app = await machine.start();
+  const { page } = app;
+  await openProject(app, {
+    chat: [
+      returned("codex", "Put failed mails into a queue."),
+      returned("claude", "Keep the table."),
+    ],
+  });
+  const compare = page.getByRole("button", { name: "Compare 2 candidates →" });
+  await compare.click();
+  await page.getByRole("button", { name: "Choose", exact: true }).last().click();
+  await page.getByText("Recorded locally", { exact: true }).waitFor();
+  await compare.click();
+  await page.getByText("Direction chosen — Keep the table.").waitFor();
+  await page.getByText("· 1 alternative preserved · decision recorded on this device").waitFor();
+
+  await app.quit();
+
+  const next = await machine.start();
+  await next.page.evaluate(() => {
+    location.hash = "#/project/p-sort";
+  });
+  const button = (name: string) => next.page.getByRole("button", { name, exact: true });
+  await button("Compare 2 candidates →").click();
+  await next.page.getByRole("article").filter({ hasText: "Chosen" }).getByText("Claude").waitFor();
+  await button("Chosen ✓").click();
+  await button("Compare 2 candidates →").waitFor();
+  const { operatorOverrides } = await next.ask("readAuthoritySnapshot", board);
+  expect(operatorOverrides).toHaveLength(1);
+  expect(await next.page.locator(".decision").count()).toBe(1);
+  await next.quit();
 });

@@ -1,6 +1,8 @@
 import type { ComponentType } from "react";
 import { ArtifactCanvas } from "./artifacts/ArtifactCanvas.js";
 import type { Artifact } from "./artifacts/artifact.js";
+import { CompareCanvas } from "./artifacts/CompareCanvas.js";
+import { DecisionReceipt } from "./artifacts/DecisionReceipt.js";
 import { LaneDiffView } from "./code/LaneDiffView.js";
 import { EvidencePackPanel } from "./evidence/EvidencePackPanel.js";
 import type { DecisionProof, ProjectRecord } from "./projectRecord.js";
@@ -24,4 +26,6 @@ interface TaskPlaces {
 export const taskPlaces: TaskPlaces = {
   tabs: { code: LaneDiffView, chain: AuditChainView, evidence: EvidencePackPanel },
   ArtifactCanvas,
+  CompareCanvas,
+  DecisionReceipt,
 };

@@ -1,6 +1,5 @@
 import { useState } from "react";
 import type { CanonDecision } from "../../../common/continuityCanon.js";
-import { verifyBoundInjection } from "../../board/wendrelClient.js";
 import { Button } from "../../components/ui/Button.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
 import { Measured } from "../../components/ui/Measured.js";
@@ -13,12 +12,8 @@ import {
   reorderCanonDecisions,
 } from "../continuityCanon.js";
 import { projectsStore } from "../projectsStore.js";
-import {
-  injectionIdFromVerifyUrl,
-  type VerifyCheckStatus,
-  verifyCheckStatus,
-} from "../receipts.js";
 import { reorderedDecisionIds } from "./decisionOrder.js";
+import { SignatureCheck } from "./SignatureCheck.js";
 
 interface Props {
   projectId: string;
@@ -52,7 +47,14 @@ export function DecisionCard(props: Props) {
       <div className="line hint faint">
         <span className={verifyUrl && "live"}>{sourceOf(decision)}</span>
         <Measured>{decidedAt}</Measured>
-        {verifyUrl && <SignatureCheck verifyUrl={verifyUrl} />}
+        {verifyUrl && (
+          <SignatureCheck
+            key={verifyUrl}
+            verifyUrl={verifyUrl}
+            act="verify"
+            waiting="Checking the signature…"
+          />
+        )}
         {!isFixed && !isEdited && <Acts {...props} />}
       </div>
     </li>
@@ -133,40 +135,4 @@ function Acts({ projectId, decision, isFirst, isLast, isLeaving, onEdit, onLeave
       <LinkButton onClick={() => onLeave(true)}>Remove</LinkButton>
     </span>
   );
-}
-
-/** Only a check made now can say that a signature holds. Its outcome isn't kept. */
-function SignatureCheck({ verifyUrl }: { verifyUrl: string }) {
-  const [status, setStatus] = useState<VerifyCheckStatus | "checking" | null>(null);
-  if (status === null) {
-    const check = async () => {
-      const injectionId = injectionIdFromVerifyUrl(verifyUrl);
-      if (!injectionId) return;
-      setStatus("checking");
-      setStatus(verifyCheckStatus(await verifyBoundInjection(injectionId)));
-    };
-    return <LinkButton onClick={() => void check()}>verify</LinkButton>;
-  }
-  if (status === "checking") return <span role="status">Checking the signature…</span>;
-  switch (status.kind) {
-    case "valid":
-      return (
-        <span className="verified" title={status.reason}>
-          Signature checked just now — valid (a fresh check, not a stored state)
-        </span>
-      );
-    case "invalid":
-      return (
-        <span className="alarm">
-          ✗ {status.problem === "unknown-key" ? "unknown signing key" : "tampered"} ·{" "}
-          {status.reason}
-        </span>
-      );
-    case "error":
-      return (
-        <span className="pending" title={status.message}>
-          Verify unavailable — the signed record stands unchecked
-        </span>
-      );
-  }
 }

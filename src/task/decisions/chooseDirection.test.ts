@@ -6,7 +6,7 @@ import * as wendrel from "../../board/wendrelClient.js";
 import { BOARD_FOLDER_STORAGE_KEY } from "../../lib/bridge.js";
 import type { Artifact } from "../artifacts/artifact.js";
 import { projectsStore } from "../projectsStore.js";
-import { chooseDirection, chosenArtifactId } from "./chooseDirection.js";
+import { chooseDirection, chosenArtifactId, repeatRuling } from "./chooseDirection.js";
 
 const { create, get } = projectsStore.getState();
 const artifact = (id: string, summary: string): Artifact => ({
@@ -47,12 +47,19 @@ test("a choice is a decision, and a ruling on the board", async () => {
   expect(overrides[0]?.question).toHaveLength(280);
 });
 
-test("the only result has no alternatives, and a board that refuses is told of", async () => {
+test("the only result has no alternatives, and a board that refuses is asked again", async () => {
   localStorage.setItem(BOARD_FOLDER_STORAGE_KEY, "/nowhere");
-  const { told } = await choose("b", candidates.slice(1));
+  const { project, told } = await choose("b", candidates.slice(1));
   expect(told[0]?.body).toBe("Chose: Use a queue");
   expect(told[1]).toMatchObject({ label: "Ostrand · decision (thread only)" });
   expect(told).toHaveLength(2);
+
+  const { boardFolderPath } = await makeActBoard();
+  localStorage.setItem(BOARD_FOLDER_STORAGE_KEY, boardFolderPath);
+  await repeatRuling(project, "b");
+  const { operatorOverrides } = await readAuthoritySnapshot(boardFolderPath);
+  expect(operatorOverrides).toMatchObject([{ verdict: "Use a queue" }]);
+  expect(get(project.id)?.canon?.decisions).toHaveLength(1);
 });
 
 test("a service that signs gives the decision its address, and the ledger its receipt", async () => {

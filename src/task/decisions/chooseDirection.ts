@@ -13,6 +13,7 @@ import type { Artifact } from "../artifacts/artifact.js";
 import { compareColumns } from "../artifacts/compareColumns.js";
 import type { ChatMessage, ProjectRecord } from "../projectRecord.js";
 import { projectsStore } from "../projectsStore.js";
+import { noteRuling } from "./rulings.js";
 
 const QUESTION_CHARS = 280;
 
@@ -48,6 +49,14 @@ export async function chooseDirection(
   await Promise.all([ruleOnBoard(direction), isWendrelConfigured() && signDirection(direction)]);
 }
 
+/** For a choice whose ruling didn't reach the board. The decision itself stands already. */
+export async function repeatRuling(project: ProjectRecord, artifactId: string): Promise<void> {
+  const decision = project.canon?.decisions.findLast((each) => each.artifactId === artifactId);
+  if (!decision) return;
+  const { id: decisionId, decisionText: summary, alternatives } = decision;
+  await ruleOnBoard({ project, artifactId, summary, alternatives, decisionId });
+}
+
 /** The one that was chosen last. */
 export function chosenArtifactId(
   { canon }: Pick<ProjectRecord, "canon">,
@@ -58,12 +67,14 @@ export function chosenArtifactId(
   return choices.toSorted((a, b) => (a.decidedAt < b.decidedAt ? -1 : 1)).at(-1)?.artifactId;
 }
 
-async function ruleOnBoard({ project, summary, alternatives }: Direction): Promise<void> {
+async function ruleOnBoard(direction: Direction): Promise<void> {
+  const { project, artifactId, summary, alternatives } = direction;
   const bridge = getTavrinBridge();
   const boardFolderPath = savedBoardFolderPath();
   if (!bridge || !boardFolderPath) return;
   const question = `Ostrand direction — ${project.title}: ${summary}`.slice(0, QUESTION_CHARS);
   const verdict = withAlternatives(summary, alternatives, (others) => ` — chosen over: ${others}`);
+  noteRuling(artifactId, undefined);
   try {
     const ruling = await bridge.fileOperatorOverride({
       boardFolderPath,
@@ -71,6 +82,7 @@ async function ruleOnBoard({ project, summary, alternatives }: Direction): Promi
       verdict,
       filedBy: "operator",
     });
+    noteRuling(artifactId, true);
     const signing = isWendrelConfigured()
       ? "A signed platform record is being written separately — a confirmation follows if the signature is minted."
       : "This is a local record — independently-verifiable, signed proof is not enabled in this build.";
@@ -82,6 +94,7 @@ async function ruleOnBoard({ project, summary, alternatives }: Direction): Promi
       pill: { variant: "done", text: "Recorded locally" },
     });
   } catch (error) {
+    noteRuling(artifactId, false);
     tell(project, "decision-bind-err", {
       role: "system",
       label: "Ostrand · decision (thread only)",

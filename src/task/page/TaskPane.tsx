@@ -56,7 +56,7 @@ function PaneContent({ project }: { project: ProjectRecord }) {
         </Button>
       )}
       <RecordedDecisionsPanel project={project} />
-      {DecisionReceipt && proof && <DecisionReceipt proof={proof} />}
+      {DecisionReceipt && proof && <DecisionReceipt key={proof.taskId} proof={proof} />}
       {TASK_TABS.map(({ id }) => {
         const View = tabs[id];
         return (

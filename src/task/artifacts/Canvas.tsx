@@ -1,0 +1,41 @@
+import { ArrowLeft } from "lucide-react";
+import { type ReactNode, useEffect, useRef } from "react";
+import { Button } from "../../components/ui/Button.js";
+import { focusNear, pathOf } from "../../lib/focusPlaces.js";
+import { useKeptFocus } from "../../lib/useKeptFocus.js";
+import { useTaskPageStore } from "../page/taskPageStore.js";
+import "./artifacts.css";
+
+/**
+ * What stands in the tabs' place, with the way back to them. The focus comes along, and goes back to
+ * what opened it.
+ */
+export function Canvas({ head, children }: { head: ReactNode; children: ReactNode }) {
+  const page = useTaskPageStore();
+  const place = useRef<HTMLElement>(null);
+  useKeptFocus(place);
+  useEffect(() => {
+    const opener = document.activeElement;
+    const cameFrom = opener ? pathOf(opener) : [];
+    place.current?.querySelector("button")?.focus();
+    return () => {
+      if (document.activeElement === document.body) focusNear(cameFrom);
+    };
+  }, []);
+  return (
+    <section ref={place} className="canvas">
+      <header>
+        <Button
+          kind="quiet"
+          small
+          icon={ArrowLeft}
+          title="Back to tabs"
+          aria-label="Back to tabs"
+          onClick={() => page.setState({ openArtifactId: null, isComparing: false })}
+        />
+        {head}
+      </header>
+      {children}
+    </section>
+  );
+}

@@ -1,0 +1,59 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, it, vi } from "vitest";
+import * as wendrel from "../../board/wendrelClient.js";
+import type { DriftFlag } from "../../drift/decisionDrift.js";
+import type { DecisionProof } from "../projectRecord.js";
+import { DecisionReceipt } from "./DecisionReceipt.js";
+import { DriftFlagStrip } from "./DriftFlagStrip.js";
+
+afterEach(cleanup);
+
+const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+const verifyUrl = "https://elsewhere.test/injections/abc%20d/verify?x=1";
+
+it("a receipt earns its tick only by a check made now, which asks the page's own service", async () => {
+  const answers: ((answer: object) => void)[] = [];
+  const verify = vi.spyOn(wendrel, "verifyBoundInjection");
+  verify.mockImplementation(() => new Promise((resolve) => answers.push(resolve as () => void)));
+  const policy = { decisionId: null, policyName: null, ruleId: null, rationale: null };
+  const proof: DecisionProof = {
+    decisionText: "Keep the table",
+    recordedAt: "2026-03-02T10:00:00Z",
+    tavrinProjectId: "tp",
+    taskId: "t",
+    verifyUrl,
+    policy: { allowed: false, eventId: null, ...policy },
+  };
+  const { rerender } = render(<DecisionReceipt key="1" proof={proof} />);
+  expect(screen.queryByText("Harlune decision")).toBeNull();
+  press("Verify");
+  expect(verify).toHaveBeenCalledWith("abc d");
+  answers[0]?.({ valid: true });
+  await screen.findByText("✓ verified just now");
+  press("Re-verify");
+  screen.getByText("bound");
+  answers[1]?.({ valid: false, signing_key_resolved: false, reason: "" });
+  await screen.findByText("✗ unknown signing key · signing key not in the verification registry");
+
+  rerender(<DecisionReceipt key="2" proof={{ ...proof, verifyUrl: "" }} />);
+  screen.getByText("recorded");
+  expect(screen.queryByRole("button")).toBeNull();
+});
+
+it("three flags are shown, and the next one comes when one is dismissed", () => {
+  const flag = (id: string, source: DriftFlag["source"] = "deterministic"): DriftFlag => ({
+    contradictedDecisionId: id,
+    decisionText: id,
+    recordedAt: "",
+    evidence: { decisionQuote: id, returnQuote: "" },
+    explanation: `${id} by ${source}`,
+    source,
+  });
+  const flags = [flag("a"), flag("a", "automated-comparison"), flag("b"), flag("c")];
+  render(<DriftFlagStrip flags={flags} />);
+  expect(screen.getAllByRole("button", { name: "Dismiss" })).toHaveLength(3);
+  expect(screen.queryByText("c by deterministic")).toBeNull();
+  fireEvent.click(screen.getAllByRole("button", { name: "Dismiss" })[0] as HTMLElement);
+  screen.getByText("a by automated-comparison");
+  screen.getByText("c by deterministic");
+});
