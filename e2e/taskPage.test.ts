@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
 import { type Machine, openOnBoard, type RunningApp } from "./machine.js";
-import { createTask, openListWorkshop } from "./workshop.js";
+import { createTask, enterNotes, openListWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -20,15 +20,6 @@ async function openNotes(): Promise<RunningApp> {
   await openOnBoard(app, board, { stored: { "corvane.sandboxRepoPath": repository.top } });
   await enterNotes(app);
   return app;
-}
-
-async function enterNotes({ page }: RunningApp): Promise<void> {
-  await page
-    .getByRole("button", { name: /^Sort the list/ })
-    .last()
-    .click();
-  await page.getByRole("button", { name: "Open the working notes →" }).click();
-  await page.getByRole("region", { name: "Task thread" }).waitFor();
 }
 
 test("a task has one page, which keeps what was said and what wasn't sent yet", async () => {

@@ -55,6 +55,16 @@ export async function createTask(
   return { boardFolderPath, filePath, taskId: /^TASK-\d+/.exec(filename)?.[0] ?? "" };
 }
 
+/** From My work to the page of its newest task. */
+export async function enterNotes({ page }: RunningApp): Promise<void> {
+  await page
+    .getByRole("button", { name: /^Sort the list/ })
+    .last()
+    .click();
+  await page.getByRole("button", { name: "Open the working notes →" }).click();
+  await page.getByRole("region", { name: "Task thread" }).waitFor();
+}
+
 /** Lets the machine run stand-ins for agent programs, with the traces of their runs below its home. */
 export async function prepareRuns(machine: Machine): Promise<void> {
   const temp = join(machine.home, "temp");

@@ -1,10 +1,12 @@
 import type { ContinuityCanon } from "../../common/continuityCanon.js";
 import { errorMessageOf } from "../../common/errorMessage.js";
 import { getTavrinBridge, savedBoardFolderPath } from "../lib/bridge.js";
+import { readStored, writeStored } from "../lib/storedValues.js";
 import { mergeContinuityCanon } from "./canonMerge.js";
 import { validateContinuityCanon } from "./continuityCanon.js";
 import { projectsStore } from "./projectsStore.js";
 import type { ProjectsById } from "./storedProjects.js";
+import { isOfBoard } from "./tasksOfProject.js";
 
 /**
  * The board's copy of the canons, from which a page gets them back after its storage was lost. Nothing
@@ -13,6 +15,9 @@ import type { ProjectsById } from "./storedProjects.js";
 
 const SAVE_DELAY_MS = 500;
 const READ_EVERY_MS = 30_000;
+
+/** Names the board that lacks the newest change, also after the page was loaded again. */
+const UNSAVED_KEY = "corvane.canon.unsaved";
 
 /** Sends the newest change; undefined once the board has it. */
 let unsaved: (() => Promise<void>) | undefined;
@@ -26,6 +31,9 @@ export function startCanonMirror(): void {
     const changed = Object.values(byId).some(({ id, canon }) => canon !== before.byId[id]?.canon);
     if (changed && !isMerging) scheduleCanonSidecarSave(byId);
   });
+  if (readStored(UNSAVED_KEY) === savedBoardFolderPath()) {
+    scheduleCanonSidecarSave(projectsStore.getState().byId);
+  }
   void hydrateCanonsFromBoard();
   setInterval(() => void hydrateCanonsFromBoard(), READ_EVERY_MS);
   window.addEventListener("pagehide", flushCanonSidecarSave);
@@ -35,23 +43,29 @@ export function startCanonMirror(): void {
 export function scheduleCanonSidecarSave(projects: ProjectsById): void {
   const folder = savedBoardFolderPath();
   const bridge = getTavrinBridge();
-  const canons = canonsOf(projects);
-  if (!folder || !bridge || Object.keys(canons).length === 0) return;
+  if (!folder || !bridge) return;
+  const canons = canonsOf(projects, folder);
+  if (Object.keys(canons).length === 0) return;
   const save = async () => {
     const { ok } = await bridge.saveContinuityCanon(folder, { version: 1, canons });
-    if (ok && unsaved === save) unsaved = undefined;
+    if (!ok || unsaved !== save) return;
+    unsaved = undefined;
+    writeStored(UNSAVED_KEY, null);
   };
   unsaved = save;
+  writeStored(UNSAVED_KEY, folder);
   changes += 1;
   clearTimeout(timer);
   timer = setTimeout(flushCanonSidecarSave, SAVE_DELAY_MS);
 }
 
-function canonsOf(projects: ProjectsById): Record<string, ContinuityCanon> {
+/** What was decided on another board is no business of this one. */
+function canonsOf(projects: ProjectsById, folder: string): Record<string, ContinuityCanon> {
   return Object.fromEntries(
-    Object.values(projects).flatMap(({ id, isDogfood, canon }) =>
-      canon && !isDogfood ? [[id, canon] as const] : [],
-    ),
+    Object.values(projects).flatMap((project) => {
+      const { id, isDogfood, canon } = project;
+      return canon && !isDogfood && isOfBoard(project, folder) ? [[id, canon] as const] : [];
+    }),
   );
 }
 

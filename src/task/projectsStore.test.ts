@@ -169,6 +169,14 @@ test("decisions reach the board once, and a deleted one isn't brought back by an
   saved.push({ version: 1, canons: { [id]: { ...canon, updatedAt, decisions: decisionsNow } } });
   await vi.advanceTimersByTimeAsync(30_000);
   expect([decisions(), saved.length]).toEqual([["b", "c", "d"], 3]);
+
+  // The page is loaded again before the board has the newest change.
+  curateCanon(id, (held) => ({ ...held, decisions: held.decisions.slice(1) }));
+  const loadedAgain = await loadPage();
+  (await import("./canonMirror.js")).startCanonMirror();
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(loadedAgain.get(id)?.canon?.decisions).toHaveLength(2);
+  expect(saved.at(-1)?.canons[id]?.decisions).toHaveLength(2);
   vi.useRealTimers();
 });
 

@@ -126,10 +126,20 @@ function Acts({ projectId, decision, isFirst, isLast, isLeaving, onEdit, onLeave
   return (
     <span className="acts">
       <LinkButton onClick={() => onEdit(true)}>Edit</LinkButton>
-      <LinkButton disabled={isFirst} title="Raise priority" onClick={() => move("up")}>
+      <LinkButton
+        disabled={isFirst}
+        aria-label="Raise priority"
+        title="Raise priority"
+        onClick={() => move("up")}
+      >
         ↑
       </LinkButton>
-      <LinkButton disabled={isLast} title="Lower priority" onClick={() => move("down")}>
+      <LinkButton
+        disabled={isLast}
+        aria-label="Lower priority"
+        title="Lower priority"
+        onClick={() => move("down")}
+      >
         ↓
       </LinkButton>
       <LinkButton onClick={() => onLeave(true)}>Remove</LinkButton>
