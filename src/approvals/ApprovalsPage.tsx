@@ -1,5 +1,4 @@
 import { RefreshCw } from "lucide-react";
-import { useRef } from "react";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { BoardWriteBlockedBanner } from "../board/BoardWriteBlockedBanner.js";
 import { boardReadProblems } from "../board/boardStatus.js";
@@ -14,7 +13,6 @@ import { UserMessageView } from "../components/ui/UserMessageView.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { useFirstRead } from "../lib/pageSurface.js";
 import { pageTitleFor } from "../lib/pageTitles.js";
-import { useKeptFocus } from "../lib/useKeptFocus.js";
 import { CanonLibrary } from "./CanonLibrary.js";
 import { Disputes } from "./Disputes.js";
 import { GovernedEditorsPanel } from "./GovernedEditorsPanel.js";
@@ -53,8 +51,6 @@ function BoardApprovals({ bridge, folderPath }: { bridge: TavrinBridge; folderPa
   const refreshBoard = useBoard((board) => board.refresh);
   const guard = useGuardSettings(bridge, folderPath);
   const authority = useAuthority(bridge, folderPath);
-  const page = useRef<HTMLDivElement>(null);
-  useKeptFocus(page);
   useFirstRead(authority.reading && authority.snapshot === null);
 
   const retry = () => {
@@ -66,7 +62,7 @@ function BoardApprovals({ bridge, folderPath }: { bridge: TavrinBridge; folderPa
   const readFailed = error !== null || (opsError !== null && ops === null);
   const reads = { ops, readFailed, loading };
   return (
-    <Page className="approvals" ref={page}>
+    <Page className="approvals">
       <PageHeader
         {...pageTitleFor("/authority")}
         actions={

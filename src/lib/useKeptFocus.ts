@@ -14,15 +14,21 @@ export function useKeptFocus(place: RefObject<HTMLElement | null>): void {
       const isInside = target instanceof Element && container.contains(target);
       path = isInside ? pathOf(target).filter((element) => container.contains(element)) : [];
     };
+    const leave = () => {
+      // He pressed beside everything, perhaps to select a text.
+      if (document.activeElement === document.body) path = [];
+    };
     const observer = new MutationObserver(() => {
-      if (path.length === 0 || document.activeElement !== document.body) return;
+      if (path[0]?.isConnected !== false || document.activeElement !== document.body) return;
       // Whoever reads what has come is not led away from its beginning.
       path.some((element) => element.isConnected && focusNear([element], { preventScroll: true }));
     });
     document.addEventListener("focusin", notice);
+    document.addEventListener("pointerup", leave);
     observer.observe(container, { childList: true, subtree: true });
     return () => {
       document.removeEventListener("focusin", notice);
+      document.removeEventListener("pointerup", leave);
       observer.disconnect();
     };
   }, [place]);

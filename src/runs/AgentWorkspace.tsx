@@ -25,7 +25,6 @@ import { UserMessageView } from "../components/ui/UserMessageView.js";
 import { emptyStates } from "../lib/emptyStates.js";
 import { pageTitleFor } from "../lib/pageTitles.js";
 import { pathName } from "../lib/pathName.js";
-import { useKeptFocus } from "../lib/useKeptFocus.js";
 import { useNow } from "../lib/useNow.js";
 import { openNewTaskSheet } from "../newTask/newTaskSheetStore.js";
 import { RecordedWork } from "./RecordedWork.js";
@@ -69,8 +68,6 @@ export function AgentWorkspace(props: Props) {
   const { folderPath, packets, packetsById, overrideAcceptedTaskIds, onStop } = props;
   const view = useWorkspaceView(folderPath);
   const launch = useLaunchSection(props.launchRequest ?? 0);
-  const page = useRef<HTMLDivElement>(null);
-  useKeptFocus(page);
   // Freshness follows the clock, also when nothing arrives.
   useNow(2000);
   const fresh = props.available && runListFresh(props.lastSnapshotAt, props.error, Date.now());
@@ -91,7 +88,7 @@ export function AgentWorkspace(props: Props) {
   const isFiltered = view.search.trim() !== "" || view.filter !== "all";
 
   return (
-    <Page ref={page} width="wide">
+    <Page width="wide">
       <PageHeader
         {...pageTitleFor("/agents")}
         actions={
