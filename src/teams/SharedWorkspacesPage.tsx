@@ -1,5 +1,5 @@
 import { RefreshCw } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import { useStore } from "zustand";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { Banner } from "../components/ui/Banner.js";
@@ -11,7 +11,6 @@ import { Split } from "../components/ui/Split.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { useFirstRead } from "../lib/pageSurface.js";
 import { pageTitleFor } from "../lib/pageTitles.js";
-import { useKeptFocus } from "../lib/useKeptFocus.js";
 import { InvitePeople } from "./InvitePeople.js";
 import { TeamConversation } from "./TeamConversation.js";
 import { createTeams } from "./teamsClient.js";
@@ -37,10 +36,8 @@ function TeamsPage({ bridge }: { bridge: TavrinBridge }) {
   useEffect(() => void store.getState().load(), [store]);
   useNominations(selected);
   useFirstRead(busy && sessionGeneration === null);
-  const page = useRef<HTMLDivElement>(null);
-  useKeptFocus(page);
   return (
-    <Page className="teams" ref={page}>
+    <Page className="teams">
       <PageHeader
         {...pageTitleFor("/teams")}
         actions={
