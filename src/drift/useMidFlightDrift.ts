@@ -1,9 +1,8 @@
 import { useEffect, useRef } from "react";
+import type { RunRecord } from "../../common/runs.js";
 import { agentDisplayName } from "../agents/agentNames.js";
-import { boardClient, useBoard } from "../board/useBoard.js";
+import { boardClient } from "../board/useBoard.js";
 import { getTavrinBridge } from "../lib/bridge.js";
-import { runsForBoard } from "../runs/runList.js";
-import { useAgentRuns } from "../runs/useAgentRuns.js";
 import type { ProjectRecord } from "../task/projectRecord.js";
 import { projectsStore } from "../task/projectsStore.js";
 import { midFlightNotification } from "./driftNotifications.js";
@@ -11,19 +10,19 @@ import { detectMidFlightDrift, type MidFlightDrift } from "./midFlightDrift.js";
 import { midFlightDriftMessage } from "./threadMessages.js";
 
 /** Warns while an agent of the project still writes what goes against a decision. */
-export function useMidFlightDrift({ id: projectId, canon, crewStatus }: ProjectRecord): void {
-  const folderPath = useBoard((board) => board.folderPath);
-  const { runRecords } = useAgentRuns(folderPath);
+export function useMidFlightDrift(
+  { id: projectId, canon, crewStatus }: ProjectRecord,
+  /** Those of the open board. */
+  runs: readonly RunRecord[],
+): void {
   const seen = useRef(new Set<string>());
   useEffect(() => {
     const tasks = new Set(crewStatus?.map(({ taskId }) => taskId?.toUpperCase()));
-    const runs = runsForBoard(runRecords, folderPath).filter(({ taskId }) =>
-      tasks.has(taskId.toUpperCase()),
-    );
-    for (const drift of detectMidFlightDrift({ runs, canon, seen: seen.current })) {
+    const ofProject = runs.filter(({ taskId }) => tasks.has(taskId.toUpperCase()));
+    for (const drift of detectMidFlightDrift({ runs: ofProject, canon, seen: seen.current })) {
       tell(projectId, drift);
     }
-  }, [projectId, canon, crewStatus, runRecords, folderPath]);
+  }, [projectId, canon, crewStatus, runs]);
 }
 
 function tell(projectId: string, { key, taskId, agent, flag }: MidFlightDrift): void {

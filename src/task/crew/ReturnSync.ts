@@ -1,8 +1,10 @@
 import { useEffect, useMemo } from "react";
 import { boardClient, useBoard } from "../../board/useBoard.js";
+import { useMidFlightDrift } from "../../drift/useMidFlightDrift.js";
 import { runsForBoard } from "../../runs/runList.js";
 import { useAgentRuns } from "../../runs/useAgentRuns.js";
 import { useQuietRuns } from "../../runs/useQuietRuns.js";
+import { useSeededDecisions } from "../decisions/useSeededDecisions.js";
 import { sourceIdentity } from "../laneEvidence.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
 import type { ProjectRecord } from "../projectRecord.js";
@@ -18,11 +20,14 @@ export function ReturnSync({ project }: { project: ProjectRecord }): null {
   const source = sourceIdentity(project);
   const boardFolderPath = useBoard((board) => board.folderPath);
   const ops = useBoard((board) => board.opsSnapshot);
-  const quietRuns = useQuietRuns(useAgentRuns(boardFolderPath).runRecords);
-  const runs = useMemo(
-    () => runsForBoard(quietRuns, boardFolderPath),
-    [quietRuns, boardFolderPath],
+  const { runRecords } = useAgentRuns(boardFolderPath);
+  const liveRuns = useMemo(
+    () => runsForBoard(runRecords, boardFolderPath),
+    [runRecords, boardFolderPath],
   );
+  const runs = useQuietRuns(liveRuns);
+  useMidFlightDrift(project, liveRuns);
+  useSeededDecisions(project);
 
   useEffect(() => boardClient.followClosely(), []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what a launch or a paste wrote into the rows is held against the board too

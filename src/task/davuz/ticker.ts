@@ -98,8 +98,12 @@ function withheldSaid(signal: RecentSignal, ops: OpsSnapshot): Said {
   return amber(isUnknown ? "assignment_unverifiable" : "former_assignee_return", text);
 }
 
+/** Agents can write a megabyte, and a sentence shows a line of it. */
+const VERDICT_READ_CHARS = 4000;
+
 function signalSaid(signal: RecentSignal, verifies: readonly RecentVerify[]): Said {
-  const { taskId, agent, state, verdict, report } = signal;
+  const { taskId, agent, state, report } = signal;
+  const verdict = signal.verdict?.slice(0, VERDICT_READ_CHARS);
   const detail = clipOneLine(verdict, 120);
   if (isWatchdogSignal(signal)) {
     const text = `Watchdog signal from ${agent} on ${taskId} — ${detail || "no detail recorded"}`;

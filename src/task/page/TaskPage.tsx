@@ -20,7 +20,6 @@ import { isOfBoard } from "../tasksOfProject.js";
 import type { TaskTab } from "../taskTabs.js";
 import { TaskChatPane } from "../thread/TaskChatPane.js";
 import type { MissionFacts } from "./missionStatus.js";
-import { ProjectWatch } from "./ProjectWatch.js";
 import { resumeTask } from "./resumeTask.js";
 import { TaskHeader } from "./TaskHeader.js";
 import { showOpenTab, TaskPane } from "./TaskPane.js";
@@ -86,7 +85,6 @@ function OpenProject({ project }: { project: ProjectRecord }) {
   useWindowTitle(project.title);
   return (
     <TaskPageContext value={store}>
-      <ProjectWatch project={project} />
       <ProjectFrame project={project} />
     </TaskPageContext>
   );
