@@ -48,6 +48,8 @@ export const UPDATE_KEY: string | null = null;
 /** Names the application to the system; the installer must use the same. */
 export const APPLICATION_ID = "invalid.ostrand.desktop";
 
+export { version as PRODUCT_VERSION } from "../package.json";
+
 export const PRODUCT_NAME = "Ostrand";
 /** The title of a window whose page has set none. */
 export const WINDOW_TITLE = "Quellan Ostrand";

@@ -1,8 +1,11 @@
 import { createHash } from "node:crypto";
-import { readFile, rm, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { TestRepository } from "../main/repository/testing/testRepository.js";
+import {
+  makeTestRepository,
+  type TestRepository,
+} from "../main/repository/testing/testRepository.js";
 import { classifyTransmission } from "../src/task/classifyTransmission.js";
 import type { ProjectRecord } from "../src/task/projectRecord.js";
 import { type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
@@ -196,4 +199,36 @@ test("of two returns one is chosen, and is on record once", async () => {
   expect(operatorOverrides).toHaveLength(1);
   expect(await next.page.locator(".decision").count()).toBe(1);
   await next.quit();
+});
+
+test("from the plan to the source, and to the checks that its repository lacks", async () => {
+  const shop = makeTestRepository(join(machine.home, "other"), {
+    "package.json": JSON.stringify({ scripts: { test: "true" } }),
+    "docs/notes.md": "Notes\n",
+  });
+  const app = await machine.start();
+  const { page } = app;
+  await openProject(app, {
+    source: { kind: "folder", target: join(shop.top, "docs") },
+    plan: { headline: "Sort", summary: "", roadmap: [], proofGates: [], nextMove: "" },
+  });
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  await press("Inspect source");
+  await press("Check source");
+  await press("Generate verify.json");
+  await page.getByText("npm run test").waitFor();
+
+  // Another program is faster.
+  const file = join(shop.top, ".corvane", "verify.json");
+  await mkdir(dirname(file));
+  await writeFile(file, "{}");
+  await press("Write verify.json");
+  await page.getByRole("button", { name: "Overwrite verify.json" }).waitFor();
+  expect(await readFile(file, "utf8")).toBe("{}");
+  await press("Overwrite verify.json");
+  await page.getByText(/^Wrote .*with 1 check\. It isn’t committed yet\./).waitFor();
+  expect(await readFile(file, "utf8")).toContain('"npm"');
+  await press("Back to the plan");
+  await page.getByRole("button", { name: "Inspect source" }).waitFor();
+  await app.quit();
 });

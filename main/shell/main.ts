@@ -1,7 +1,6 @@
 import { dirname } from "node:path";
 import { fileURLToPath } from "node:url";
-import { APPLICATION_ID, PRODUCT_NAME } from "../../common/product.js";
-import { version } from "../../package.json";
+import { APPLICATION_ID, PRODUCT_NAME, PRODUCT_VERSION } from "../../common/product.js";
 import { createDesktop } from "../platform/browser/createDesktop.js";
 import { logProcessFailures } from "./crashLog.js";
 import { readLaunch } from "./launch.js";
@@ -23,7 +22,7 @@ async function run(): Promise<void> {
   delete process.env.CORVANE_DEV_JWT;
   const desktop = createDesktop({
     productName: PRODUCT_NAME,
-    version,
+    version: PRODUCT_VERSION,
     packaged,
     resourcesFolder,
     reachableHosts: launch.trust.isDev ? ["localhost"] : [],

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from "react";
-import { version } from "../../package.json";
+import { PRODUCT_VERSION } from "../../common/product.js";
 import { boardGateState } from "../board/boardGate.js";
 import { useBoard } from "../board/useBoard.js";
 import { useBoardGate } from "../board/useBoardGate.js";
@@ -23,7 +23,7 @@ export function useAppLaunchedEvent(): void {
     isCounted.current = true;
     const now = Date.now();
     const launch = {
-      version,
+      version: PRODUCT_VERSION,
       theme: readThemeChoice(),
       daysSinceInstall: Math.max(0, now - ensureInstalledAt(now)) / DAY_MS,
       boardConnected,

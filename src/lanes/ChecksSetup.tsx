@@ -1,44 +1,26 @@
-import { useRef, useState } from "react";
-import type { VerifyConfig } from "../../common/verifyProposal.js";
-import { normalizeFolderPath } from "../board/boardFolder.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { isWebShell } from "../lib/bridge.js";
 import { pathName } from "../lib/pathName.js";
-import { useIsOpen } from "../lib/useIsOpen.js";
 import {
-  type ChecksSetupState,
-  loadVerifyConfigProposal,
-  refreshVerifyCommitState,
+  type ChecksProposal,
   verifyConfigCommitNote,
+  verifyConfigErrorText,
   verifyConfigNotes,
-  writeVerifyConfigFile,
+  verifyConfigNothingText,
+  verifyConfigToolsText,
+  verifyConfigWhereText,
+  verifyConfigWrittenText,
 } from "./checksSetup.js";
+import { useChecksSetup } from "./useChecksSetup.js";
 
 const FILE = ".corvane/verify.json";
 
 /** Writes the checks that run on an agent's work. Give it the repository as `key` too. */
 export function ChecksSetup({ repo }: { repo: string }) {
-  const [state, setState] = useState<ChecksSetupState>({ kind: "idle" });
-  const isBusy = useRef(false);
-  const isOpen = useIsOpen();
+  const { state, look, write, lookAgain, close } = useChecksSetup(repo);
   if (isWebShell()) return null;
-
-  const step = async (waiting: ChecksSetupState, work: () => Promise<ChecksSetupState>) => {
-    if (isBusy.current) return;
-    isBusy.current = true;
-    setState(waiting);
-    const next = await work();
-    isBusy.current = false;
-    if (isOpen()) setState(next);
-  };
-  const look = () => step({ kind: "loading" }, () => loadVerifyConfigProposal(repo));
-  const close = () => isBusy.current || setState({ kind: "idle" });
-
   if (state.kind === "ready" || state.kind === "writing") {
-    const { root, existingPresent } = state;
-    const write = () =>
-      step({ ...state, kind: "writing" }, () => writeVerifyConfigFile(root, existingPresent));
     return <Proposal repo={repo} state={state} onWrite={write} onLook={look} onClose={close} />;
   }
   return (
@@ -59,9 +41,7 @@ export function ChecksSetup({ repo }: { repo: string }) {
         {state.kind === "error" && (
           <>
             <p role="alert" className="alarm">
-              {state.step === "look"
-                ? `Couldn’t look at ${pathName(repo)}: ${state.message}`
-                : `${FILE} wasn’t written: ${state.message}`}
+              {verifyConfigErrorText(state, repo)}
             </p>
             <Button small onClick={look}>
               Try again
@@ -70,14 +50,8 @@ export function ChecksSetup({ repo }: { repo: string }) {
         )}
         {state.kind === "written" && (
           <>
-            <p title={state.path}>
-              Wrote {FILE} with {state.checkCount} {state.checkCount === 1 ? "check" : "checks"}.{" "}
-              {verifyConfigCommitNote(state.commit)}
-            </p>
-            <Button
-              small
-              onClick={() => step({ kind: "loading" }, () => refreshVerifyCommitState(state))}
-            >
+            <p title={state.path}>{verifyConfigWrittenText(state)}</p>
+            <Button small onClick={lookAgain}>
               Look again
             </Button>
           </>
@@ -89,7 +63,7 @@ export function ChecksSetup({ repo }: { repo: string }) {
 
 interface ProposalProps {
   repo: string;
-  state: Extract<ChecksSetupState, { config: VerifyConfig }>;
+  state: ChecksProposal;
   onWrite: () => void;
   onLook: () => void;
   onClose: () => void;
@@ -98,7 +72,6 @@ interface ProposalProps {
 function Proposal({ repo, state, onWrite, onLook, onClose }: ProposalProps) {
   const { root, config, existingPresent, commit, notes } = state;
   const { checks } = config;
-  const name = pathName(root);
   const isWriting = state.kind === "writing";
   const existing = [
     `This repository already has a ${FILE}.`,
@@ -106,15 +79,11 @@ function Proposal({ repo, state, onWrite, onLook, onClose }: ProposalProps) {
     checks.length > 0 && "Writing replaces it with the checks below.",
   ];
   return (
-    <Banner title={`Checks for ${name}`} data-testid="checks-setup">
+    <Banner title={`Checks for ${pathName(root)}`} data-testid="checks-setup">
       <div className="stack">
         {existingPresent && <p>{existing.filter(Boolean).join(" ")}</p>}
         {checks.length === 0 ? (
-          <p>
-            Nothing to suggest: Ostrand looks for package.json scripts (test, type-check, lint,
-            build), pyproject.toml, setup.py or setup.cfg, go.mod and Cargo.toml in the top folder
-            of {name}, and found none. You can write {FILE} by hand.
-          </p>
+          <p>{verifyConfigNothingText(root)}</p>
         ) : (
           <>
             <ul>
@@ -127,15 +96,8 @@ function Proposal({ repo, state, onWrite, onLook, onClose }: ProposalProps) {
             {notes.map((note) => (
               <p key={note}>{verifyConfigNotes[note]}</p>
             ))}
-            <p>
-              Each check runs one command in the run’s copy of your repository, so the tools it
-              names, and your project’s dependencies, must be available there.
-            </p>
-            <p title={root}>
-              {normalizeFolderPath(root) === normalizeFolderPath(repo)
-                ? `Writes ${FILE} in ${name}.`
-                : `Writes ${FILE} in ${root}, the top folder of this repository, where runs read it.`}
-            </p>
+            <p>{verifyConfigToolsText}</p>
+            <p title={root}>{verifyConfigWhereText(root, repo)}</p>
           </>
         )}
         <p className="line">

@@ -4,8 +4,11 @@ import type {
   VerifyConfig,
   VerifyProposalNote,
 } from "../../common/verifyProposal.js";
+import { normalizeFolderPath } from "../board/boardFolder.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { plainErrorText } from "../lib/errorTexts.js";
+import { pathName } from "../lib/pathName.js";
+import { countNoun } from "../lib/shortTexts.js";
 
 interface Proposal {
   /** The repository's top folder, where runs read the file. */
@@ -19,8 +22,10 @@ interface Proposal {
 export type ChecksSetupState =
   | { kind: "idle" | "loading" }
   | { kind: "error"; step: "look" | "write"; message: string }
-  | ({ kind: "ready" | "writing" } & Proposal)
+  | ChecksProposal
   | Written;
+
+export type ChecksProposal = { kind: "ready" | "writing" } & Proposal;
 
 export interface Written {
   kind: "written";
@@ -64,6 +69,35 @@ export async function refreshVerifyCommitState(written: Written): Promise<Checks
     ? { ...written, commit: found.commit }
     : found;
 }
+
+const FILE = ".corvane/verify.json";
+
+export function verifyConfigErrorText(
+  { step, message }: Extract<ChecksSetupState, { kind: "error" }>,
+  repo: string,
+): string {
+  return step === "look"
+    ? `Couldn’t look at ${pathName(repo)}: ${message}`
+    : `${FILE} wasn’t written: ${message}`;
+}
+
+export function verifyConfigNothingText(root: string): string {
+  return `Nothing to suggest: Ostrand looks for package.json scripts (test, type-check, lint, build), pyproject.toml, setup.py or setup.cfg, go.mod and Cargo.toml in the top folder of ${pathName(root)}, and found none. You can write ${FILE} by hand.`;
+}
+
+export function verifyConfigWhereText(root: string, repo: string): string {
+  return normalizeFolderPath(root) === normalizeFolderPath(repo)
+    ? `Writes ${FILE} in ${pathName(root)}.`
+    : `Writes ${FILE} in ${root}, the top folder of this repository, where runs read it.`;
+}
+
+export function verifyConfigWrittenText({ checkCount, commit }: Written): string {
+  const written = `Wrote ${FILE} with ${countNoun(checkCount, "check")}.`;
+  return [written, verifyConfigCommitNote(commit)].filter(Boolean).join(" ");
+}
+
+export const verifyConfigToolsText =
+  "Each check runs one command in the run’s copy of your repository, so the tools it names, and your project’s dependencies, must be available there.";
 
 const COMMIT_NOTES: Partial<Record<VerifyCommitStatus, string>> = {
   in_last_commit:

@@ -26,6 +26,9 @@ export interface NewProject {
   generatedRoadmap?: GeneratedRoadmap;
 }
 
+export const ROADMAP_WANTED_ITEM = "Roadmap generation needs review";
+export const SOURCE_WANTED_ITEM = "Attach source when the work needs one";
+
 const WHOLE_ASK_CHARS = 60;
 const CUT_ASK_CHARS = 57;
 
@@ -50,10 +53,10 @@ export function newProjectRecord(input: NewProject, suffix: string): ProjectReco
       { done: true, label: "Idea captured in project memory" },
       roadmap
         ? { done: true, label: "Generated roadmap saved for review" }
-        : { done: false, active: true, label: "Roadmap generation needs review" },
+        : { done: false, active: true, label: ROADMAP_WANTED_ITEM },
       source
         ? { done: true, label: taskPanelCopy.sourceAttached }
-        : { done: false, active: true, label: "Attach source when the work needs one" },
+        : { done: false, active: true, label: SOURCE_WANTED_ITEM },
       { done: false, active: true, label: CREW_READY_ITEM },
     ],
     preview: {},

@@ -5,6 +5,8 @@ import { CompareCanvas } from "./artifacts/CompareCanvas.js";
 import { DecisionReceipt } from "./artifacts/DecisionReceipt.js";
 import { LaneDiffView } from "./code/LaneDiffView.js";
 import { EvidencePackPanel } from "./evidence/EvidencePackPanel.js";
+import { SampleProjectPanel } from "./preview/SampleProjectPanel.js";
+import { TaskPreviewPane } from "./preview/TaskPreviewPane.js";
 import type { DecisionProof, ProjectRecord } from "./projectRecord.js";
 import { AuditChainView } from "./proof/AuditChainView.js";
 import type { TaskTab } from "./taskTabs.js";
@@ -24,7 +26,13 @@ interface TaskPlaces {
 }
 
 export const taskPlaces: TaskPlaces = {
-  tabs: { code: LaneDiffView, chain: AuditChainView, evidence: EvidencePackPanel },
+  tabs: {
+    dashboard: SampleProjectPanel,
+    preview: TaskPreviewPane,
+    code: LaneDiffView,
+    chain: AuditChainView,
+    evidence: EvidencePackPanel,
+  },
   ArtifactCanvas,
   CompareCanvas,
   DecisionReceipt,

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import { planFromRoadmap, readStoredRoadmap } from "./generatedRoadmap.js";
 import { planTemplate } from "./planTemplates.js";
+import { sourceVersionWarning } from "./preview/sourceIntake.js";
 import { normalizeProjectSource } from "./projectSource.js";
 import { deriveProofGates, type LaneProofFacts } from "./proofGates.js";
 import { returnAnchorMatches } from "./returnAnchor.js";
-import { sourceVersionWarning } from "./sourceIntake.js";
 import { ROADMAP } from "./testing/roadmap.js";
 
 const REPO = { kind: "repo", target: "/work/shop" } as const;

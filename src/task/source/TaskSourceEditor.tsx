@@ -98,7 +98,8 @@ function statusOf({ inspection, isInspecting }: SourceLook): readonly [string, M
   return STATUSES[inspection?.status ?? ""] ?? ["Unchecked", "plain"];
 }
 
-function SourceActs({ source, look }: { source: ProjectSource; look: SourceLook }) {
+/** Opens the source, or says why it can't be opened. */
+export function SourceActs({ source, look }: { source: ProjectSource; look: SourceLook }) {
   const bridge = getTavrinBridge();
   const [problem, setProblem] = useState<{ target: string; text: string }>();
   const { inspection, isInspecting } = look;

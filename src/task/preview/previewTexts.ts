@@ -1,5 +1,6 @@
-import type { Tone } from "../components/ui/tone.js";
-import type { ProjectRecord, ProjectSource, ProofGate } from "./projectRecord.js";
+import type { MarkState } from "../../components/ui/Mark.js";
+import type { Tone } from "../../components/ui/tone.js";
+import type { ProjectRecord, ProjectSource, ProofGate } from "../projectRecord.js";
 
 /** The words of the preview that a project shows of itself. */
 
@@ -13,24 +14,25 @@ export const previewSourceKindLabels: Readonly<Record<ProjectSource["kind"], str
   none: "Not set",
 };
 
-interface StateLabel {
+export interface StateLabel {
   label: string;
   tone: Tone;
+  mark: MarkState;
 }
 
 export const roadmapStepLabels: Readonly<
   Record<"ready" | "working" | "blocked" | "done", StateLabel>
 > = {
-  ready: { label: "Ready", tone: "hud" },
-  working: { label: "Working", tone: "pending" },
-  blocked: { label: "Blocked", tone: "tampered" },
-  done: { label: "Done", tone: "verified" },
+  ready: { label: "Ready", tone: "muted", mark: "waiting" },
+  working: { label: "Working", tone: "working", mark: "working" },
+  blocked: { label: "Blocked", tone: "tampered", mark: "failed" },
+  done: { label: "Done", tone: "verified", mark: "done" },
 };
 
 export const proofGateLabels: Readonly<Record<ProofGate["state"], StateLabel>> = {
-  pending: { label: "Pending", tone: "neutral" },
-  ready: { label: "Ready", tone: "hud" },
-  verified: { label: "Verified", tone: "verified" },
+  pending: { label: "Pending", tone: "neutral", mark: "waiting" },
+  ready: { label: "Ready", tone: "hud", mark: "waiting" },
+  verified: { label: "Verified", tone: "verified", mark: "done" },
 };
 
 /** For the address bar in the picture of the project. */

@@ -1,0 +1,178 @@
+import type { ReactNode } from "react";
+import { Button } from "../../components/ui/Button.js";
+import { Chip } from "../../components/ui/Chip.js";
+import { Quote } from "../../components/ui/Quote.js";
+import type { ProjectPlan, ProjectRecord, ProjectSource } from "../projectRecord.js";
+import {
+  previewSourceKindLabels,
+  proofGateLabels,
+  roadmapStepLabels,
+  type StateLabel,
+} from "./previewTexts.js";
+import { type ReviewLane, reviewLanes } from "./reviewLanes.js";
+import "./preview.css";
+
+interface Props {
+  project: ProjectRecord;
+  plan: ProjectPlan;
+  onInspectSource: () => void;
+  /** The operator comes back from the source. */
+  wasInspecting: boolean;
+}
+
+/** The plan of a project, for the operator to read before and while agents work. */
+export function PlanReviewPane({ project, plan, onInspectSource, wasInspecting }: Props) {
+  const { title, agents = [], chat, source } = project;
+  const { headline, summary, clarifyingQuestions = [], roadmap, proofGates, nextMove } = plan;
+  const brief = chat.find(({ role }) => role === "operator")?.body ?? title;
+  return (
+    <div className="preview-pane">
+      <section className="stack">
+        <p className="hint">Review pane</p>
+        <h2>{headline}</h2>
+        <p className="muted as-written">{summary}</p>
+      </section>
+      <section className="lanes">
+        <p className="line hint">
+          Review stack <span className="end">Up to three review lanes</span>
+        </p>
+        {reviewLanes(project, plan).map((lane) => (
+          <Lane key={lane.title} lane={lane} />
+        ))}
+      </section>
+      <Part name="Operator brief" heading={title}>
+        {agents.length > 0 && <Chip>{agents.map(upperFirst).join(", ")}</Chip>}
+        <Quote className="as-written">{brief}</Quote>
+      </Part>
+      {clarifyingQuestions.length > 0 && (
+        <Part name="Clarifying questions">
+          <ul>
+            {clarifyingQuestions.map((question) => (
+              <li key={question}>
+                <span className="pending">?</span> {question}
+              </li>
+            ))}
+          </ul>
+        </Part>
+      )}
+      <Part name={`Roadmap · ${roadmap.length} phases`} heading="What Ostrand will drive next">
+        <ol className="entries">
+          {roadmap.map((step, index) => (
+            <li key={step.id}>
+              <span className="measured faint">{index + 1}</span>
+              <span>
+                <b>{step.title}</b>
+                <small className="hint">{step.owner}</small>
+                <small className="hint">{step.detail}</small>
+              </span>
+              <StateChip state={roadmapStepLabels[step.state]} />
+            </li>
+          ))}
+        </ol>
+      </Part>
+      <Part name="Next move">
+        <p className="as-written">{nextMove}</p>
+      </Part>
+      <Part name="Proof gates">
+        <ul className="entries">
+          {proofGates.map((gate) => (
+            <li key={gate.id}>
+              <span>
+                <b>{gate.title}</b>
+                <small className="hint">{gate.detail}</small>
+              </span>
+              <StateChip state={proofGateLabels[gate.state]} />
+            </li>
+          ))}
+        </ul>
+      </Part>
+      <SourcePart source={source}>
+        <Button kind="quiet" autoFocus={wasInspecting} onClick={onInspectSource}>
+          Inspect source
+        </Button>
+      </SourcePart>
+    </div>
+  );
+}
+
+function upperFirst(id: string): string {
+  return id.charAt(0).toUpperCase() + id.slice(1);
+}
+
+interface PartProps {
+  name: string;
+  heading?: string;
+  children: ReactNode;
+}
+
+function Part({ name, heading, children }: PartProps) {
+  return (
+    <section className="stack">
+      <p className="hint">{name}</p>
+      {heading && <h3>{heading}</h3>}
+      {children}
+    </section>
+  );
+}
+
+/** A state that a stored plan has from another version has no chip. */
+function StateChip({ state }: { state: StateLabel | undefined }) {
+  return (
+    state && (
+      <Chip bare tone={state.tone} mark={state.mark} className="end">
+        {state.label}
+      </Chip>
+    )
+  );
+}
+
+function Lane({ lane: { title, meta, bars, body } }: { lane: ReviewLane }) {
+  return (
+    <details>
+      <summary>
+        <svg viewBox="0 0 26 16" aria-hidden="true">
+          {bars.map((percent, index) => (
+            <rect
+              // biome-ignore lint/suspicious/noArrayIndexKey: a bar is nothing but its place
+              key={index}
+              x={index * 9}
+              y={16 - 0.16 * percent}
+              width={7}
+              height={0.16 * percent}
+            />
+          ))}
+        </svg>
+        <span>
+          <b>{title}</b>
+          <small className="hint">{meta}</small>
+        </span>
+        <span className="link end">Expand</span>
+      </summary>
+      <p className="as-written">{body}</p>
+    </details>
+  );
+}
+
+function SourcePart({
+  source,
+  children,
+}: {
+  source: ProjectSource | undefined;
+  children: ReactNode;
+}) {
+  return (
+    <Part
+      name="Source"
+      heading={source ? previewSourceKindLabels[source.kind] : "Not attached yet"}
+    >
+      <Chip tone={source ? "verified" : "pending"}>{source ? "attached" : "later"}</Chip>
+      <p className="muted">
+        {source
+          ? "The source target is saved with this project and can still be inspected from the source workbench."
+          : "You can start from an idea first. Attach a repo, export, URL, automation, or folder when the crew needs real material."}
+      </p>
+      {source && <p className="measured as-written">{source.target}</p>}
+      {children}
+    </Part>
+  );
+}

@@ -1,0 +1,55 @@
+import { Banner } from "../../components/ui/Banner.js";
+import { Mark } from "../../components/ui/Mark.js";
+import { crewStatusSummary } from "../crew/crewSummary.js";
+import { ROADMAP_WANTED_ITEM, SOURCE_WANTED_ITEM } from "../newProject.js";
+import type { DashboardItem, ProjectRecord } from "../projectRecord.js";
+import { hasAttachedSource } from "../projectSource.js";
+import { taskPanelCopy } from "../taskPanelCopy.js";
+import "./preview.css";
+
+const HEADLINES: Readonly<Record<string, string>> = {
+  gathering: "Ostrand is gathering scope",
+  working: "Ostrand is working on your request",
+  ready: "Ready for your review",
+  published: "Shipped + sealed",
+  monitoring: "Monitoring in flight",
+};
+
+/** Where a project is, in a few lines. */
+export function SampleProjectPanel({ project }: { project: ProjectRecord }) {
+  const { isDogfood: isSample, state, subtitle } = project;
+  const isReturned = state === "working" && crewStatusSummary(project).hasAllReturns;
+  return (
+    <div className="preview-pane">
+      {isSample && <Banner>Sample project — illustrative steps, not a live task.</Banner>}
+      <section className="stack">
+        <h2>{HEADLINES[isReturned ? "ready" : state]}</h2>
+        <p className="hint">{subtitle}</p>
+      </section>
+      <ul className="progress-steps">
+        {shownItems(project).map(({ label, done, active }) => (
+          <li key={label} className={done || active ? undefined : "muted"}>
+            <Mark state={done ? "done" : active ? "working" : "waiting"} />
+            {label}
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}
+
+/** What is stored is found by its labels, so it stays as it is; here it says what holds now. */
+function shownItems(project: ProjectRecord): DashboardItem[] {
+  const hasSource = hasAttachedSource(project);
+  return project.dashboard
+    .filter(({ label }) => label !== ROADMAP_WANTED_ITEM)
+    .map((item) =>
+      item.label === SOURCE_WANTED_ITEM || item.label === taskPanelCopy.sourceAttached
+        ? {
+            done: hasSource,
+            active: !hasSource,
+            label: hasSource ? taskPanelCopy.sourceAttached : SOURCE_WANTED_ITEM,
+          }
+        : item,
+    );
+}

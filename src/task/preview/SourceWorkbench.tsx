@@ -1,0 +1,129 @@
+import { Chip } from "../../components/ui/Chip.js";
+import { LinkButton } from "../../components/ui/LinkButton.js";
+import type { Tone } from "../../components/ui/tone.js";
+import { hasAnyReturnedCrew, hasLaunchedCrew } from "../crew/crewSummary.js";
+import { sourceIdentity } from "../laneEvidence.js";
+import { useTaskPageStore } from "../page/taskPageStore.js";
+import type { ProjectRecord } from "../projectRecord.js";
+import { type SourceLook, useSourceInspection } from "../source/useSourceInspection.js";
+import { taskPanelCopy } from "../taskPanelCopy.js";
+import { SourceBench } from "./SourceBench.js";
+import { sourceAdapterCard, sourceIntakeSteps } from "./sourceIntake.js";
+import { workflowSteps } from "./workflowSteps.js";
+import "./preview.css";
+
+/** What a project is to be worked on, and whether it is really there. */
+export function SourceWorkbench({ project }: { project: ProjectRecord }) {
+  const page = useTaskPageStore();
+  const { source } = project;
+  const look = useSourceInspection(source);
+  const inspection = look.inspection ?? undefined;
+  const adapter = sourceAdapterCard(project, inspection);
+  const [label, tone] = inspectionChip(project, look);
+  return (
+    <div className="preview-pane">
+      <section className="stack">
+        <p className="hint">Source workbench</p>
+        <h2>Point the agents at the real thing</h2>
+        <p className="muted">
+          Ostrand history is saved in your board folder. This panel tracks the actual repo, app
+          export, automation flow, URL, or docs bundle the agents should inspect before they work.
+        </p>
+      </section>
+      <TaskState project={project} />
+      <section className="stack">
+        <header className="line">
+          <h3>Task source</h3>
+          <Chip tone={tone} className="end">
+            {label}
+          </Chip>
+        </header>
+        {source ? (
+          <>
+            <p className="muted">Saved with this project.</p>
+            <SourceBench key={sourceIdentity(project)} source={source} look={look} />
+          </>
+        ) : (
+          <>
+            <p className="muted">No source was attached when this task was created.</p>
+            <p>
+              Add or change the task source from the header card above, or dispatch a new project
+              with a source attached.{" "}
+              <LinkButton
+                onClick={() => page.setState({ isPanelOpen: true, isEditingSource: true })}
+              >
+                Attach source
+              </LinkButton>
+            </p>
+          </>
+        )}
+      </section>
+      <section className="stack">
+        <p className="hint">Recommended adapter</p>
+        <h3>{adapter.title}</h3>
+        <p className="muted">{adapter.body}</p>
+      </section>
+      <section className="stack">
+        <p className="hint">Service path</p>
+        <Steps steps={sourceIntakeSteps(project, inspection)} />
+      </section>
+    </div>
+  );
+}
+
+function inspectionChip(
+  { source }: ProjectRecord,
+  { inspection, isInspecting }: SourceLook,
+): readonly [string, Tone] {
+  if (!source) return ["not set", "muted"];
+  if (isInspecting) return ["checking", "pending"];
+  if (!inspection) return ["queued", "muted"];
+  return inspection.ok ? ["ready", "verified"] : [inspection.status, "pending"];
+}
+
+function TaskState({ project }: { project: ProjectRecord }) {
+  const [heading, text] = taskStateText(project);
+  return (
+    <section className="stack">
+      <p className="line hint">
+        {taskPanelCopy.stateEyebrow}
+        <Chip className="end">{project.agents?.join(", ") || "default agents"}</Chip>
+      </p>
+      <h3>{heading}</h3>
+      <p className="muted">{text}</p>
+      <Steps steps={workflowSteps[project.workflow]} />
+    </section>
+  );
+}
+
+function taskStateText(project: ProjectRecord): readonly [heading: string, text: string] {
+  if (hasAnyReturnedCrew(project)) {
+    return [
+      "Agent output returned",
+      "Ostrand has a returned agent response. Review the evidence, then accept, request changes, or export the proof record.",
+    ];
+  }
+  if (hasLaunchedCrew(project)) {
+    return [
+      "Agent lanes opened - waiting on proof",
+      "Ostrand recorded opened lanes. Codex can return through its CLI lane; Claude and Cursor may still need a visible paste or confirm inside their app before they return proof.",
+    ];
+  }
+  return [
+    taskPanelCopy.savedReady,
+    "Ostrand has saved your request, source context, and selected crew. No local agent app has opened or returned work yet.",
+  ];
+}
+
+function Steps({ steps }: { steps: readonly string[] }) {
+  return (
+    <ol className="entries">
+      {steps.map((step, index) => (
+        <li key={step}>
+          <span className="measured faint">{index + 1}</span>
+          {step}
+        </li>
+      ))}
+    </ol>
+  );
+}

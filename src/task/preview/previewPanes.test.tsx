@@ -1,0 +1,74 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, it } from "vitest";
+import { newProjectRecord } from "../newProject.js";
+import { createTaskPageStore, TaskPageContext } from "../page/taskPageStore.js";
+import type { ProjectRecord } from "../projectRecord.js";
+import { reviewLanes } from "./reviewLanes.js";
+import { SampleProjectPanel } from "./SampleProjectPanel.js";
+import { SourceWorkbench } from "./SourceWorkbench.js";
+
+afterEach(() => {
+  cleanup();
+  Reflect.deleteProperty(window, "tavrin");
+});
+
+const project = newProjectRecord({ ask: "Sort", workflow: "build", agents: ["codex"] }, "1");
+
+it("never shows one folder's scan under another one, nor waits for it", async () => {
+  const scans: ((scan: object) => void)[] = [];
+  const inspectSource = async () => ({ ok: true, message: "", signals: [] });
+  const scanSource = () => new Promise((resolve) => scans.push(resolve));
+  Object.assign(window, { tavrin: { inspectSource, scanSource } });
+  const store = createTaskPageStore();
+  const workbench = (target: string) => (
+    <TaskPageContext value={store}>
+      <SourceWorkbench project={{ ...project, source: { kind: "folder", target } }} />
+    </TaskPageContext>
+  );
+  const { rerender } = render(workbench("/a"));
+  const check = () => fireEvent.click(screen.getByRole("button", { name: "Check source" }));
+  check();
+  rerender(workbench("/b"));
+  check();
+  const scan = { scripts: {}, importantFiles: [], git: {}, frameworks: [], nextChecks: [] };
+  await act(async () => scans[0]?.({ ...scan, message: "Scanned a." }));
+  expect(screen.queryByText("Scanned a.")).toBeNull();
+  await act(async () => scans[1]?.({ ...scan, message: "Scanned b." }));
+  screen.getByText("Scanned b.");
+});
+
+it("the dashboard says what holds now, not what held when the project was made", () => {
+  const codex = { id: "codex", status: "returned" } as const;
+  const shown = (changes: Partial<ProjectRecord>) => {
+    cleanup();
+    render(<SampleProjectPanel project={{ ...project, ...changes }} />);
+    return document.body.textContent;
+  };
+  const first = shown({});
+  expect(first).toContain("Ostrand is gathering scope");
+  expect(first).toContain("Attach source when the work needs one");
+  expect(first).not.toContain("Roadmap generation needs review");
+  const source = { kind: "repo", target: "/work/shop" } as const;
+  const last = shown({ state: "working", crewStatus: [codex], source });
+  expect(last).toContain("Ready for your review");
+  expect(last).toContain("Task source attached");
+  expect(shown({ state: "working", crewStatus: [{ ...codex, returnState: "BLOCKED" }] })).toContain(
+    "Ostrand is working on your request",
+  );
+});
+
+it("the plan's lanes count only gates that can verify something", () => {
+  const gate = { id: "g", title: "Gate", detail: "Detail", state: "verified" } as const;
+  const step = { id: "s", title: "", detail: "", owner: "", state: "working" } as const;
+  const [roadmap, proof, crew] = reviewLanes(
+    { agents: ["codex"] },
+    {
+      ...{ headline: "", summary: "", nextMove: "Go" },
+      roadmap: [step, { ...step, state: "ready" }, step, step, step],
+      proofGates: [gate, { ...gate, basis: "lane-acceptance" }, { ...gate, state: "pending" }],
+    },
+  );
+  expect(roadmap).toMatchObject({ meta: "5 phases", bars: [50, 12, 50] });
+  expect(proof).toMatchObject({ meta: "1/2 verifiable gates verified", bars: [100, 100, 12] });
+  expect(crew?.body).toContain("Status: 4 of 5 roadmap steps in progress.");
+});

@@ -1,0 +1,57 @@
+import type { PlanStep, ProjectPlan, ProjectRecord, ProofGate } from "../projectRecord.js";
+import { isPromotionOrVerificationBasis } from "../proofGates.js";
+import { crewReviewText } from "./previewTexts.js";
+
+/** One side of a plan in a line, with its details. */
+export interface ReviewLane {
+  title: string;
+  meta: string;
+  /** Three at most, in percent. */
+  bars: readonly number[];
+  body: string;
+}
+
+const STEP_BARS: Readonly<Record<PlanStep["state"], number>> = { done: 100, working: 50, ready: 6 };
+const GATE_BARS: Readonly<Record<ProofGate["state"], number>> = {
+  verified: 100,
+  ready: 12,
+  pending: 4,
+};
+
+export function reviewLanes(
+  { agents = [], source }: Pick<ProjectRecord, "agents" | "source">,
+  { roadmap, proofGates, nextMove }: ProjectPlan,
+): ReviewLane[] {
+  const gates = proofGates.filter(isPromotionOrVerificationBasis);
+  const verified = gates.filter(({ state }) => state === "verified");
+  const working = roadmap.filter(({ state }) => state === "working");
+  return [
+    {
+      title: "Roadmap review",
+      meta: `${roadmap.length} phases`,
+      bars: visible(roadmap.map(({ state }) => STEP_BARS[state])),
+      body: nextMove,
+    },
+    {
+      title: "Proof review",
+      meta: `${verified.length}/${gates.length} verifiable gates verified`,
+      bars: visible(proofGates.map(({ state }) => GATE_BARS[state])),
+      body: proofGates.map(({ title, detail }) => `${title}: ${detail}`).join("\n"),
+    },
+    {
+      title: "Crew review",
+      meta: agents.length > 0 ? `${agents.length} selected` : "No crew selected",
+      bars: [agents.length > 0 ? 72 : 18, working.length > 0 ? 55 : 28, source ? 82 : 22],
+      body: crewReviewText({
+        sourceLabel: source?.target ?? "No source attached",
+        agents,
+        workingSteps: working.length,
+        totalSteps: roadmap.length,
+      }),
+    },
+  ];
+}
+
+function visible(bars: readonly number[]): number[] {
+  return bars.slice(0, 3).map((percent) => Math.max(12, percent));
+}
