@@ -13,7 +13,7 @@ import {
   validateContinuityCanon,
 } from "./continuityCanon.js";
 import { dispatchCanonFor } from "./dispatchCanon.js";
-import { serializeCanonForReview } from "./hostedReviewPrompt.js";
+import { serializeCanonForReview } from "./hostedReview/conversationText.js";
 
 const time = (minute: number) => `2026-03-02T10:${String(minute).padStart(2, "0")}:00.000Z`;
 const decision = (id: string, minute: number, text = id): CanonDecision => ({

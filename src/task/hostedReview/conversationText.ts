@@ -1,12 +1,12 @@
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { canonPromptLines } from "./canonPrompt.js";
-import type { ChatMessage, ProjectRecord } from "./projectRecord.js";
+import { errorMessageOf } from "../../../common/errorMessage.js";
+import { canonPromptLines } from "../canonPrompt.js";
+import type { ChatMessage, ProjectRecord } from "../projectRecord.js";
 
 /** What a hosted review is told of the conversation and of what the operator decided. */
 
 export const hostedReviewPromptLimit = 48_000;
 const LINE_LIMIT = 1_200;
-const RECENT_MESSAGES = 10;
+export const RECENT_MESSAGES = 10;
 
 const ROLE_LABELS: Readonly<Record<ChatMessage["role"], string>> = {
   operator: "Operator",
@@ -15,13 +15,9 @@ const ROLE_LABELS: Readonly<Record<ChatMessage["role"], string>> = {
   system: "System",
 };
 
-export function conversationRoleLabel(role: ChatMessage["role"]): string {
-  return ROLE_LABELS[role];
-}
-
 export function recentConversationText(thread: readonly ChatMessage[]): string {
   const lines = thread.slice(-RECENT_MESSAGES).map(({ role, body, label }) => {
-    return `${conversationRoleLabel(role)}: ${clipReviewText(body.trim() || label)}`;
+    return `${ROLE_LABELS[role]}: ${clipReviewText(body.trim() || label)}`;
   });
   return lines.join("\n\n") || "No prior conversation.";
 }
