@@ -17,6 +17,16 @@ export const MODEL_ROADMAP: JsonObject = {
   generatedAt: "now",
 };
 
+/** The same in the words of the service, which mends what its models write. */
+const SERVICE_ROADMAP: JsonObject = {
+  ...MODEL_ROADMAP,
+  product: { goal: "Sell", successCriteria: "One sale", assumptions: [], constraints: [] },
+  clarifyingQuestions: [],
+  risks: [{ id: "r", title: "Nobody buys", mitigation: "Ask first", severity: "P1" }],
+  milestones: [{ id: "m", title: "Open", detail: "One shelf", owner: "codex", state: "active" }],
+  mvp: { scope: "s", firstSlice: { title: "A shelf", tasks: ["Build it"], owner: "codex" } },
+};
+
 const ROUTE = { provider: "anthropic", model: "model-1", catalogHash: "c", taskProfileHash: "p" };
 const SPEC_HASH = "5".repeat(64);
 
@@ -92,7 +102,7 @@ export function playRoadmaps({ account: service, paid }: HostedService): Roadmap
     ""({ routingAuthorizationToken: token }) {
       if (!grants.delete(token)) return undefined;
       paid.push("platform");
-      return MODEL_ROADMAP;
+      return SERVICE_ROADMAP;
     },
     "/byo/spec": () => ({
       promptTemplateVersion: "generate-prompt-v1",

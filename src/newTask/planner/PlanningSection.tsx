@@ -44,47 +44,49 @@ export function PlanningSection({ planner, fields, onPlanned }: Props) {
   return (
     <fieldset>
       <legend>Plan it with a model (optional)</legend>
-      <p className="hint">
-        Sends the objective to an approved model on{" "}
-        {apiMode === "byo" ? "your own provider key" : "Ostrand credits"} and fills in the fields
-        above. Tokens are spent only when you click Plan.
-      </p>
-      <Choice
-        label="What data is in this task?"
-        value={dataClass}
-        options={[
-          { value: "internal", name: "Internal data" },
-          { value: "public", name: "Public data" },
-        ]}
-        disabled={isPlanning || state.status === "approval_required"}
-        onChange={setDataClass}
-      />
-      {state.status === "approval_required" ? (
-        <RouteApprovalBlock
-          decision={state.decision}
-          onApprove={(reason) => void planner.approve(reason)}
-          onCancel={planner.reset}
-        />
-      ) : (
-        <Button
-          busy={isPlanning}
-          disabled={!idea}
-          onClick={() =>
-            void planner.generate({ idea, workflow: "build", dataClasses: [dataClass], apiMode })
-          }
-        >
-          {isPlanning ? "Planning…" : roadmap ? "Plan again" : "Plan with a model"}
-        </Button>
-      )}
-      {roadmap && (
-        <p role="status">
-          {routingReceiptLine(roadmap)}. The plan is in the fields above; nothing is created until
-          you click Create task.
+      <div className="stack">
+        <p className="hint">
+          Sends the objective to an approved model on{" "}
+          {apiMode === "byo" ? "your own provider key" : "Ostrand credits"} and fills in the fields
+          above. Tokens are spent only when you click Plan.
         </p>
-      )}
-      {state.status === "error" && (
-        <p role="alert">{planningErrorText(state.error, state.message, isWebShell())}</p>
-      )}
+        <Choice
+          label="What data is in this task?"
+          value={dataClass}
+          options={[
+            { value: "internal", name: "Internal data" },
+            { value: "public", name: "Public data" },
+          ]}
+          disabled={isPlanning || state.status === "approval_required"}
+          onChange={setDataClass}
+        />
+        {state.status === "approval_required" ? (
+          <RouteApprovalBlock
+            decision={state.decision}
+            onApprove={(reason) => void planner.approve(reason)}
+            onCancel={planner.reset}
+          />
+        ) : (
+          <Button
+            busy={isPlanning}
+            disabled={!idea}
+            onClick={() =>
+              void planner.generate({ idea, workflow: "build", dataClasses: [dataClass], apiMode })
+            }
+          >
+            {isPlanning ? "Planning…" : roadmap ? "Plan again" : "Plan with a model"}
+          </Button>
+        )}
+        {roadmap && (
+          <p role="status">
+            {routingReceiptLine(roadmap)}. The plan is in the fields above; nothing is created until
+            you click Create task.
+          </p>
+        )}
+        {state.status === "error" && (
+          <p role="alert">{planningErrorText(state.error, state.message, isWebShell())}</p>
+        )}
+      </div>
     </fieldset>
   );
 }
