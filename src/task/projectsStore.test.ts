@@ -74,14 +74,17 @@ test.each(["{ torn", "[]", JSON.stringify({ a: { id: "a" } })])(
       setItem.call(this, key, value);
     });
     const { create } = await loadPage();
+    const { projectsStore } = await import("./projectsStore.js");
     create({ ask: "first", workflow: "build" });
     expect(localStorage.getItem(KEY)).toBe(text);
+    expect(projectsStore.getState().isUnsaved).toBe(true);
     expect(warnings.mock.calls.flat()).toEqual([
       "[projectsStore] persist failed — recent changes may not survive a reload: QuotaExceededError",
     ]);
     full.mockRestore();
     create({ ask: "second", workflow: "build" });
     expect(localStorage.getItem(UNREADABLE)).toBe(text);
+    expect(projectsStore.getState().isUnsaved).toBe(false);
     expect((await loadPage()).list()).toHaveLength(2);
   },
 );
