@@ -6,7 +6,9 @@ import { ArtifactBody } from "./ArtifactBody.js";
 import type { Artifact } from "./artifact.js";
 import { artifactView } from "./artifactView.js";
 import { Canvas } from "./Canvas.js";
+import { ContextProofReceipt } from "./ContextProofReceipt.js";
 import { DriftFlagStrip } from "./DriftFlagStrip.js";
+import { VerificationStrip } from "./VerificationStrip.js";
 
 /** One artifact in the place of the tabs. Give it the artifact's id as `key`. */
 export function ArtifactCanvas({ artifact }: { artifact: Artifact }) {
@@ -28,6 +30,8 @@ export function ArtifactCanvas({ artifact }: { artifact: Artifact }) {
         </>
       }
     >
+      {artifact.proof && <ContextProofReceipt proof={artifact.proof} />}
+      <VerificationStrip artifact={artifact} />
       {flags && <DriftFlagStrip flags={flags} />}
       {note && <p className="hint">{note}</p>}
       <ArtifactBody artifact={artifact} />

@@ -18,7 +18,7 @@ export function DecisionReceipt({ proof }: { proof: DecisionProof }) {
   const signature = useSignatureCheck(verifyUrl);
   const status = receiptStatus(proof, signature.status?.kind === "valid");
   return (
-    <section className="decision-receipt stack">
+    <section className="signed-receipt stack">
       <h2 className="line">
         Decision receipt
         <Chip tone={status.kind === "verified" ? "verified" : undefined}>{status.label}</Chip>

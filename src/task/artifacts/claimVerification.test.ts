@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import type { Artifact, ArtifactContent } from "./artifact.js";
+import { claimVerdictView, verifyReturn } from "./claimVerdict.js";
 import { checkableArtifactText, hostedVerifyClient } from "./claimVerification.js";
 
 const asked: { address: URL; request: RequestInit | undefined }[] = [];
@@ -49,4 +50,32 @@ it.each<[ArtifactContent, string | undefined]>([
 ])("takes the claims out of %j", (content, text) => {
   const artifact: Artifact = { id: "a", author: "codex", summary: "", createdAt: "", ...content };
   expect(checkableArtifactText(artifact)).toBe(text);
+});
+
+it("an answer that counts no claims is none, and no credential is sent along", async () => {
+  const answering = (answer: object) => ({ ...service, fetch: async () => Response.json(answer) });
+  const text = "All 12 tests pass.";
+  expect(await verifyReturn({ text })).toBeNull();
+  expect(await verifyReturn({ text }, answering({ summary: "Fine" }))).toBeNull();
+  expect(await verifyReturn({ text }, answering({ claims: { total: "2" } }))).toMatchObject({
+    claims: { total: 2, verified: 0 },
+  });
+  await verifyReturn({ text: `${"x ".repeat(1200)}ghp_${"k".repeat(200)}` }, service);
+  expect(String(asked.at(-1)?.address)).not.toContain("kkk");
+});
+
+it.each([
+  [{ total: 5, verified: 3 }, "flagged", "3 of 5 checked", "2 were not checked"],
+  [{ total: 5, verified: 3, unverifiable: 2 }, "flagged", "2 not established", "2 could not be"],
+  [{ total: 2, verified: 2 }, "clean", "Supported", "2 factual claims were checked"],
+  [{ total: 2 }, "opinion", "nothing checked", "the 2 extracted claims were"],
+  [{}, "opinion", "no factual claims", "Nothing checkable"],
+  [{ total: 9, verified: 8, contradicted: 1 }, "refuted", "1 conflicts", "1 claim conflicts"],
+])("the counts %j read %s", (counts, status, label, detail) => {
+  const claims = { total: 0, verified: 0, contradicted: 0, unverifiable: 0, ...counts };
+  expect(claimVerdictView({ claims, truncated: true })).toEqual({
+    status,
+    label: expect.stringContaining(label),
+    detail: expect.stringMatching(`${detail}.*truncated before checking`),
+  });
 });
