@@ -2,11 +2,25 @@ import { useState } from "react";
 import { LinkButton } from "../../components/ui/LinkButton.js";
 import { useProvenPlan } from "../page/laneAnchors.js";
 import type { ProjectRecord } from "../projectRecord.js";
+import { useProjectChain } from "../proof/useProjectChain.js";
 import { PlanReviewPane } from "./PlanReviewPane.js";
+import { SamplePreview } from "./SamplePreview.js";
 import { SourceWorkbench } from "./SourceWorkbench.js";
+import { sampleScreenOf } from "./sampleScreens.js";
 
-/** The project's plan, or else what it is to be worked on. */
+/** The project's plan, or else what it is to be worked on. A sample shows a picture of its work. */
 export function TaskPreviewPane({ project }: { project: ProjectRecord }) {
+  const isSample = sampleScreenOf(project, undefined) !== undefined;
+  return isSample ? <SamplePane project={project} /> : <PlanOrSource project={project} />;
+}
+
+function SamplePane({ project }: { project: ProjectRecord }) {
+  const { stats } = useProjectChain(project);
+  const screen = sampleScreenOf(project, stats);
+  return screen && <SamplePreview screen={screen} />;
+}
+
+function PlanOrSource({ project }: { project: ProjectRecord }) {
   const plan = useProvenPlan(project);
   /** Undefined: the operator hasn't been there yet. */
   const [isInspecting, setIsInspecting] = useState<boolean>();

@@ -12,7 +12,7 @@ const chat = Array.from(
   }),
 );
 const feedOf = (count: number) => () =>
-  buildProjectChainFeed({ id: "p-1", title: "Shop", chat: chat.slice(0, count) });
+  buildProjectChainFeed({ id: "p-1", title: "Shop", preview: {}, chat: chat.slice(0, count) });
 
 benchLimit("the proof record of 5,000 messages against that of 500", 12, async () => {
   const [large = 0, small = 1] = await medianMs(feedOf(5000), feedOf(500));

@@ -16,6 +16,7 @@ it("links a conversation so that anybody can work its hashes out, with the times
   const records = await buildProjectChainFeed({
     id: "p-1",
     title: "Shop",
+    preview: {},
     chat: [
       message("old", {}),
       message("one", { body: "x".repeat(80), at: "2026-03-02T23:30:00.000Z" }),

@@ -3,17 +3,22 @@ import { clockTime } from "../../lib/times.js";
 import { walkRecordChain } from "../../record/recordChainWalk.js";
 import { type ChainRecordRow, linkRows, type UnlinkedRow } from "../../record/recordRow.js";
 import type { ChatMessage, ProjectRecord } from "../projectRecord.js";
+import { chatAgentId } from "./chatAgentId.js";
+import { sampleRows } from "./sampleRows.js";
 
 /**
  * A project's conversation as a list in which each row is hashed over the one before it. The page
  * makes it of what it holds; the board's own record is another one.
  */
 export async function buildProjectChainFeed(project: ChainedProject): Promise<ChainRecordRow[]> {
-  return await linkRows(project.chat.map((message) => chatRow(project, message)));
+  return await linkRows([
+    ...project.chat.map((message) => chatRow(project, message)),
+    ...sampleRows(project, project.chat.length),
+  ]);
 }
 
 /** All that the list depends on. */
-export type ChainedProject = Pick<ProjectRecord, "id" | "title" | "chat">;
+export type ChainedProject = Pick<ProjectRecord, "id" | "title" | "chat" | "preview">;
 
 const ROLES: Readonly<Record<ChatMessage["role"], string>> = {
   operator: "Operator",
@@ -40,20 +45,6 @@ function chatRow({ id, title }: ChainedProject, message: ChatMessage): UnlinkedR
     // The order of the members is part of the hash.
     hashText: JSON.stringify({ type: "chat", projectId: id, msgId: message.id, role, body, label }),
   };
-}
-
-const CHAT_AGENTS: Readonly<Record<string, string>> = {
-  codex: "codex",
-  cursor: "cursor",
-  claude: "claude",
-  "claude-code": "claude-code",
-  "claude code": "claude-code",
-};
-
-/** The agent that a message's label names. */
-function chatAgentId(label: string): string | undefined {
-  const name = label.toLowerCase();
-  return Object.hasOwn(CHAT_AGENTS, name) ? CHAT_AGENTS[name] : undefined;
 }
 
 export interface ProjectChainStats {

@@ -18,8 +18,8 @@ export interface ProjectChain {
 }
 
 /** The project's record list, made anew when something in it changes. Until then the last one stays. */
-export function useProjectChain({ id, title, chat }: ProjectRecord): ProjectChain {
-  const chained = useMemo(() => ({ id, title, chat }), [id, title, chat]);
+export function useProjectChain({ id, title, chat, preview }: ProjectRecord): ProjectChain {
+  const chained = useMemo(() => ({ id, title, chat, preview }), [id, title, chat, preview]);
   const { value: records, error } = useKeyedBridgeRead(chained, buildOrTell, {
     identity: ({ id }) => id,
   });

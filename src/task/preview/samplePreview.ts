@@ -1,0 +1,193 @@
+import { isJsonObject, isText } from "../../../common/json.js";
+import { SEVERITIES, type Severity } from "../artifacts/artifact.js";
+import type { ProjectRecord } from "../projectRecord.js";
+
+/** What a sample project shows of the thing it is about. */
+export interface SamplePreview {
+  build?: SampleBuild;
+  audit?: SampleAudit;
+  broadcast?: SampleBroadcast;
+  maintain?: SampleMaintain;
+  evidence?: SampleEvidence;
+}
+
+export interface SampleBuild {
+  appName: string;
+  status: { hipaa?: string; chainBound: boolean; fieldsActive?: number | string };
+  kpis: readonly SampleKpi[];
+}
+
+export interface SampleKpi {
+  label: string;
+  value: string;
+  sub?: string;
+  tone: "ok" | "warn" | "neutral";
+}
+
+export interface SampleAudit {
+  commit: string;
+  agentsActive: number;
+  tolvenaScore: number;
+  findings: readonly SampleFinding[];
+  disagreement?: { findingRef: string; takes: readonly SampleTake[] };
+}
+
+export interface SampleFinding {
+  severity: Severity;
+  title: string;
+  agent: string;
+  ref: string;
+  score: number;
+}
+
+export interface SampleTake {
+  agent: string;
+  latency: string;
+  stance: "agree" | "disagree" | "neutral";
+  body: string;
+  tolvenDims?: { alignment: number; citation: number };
+}
+
+export interface SampleBroadcast {
+  roundCurrent: number;
+  roundTotal: number;
+  agentCount: number;
+  tolvenaScore: number;
+  takes: readonly SampleTake[];
+}
+
+export interface SampleMaintain {
+  systemName: string;
+  uptimePct: number;
+  alertsOpen: number;
+  recentEvents: readonly SampleEvent[];
+}
+
+export interface SampleEvent {
+  at: string;
+  severity: "info" | "warn" | "alert";
+  title: string;
+  detail: string;
+}
+
+export interface SampleEvidence {
+  format: string;
+  packName: string;
+  totalBytes: string;
+  artifacts: readonly { name: string; bytes: string; kind: string }[];
+}
+
+/** A member that isn't whole counts as absent. */
+export function samplePreviewOf({ preview }: Pick<ProjectRecord, "preview">): SamplePreview {
+  const { build, audit, broadcast, maintain, evidence } = preview;
+  return {
+    ...(isBuild(build) && { build }),
+    ...(isAudit(audit) && { audit }),
+    ...(isBroadcast(broadcast) && { broadcast }),
+    ...(isMaintain(maintain) && { maintain }),
+    ...(isEvidence(evidence) && { evidence }),
+  };
+}
+
+type Check<T> = (value: unknown) => value is T;
+
+const isNumber: Check<number> = (value) => typeof value === "number";
+const isFlag: Check<boolean> = (value) => typeof value === "boolean";
+
+function objectOf<T extends object>(
+  members: {
+    [Name in keyof T]-?: Check<T[Name]>;
+  },
+): Check<T> {
+  const checks = Object.entries<Check<unknown>>(members);
+  return (value): value is T =>
+    isJsonObject(value) && checks.every(([name, isRight]) => isRight(value[name]));
+}
+
+function listOf<T>(isEntry: Check<T>): Check<readonly T[]> {
+  return (value): value is readonly T[] => Array.isArray(value) && value.every(isEntry);
+}
+
+function oneOf<T extends string>(...known: readonly T[]): Check<T> {
+  return (value): value is T => known.some((one) => one === value);
+}
+
+function either<T, U>(isOne: Check<T>, isOther: Check<U>): Check<T | U> {
+  return (value): value is T | U => isOne(value) || isOther(value);
+}
+
+function optional<T>(isRight: Check<T>): Check<T | undefined> {
+  return either(isRight, (value): value is undefined => value === undefined);
+}
+
+const isTakes = listOf(
+  objectOf<SampleTake>({
+    agent: isText,
+    latency: isText,
+    stance: oneOf("agree", "disagree", "neutral"),
+    body: isText,
+    tolvenDims: optional(objectOf({ alignment: isNumber, citation: isNumber })),
+  }),
+);
+
+const isBuild = objectOf<SampleBuild>({
+  appName: isText,
+  status: objectOf<SampleBuild["status"]>({
+    hipaa: optional(isText),
+    chainBound: isFlag,
+    fieldsActive: optional(either(isNumber, isText)),
+  }),
+  kpis: listOf(
+    objectOf<SampleKpi>({
+      label: isText,
+      value: isText,
+      sub: optional(isText),
+      tone: oneOf("ok", "warn", "neutral"),
+    }),
+  ),
+});
+
+const isAudit = objectOf<SampleAudit>({
+  commit: isText,
+  agentsActive: isNumber,
+  tolvenaScore: isNumber,
+  findings: listOf(
+    objectOf<SampleFinding>({
+      severity: oneOf(...SEVERITIES),
+      title: isText,
+      agent: isText,
+      ref: isText,
+      score: isNumber,
+    }),
+  ),
+  disagreement: optional(objectOf({ findingRef: isText, takes: isTakes })),
+});
+
+const isBroadcast = objectOf<SampleBroadcast>({
+  roundCurrent: isNumber,
+  roundTotal: isNumber,
+  agentCount: isNumber,
+  tolvenaScore: isNumber,
+  takes: isTakes,
+});
+
+const isMaintain = objectOf<SampleMaintain>({
+  systemName: isText,
+  uptimePct: isNumber,
+  alertsOpen: isNumber,
+  recentEvents: listOf(
+    objectOf<SampleEvent>({
+      at: isText,
+      severity: oneOf("info", "warn", "alert"),
+      title: isText,
+      detail: isText,
+    }),
+  ),
+});
+
+const isEvidence = objectOf<SampleEvidence>({
+  format: isText,
+  packName: isText,
+  totalBytes: isText,
+  artifacts: listOf(objectOf({ name: isText, bytes: isText, kind: isText })),
+});
