@@ -20,6 +20,11 @@ export function truncateWithEllipsis(text: string, limit: number): string {
   return text.length > limit ? `${text.slice(0, limit - 1)}…` : text;
 }
 
+/** A path that keeps both its ends: where it lies, and what it is. */
+export function middleElide(path: string): string {
+  return path.length <= 76 ? path : `${path.slice(0, 34)}...${path.slice(-36)}`;
+}
+
 export function lowerFirst(text: string): string {
   return text.charAt(0).toLowerCase() + text.slice(1);
 }

@@ -28,6 +28,10 @@ export function runForProject<Outcome>(
   return begun;
 }
 
+export function isUnderWay(projectId: string, work: ProjectWork): boolean {
+  return keyOf(projectId, work) in underWay.getState();
+}
+
 export function useProjectWork(projectId: string, work: ProjectWork): boolean {
   return useStore(underWay, (all) => keyOf(projectId, work) in all);
 }

@@ -1,5 +1,7 @@
 import { repositoryBesideCopy } from "../../common/copyPlaces.js";
+import { laneControlId } from "../../common/lanes.js";
 import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { PromotionResult } from "../../common/promotion.js";
 import { useLaneActsOfTask } from "../lanes/laneActs.js";
 import { laneTargetsForTask } from "../lanes/laneAssignments.js";
 import { laneLandedAt } from "../lanes/laneRecords.js";
@@ -15,34 +17,45 @@ interface Props {
   boardFolderPath: string;
   taskId: string;
   packetPath: string;
-  onPromoted: () => void;
+  onPromoted: (result: PromotionResult) => void;
 }
 
 /** The merge of accepted work: one for each lane that has a copy. */
 export function LandLanes({ ops, taskId, packetPath, ...rest }: Props) {
-  const acts = useLaneActsOfTask(rest.boardFolderPath, taskId);
   const lanes = laneTargetsForTask(ops, taskId, packetPath);
-  return lanes.map(({ laneId, agentId }) => {
-    // A merge that was made here tells more of itself than the record does.
-    const isTold = acts.some(({ name, place }) => name === "promotion" && place.lane === laneId);
-    const landedAt = isTold ? null : laneLandedAt(ops, taskId, agentId);
-    return landedAt === null ? (
-      <LandLane
-        key={laneId}
-        label={lanes.length > 1 ? laneLabel({ laneId }) : null}
-        {...{ ops, taskId, agentId, ...rest }}
-      />
-    ) : (
-      <p key={laneId} className="verified">
-        Landed — the work of {agentId} was merged {timeAgo(landedAt, Date.now())} · chain-recorded
-      </p>
-    );
-  });
+  return lanes.map(({ laneId, agentId }) => (
+    <LandLane
+      key={laneId}
+      label={lanes.length > 1 ? laneLabel({ laneId }) : null}
+      {...{ ops, taskId, agentId, ...rest }}
+    />
+  ));
 }
 
-type LaneProps = Omit<Props, "packetPath"> & { agentId: string; label: string | null };
+interface LaneProps extends Omit<Props, "packetPath"> {
+  agentId: string;
+  label?: string | null;
+  disabled?: boolean;
+}
 
-function LandLane({ ops, boardFolderPath, taskId, agentId, label, onPromoted }: LaneProps) {
+/** The merge of one lane's work, or what became of it. */
+export function LandLane({ label, ...lane }: LaneProps) {
+  const { ops, boardFolderPath, taskId, agentId } = lane;
+  const acts = useLaneActsOfTask(boardFolderPath, taskId);
+  const laneId = laneControlId(taskId, agentId);
+  // A merge that was made here tells more of itself than the record does.
+  const isTold = acts.some(({ name, place }) => name === "promotion" && place.lane === laneId);
+  const landedAt = isTold ? null : laneLandedAt(ops, taskId, agentId);
+  if (landedAt === null) return <Merge label={label} {...lane} />;
+  return (
+    <p className="verified">
+      Landed — the work of {agentId} was merged {timeAgo(landedAt, Date.now())} · chain-recorded
+    </p>
+  );
+}
+
+function Merge({ ops, label, ...lane }: LaneProps) {
+  const { boardFolderPath, taskId, agentId } = lane;
   const { value: diff } = useLaneDiff({ ops, boardFolderPath, taskId, agentId });
   const pin = trustedDispatchPin(ops, taskId, agentId);
   if (!pin.ok) return null;
@@ -52,7 +65,7 @@ function LandLane({ ops, boardFolderPath, taskId, agentId, label, onPromoted }: 
     <div className="stack">
       {label && <p className="measured muted">{label}</p>}
       {diff?.uncommitted && <p className="pending">{uncommittedNote}</p>}
-      <PromoteLane {...{ boardFolderPath, taskId, agentId, repoPath, onPromoted }} />
+      <PromoteLane {...lane} repoPath={repoPath} />
     </div>
   );
 }

@@ -89,6 +89,11 @@ test("each agent is as far as the newest record of its own round says", async ()
   expect(await look()).toEqual(["sent", undefined, "returned"]);
   await board.record(returned("5", "codex", "NEEDS_OPERATOR", withheld));
   expect(await look()).toEqual(["returned", "NEEDS_OPERATOR", "returned"]);
+  // A run that works on copies of its files returns by the packet alone.
+  const own = { ...withheld, dispatchId: "d-2" };
+  await board.record(returned("6", "codex", "NEEDS_OPERATOR", own));
+  expect(await look()).toEqual(["returned", "REVIEW_READY", "returned"]);
+  expect(await look(longAfter)).toEqual(["returned", "REVIEW_READY", "returned"]);
 });
 
 test("what a launch said of its agents stays until the board tells something newer", async () => {

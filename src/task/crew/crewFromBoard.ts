@@ -58,12 +58,18 @@ function laneFrom(
       known?.status === "returned" &&
       known.returnState !== NEEDS_OPERATOR &&
       isOfRound(known.recordPosition);
-    return isAnswered ? known : returnedLane(withheld);
+    if (isAnswered) return known;
+    // Whatever names its dispatch in the packet is withheld, and nobody else has a claim to this one.
+    const { claim, state } = withheld;
+    const isOwn = claim !== undefined && claim.dispatchId === dispatch?.id;
+    return returnedLane({ ...withheld, state: isOwn ? claim.state : state });
   }
 
   const wake = newest(wakes);
   const isWoken = wake && !(dispatch && dispatch.at > wake.at);
-  const start = isWoken ? { ...wake, taskId: wake.taskId ?? "" } : dispatch;
+  const start = isWoken
+    ? { at: wake.at, taskId: wake.taskId ?? "" }
+    : (dispatch ?? (run && { at: run.startedAt, taskId: run.taskId }));
   // Whoever started it here has told more of it than the board can.
   if (known && start && isToldOf(known, start) && (known.status === "opened" || !run)) {
     return dispatch ? { ...sentLane(dispatch), ...definedOf(known) } : known;

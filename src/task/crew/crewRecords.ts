@@ -27,6 +27,8 @@ export interface CrewReturn {
   chainPosition?: number | undefined;
   /** On the record, and not accepted as the answer to the agent's assignment. */
   isWithheld: boolean;
+  /** What a withheld one says of itself: its State, and the dispatch that it answers. */
+  claim?: { state: string; dispatchId: string } | undefined;
 }
 
 /** What the board tells of some tasks, or of one agent's part in them. */
@@ -74,6 +76,10 @@ function recentReturn(signal: RecentSignal): CrewReturn {
     verdict: signal.verdict?.slice(0, WORDS_MAX),
     next: signal.next?.slice(0, WORDS_MAX),
     isWithheld: signal.assignmentStatus !== undefined,
+    claim:
+      signal.assignmentStatus === "assignment_unbound" && signal.originalState && signal.dispatchId
+        ? { state: signal.originalState, dispatchId: signal.dispatchId }
+        : undefined,
   };
 }
 

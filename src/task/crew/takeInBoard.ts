@@ -13,6 +13,7 @@ import { type BoardRead, crewLaneKey, type LaneEvidence, sourceIdentity } from "
 import type { TaskPageStore } from "../page/taskPageStore.js";
 import type { CrewLaneStatus, ProjectRecord } from "../projectRecord.js";
 import { projectsStore } from "../projectsStore.js";
+import { isUnderWay } from "../projectWork.js";
 import { crewStatusFromBoard } from "./crewFromBoard.js";
 import { tellCrew } from "./crewMessage.js";
 
@@ -32,7 +33,11 @@ export function takeInBoard(
   const { get, updateCrewStatus } = projectsStore.getState();
   const project = get(projectId);
   if (!project) return [];
-  const crew = crewStatusFromBoard(project, ops, runs);
+  // What a launch does for each agent it tells itself.
+  const isLaunching = isUnderWay(projectId, "launch");
+  const crew = crewStatusFromBoard(project, ops, runs).filter(
+    ({ status }) => !isLaunching || status === "returned",
+  );
   if (isNews(project, crew)) {
     updateCrewStatus(projectId, crew);
     tellCrew(projectId, crew);

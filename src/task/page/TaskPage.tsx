@@ -9,6 +9,8 @@ import { Tabs } from "../../components/ui/Tabs.js";
 import { isWebShell } from "../../lib/bridge.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { useWindowTitle } from "../../lib/useWindowTitle.js";
+import { LaneWitness } from "../crew/LaneWitness.js";
+import { PasteReturnDialog } from "../crew/PasteReturnDialog.js";
 import { ReturnSync } from "../crew/ReturnSync.js";
 import { useReturnCheck } from "../crew/useReturnCheck.js";
 import { TowerPanel } from "../davuz/TowerPanel.js";
@@ -172,6 +174,8 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
         isChecking={returns.isChecking}
         onAsk={undefined}
       />
+      <PasteReturnDialog project={project} />
+      <LaneWitness project={project} />
     </Tabs>
   );
 }

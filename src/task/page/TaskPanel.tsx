@@ -2,6 +2,7 @@ import { type ReactNode, useRef } from "react";
 import { AutonomyBoundariesCard } from "../../boundaries/AutonomyBoundariesCard.js";
 import { Drawer } from "../../components/ui/Drawer.js";
 import { useKeptFocus } from "../../lib/useKeptFocus.js";
+import { CrewStatusPanel } from "../crew/CrewStatusPanel.js";
 import { TaskSourceEditor } from "../source/TaskSourceEditor.js";
 import { taskPanelCopy } from "../taskPanelCopy.js";
 import { type MissionActs, MissionStatusCard } from "./MissionStatusCard.js";
@@ -32,6 +33,7 @@ export function TaskPanel({ facts, within, ...acts }: Props) {
         <TaskSourceEditor project={project} />
         <MissionStatusCard facts={facts} {...acts} />
         <AutonomyBoundariesCard projectId={project.id} projectTitle={project.title} />
+        <CrewStatusPanel project={project} />
       </Cards>
     </Drawer>
   );

@@ -36,7 +36,8 @@ export interface TaskPageState {
   isResumePrimed: boolean;
   /** The agent whose return is being pasted. */
   pastedAgentId: string | null;
-  witness: { laneKey: string; opener: HTMLElement | null } | null;
+  /** The lane whose record is being resolved, by its key. */
+  witnessedLane: string | null;
 }
 
 export type TaskPageStore = StoreApi<TaskPageState>;
@@ -60,7 +61,7 @@ export function createTaskPageStore(): TaskPageStore {
     reconciled: {},
     isResumePrimed: false,
     pastedAgentId: null,
-    witness: null,
+    witnessedLane: null,
   }));
 }
 

@@ -1,0 +1,152 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { TestRepository } from "../main/repository/testing/testRepository.js";
+import { type Machine, openOnBoard, type RunningApp } from "./machine.js";
+import { createTask, openWorkshop, prepareRuns } from "./workshop.js";
+
+let machine: Machine;
+let board: string;
+let repository: TestRepository;
+
+beforeEach(async () => {
+  ({ machine, board, repository } = await openWorkshop(["grep", "-q", "sorted", "list.txt"], {
+    "list.txt": "unsorted\n",
+  }));
+  await prepareRuns(machine);
+  machine.environment.ANTHROPIC_API_KEY = "none";
+});
+afterEach(() => machine.close());
+
+/**
+ * A stand-in for an agent: it writes into the packet at once, works in its copy, and returns as its
+ * instructions say, in their file and in the packet.
+ */
+const AGENT = `
+import { execFileSync } from "node:child_process";
+import { appendFileSync, readFileSync, writeFileSync } from "node:fs";
+const words = process.argv.join(" ");
+const [, instructions] = /handoff at (\\S+) and/.exec(words);
+const [, packet] = /packet at (\\S+), not/.exec(words);
+appendFileSync(packet, "\\nSomebody is at work.\\n");
+const brief = readFileSync(instructions, "utf8");
+writeFileSync("list.txt", "sorted by " + process.argv[2] + (brief.includes("Downwards.") ? ", downwards" : ""));
+execFileSync("git", ["add", "--all"]);
+execFileSync("git", ["commit", "--quiet", "--message", "Sort the list"]);
+const contract = brief
+  .slice(brief.lastIndexOf("TAVRIN_SIGNAL:"), brief.lastIndexOf("\\n\`\`\`"))
+  .replace(/state=.*/, "state=REVIEW_READY")
+  .replace(/verdict=.*/, "verdict=The list is sorted.")
+  .replace(/report=.*/, "report=docs/report.md")
+  .replace(/next=.*/, "next=operator verifies");
+const block = "\\n## TAVRIN_SIGNAL\\n\\n\`\`\`text\\n" + contract + "\\n\`\`\`\\n";
+for (const file of [instructions, packet]) appendFileSync(file, block);
+console.log(block);
+`;
+
+async function installAgents(): Promise<void> {
+  const program = join(machine.home, "agent.mjs");
+  await writeFile(program, AGENT);
+  for (const name of ["codex", "claude"]) {
+    await machine.installProgram(name, `exec "${process.execPath}" "${program}" ${name} "$@"`);
+  }
+}
+
+/** Opens the working notes of a new task, for which these agents are to work. */
+async function openNotes(app: RunningApp, agents: readonly string[]): Promise<string> {
+  const { page } = app;
+  const { taskId } = await createTask(app, board, "codex");
+  await openOnBoard(app, board, { stored: { "corvane.sandboxRepoPath": repository.top } });
+  await page
+    .getByRole("button", { name: /^Sort the list/ })
+    .last()
+    .click();
+  await page.getByRole("button", { name: "Open the working notes →" }).click();
+  await page.getByLabel("Task thread").waitFor();
+  await page.evaluate((crew) => {
+    const projects = JSON.parse(localStorage.getItem("corvane.projects.v1") ?? "{}");
+    for (const project of Object.values<{ agents: readonly string[] }>(projects))
+      project.agents = crew;
+    localStorage.setItem("corvane.projects.v1", JSON.stringify(projects));
+    location.reload();
+  }, agents);
+  await page.getByLabel("Task thread").waitFor();
+  return taskId;
+}
+
+const lane = (page: Page, agent: string) =>
+  page.locator(`[data-testid=crew-lane][data-agent=${agent}]`);
+
+test("two agents work on one task in copies of their own, and what they return is merged", async () => {
+  await installAgents();
+  const app = await machine.start();
+  const { page } = app;
+  page.setDefaultTimeout(60_000);
+  const taskId = await openNotes(app, ["codex", "claude"]);
+  await page.getByRole("textbox", { name: "Message" }).fill("Downwards.");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Ready to launch" }).click();
+  await page.getByRole("button", { name: "Start local agents" }).click();
+  for (const agent of ["codex", "claude"]) {
+    await lane(page, agent).getByText("Result received — not checked yet").waitFor();
+  }
+  await page.getByText("All selected agents returned · 0/2 verified").waitFor();
+  const messages = await page.getByLabel("Messages").innerText();
+  expect(messages.match(/^Codex · Result received/gm)).toHaveLength(1);
+  const { packets } = await app.ask("scanBoardFolder", board);
+  expect(packets.map(({ filename }) => filename.slice(0, taskId.length))).toEqual([taskId]);
+
+  const codex = lane(page, "codex");
+  const press = (name: string) => codex.getByRole("button", { name, exact: true }).click();
+  await press("Run checks");
+  await codex.getByText("Result received — checks passed").waitFor();
+  await press("Accept");
+  await codex.getByText(`The work on ${taskId} was accepted.`).waitFor();
+  await press("Land this lane…");
+  await press("Merge now");
+  await codex.getByText(/^Landed cv\/codex/).waitFor();
+  expect(repository.git("show", "HEAD:list.txt")).toBe("sorted by codex, downwards");
+
+  const address = new URL(page.url()).hash;
+  await page.getByRole("button", { name: "My work" }).click();
+  await page.getByText("Accepted").first().waitFor();
+  await app.quit();
+
+  const next = await machine.start();
+  await next.page.evaluate((hash) => {
+    location.hash = hash;
+  }, address);
+  await next.page.getByRole("button", { name: /agents returned$/ }).click();
+  await lane(next.page, "codex")
+    .getByText(/^Landed — the work of codex/)
+    .waitFor();
+  await next.quit();
+});
+
+test("work that is sent back comes again, and its agent is shown at work until then", async () => {
+  await installAgents();
+  const app = await machine.start();
+  const { page } = app;
+  page.setDefaultTimeout(60_000);
+  await openNotes(app, ["codex"]);
+  await page.getByRole("button", { name: "Ready to launch" }).click();
+  await page.getByRole("button", { name: "Start local agents" }).click();
+  const codex = lane(page, "codex");
+  const press = (name: string | RegExp) => codex.getByRole("button", { name }).click();
+  await press("Request changes");
+  await page.keyboard.type("Downwards.");
+  await press("Request changes");
+  await codex.getByText(/^Changes requested\./).waitFor();
+  await codex.getByText("Handoff sent").waitFor();
+  await press(/^Run Codex now/);
+  await codex.getByText("Result received — not checked yet").waitFor();
+  expect(await codex.getByText(/^Changes requested\./).count()).toBe(0);
+  await codex.getByRole("button", { name: "Accept", exact: true }).waitFor();
+
+  const stored = () => page.evaluate(() => localStorage.getItem("corvane.projects.v1"));
+  const before = await stored();
+  await page.waitForTimeout(10_000);
+  expect(await stored()).toBe(before);
+  await app.quit();
+});

@@ -1,0 +1,171 @@
+import {
+  acceptedStates,
+  RETURN_ON_TABLE_STATES,
+  type StateRead,
+} from "../../../common/packet/states.js";
+import { agentDisplayName } from "../../agents/agentNames.js";
+import { useBoard } from "../../board/useBoard.js";
+import { Disclosure } from "../../components/ui/Disclosure.js";
+import { LinkButton } from "../../components/ui/LinkButton.js";
+import { LaneHoldControl } from "../../lanes/LaneHoldControl.js";
+import { LaneStartControl } from "../../lanes/LaneStartControl.js";
+import { LaneVerdict } from "../../lanes/LaneVerdict.js";
+import type { LaneHoldView } from "../../lanes/laneHold.js";
+import { laneTarget, normalizeTaskId } from "../../lanes/laneTarget.js";
+import { PolicyScopeCheck } from "../../lanes/PolicyScopeCheck.js";
+import { ReconcilePanel } from "../../lanes/ReconcilePanel.js";
+import { WorkspaceVerifyStrip } from "../../lanes/WorkspaceVerifyStrip.js";
+import { runOutcome } from "../../runs/runOutcome.js";
+import { LandLane } from "../../work/LandLanes.js";
+import { resumeRunChoice } from "../../work/resumeRun.js";
+import { type BoardRead, crewLaneKey, type LaneEvidence } from "../laneEvidence.js";
+import { noteLaneAct } from "../page/laneAnchors.js";
+import { useTaskPageStore } from "../page/taskPageStore.js";
+import type { CrewLaneStatus } from "../projectRecord.js";
+
+interface Props {
+  lane: CrewLaneStatus;
+  taskId: string;
+  read: BoardRead;
+  evidence: LaneEvidence | undefined;
+  hold: LaneHoldView;
+  isLaunching: boolean;
+}
+
+/** The acts on one agent's lane, the same as on every other page. */
+export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...props }: Props) {
+  const page = useTaskPageStore();
+  const refresh = useBoard((board) => board.refresh);
+  const taskId = normalizeTaskId(props.taskId);
+  const packet = useBoard((board) => board.packetsById.get(taskId));
+  const { ops, boardFolderPath } = read;
+  const agentId = lane.id;
+  const heldPacket = hold.kind === "held" ? hold.hold.packetPath : "";
+  const packetPath = evidence?.pin?.packetPath || heldPacket || packet?.filePath || "";
+  const workspacePath = evidence?.pin?.workspacePath ?? null;
+  const target = laneTarget({ taskId, agentId, packetPath });
+  const key = crewLaneKey(lane) ?? "";
+  const state = packet?.state ?? "UNKNOWN";
+  const isReturned = lane.status === "returned";
+  const onRefresh = () => void refresh();
+
+  const holdControl = target && (
+    <LaneHoldControl
+      boardFolderPath={boardFolderPath}
+      target={target}
+      holdView={hold}
+      ops={ops}
+      agentLabel={agentDisplayName(agentId)}
+      onRefresh={onRefresh}
+    />
+  );
+  const verdict = target && (
+    <LaneVerdict
+      {...{ ops, boardFolderPath, target, onRefresh }}
+      reviewable={isReturned && RETURN_ON_TABLE_STATES.has(state)}
+      disabled={isLaunching || hold.kind !== "unheld"}
+      onReviewed={(given) => {
+        if (given !== "changes_requested") noteLaneAct(page, "accepted", key);
+      }}
+    />
+  );
+  if (!isReturned) {
+    return (
+      <>
+        <div className="line">
+          {verdict}
+          {holdControl}
+        </div>
+        {!isLaunching && (
+          <RunAgain
+            {...{ read, taskId, agentId, packetPath, state, onRefresh }}
+            dispatchedAt={evidence?.pin?.dispatchAt ?? ""}
+          />
+        )}
+      </>
+    );
+  }
+  return (
+    <>
+      <WorkspaceVerifyStrip
+        state={evidence?.state ?? { kind: "never_run" }}
+        boardFolderPath={boardFolderPath}
+        packetPath={packetPath || null}
+        taskId={taskId}
+        workspacePath={workspacePath}
+        disabled={isLaunching}
+        onVerified={onRefresh}
+      />
+      <div className="line">
+        {verdict}
+        {holdControl}
+      </div>
+      {acceptedStates.has(state) && <p className="verified">The work on {taskId} was accepted.</p>}
+      <p>
+        <LinkButton onClick={() => page.setState({ witnessedLane: key })}>
+          Resolve verification →
+        </LinkButton>
+      </p>
+      <LandLane
+        {...{ ops, boardFolderPath, taskId, agentId }}
+        disabled={isLaunching}
+        onPromoted={({ merged, chainRecorded }) => {
+          if (merged && chainRecorded) noteLaneAct(page, "promoted", key);
+          onRefresh();
+        }}
+      />
+      <Disclosure summary="More — what it touched · what it says of itself">
+        {/* What was found of one return says nothing about the next. */}
+        <div key={`${evidence?.returnAnchor}:${evidence?.pin?.dispatchId}`} className="stack">
+          <PolicyScopeCheck
+            {...{ boardFolderPath, taskId, workspacePath }}
+            disabled={isLaunching}
+          />
+          <ReconcilePanel
+            {...{ boardFolderPath, taskId, agentId, workspacePath }}
+            {...(lane.sourcePath && { reportPath: lane.sourcePath })}
+            {...(lane.returnVerdict && { narrative: lane.returnVerdict })}
+            disabled={isLaunching}
+            onReconciled={({ method, claimsSent }) => {
+              if (method !== "none" && claimsSent > 0) noteLaneAct(page, "reconciled", key);
+            }}
+          />
+        </div>
+      </Disclosure>
+    </>
+  );
+}
+
+interface RunAgainProps {
+  read: BoardRead;
+  taskId: string;
+  agentId: string;
+  packetPath: string;
+  state: StateRead;
+  dispatchedAt: string;
+  onRefresh: () => void;
+}
+
+/** For an agent that was handed its work and that nobody has started, or whose run brought nothing. */
+function RunAgain({ read, taskId, agentId, state, onRefresh, ...props }: RunAgainProps) {
+  const { ops, runs, boardFolderPath } = read;
+  const profile = ops.agents.find(({ id }) => id === agentId);
+  const choice = resumeRunChoice({ ops, taskId, state, runs, agentId });
+  if (choice?.kind !== "run" || !profile?.hasManagedRun) return null;
+  const [last] = runs.filter(
+    (run) => run.taskId === taskId && run.agent === agentId && run.startedAt >= props.dispatchedAt,
+  );
+  return (
+    <>
+      {last && <p className="pending">{runOutcome(last).headline}</p>}
+      <LaneStartControl
+        boardFolderPath={boardFolderPath}
+        packetPath={props.packetPath || null}
+        taskId={taskId}
+        agent={{ agentId, label: agentDisplayName(agentId) }}
+        resume={{ ...choice, handoffPath: choice.inboxPath }}
+        onDispatched={onRefresh}
+      />
+    </>
+  );
+}

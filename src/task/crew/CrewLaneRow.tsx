@@ -1,0 +1,196 @@
+import { agentDisplayName } from "../../agents/agentNames.js";
+import { Banner } from "../../components/ui/Banner.js";
+import { Chip } from "../../components/ui/Chip.js";
+import { LinkButton } from "../../components/ui/LinkButton.js";
+import type { MarkState } from "../../components/ui/Mark.js";
+import { Measured } from "../../components/ui/Measured.js";
+import { toneClass } from "../../components/ui/tone.js";
+import { type LaneHoldView, laneHoldState } from "../../lanes/laneHold.js";
+import { middleElide } from "../../lib/shortTexts.js";
+import { localTime } from "../../lib/times.js";
+import { type BoardRead, crewLaneKey, type LaneEvidence } from "../laneEvidence.js";
+import { useTaskPageStore } from "../page/taskPageStore.js";
+import type { CrewLaneStatus, ProjectRecord } from "../projectRecord.js";
+import { CrewLaneControls } from "./CrewLaneControls.js";
+import { copyToClipboard, openHandoffFile, readHandoff, showHandoffInFolder } from "./crewFiles.js";
+import { crewStatusLabel, returnedLaneLabel } from "./crewTexts.js";
+import type { ViewedHandoff } from "./HandoffViewer.js";
+import { returnContractText } from "./returnContract.js";
+
+interface Props {
+  project: ProjectRecord;
+  lane: CrewLaneStatus;
+  read: BoardRead | null;
+  /** Lanes can be acted on only where there is a board. */
+  isDesktop: boolean;
+  isLaunching: boolean;
+  onView: (handoff: ViewedHandoff) => void;
+}
+
+export function CrewLaneRow({ project, lane, read, isDesktop, isLaunching, onView }: Props) {
+  const { id, taskId, note } = lane;
+  const handoff = lane.handoffPath || lane.inboxPath;
+  const evidence = read?.lanes[crewLaneKey(lane) ?? ""];
+  const hold = read && taskId ? laneHoldState(read.ops, taskId, id) : null;
+  const time = lane.lastEventAt && localTime(lane.lastEventAt);
+  return (
+    <li data-testid="crew-lane" data-agent={id} data-status={lane.status}>
+      <header className="line">
+        <b>{agentDisplayName(id)}</b>
+        {taskId && <Measured className="muted">{taskId}</Measured>}
+        {time && <Measured className="faint end">{time}</Measured>}
+      </header>
+      <p className="line">
+        <StatusChip lane={lane} evidence={evidence} />
+        {hold?.kind === "held" && <Chip tone="pending">HELD · FULL_HUMAN</Chip>}
+      </p>
+      {note && (
+        <p className="muted note" title={note}>
+          {note}
+        </p>
+      )}
+      {handoff && <Place label="handoff" path={handoff} />}
+      {lane.sourcePath && <Place label="source" path={lane.sourcePath} />}
+      {hold && <Hold hold={hold} lane={lane} />}
+      {isDesktop && read && taskId && hold && (
+        <CrewLaneControls {...{ lane, taskId, read, evidence, hold, isLaunching }} />
+      )}
+      {lane.status !== "returned" && (
+        <ByHand
+          lane={lane}
+          canPaste={isDesktop}
+          handoff={handoff}
+          onView={async (path) => onView(await readHandoff(lane, path, project, read))}
+        />
+      )}
+    </li>
+  );
+}
+
+const MARKS: Readonly<Record<string, MarkState>> = {
+  live: "working",
+  verified: "done",
+  pending: "caution",
+};
+
+function StatusChip({
+  lane,
+  evidence,
+}: {
+  lane: CrewLaneStatus;
+  evidence: LaneEvidence | undefined;
+}) {
+  if (lane.returnState?.trim().toUpperCase() === "BLOCKED") {
+    return (
+      <Chip bare tone="alarm" mark="failed">
+        BLOCKED
+      </Chip>
+    );
+  }
+  const { label, tone } =
+    lane.status === "returned" ? returnedLaneLabel(evidence?.state) : crewStatusLabel(lane.status);
+  return (
+    <Chip bare tone={tone} mark={MARKS[toneClass(tone) ?? ""] ?? "waiting"}>
+      {label}
+    </Chip>
+  );
+}
+
+function Place({ label, path }: { label: string; path: string }) {
+  return (
+    <p className="measured muted path" title={path}>
+      {label}: {middleElide(path)}
+    </p>
+  );
+}
+
+function Hold({ hold, lane }: { hold: LaneHoldView; lane: CrewLaneStatus }) {
+  if (hold.kind === "unheld") return null;
+  if (hold.kind === "unverifiable") {
+    return (
+      <p className="pending">
+        HOLD STATE UNVERIFIABLE — workflow state remains visible, but dispatch and accept are
+        fail-closed.
+      </p>
+    );
+  }
+  const { level, reason, laneId, chainPosition, at } = hold.hold;
+  const isBlocked = lane.returnState?.trim().toUpperCase() === "BLOCKED";
+  return (
+    <Banner tone="pending" title={`HELD · ${level}`}>
+      <p>{reason}</p>
+      <p className="hint">
+        {laneId} · chain #{chainPosition} · {at}
+      </p>
+      <p className="hint">
+        Workflow remains {isBlocked ? "BLOCKED" : crewStatusLabel(lane.status).label}.
+      </p>
+    </Banner>
+  );
+}
+
+interface ByHandProps {
+  lane: CrewLaneStatus;
+  canPaste: boolean;
+  handoff: string | undefined;
+  onView: (path: string) => void;
+}
+
+/** For an agent that neither reads the board nor returns to it by itself. */
+function ByHand({ lane, canPaste, handoff, onView }: ByHandProps) {
+  const page = useTaskPageStore();
+  const { taskId } = lane;
+  return (
+    <p className="line">
+      {canPaste && (
+        <LinkButton
+          disabled={!taskId}
+          title={
+            taskId
+              ? "Paste this agent response into the proof record."
+              : "Launch local agents first so Ostrand can attach this return to a real task."
+          }
+          onClick={() => page.setState({ pastedAgentId: lane.id })}
+        >
+          {taskId ? "Paste return (fallback)" : "Launch first"}
+        </LinkButton>
+      )}
+      {handoff && (
+        <>
+          <LinkButton
+            title="Read this handoff right here — exactly what the agent was given, verbatim from disk."
+            onClick={() => onView(handoff)}
+          >
+            View
+          </LinkButton>
+          <LinkButton
+            title="Open the handoff file for this agent."
+            onClick={() => openHandoffFile(handoff)}
+          >
+            Open
+          </LinkButton>
+          <LinkButton
+            title="Show this handoff in File Explorer."
+            onClick={() => showHandoffInFolder(handoff)}
+          >
+            Show file
+          </LinkButton>
+          <LinkButton
+            title="Copy the exact handoff path for this agent."
+            onClick={() => copyToClipboard(handoff)}
+          >
+            Copy path
+          </LinkButton>
+        </>
+      )}
+      {taskId && (
+        <LinkButton
+          title="Copy the exact TAVRIN_SIGNAL block this agent must return."
+          onClick={() => copyToClipboard(returnContractText(lane))}
+        >
+          Copy contract
+        </LinkButton>
+      )}
+    </p>
+  );
+}

@@ -1,0 +1,69 @@
+import { useState } from "react";
+import { Block } from "../../components/ui/Block.js";
+import { Button } from "../../components/ui/Button.js";
+import { getTavrinBridge } from "../../lib/bridge.js";
+import { useBoardRead } from "../page/taskPageStore.js";
+import type { ProjectRecord } from "../projectRecord.js";
+import { useProjectWork } from "../projectWork.js";
+import { CrewLaneRow } from "./CrewLaneRow.js";
+import { copyToClipboard } from "./crewFiles.js";
+import { crewEntriesOf, crewNames, crewNotReturned } from "./crewSummary.js";
+import { HandoffViewer, type ViewedHandoff } from "./HandoffViewer.js";
+import { missingReturnInstructions } from "./returnContract.js";
+import "./crew.css";
+
+/** Each agent of a project: how far it is, and all that can be done with what it returned. */
+export function CrewStatusPanel({ project }: { project: ProjectRecord }) {
+  const read = useBoardRead(project);
+  const isLaunching = useProjectWork(project.id, "launch");
+  const [viewed, setViewed] = useState<ViewedHandoff | null>(null);
+  const crew = crewEntriesOf(project);
+  if (crew.length === 0) return null;
+
+  const waiting = crewNotReturned(crew);
+  const isDesktop = getTavrinBridge() !== undefined && !project.isDogfood;
+  return (
+    <Block
+      className="crew-status"
+      heading={
+        <span className="line">
+          Crew status
+          <span className="muted end">
+            {crew.length - waiting.length}/{crew.length} returned
+          </span>
+        </span>
+      }
+    >
+      <p className="muted">
+        {waiting.length > 0
+          ? `Waiting on ${crewNames(waiting)}. Rail-connected agents pull the task and return on their own — returns land here automatically (checked every 8s). Manual copy/paste below is only for agents not on the rail.`
+          : "Every selected agent returned. Run each lane’s committed checks below to see whether the work actually passes."}
+      </p>
+      {waiting.some(({ taskId }) => taskId) && (
+        <div>
+          <Button
+            small
+            title="MANUAL FALLBACK — for agents not connected to the Ostrand rail. Rail-connected agents return on their own; you never need this for them."
+            onClick={() => copyToClipboard(missingReturnInstructions(waiting))}
+          >
+            Manual fallback: copy return asks
+          </Button>
+        </div>
+      )}
+      <ul className="crew-lanes">
+        {crew.map((lane) => (
+          <CrewLaneRow
+            key={lane.id}
+            project={project}
+            lane={lane}
+            read={read}
+            isDesktop={isDesktop}
+            isLaunching={isLaunching}
+            onView={setViewed}
+          />
+        ))}
+      </ul>
+      {viewed && <HandoffViewer viewed={viewed} onClose={() => setViewed(null)} />}
+    </Block>
+  );
+}

@@ -1,0 +1,25 @@
+import { agentDisplayName } from "../../agents/agentNames.js";
+import { WitnessInstrument } from "../../lanes/WitnessInstrument.js";
+import { crewLaneKey } from "../laneEvidence.js";
+import { useBoardRead, useTaskPage, useTaskPageStore } from "../page/taskPageStore.js";
+import type { ProjectRecord } from "../projectRecord.js";
+
+/** The record of one agent's return, as the operator resolves it. */
+export function LaneWitness({ project }: { project: ProjectRecord }) {
+  const page = useTaskPageStore();
+  const laneKey = useTaskPage((state) => state.witnessedLane);
+  const read = useBoardRead(project);
+  const lane = project.crewStatus?.find((each) => crewLaneKey(each) === laneKey);
+  if (laneKey === null || !lane?.taskId) return null;
+  return (
+    <WitnessInstrument
+      ops={read?.ops ?? null}
+      taskId={lane.taskId}
+      agentId={lane.id}
+      missionLabel={project.title}
+      agentLabel={agentDisplayName(lane.id)}
+      claimedVerdict={lane.returnVerdict ?? null}
+      onClose={() => page.setState({ witnessedLane: null })}
+    />
+  );
+}

@@ -1,0 +1,108 @@
+import { useRef, useState } from "react";
+import { errorMessageOf } from "../../../common/errorMessage.js";
+import { agentDisplayName } from "../../agents/agentNames.js";
+import { boardClient } from "../../board/useBoard.js";
+import { Button } from "../../components/ui/Button.js";
+import { Dialog } from "../../components/ui/Dialog.js";
+import { Field } from "../../components/ui/Field.js";
+import { TextArea } from "../../components/ui/TextInput.js";
+import { type DriftFlag, detectDecisionDrift } from "../../drift/decisionDrift.js";
+import { getTavrinBridge } from "../../lib/bridge.js";
+import { sendAct } from "../../lib/sendAct.js";
+import { useTaskPage, useTaskPageStore } from "../page/taskPageStore.js";
+import type { CrewLaneStatus, ProjectRecord } from "../projectRecord.js";
+import { projectsStore } from "../projectsStore.js";
+import { captureReturn } from "../thread/captureReturn.js";
+import { crewEntriesOf } from "./crewSummary.js";
+
+/** Where the operator brings an agent's answer onto the record by hand. */
+export function PasteReturnDialog({ project }: { project: ProjectRecord }) {
+  const agentId = useTaskPage((state) => state.pastedAgentId);
+  const lane = crewEntriesOf(project).find(({ id }) => id === agentId);
+  return lane ? <PasteForm key={lane.id} projectId={project.id} lane={lane} /> : null;
+}
+
+function PasteForm({ projectId, lane }: { projectId: string; lane: CrewLaneStatus }) {
+  const page = useTaskPageStore();
+  /** The text can be very long, so it isn't read with every key. */
+  const text = useRef<HTMLTextAreaElement>(null);
+  const [isCapturing, setIsCapturing] = useState(false);
+  const [problem, setProblem] = useState<string | null>(null);
+  const name = agentDisplayName(lane.id);
+  const close = () => page.setState({ pastedAgentId: null });
+
+  const save = async () => {
+    if (isCapturing) return;
+    const body = text.current?.value ?? "";
+    const { folderPath: boardFolderPath, refresh } = boardClient.getState();
+    const bridge = getTavrinBridge();
+    if (!bridge || !boardFolderPath) {
+      setProblem(
+        "Ostrand needs the installed app and a connected project folder to capture a return.",
+      );
+      return;
+    }
+    const { taskId } = lane;
+    if (!taskId) {
+      setProblem(`Launch ${name} first so Ostrand can attach this return to a real task.`);
+      return;
+    }
+    if (body.trim() === "") {
+      setProblem(`Paste the ${name} response first.`);
+      return;
+    }
+    setIsCapturing(true);
+    setProblem(null);
+    const request = { boardFolderPath, projectId, taskId, agentId: lane.id, agent: name, body };
+    const outcome = await sendAct(() => bridge.ingestManualAgentReturn(request), { refresh });
+    setIsCapturing(false);
+    if (outcome.kind !== "done") {
+      setProblem(outcome.message);
+      return;
+    }
+    const driftFlags = flagsOf(projectId, body);
+    captureReturn(page, projectId, { lane, saved: outcome.answer, body, driftFlags });
+  };
+  return (
+    <Dialog
+      open
+      onClose={close}
+      title={`Paste ${name} return`}
+      className="paste-return"
+      footer={
+        <>
+          <Button onClick={close}>Cancel</Button>
+          <Button kind="primary" busy={isCapturing} disabled={isCapturing} onClick={save}>
+            {isCapturing ? "Capturing..." : "Save return"}
+          </Button>
+        </>
+      }
+    >
+      <p className="muted">
+        Paste the agent output here. Ostrand saves it as a report, records the return, and updates
+        this task.
+      </p>
+      <Field label={`Task: ${lane.taskId ?? "Launch required"}`} problem={problem}>
+        <TextArea
+          ref={text}
+          rows={12}
+          placeholder={`Paste ${name}'s response or TAVRIN_SIGNAL here...`}
+        />
+      </Field>
+    </Dialog>
+  );
+}
+
+/** The return lands in any case. */
+function flagsOf(projectId: string, returnBody: string): readonly DriftFlag[] {
+  const canon = projectsStore.getState().get(projectId)?.canon;
+  if (!canon) return [];
+  try {
+    return detectDecisionDrift({ returnBody, canon });
+  } catch (error) {
+    console.warn(
+      `[drift-detect] manual-return detection failed (return still lands): ${errorMessageOf(error)}`,
+    );
+    return [];
+  }
+}

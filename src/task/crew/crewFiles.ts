@@ -1,0 +1,56 @@
+import { errorMessageOf } from "../../../common/errorMessage.js";
+import { agentDisplayName } from "../../agents/agentNames.js";
+import { getTavrinBridge } from "../../lib/bridge.js";
+import type { BoardRead } from "../laneEvidence.js";
+import type { CrewLaneStatus, ProjectRecord } from "../projectRecord.js";
+import type { ViewedHandoff } from "./HandoffViewer.js";
+
+/** The files of a lane, and what is carried to an agent by hand. A failure changes nothing. */
+
+export function copyToClipboard(text: string): Promise<boolean> {
+  return navigator.clipboard.writeText(text).then(
+    () => true,
+    () => false,
+  );
+}
+
+export async function openHandoffFile(path: string): Promise<void> {
+  await getTavrinBridge()
+    ?.openReference(path)
+    .catch(() => undefined);
+}
+
+export async function showHandoffInFolder(path: string): Promise<void> {
+  await getTavrinBridge()
+    ?.showItemInFolder(path)
+    .catch(() => undefined);
+}
+
+/** Reads a lane's instructions as they lie on the disk. */
+export async function readHandoff(
+  { id, taskId }: CrewLaneStatus,
+  path: string,
+  { source }: Pick<ProjectRecord, "source">,
+  read: BoardRead | null,
+): Promise<ViewedHandoff> {
+  const title = `Exactly what ${agentDisplayName(id)} was given`;
+  const bridge = getTavrinBridge();
+  if (!bridge || !read) {
+    const error = "No in-app reader is available on this surface — use Open to view the file.";
+    return { title, error };
+  }
+  const copy = taskId && read.lanes[`${id}::${taskId}`]?.pin?.workspacePath;
+  const missionSourceRoot = copy || source?.target;
+  try {
+    const file = await bridge.readReturnReport({
+      boardFolderPath: read.boardFolderPath,
+      reportPath: path,
+      ...(missionSourceRoot && { missionSourceRoot }),
+    });
+    return file.ok
+      ? { title, body: file.body, isTruncated: file.truncated }
+      : { title, error: `Could not read the handoff: ${file.error || "unreadable"}` };
+  } catch (error) {
+    return { title, error: errorMessageOf(error) };
+  }
+}
