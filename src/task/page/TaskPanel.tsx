@@ -3,6 +3,7 @@ import { AutonomyBoundariesCard } from "../../boundaries/AutonomyBoundariesCard.
 import { Drawer } from "../../components/ui/Drawer.js";
 import { useKeptFocus } from "../../lib/useKeptFocus.js";
 import { CrewStatusPanel } from "../crew/CrewStatusPanel.js";
+import { RecordedDecisionsPanel } from "../decisions/RecordedDecisionsPanel.js";
 import { TaskSourceEditor } from "../source/TaskSourceEditor.js";
 import { taskPanelCopy } from "../taskPanelCopy.js";
 import { type MissionActs, MissionStatusCard } from "./MissionStatusCard.js";
@@ -34,6 +35,7 @@ export function TaskPanel({ facts, within, ...acts }: Props) {
         <MissionStatusCard facts={facts} {...acts} />
         <AutonomyBoundariesCard projectId={project.id} projectTitle={project.title} />
         <CrewStatusPanel project={project} />
+        <RecordedDecisionsPanel project={project} />
       </Cards>
     </Drawer>
   );
