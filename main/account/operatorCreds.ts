@@ -228,6 +228,20 @@ export async function restoreCredentials(
   }
 }
 
+/** What stands in a credential's place and can't be read, such as a folder. */
+export async function unreadableCredential(store: CredentialStore): Promise<string | undefined> {
+  const places = [...credentialFiles().map((file) => pathOf(store, file)), markerPath(store)];
+  const failures = await Promise.all(
+    places.map((place) =>
+      readBytes(place).then(
+        () => false,
+        () => true,
+      ),
+    ),
+  );
+  return places.find((_place, index) => failures[index]);
+}
+
 function credentialFiles(): CredentialFile[] {
   return ["access", "refresh", "oidc_access", "oidc_refresh", "session"];
 }

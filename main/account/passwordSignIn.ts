@@ -9,7 +9,7 @@ import { errorMessageOf } from "../../common/errorMessage.js";
 import { filledText, isJsonObject, type JsonObject } from "../../common/json.js";
 import type { Account } from "./account.js";
 import { persistCredentialBundle } from "./persistCredentials.js";
-import { NOT_COMMITTED } from "./signInGrant.js";
+import { notCommittedText } from "./signInGrant.js";
 
 export type LoginResult =
   | { ok: true; email: string }
@@ -88,7 +88,8 @@ export async function handleLogin(
       credentials.invalidation === invalidation && credentials.accountEpoch === accountEpoch,
   });
   if (outcome.ok) return { ok: true, email: accountEmail };
-  return { ok: false, error: "credential_storage", message: NOT_COMMITTED[outcome.recovery] };
+  const message = await notCommittedText(account, outcome.recovery);
+  return { ok: false, error: "credential_storage", message };
 }
 
 function resolveEmail({ user, email }: JsonObject): string | undefined {

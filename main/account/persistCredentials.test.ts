@@ -51,6 +51,18 @@ describe("a sign-in that can't be stored whole", () => {
     expect(await describeAuthSession(account)).toMatchObject({ signedIn: false });
   });
 
+  it("names what stands in a credential's place, and succeeds without it", async () => {
+    const { account, signIn, confirmSignIn } = await openTestAccount();
+    const obstacle = join(account.store.folder, "operator-refresh.bin");
+    await mkdir(obstacle, { recursive: true });
+    await confirmSignIn();
+    expect(await pollBrowserSignIn(account)).toMatchObject({
+      message: expect.stringContaining(`can't read what stands at ${obstacle}. Move it`),
+    });
+    await rm(obstacle, { recursive: true });
+    await signIn();
+  });
+
   it("gives way to a sign-out that comes between its two writes", async () => {
     const { account, confirmSignIn } = await openTestAccount();
     await confirmSignIn();

@@ -6,6 +6,7 @@ import type {
 import { displayText } from "../../common/displayText.js";
 import type { Account } from "./account.js";
 import type { HeldBrowserSession } from "./confirmationHold.js";
+import { unreadableCredential } from "./operatorCreds.js";
 import { type CredentialRecovery, persistCredentialBundle } from "./persistCredentials.js";
 import type { AccountIdentity, SupabaseProject } from "./sessionRecord.js";
 
@@ -66,12 +67,25 @@ export async function commitBrowserGrant(
       credentials.accountEpoch === grant.accountEpoch,
   });
   dropGrant(account, grant);
-  if (!outcome.ok) return failure("credential_storage", NOT_COMMITTED[outcome.recovery]);
+  if (!outcome.ok) {
+    return failure("credential_storage", await notCommittedText(account, outcome.recovery));
+  }
   return { ok: true, state: "complete", email: displayText(identity.email) };
 }
 
 /** Why a sign-in could not be stored, and what became of the account. */
-export const NOT_COMMITTED: Record<CredentialRecovery, string> = {
+export async function notCommittedText(
+  { store }: Account,
+  recovery: CredentialRecovery,
+): Promise<string> {
+  // Starting again would end in the same way.
+  const blocked = recovery === "unchanged" && (await unreadableCredential(store));
+  return blocked
+    ? `Ostrand could not save this account, because it can't read what stands at ${blocked}. Move it to another place, then start sign-in again.`
+    : NOT_COMMITTED[recovery];
+}
+
+const NOT_COMMITTED: Record<CredentialRecovery, string> = {
   restored:
     "Ostrand could not securely save this account. Your previous session was preserved; start sign-in again.",
   cleared:

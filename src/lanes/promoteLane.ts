@@ -26,7 +26,7 @@ export async function promoteLane(
   act.set({ kind: "submitting", override });
   const outcome = await sendAct(() => bridge.promoteLane(request));
   if (outcome.kind !== "done") {
-    const problem = outcome.message.replace(/^promoteLaneBranch: /, "");
+    const { message: problem } = outcome;
     act.finish({ kind: "draft", override, problem }, problem);
     return;
   }

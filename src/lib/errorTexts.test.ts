@@ -63,6 +63,7 @@ test("each refusal of an accept is told apart by what the main process throws", 
 test.each([
   [thrown(new Error("disk full")), "disk full."],
   [thrown(new TypeError("Gone!")), "Gone!"],
+  [thrown(new Error("launchAgent: unknown agent kim")), "unknown agent kim."],
   [" Error:  no board… ", "no board…"],
   [new Error(""), ""],
 ])("%s reads: %j", (error, sentence) => {

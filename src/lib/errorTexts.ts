@@ -17,10 +17,14 @@ export function cleanIpcError<Text extends string | null | undefined>(text: Text
   return received.replace(WRAPPER_RE, "").replace(ERROR_CLASS_RE, "").trim() || received;
 }
 
+/** `launchAgent: `: who threw it means nothing to the operator. */
+const OPERATION_RE = /^[a-z]+(?:[A-Z][a-z]+)+: /;
+
 /** The sentence alone, whatever was thrown. */
 export function plainErrorText(error: unknown): string {
   return cleanIpcError(errorMessageOf(error))
     .replace(/^Error:\s*/, "")
+    .replace(OPERATION_RE, "")
     .trim();
 }
 

@@ -7,7 +7,11 @@ import {
   findAgentAccount,
 } from "../agents/agentSignIn.js";
 import { CommandApproval, type CommandApprovalTexts } from "../agents/CommandApproval.js";
-import { launchCommandSource, useCommandApproval } from "../agents/commandApproval.js";
+import {
+  type CommandApprovalState,
+  launchCommandSource,
+  useCommandApproval,
+} from "../agents/commandApproval.js";
 import { useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
 import { Card } from "../components/ui/Card.js";
@@ -28,10 +32,12 @@ interface Props {
 /** One agent of the board, as it really is on this machine. */
 export function AgentCard({ bridge, agent, apps, probes }: Props) {
   const isOperator = agent.kind === "human";
+  const isCustom = !isOperator && !isBuiltInAgentKind(agent.kind);
   const hasCommand = Boolean(agent.launchCommand?.trim());
+  const approval = useLaunchApproval(bridge, isCustom ? agent : null);
   const account = findAgentAccount(probes, agent.kind) ?? findAgentAccount(probes, agent.id);
   const badge = isOperator ? null : agentAccountBadge(account);
-  const readiness = hasCommand ? "auto-open ready" : "handoff only";
+  const canOpen = hasCommand && (!isCustom || approval.ready);
   return (
     <Card className="stack" aria-label={agent.name}>
       <p className="line">
@@ -46,7 +52,7 @@ export function AgentCard({ bridge, agent, apps, probes }: Props) {
           </Chip>
         )}
         <Chip bare tone="muted">
-          {isOperator ? "operator" : readiness}
+          {isOperator ? "operator" : canOpen ? "auto-open ready" : "handoff only"}
         </Chip>
       </p>
       <p className="hint">
@@ -70,9 +76,7 @@ export function AgentCard({ bridge, agent, apps, probes }: Props) {
       {badge?.state === "needs_login" && (
         <LoginFix name={agent.name} agent={account?.id ?? agent.kind} />
       )}
-      {!isOperator && !isBuiltInAgentKind(agent.kind) && (
-        <LaunchApproval bridge={bridge} agent={agent} />
-      )}
+      {isCustom && <CommandApproval approval={approval} texts={APPROVAL_TEXTS} />}
       <AgentActions agent={agent} apps={apps} hasCommand={hasCommand} />
     </Card>
   );
@@ -151,12 +155,13 @@ const APPROVAL_TEXTS: CommandApprovalTexts = {
   revoking: "Revoking…",
 };
 
-function LaunchApproval({ bridge, agent }: Pick<Props, "bridge" | "agent">) {
+/** Of an agent whose command stands on the board, where others can change it. */
+function useLaunchApproval(bridge: TavrinBridge, agent: AgentProfile | null): CommandApprovalState {
   const folderPath = useBoard((board) => board.folderPath);
+  const agentId = agent?.id;
   const source = useMemo(
-    () => (folderPath ? launchCommandSource(bridge, folderPath, agent.id) : null),
-    [bridge, folderPath, agent.id],
+    () => (folderPath && agentId ? launchCommandSource(bridge, folderPath, agentId) : null),
+    [bridge, folderPath, agentId],
   );
-  const approval = useCommandApproval(source, agent.launchCommand);
-  return <CommandApproval approval={approval} texts={APPROVAL_TEXTS} />;
+  return useCommandApproval(source, agent?.launchCommand);
 }
