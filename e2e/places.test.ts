@@ -63,3 +63,23 @@ test("the pictures of a page are taken as soon as it stands", async () => {
   expect(await app.exited, app.output()).toBe(0);
   expect(await readdir(out)).toEqual(["agents-day-ops.png", "agents-night-ops.png"]);
 });
+
+test("a section of the settings is reached by its address, and its events can be copied", async () => {
+  const app = await machine.start();
+  const { page } = app;
+  await openOnBoard(app, board);
+  await page.evaluate(() => {
+    location.hash = "#/settings#settings-advanced";
+  });
+  const advanced = page.getByRole("region", { name: "Advanced" });
+  await waitFor("the section", () =>
+    advanced.evaluate((section) => section.getBoundingClientRect().top < innerHeight || undefined),
+  );
+  await advanced.getByText("Advanced").click();
+  await advanced.getByText(/^route\.change · .*\{\s*"pathname": "\/settings"/s).waitFor();
+  await advanced.getByRole("button", { name: "Copy" }).click();
+  const search = page.getByPlaceholder("Search settings");
+  await search.press("Control+v");
+  await waitFor("the events", async () => (await search.inputValue()).includes("route.change"));
+  await app.quit();
+});

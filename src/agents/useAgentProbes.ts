@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import type { AgentAuthState } from "../../common/agents.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 
@@ -9,12 +9,15 @@ export function useAgentProbes(): {
   probe(): Promise<void>;
 } {
   const [probes, setProbes] = useState<readonly AgentAuthState[] | null>(null);
+  const looks = useRef(0);
   const probe = useCallback(async () => {
-    setProbes(
-      (await getTavrinBridge()
-        ?.probeAgentAuth()
-        .catch(() => null)) ?? null,
-    );
+    looks.current += 1;
+    const look = looks.current;
+    const answer = await getTavrinBridge()
+      ?.probeAgentAuth()
+      .catch(() => null);
+    // An earlier look that took longer is out of date.
+    if (look === looks.current) setProbes(answer ?? null);
   }, []);
   useEffect(() => {
     const look = () => void probe();

@@ -106,8 +106,13 @@ function CopyCommand({ command }: { command: string | null }) {
   const [isCopied, setIsCopied] = useState(false);
   if (command === null) return null;
   const copy = async () => {
-    await navigator.clipboard.writeText(command).catch(() => undefined);
-    setIsCopied(true);
+    const copied = navigator.clipboard.writeText(command);
+    setIsCopied(
+      await copied.then(
+        () => true,
+        () => false,
+      ),
+    );
     setTimeout(() => setIsCopied(false), 2000);
   };
   return (

@@ -25,7 +25,7 @@ export function SettingsShell({ groups, subtitle, onBack, children }: Props) {
   const found = findSections(groups, search);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each arrival counts, at the same section too
-  useEffect(() => scrollToSection(hash.slice(1)), [hash, key]);
+  useEffect(() => arriveAtSection(hash.slice(1)), [hash, key]);
 
   const back = (className?: string) => (
     <Button kind="quiet" icon={ArrowLeft} onClick={onBack} className={className}>
@@ -67,6 +67,21 @@ export function SettingsShell({ groups, subtitle, onBack, children }: Props) {
 }
 
 function scrollToSection(id: string): void {
-  if (id !== "")
-    document.getElementById(id)?.scrollIntoView({ behavior: "smooth", block: "start" });
+  document.getElementById(id)?.scrollIntoView({ behavior: "smooth", block: "start" });
+}
+
+const TAKES_OVER = ["wheel", "pointerdown", "keydown"];
+
+/** What is still being read above the section would push it away, until the operator takes over. */
+function arriveAtSection(id: string): (() => void) | undefined {
+  const page = document.getElementById(id)?.parentElement;
+  if (!page) return undefined;
+  const observer = new ResizeObserver(() => scrollToSection(id));
+  observer.observe(page);
+  const leave = () => {
+    observer.disconnect();
+    for (const event of TAKES_OVER) document.removeEventListener(event, leave, true);
+  };
+  for (const event of TAKES_OVER) document.addEventListener(event, leave, true);
+  return leave;
 }

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef } from "react";
+import { type ReactNode, useLayoutEffect, useRef } from "react";
 import { useLocation } from "react-router-dom";
 import { classNames } from "../../lib/classNames.js";
 import { useFocusRegionCycling } from "../../lib/focusRegions.js";
@@ -20,9 +20,9 @@ export function AppLayout({ withNav, recentTasks, children }: Props) {
   const collapsed = useRailLayout() === "icons";
   const { pathname } = useLocation();
   const content = useRef<HTMLElement>(null);
-  // Another page begins at its top.
+  // Another page begins at its top, and then goes to the place that it was opened at.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the path is what changes the page
-  useEffect(() => {
+  useLayoutEffect(() => {
     content.current?.scrollTo(0, 0);
   }, [pathname]);
   return (

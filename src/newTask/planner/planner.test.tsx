@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { useState } from "react";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { setWebBridge } from "../../lib/bridge.js";
@@ -179,7 +179,9 @@ test("a model that needs the operator's word plans only with his reason", async 
   });
   calls[1]?.answer({ ok: true, response: ROADMAP });
   await screen.findByText(/nothing is created until you click Create task/);
-  expect(screen.getAllByRole("status")[0]?.textContent).toContain("Goal: No paper");
+  await waitFor(() =>
+    expect(screen.getAllByRole("status")[0]?.textContent).toContain("Goal: No paper"),
+  );
 });
 
 test("an answer that nobody waits for any more changes nothing", async () => {
