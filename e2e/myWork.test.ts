@@ -32,6 +32,19 @@ async function startOnBoard(
   return app;
 }
 
+/** Opens a new task's drawer, and has its agent run from there. */
+async function runInDrawer() {
+  const app = await startOnBoard((begun) => createTask(begun, board, "codex"));
+  const { page } = app;
+  const row = page.getByRole("button", { name: /^Sort the list/ }).last();
+  await row.click();
+  const drawer = page.getByRole("dialog", { name: "Story for Sort the list" });
+  const press = (name: string | RegExp) => drawer.getByRole("button", { name }).click();
+  await press(/^Start this task/);
+  await press(/^Run codex now/);
+  return { app, page, row, drawer, press };
+}
+
 /** Waits until the button has the focus by itself, and presses it by keyboard. */
 async function pressNext(page: Page, name: string | RegExp): Promise<void> {
   const button = page.getByRole("button", { name });
@@ -85,16 +98,7 @@ test("a task goes from its writing to the merge in one drawer, by eight presses"
 
 test("a return that is sent back comes again with its own words and changes", async () => {
   await agentReturns("REVIEW_READY", "First round.");
-  const app = await startOnBoard((begun) => createTask(begun, board, "codex"));
-  const { page } = app;
-  await page
-    .getByRole("button", { name: /^Sort the list/ })
-    .last()
-    .click();
-  const drawer = page.getByRole("dialog", { name: "Story for Sort the list" });
-  const press = (name: string | RegExp) => drawer.getByRole("button", { name }).click();
-  await press(/^Start this task/);
-  await press(/^Run codex now/);
+  const { app, page, drawer, press } = await runInDrawer();
   await drawer.getByText("“First round.”").waitFor();
   await drawer.getByText("Show the changes").click();
   await drawer.getByText("+sorted: First round.").waitFor();
@@ -113,14 +117,7 @@ test("a return that is sent back comes again with its own words and changes", as
 
 test("blocked and parked tasks go on from their drawer", async () => {
   await agentReturns("BLOCKED", "Which way?");
-  const app = await startOnBoard((begun) => createTask(begun, board, "codex"));
-  const { page } = app;
-  const row = page.getByRole("button", { name: /^Sort the list/ }).last();
-  await row.click();
-  const drawer = page.getByRole("dialog", { name: "Story for Sort the list" });
-  const press = (name: string | RegExp) => drawer.getByRole("button", { name }).click();
-  await press(/^Start this task/);
-  await press(/^Run codex now/);
+  const { app, page, row, drawer, press } = await runInDrawer();
   await drawer.getByText("This is blocked").waitFor();
   await drawer.getByText("“Which way?”").waitFor();
 
@@ -144,14 +141,7 @@ test("blocked and parked tasks go on from their drawer", async () => {
 test("a returned task that is moved to another agent is started with that one", async () => {
   await agentReturns("REVIEW_READY", "Sorted upwards.");
   machine.environment.ANTHROPIC_API_KEY = "none";
-  const app = await startOnBoard((begun) => createTask(begun, board, "codex"));
-  const { page } = app;
-  const row = page.getByRole("button", { name: /^Sort the list/ }).last();
-  await row.click();
-  const drawer = page.getByRole("dialog", { name: "Story for Sort the list" });
-  const press = (name: string | RegExp) => drawer.getByRole("button", { name }).click();
-  await press(/^Start this task/);
-  await press(/^Run codex now/);
+  const { app, page, drawer, press } = await runInDrawer();
   await drawer.getByText("“Sorted upwards.”").waitFor();
 
   await drawer.getByText(/^More — /).click();
