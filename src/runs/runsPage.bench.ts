@@ -9,6 +9,7 @@ import { benchLimit, medianMs } from "../../main/platform/testing/benchLimits.js
 import { testPacket } from "../board/testing/packets.js";
 import { AgentWorkspace } from "./AgentWorkspace.js";
 import { runRecord } from "./testing/runRecord.js";
+import { stubRuns } from "./testing/stubRuns.js";
 import { useAgentRuns } from "./useAgentRuns.js";
 
 const packets = Array.from({ length: 2000 }, (_, index) => testPacket(`TASK-${index}`, "READY"));
@@ -45,13 +46,7 @@ async function openPage(runCount: number): Promise<(pushCount: number) => Promis
       exitCode: null,
     }),
   );
-  let push: (run: RunRecord) => void = () => {};
-  vi.stubGlobal("tavrin", {
-    onRunEvent(callback: typeof push) {
-      push = callback;
-      return () => {};
-    },
-    listAgentRuns: async () => runs,
+  const push = stubRuns(runs, {
     boardLockDiagnosis: async () => null,
     boardCrashDiagnosis: async () => null,
   });

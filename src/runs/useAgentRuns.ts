@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import type { RunRecord } from "../../common/runs.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import { keepUnchanged } from "../lib/keepUnchanged.js";
@@ -27,16 +27,27 @@ export interface AgentRuns {
 
 /** The runs that a board's pages show, as they go on. */
 export function useAgentRuns(folderPath: string | null | undefined): AgentRuns {
+  const { refresh, ...shown } = useRunStore(folderPath, (_held, next) => next);
+  const { records: runRecords, observed: runListObserved, lastSnapshotAt, error } = shown;
+  return { runRecords, runListObserved, lastSnapshotAt, error, refresh };
+}
+
+/** `settle` says what a change comes to: where that is what was held, nothing is drawn anew. */
+export function useRunStore(
+  folderPath: string | null | undefined,
+  settle: (held: RunStoreState, next: RunStoreState) => RunStoreState,
+): RunStoreState & { refresh(): void } {
   const folder = folderPath ?? null;
   const [state, setState] = useState(() => initialRunStoreState(folder));
   const [refreshes, setRefreshes] = useState(0);
+  const settleNow = useRef(settle);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each refresh starts anew
   useEffect(() => {
     const change = (next: (held: RunStoreState) => Partial<RunStoreState>) =>
       setState((state) => {
         const held = state.folder === folder ? state : initialRunStoreState(folder);
-        return { ...held, ...next(held) };
+        return settleNow.current(held, { ...held, ...next(held) });
       });
     return followRuns(folder, change);
   }, [folder, refreshes]);
@@ -46,14 +57,7 @@ export function useAgentRuns(folderPath: string | null | undefined): AgentRuns {
   useEffect(() => reportEndedRuns(records), [records]);
 
   const refresh = useCallback(() => setRefreshes((count) => count + 1), []);
-
-  return {
-    runRecords: records,
-    runListObserved: shown.observed,
-    lastSnapshotAt: shown.lastSnapshotAt,
-    error: shown.error,
-    refresh,
-  };
+  return { ...shown, refresh };
 }
 
 type Change = (next: (held: RunStoreState) => Partial<RunStoreState>) => void;

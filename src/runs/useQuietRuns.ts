@@ -1,16 +1,31 @@
 import { useRef } from "react";
 import type { RunRecord } from "../../common/runs.js";
+import type { SeenRuns } from "../board/ledger/useLedger.js";
+import type { RunStoreState } from "./runList.js";
+import { useRunStore } from "./useAgentRuns.js";
 
 /**
- * The same runs, as long as none of them changes its state. An agent that works pushes its record
- * with every piece of output, and lists of tasks show none of that.
+ * The runs as lists of tasks need them. An agent that works pushes its record with every piece of
+ * output; these lists show none of that, and aren't drawn anew for it.
  */
-export function useQuietRuns(runs: readonly RunRecord[]): readonly RunRecord[] {
+export function useQuietRuns(folderPath: string | null): SeenRuns {
+  const { records, observed } = useRunStore(folderPath, settleQuietly);
+  return { runRecords: records, runListObserved: observed };
+}
+
+function settleQuietly(held: RunStoreState, next: RunStoreState): RunStoreState {
+  const records = keepQuiet(held.records, next.records);
+  return records === held.records && next.observed === held.observed ? held : { ...next, records };
+}
+
+/** The same runs, as long as none of them changes its state, for who follows their output as well. */
+export function useWithoutOutput(runs: readonly RunRecord[]): readonly RunRecord[] {
   const held = useRef(runs);
   held.current = keepQuiet(held.current, runs);
   return held.current;
 }
 
+/** The runs as they were held, but for those that changed their state. */
 export function keepQuiet(
   held: readonly RunRecord[],
   next: readonly RunRecord[],
@@ -21,7 +36,10 @@ export function keepQuiet(
     const known = heldRuns.get(run.runId);
     return known && stateOf(known) === stateOf(run) ? known : run;
   });
-  return runs.length === held.length && runs.every((run, at) => run === held[at]) ? held : runs;
+  // Each push moves its run to the end.
+  const isSame =
+    runs.length === held.length && runs.every((run) => heldRuns.get(run.runId) === run);
+  return isSame ? held : runs;
 }
 
 function stateOf(run: RunRecord): string {

@@ -1,3 +1,4 @@
+import { useMemo } from "react";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { Mark } from "../components/ui/Mark.js";
 import { useConflictVerdicts } from "../drift/conflictVerdicts.js";
@@ -20,7 +21,8 @@ interface Props {
 export function SameFilesBanner({ now, canOpen, onOpen }: Props) {
   const { conflicts } = useFileConflicts();
   const { verdicts } = useConflictVerdicts();
-  const model = sameFilesBannerModel(recentConflicts(conflicts, now), verdicts, now, canOpen);
+  const recent = useMemo(() => recentConflicts(conflicts, now), [conflicts, now]);
+  const model = sameFilesBannerModel(recent, verdicts, now, canOpen);
   if (model.mode === "none") return null;
   const isUrgent =
     model.mode === "list" || model.sentences.some(({ tone }) => tone === "attention");

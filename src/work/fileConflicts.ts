@@ -277,10 +277,17 @@ export function conflictSentence(
 
 // Which ones, and in what order
 
+/** Sorting asks for them again and again. */
+const conflictTimes = new WeakMap<FileConflict, number>();
+
 /** The later of its two returns; NaN when either has no time. */
-function conflictTime({ sides }: FileConflict): number {
-  const [first, second] = sides;
-  return Math.max(Date.parse(first.at ?? ""), Date.parse(second.at ?? ""));
+function conflictTime(conflict: FileConflict): number {
+  const known = conflictTimes.get(conflict);
+  if (known !== undefined) return known;
+  const [first, second] = conflict.sides;
+  const time = Math.max(Date.parse(first.at ?? ""), Date.parse(second.at ?? ""));
+  conflictTimes.set(conflict, time);
+  return time;
 }
 
 export function conflictInWindow(

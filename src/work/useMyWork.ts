@@ -6,7 +6,6 @@ import { useLedger } from "../board/ledger/useLedger.js";
 import { useBoard } from "../board/useBoard.js";
 import { laneControlVerified } from "../lanes/chainHead.js";
 import { runsForBoard } from "../runs/runList.js";
-import { useAgentRuns } from "../runs/useAgentRuns.js";
 import { useQuietRuns } from "../runs/useQuietRuns.js";
 import { useProjects } from "../task/projectsStore.js";
 import { isOfBoard } from "../task/tasksOfProject.js";
@@ -29,9 +28,9 @@ export function useMyWork(): MyWork {
   const folderPath = useBoard((board) => board.folderPath);
   const ops = useBoard((board) => board.opsSnapshot);
   const projects = useProjects(({ byId }) => byId);
-  const { runRecords, runListObserved } = useAgentRuns(folderPath);
-  const quietRuns = useQuietRuns(runRecords);
-  const ledger = useLedger({ runRecords: quietRuns, runListObserved });
+  const seenRuns = useQuietRuns(folderPath);
+  const { runRecords } = seenRuns;
+  const ledger = useLedger(seenRuns);
 
   const rows = useMemo(() => ledger.groups.flatMap((group) => group.cards), [ledger]);
   const cards = useMemo(
@@ -56,7 +55,7 @@ export function useMyWork(): MyWork {
       fleetRows({ lanes: rows, autoRegrounds, autoReferees, normalizeAgent: dashSlug }),
     );
   }, [rows, ops]);
-  const runs = useMemo(() => runsForBoard(quietRuns, folderPath), [quietRuns, folderPath]);
+  const runs = useMemo(() => runsForBoard(runRecords, folderPath), [runRecords, folderPath]);
   return {
     rows: useMemo(() => new Map(rows.map((row) => [row.taskId, row])), [rows]),
     cards,

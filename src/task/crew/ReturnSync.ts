@@ -3,7 +3,7 @@ import { boardClient, useBoard } from "../../board/useBoard.js";
 import { useMidFlightDrift } from "../../drift/useMidFlightDrift.js";
 import { runsForBoard } from "../../runs/runList.js";
 import { useAgentRuns } from "../../runs/useAgentRuns.js";
-import { useQuietRuns } from "../../runs/useQuietRuns.js";
+import { useWithoutOutput } from "../../runs/useQuietRuns.js";
 import { useSeededDecisions } from "../decisions/useSeededDecisions.js";
 import { sourceIdentity } from "../laneEvidence.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
@@ -25,7 +25,7 @@ export function ReturnSync({ project }: { project: ProjectRecord }): null {
     () => runsForBoard(runRecords, boardFolderPath),
     [runRecords, boardFolderPath],
   );
-  const runs = useQuietRuns(liveRuns);
+  const runs = useWithoutOutput(liveRuns);
   useMidFlightDrift(project, liveRuns);
   useSeededDecisions(project);
 
