@@ -58,7 +58,7 @@ async function refresh(): Promise<void> {
   if (!lane.land(read, next)) credits.setState({ ...next, loading: false });
 }
 
-function readWallet(value: JsonValue): CreditsWallet {
+export function readWallet(value: JsonValue): CreditsWallet {
   const wallet = membersOf(value);
   const amount = (member: string) => {
     const dollars = wallet[member];

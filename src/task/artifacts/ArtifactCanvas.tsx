@@ -2,18 +2,24 @@ import { Chip } from "../../components/ui/Chip.js";
 import { Icon } from "../../components/ui/Icon.js";
 import { toneClass } from "../../components/ui/tone.js";
 import { useTaskPage } from "../page/taskPageStore.js";
+import type { ProjectRecord } from "../projectRecord.js";
 import { ArtifactBody } from "./ArtifactBody.js";
 import type { Artifact } from "./artifact.js";
 import { artifactView } from "./artifactView.js";
 import { Canvas } from "./Canvas.js";
 import { ContextProofReceipt } from "./ContextProofReceipt.js";
+import { DecisionComparison } from "./DecisionComparison.js";
 import { DriftFlagStrip } from "./DriftFlagStrip.js";
 import { VerificationStrip } from "./VerificationStrip.js";
 
+interface Props {
+  project: ProjectRecord;
+  artifact: Artifact;
+}
+
 /** One artifact in the place of the tabs. Give it the artifact's id as `key`. */
-export function ArtifactCanvas({ artifact }: { artifact: Artifact }) {
+export function ArtifactCanvas({ project, artifact }: Props) {
   const flags = useTaskPage((state) => state.driftFlags[artifact.id]);
-  const note = useTaskPage((state) => state.comparisonNotes[artifact.id]);
   const { icon, accent, kindLabel, authorLabel, meta, hasProof } = artifactView(artifact);
   return (
     <Canvas
@@ -33,7 +39,7 @@ export function ArtifactCanvas({ artifact }: { artifact: Artifact }) {
       {artifact.proof && <ContextProofReceipt proof={artifact.proof} />}
       <VerificationStrip artifact={artifact} />
       {flags && <DriftFlagStrip flags={flags} />}
-      {note && <p className="hint">{note}</p>}
+      <DecisionComparison project={project} artifactId={artifact.id} />
       <ArtifactBody artifact={artifact} />
     </Canvas>
   );

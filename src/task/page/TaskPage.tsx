@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useCallback, useState } from "react";
 import { useParams } from "react-router-dom";
 import { useBoard } from "../../board/useBoard.js";
 import { Banner } from "../../components/ui/Banner.js";
@@ -15,6 +15,7 @@ import { ReturnSync } from "../crew/ReturnSync.js";
 import { useReturnCheck } from "../crew/useReturnCheck.js";
 import { TowerPanel } from "../davuz/TowerPanel.js";
 import { launchLocalAgents } from "../launch/launchLocalAgents.js";
+import { runHostedReview } from "../launch/runHostedReview.js";
 import type { ProjectRecord } from "../projectRecord.js";
 import { useProjects } from "../projectsStore.js";
 import { useProjectWork } from "../projectWork.js";
@@ -123,7 +124,9 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
     if (!project.isDogfood) void resumeTask(page, project, returns.check);
   };
   useResumeRequest(resume);
-  usePaletteActions(project, undefined);
+  const review = useCallback(() => void runHostedReview(project.id, page), [project.id, page]);
+  const onAsk = facts.hostedReview && !project.isDogfood ? review : undefined;
+  usePaletteActions(project, facts.isReviewing ? undefined : onAsk);
 
   /** Also leaves what stands in the tabs' place. */
   function openTab(next: TaskTab): void {
@@ -132,7 +135,8 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
   }
   function act(): void {
     if (action.leadsTo === "settings") goTo("/settings");
-    else if (action.leadsTo !== "hosted-review") openTab(action.leadsTo);
+    else if (action.leadsTo === "hosted-review") onAsk?.();
+    else openTab(action.leadsTo);
   }
   return (
     <Tabs className="task-page" value={tab} onChange={openTab}>
@@ -159,7 +163,7 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
           </Banner>
         )}
         <div className="columns">
-          <TaskChatPane facts={facts} onAsk={undefined} />
+          <TaskChatPane facts={facts} onAsk={onAsk} />
           <TaskPane project={project} />
         </div>
       </div>
@@ -172,7 +176,7 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
         }}
         onCheck={returns.check}
         isChecking={returns.isChecking}
-        onAsk={undefined}
+        onAsk={onAsk}
       />
       <PasteReturnDialog project={project} />
       <LaneWitness project={project} />

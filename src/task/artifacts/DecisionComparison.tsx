@@ -1,0 +1,44 @@
+import { Button } from "../../components/ui/Button.js";
+import { getTavrinBridge } from "../../lib/bridge.js";
+import { compareWithDecisions } from "../launch/compareWithDecisions.js";
+import { useTaskPage, useTaskPageStore } from "../page/taskPageStore.js";
+import { useHostedReviewAccess } from "../page/useHostedReviewAccess.js";
+import type { ProjectRecord } from "../projectRecord.js";
+
+interface Props {
+  project: ProjectRecord;
+  artifactId: string;
+}
+
+/** Has the hosted service hold a return against the recorded decisions, where there is one to ask. */
+export function DecisionComparison({ project, artifactId }: Props) {
+  const page = useTaskPageStore();
+  const note = useTaskPage((state) => state.comparisonNotes[artifactId]);
+  const hasReturn = useTaskPage((state) => state.returnBodies[artifactId] !== undefined);
+  const comparedId = useTaskPage((state) => state.comparedArtifactId);
+  const access = useHostedReviewAccess();
+  const canCompare =
+    access?.isSignedIn === true &&
+    getTavrinBridge() !== undefined &&
+    hasReturn &&
+    (project.canon?.decisions.length ?? 0) > 0;
+  if (!canCompare && !note) return null;
+  const isComparing = comparedId === artifactId;
+  return (
+    <div className="line">
+      {canCompare && (
+        <Button
+          small
+          busy={isComparing}
+          disabled={comparedId !== null}
+          onClick={() => compareWithDecisions(project.id, artifactId, page)}
+        >
+          {isComparing
+            ? "Comparing against recorded decisions…"
+            : "Check against recorded decisions"}
+        </Button>
+      )}
+      {note && <p className="hint">{note}</p>}
+    </div>
+  );
+}

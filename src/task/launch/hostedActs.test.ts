@@ -1,0 +1,73 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { addBoundaryRule, clearBoundaryRules } from "../../boundaries/boundaryStore.js";
+import { createTaskPageStore } from "../page/taskPageStore.js";
+import { projectsStore } from "../projectsStore.js";
+import { compareWithDecisions } from "./compareWithDecisions.js";
+import { runHostedReview } from "./runHostedReview.js";
+
+const DECISION = "Deliveries stay in the database, not in a queue";
+const RETURN = "Failed deliveries go to a retry queue, and a worker sends them again.";
+const answered = {
+  decisionRef: "",
+  decisionQuote: "stay in the database, not in a queue",
+  returnQuote: "deliveries go to a retry queue",
+};
+const wallet = { provisioned: true, is_metered: true, available_usd: 1 };
+const service = {
+  fleetReview: vi.fn(async () => ({
+    ok: true,
+    response: { synthesizedResponse: RETURN, providersQueried: ["a"] },
+  })),
+  fleetCredits: vi.fn(async () => ({ ok: true, wallet })),
+  fleetCompare: vi.fn(async () => ({
+    ok: true,
+    response: { synthesizedResponse: JSON.stringify({ contradictions: [answered] }) },
+  })),
+};
+
+let projectId: string;
+beforeEach(() => {
+  Object.assign(window, { tavrin: service });
+  const { create, appendCanonDecision } = projectsStore.getState();
+  ({ id: projectId } = create({ ask: "Retry deliveries", workflow: "build" }));
+  answered.decisionRef =
+    appendCanonDecision(projectId, {
+      decisionText: DECISION,
+      alternatives: [],
+      origin: "authored",
+    }) ?? "";
+});
+afterEach(() => {
+  Reflect.deleteProperty(window, "tavrin");
+  clearBoundaryRules();
+  vi.clearAllMocks();
+});
+const last = () => projectsStore.getState().get(projectId)?.chat.at(-1);
+
+test("a hosted review lands in the thread, and can be held against the decisions", async () => {
+  const page = createTaskPageStore();
+  await Promise.all([runHostedReview(projectId, page), runHostedReview(projectId, page)]);
+  expect(service.fleetReview).toHaveBeenCalledOnce();
+  const { id = "", ...message } = last() ?? {};
+  expect(message).toMatchObject({ pill: { text: "Hosted review ready" }, artifact: { id } });
+
+  await compareWithDecisions(projectId, id, page);
+  const { comparisonNotes, driftFlags, comparedArtifactId } = page.getState();
+  expect(comparisonNotes[id]).toBe("Compared against 1 recorded decision.");
+  expect(driftFlags[id]).toMatchObject([{ source: "automated-comparison" }]);
+  expect(comparedArtifactId).toBeNull();
+
+  service.fleetCredits.mockResolvedValueOnce({ ok: true, wallet: { ...wallet, available_usd: 0 } });
+  await compareWithDecisions(projectId, id, page);
+  expect(service.fleetCompare).toHaveBeenCalledOnce();
+});
+
+test("a boundary keeps a project from the service, and the thread says so", async () => {
+  addBoundaryRule({ agent: "*", kind: "hosted-review", projectId: "*", verb: "never" });
+  await runHostedReview(projectId, createTaskPageStore());
+  expect(service.fleetReview).not.toHaveBeenCalled();
+  expect(last()).toMatchObject({
+    label: "Ostrand · held by your boundary",
+    body: expect.stringContaining("Ostrand did not dispatch a hosted review"),
+  });
+});

@@ -1,0 +1,83 @@
+import { errorMessageOf } from "../../../common/errorMessage.js";
+import { boardClient } from "../../board/useBoard.js";
+import { detectDecisionDrift } from "../../drift/decisionDrift.js";
+import { clockTime } from "../../lib/times.js";
+import { classifyTransmission } from "../classifyTransmission.js";
+import { askFleetReview, fleetReviewResultText } from "../hostedReview/fleetReview.js";
+import { buildHostedReviewRequest } from "../hostedReview/reviewRequest.js";
+import { provenPlan } from "../page/laneAnchors.js";
+import type { TaskPageStore } from "../page/taskPageStore.js";
+import type { ProjectRecord } from "../projectRecord.js";
+import { projectsStore } from "../projectsStore.js";
+import { runForProject } from "../projectWork.js";
+import { isAllowedByBoundary } from "./boundaryRecords.js";
+
+/** Has the hosted service review a project, wherever the operator goes meanwhile. One at a time. */
+export function runHostedReview(projectId: string, page: TaskPageStore): Promise<void> {
+  return runForProject(projectId, "hostedReview", async () => {
+    page.setState({ isResumePrimed: false });
+    const project = projectsStore.getState().get(projectId);
+    if (!project) return;
+    if (!(await isAllowedByBoundary(project, "hosted-review", "hosted provider lane"))) return;
+    const ask = project.chat.findLast(({ role }) => role === "operator")?.body ?? project.title;
+    const answer = await askFleetReview(
+      buildHostedReviewRequest(withProvenPlan(project, page), ask),
+    );
+    const now = new Date();
+    const time = clockTime(now);
+    if (answer.ok) {
+      const id = `m-synth-${projectId}-${now.getTime()}`;
+      const body = fleetReviewResultText(answer.response);
+      keepReturn(page, id, body, project);
+      projectsStore.getState().appendChat(projectId, {
+        id,
+        role: "corvane",
+        label: `Ostrand · hosted review · ${time}`,
+        pill: { variant: "done", text: "Hosted review ready" },
+        body,
+        artifact: classifyTransmission({
+          id,
+          author: "corvane",
+          createdAt: now.toISOString(),
+          body,
+        }),
+      });
+      return;
+    }
+    projectsStore.getState().appendChat(projectId, {
+      id: `m-synth-err-${projectId}-${now.getTime()}`,
+      role: "system",
+      label: `Hosted review · ${answer.error} · ${time}`,
+      pill: { variant: "alert", text: `× ${answer.error}` },
+      body: answer.message,
+    });
+  });
+}
+
+function withProvenPlan(project: ProjectRecord, page: TaskPageStore): ProjectRecord {
+  const state = page.getState();
+  const plan = provenPlan(project, state.boardRead, state, boardClient.getState().packetsById);
+  return plan ? { ...project, plan } : project;
+}
+
+/** For a later comparison with the decisions, and with what the local check says at once. */
+function keepReturn(
+  page: TaskPageStore,
+  artifactId: string,
+  returnBody: string,
+  { canon }: ProjectRecord,
+): void {
+  page.setState(({ returnBodies }) => ({
+    returnBodies: { ...returnBodies, [artifactId]: returnBody },
+  }));
+  if (!canon) return;
+  try {
+    const flags = detectDecisionDrift({ returnBody, canon });
+    if (flags.length === 0) return;
+    page.setState(({ driftFlags }) => ({ driftFlags: { ...driftFlags, [artifactId]: flags } }));
+  } catch (error) {
+    console.warn(
+      `[drift-detect] hosted-review detection failed (return still lands): ${errorMessageOf(error)}`,
+    );
+  }
+}
