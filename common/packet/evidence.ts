@@ -4,6 +4,8 @@ import { cleanEvidenceRef } from "../signalText.js";
 const QUOTED_RE =
   /`((?:(?:docs|packages|apps|tools)[\\/]|[A-Za-z]:[\\/])[^`\n\r]+|https?:\/\/[^\s`]+)`/g;
 const PROJECT_PATH_RE = /(?:docs|packages|apps|tools)[\\/][\w./\\-]+/g;
+/** A stretch between line ends and backticks that may hold a drive's path. */
+const DRIVE_LINE_RE = /(?<![^\n\r`])[^\n\r`]*:[\\/][^\n\r`]*/g;
 /** A drive's letter stands alone: the end of "https:" is none. */
 const DRIVE_PATH_RE = /\b[A-Za-z]:[\\/].+?\.[A-Za-z0-9]+/gs;
 const REPORT_LINE_RE = /(?<![^\n])report[^\S\n]*=([^\n]*)/gi;
@@ -16,10 +18,9 @@ export function evidenceTextsIn(text: string): string[] {
     ...matches(text, PROJECT_PATH_RE).map(upToLastExtension),
     // Cut behind the last extension, a stretch never lets the search run into nothing again and
     // again: many beginnings without an end would take quadratic time.
-    ...text
-      .split(/[\n\r`]/)
-      .filter((line) => line.includes(":"))
-      .flatMap((line) => matches(upToLastExtension(line), DRIVE_PATH_RE)),
+    ...matches(text, DRIVE_LINE_RE).flatMap((line) =>
+      matches(upToLastExtension(line), DRIVE_PATH_RE),
+    ),
     ...firstGroups(text, REPORT_LINE_RE),
     ...matches(text, WEB_ADDRESS_RE),
   ].filter((found) => found !== "");
