@@ -73,6 +73,7 @@ async function react(synced: SyncedReturns): Promise<void> {
   });
   const results = withoutToldDrift(found, project, ops);
   const reactions = planDriftReactions(results, ops.autoRegrounds);
+  if (reactions.length === 0) return;
   const regrounds = reactions.filter(({ kind }) => kind === "reground");
   const escalations = reactions.filter(({ kind }) => kind === "escalate");
 
