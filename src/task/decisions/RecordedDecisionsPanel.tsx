@@ -2,6 +2,7 @@ import { type FormEvent, useRef, useState } from "react";
 import type { ContinuityCanon } from "../../../common/continuityCanon.js";
 import { Button } from "../../components/ui/Button.js";
 import { Chip } from "../../components/ui/Chip.js";
+import { Disclosure } from "../../components/ui/Disclosure.js";
 import { TextInput } from "../../components/ui/TextInput.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { useKeptFocus } from "../../lib/useKeptFocus.js";
@@ -76,18 +77,20 @@ function RuleForm({ projectId }: { projectId: string }) {
   );
 }
 
+/** Folded: the decisions below it are what the operator comes for. */
 function CurrentState({ canon: { currentState } }: { canon: ContinuityCanon }) {
   if (currentState.length === 0) return null;
   const byTime = currentState.toSorted((a, b) => (a.at < b.at ? -1 : a.at > b.at ? 1 : 0));
   return (
-    <div className="stack">
-      <h3>Current state</h3>
-      {byTime.map(({ id, label, detail }) => (
-        <p key={id}>
-          {label}: {detail}
-        </p>
-      ))}
-    </div>
+    <Disclosure summary="Current state">
+      <div className="stack">
+        {byTime.map(({ id, label, detail }) => (
+          <p key={id}>
+            {label}: {detail}
+          </p>
+        ))}
+      </div>
+    </Disclosure>
   );
 }
 
