@@ -40,7 +40,7 @@ const dayBook = createRefereeDayBook();
 /** Companies whose agents the service can't check, as it said while this window lives. */
 const unsupported = new Set<string>();
 
-interface Escalated {
+export interface Escalated {
   projectId: string;
   boardFolderPath: string;
   results: readonly DriftResult[];

@@ -86,9 +86,9 @@ async function slipAgain(dispatchId: string) {
 test("an agent is reminded once, however often the page looks, and then the operator is told", async () => {
   returnWork();
   const store = createTaskPageStore();
+  // The page is left and opened again before the first look has ended.
+  await Promise.all([sync(store), sync()]);
   await sync(store);
-  await sync(store);
-  await sync();
   expect(labels()).toEqual(["reminder"]);
   expect((await board.lanes()).pendingRegrounds).toMatchObject([
     { agent: "codex", note: "Deliveries stay in the database" },

@@ -14,7 +14,7 @@ import { getTavrinBridge } from "../lib/bridge.js";
 import type { TaskPageStore } from "../task/page/taskPageStore.js";
 import type { ChatMessage, CrewLaneStatus, ProjectRecord } from "../task/projectRecord.js";
 import { projectsStore } from "../task/projectsStore.js";
-import { refereeEscalations } from "./autoReferee.js";
+import { type Escalated, refereeEscalations } from "./autoReferee.js";
 import {
   type AgentLabel,
   createReminderGate,
@@ -44,23 +44,27 @@ export interface SyncedReturns {
  * One look at a project ends before the next begins, also when its page was left and opened again:
  * the second one must see what the first one told. Never rejects.
  */
-export function reactToReturns(synced: SyncedReturns): Promise<void> {
-  return looks
-    .run(synced.project.id, () => react(synced))
-    .catch((error: unknown) => {
-      console.warn(
-        `[drift-detect] drift-on-sync failed (sync still lands): ${errorMessageOf(error)}`,
-      );
-    });
+export async function reactToReturns(synced: SyncedReturns): Promise<void> {
+  try {
+    const escalated = await queue.run(synced.project.id, () => react(synced));
+    // A referee takes its time, and the next return doesn't wait for it.
+    if (escalated) await queue.run(REFEREE, () => refereeEscalations(escalated));
+  } catch (error) {
+    console.warn(
+      `[drift-detect] drift-on-sync failed (sync still lands): ${errorMessageOf(error)}`,
+    );
+  }
 }
 
-const looks = createKeyedQueue();
+const queue = createKeyedQueue();
+const REFEREE = "referee";
 
-async function react(synced: SyncedReturns): Promise<void> {
+/** Answers what a referee may read. */
+async function react(synced: SyncedReturns): Promise<Escalated | undefined> {
   const { updates, ops, boardFolderPath, store } = synced;
   const bridge = getTavrinBridge();
   const project = projectsStore.getState().get(synced.project.id);
-  if (!bridge || !project) return;
+  if (!bridge || !project) return undefined;
   const agentLabel: AgentLabel = (id) =>
     agentDisplayName(id, ops.agents.find((agent) => agent.id === id)?.name);
 
@@ -73,7 +77,7 @@ async function react(synced: SyncedReturns): Promise<void> {
   });
   const results = withoutToldDrift(found, project, ops);
   const reactions = planDriftReactions(results, ops.autoRegrounds);
-  if (reactions.length === 0) return;
+  if (reactions.length === 0) return undefined;
   const regrounds = reactions.filter(({ kind }) => kind === "reground");
   const escalations = reactions.filter(({ kind }) => kind === "escalate");
 
@@ -95,13 +99,9 @@ async function react(synced: SyncedReturns): Promise<void> {
   for (const escalation of escalations) {
     tellOperator(escalation, { project, agentLabel, awaitsReview, bridge });
   }
-  if (escalations.length > 0) {
-    const { id: projectId } = project;
-    const asked = { projectId, boardFolderPath, results, escalations, ops, agentLabel, bridge };
-    await refereeEscalations(asked).catch((error: unknown) => {
-      console.warn(`[auto-referee] failed (sync still lands): ${errorMessageOf(error)}`);
-    });
-  }
+  if (escalations.length === 0) return undefined;
+  const { id: projectId } = project;
+  return { projectId, boardFolderPath, results, escalations, ops, agentLabel, bridge };
 }
 
 /** An agent's reports lie in its copy. */
