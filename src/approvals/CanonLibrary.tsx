@@ -6,6 +6,7 @@ import { EmptyState } from "../components/ui/EmptyState.js";
 import { Icon } from "../components/ui/Icon.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { Log } from "../components/ui/Log.js";
+import { LongText } from "../components/ui/LongText.js";
 import { Measured } from "../components/ui/Measured.js";
 import { emptyStates } from "../lib/emptyStates.js";
 import { clipOneLine } from "../lib/shortTexts.js";
@@ -91,7 +92,11 @@ function CanonDocCard({ doc, expanded, onToggle, onOpen }: CanonDocProps) {
           open
         </LinkButton>
       </div>
-      {expanded && <Log>{doc.body}</Log>}
+      {expanded && (
+        <Log>
+          <LongText text={doc.body} />
+        </Log>
+      )}
     </li>
   );
 }

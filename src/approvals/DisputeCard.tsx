@@ -7,8 +7,8 @@ import { Quote } from "../components/ui/Quote.js";
 import { TextArea } from "../components/ui/TextInput.js";
 import { classNames } from "../lib/classNames.js";
 import { clipOneLine } from "../lib/shortTexts.js";
-import { wordsToRuleOn } from "./authorityTexts.js";
 import { ResolutionView } from "./ResolutionView.js";
+import { WordsToRuleOn } from "./WordsToRuleOn.js";
 
 interface Props {
   dispute: DisputeRecord;
@@ -38,7 +38,9 @@ export function DisputeCard(props: Props) {
         <Measured>{dispute.taskId}</Measured>
         <span className="muted">{clipOneLine(dispute.tags.join(" · "), 200)}</span>
       </p>
-      <h3>{wordsToRuleOn(dispute.question)}</h3>
+      <h3>
+        <WordsToRuleOn text={dispute.question} />
+      </h3>
       <ol className="positions">
         {dispute.candidates.map((candidate, at) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a filed dispute never changes
@@ -63,8 +65,14 @@ function Candidate({ agent, position, reasoning }: DisputeCandidate) {
     <li>
       <b>{clipOneLine(agent, 60)}</b>
       <div>
-        <Quote>{wordsToRuleOn(position)}</Quote>
-        {reasoning && <p className="hint">{wordsToRuleOn(reasoning)}</p>}
+        <Quote>
+          <WordsToRuleOn text={position} />
+        </Quote>
+        {reasoning && (
+          <p className="hint">
+            <WordsToRuleOn text={reasoning} />
+          </p>
+        )}
       </div>
     </li>
   );

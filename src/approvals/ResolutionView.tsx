@@ -9,7 +9,8 @@ import { Measured } from "../components/ui/Measured.js";
 import { Progress } from "../components/ui/Progress.js";
 import { toneClass } from "../components/ui/tone.js";
 import { classNames } from "../lib/classNames.js";
-import { cascadeLayers, resolutionVerdictLine, wordsToRuleOn } from "./authorityTexts.js";
+import { cascadeLayers, resolutionVerdictLine } from "./authorityTexts.js";
+import { WordsToRuleOn } from "./WordsToRuleOn.js";
 
 interface Props {
   resolution: ResolutionRecord;
@@ -43,7 +44,9 @@ export function ResolutionView({ resolution, expanded, onToggle }: Props) {
           <Chip tone={stop.tone}>Cascade stop: {stop.label}</Chip>
         </p>
         <p>
-          <b className={toneClass(tone)}>{wordsToRuleOn(line)}</b>
+          <b className={toneClass(tone)}>
+            <WordsToRuleOn text={line} />
+          </b>
         </p>
         <p>
           <Measured>
@@ -79,7 +82,11 @@ function CascadeStepView({ step }: { step: CascadeStep }) {
       <b className={classNames(isDecided && "verified")}>{label}</b>
       <div>
         <p className="muted">{consulted}</p>
-        {excerpt && <Log>{wordsToRuleOn(excerpt)}</Log>}
+        {excerpt && (
+          <Log>
+            <WordsToRuleOn text={excerpt} />
+          </Log>
+        )}
         {candidateScores
           .toSorted((a, b) => b.score - a.score)
           .map((score, at) => (

@@ -1,5 +1,4 @@
 import type { AuthorityLayer, ResolutionVerdict } from "../../common/authority.js";
-import { displayText } from "../../common/displayText.js";
 import type { Tone } from "../components/ui/tone.js";
 
 export const cascadeLayers: Readonly<
@@ -31,9 +30,4 @@ export function resolutionVerdictLine(verdict: ResolutionVerdict): { line: strin
     case "operator_required":
       return { line: `Operator decision required (${verdict.reason})`, tone: "pending" };
   }
-}
-
-/** The operator rules on these words, so nothing in them may be hidden. Their lines stay. */
-export function wordsToRuleOn(text: string): string {
-  return text.split("\n").map(displayText).join("\n");
 }

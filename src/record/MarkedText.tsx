@@ -1,4 +1,5 @@
 import { Fragment, type ReactNode } from "react";
+import { LongText } from "../components/ui/LongText.js";
 import { Quote } from "../components/ui/Quote.js";
 
 /** A text beyond this length is shown as it stands: each mark in it would cost an element. */
@@ -14,7 +15,9 @@ interface Props {
 export function MarkedText({ text, spoken }: Props) {
   const whole = text.replaceAll("\r\n", "\n").trim();
   const paragraphs: ReactNode[] =
-    whole.length > MARKED_LENGTH_LIMIT ? [whole] : whole.split(/\n{2,}/).map(withMarks);
+    whole.length > MARKED_LENGTH_LIMIT
+      ? [<LongText key="whole" text={whole} />]
+      : whole.split(/\n{2,}/).map(withMarks);
   // biome-ignore-start lint/suspicious/noArrayIndexKey: the text never changes in place
   return paragraphs.map((paragraph, at) =>
     spoken ? (

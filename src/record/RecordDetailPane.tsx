@@ -4,6 +4,7 @@ import { Chip } from "../components/ui/Chip.js";
 import { EmptyState } from "../components/ui/EmptyState.js";
 import { Facts } from "../components/ui/Facts.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
+import { LongText } from "../components/ui/LongText.js";
 import { Measured } from "../components/ui/Measured.js";
 import { Quote } from "../components/ui/Quote.js";
 import { emptyStates } from "../lib/emptyStates.js";
@@ -72,7 +73,9 @@ function Entry({ row, onWalk, onLocate }: Props & { row: ChainRecordRow }) {
         <figure key={label}>
           <figcaption className="muted hint">{label}</figcaption>
           <blockquote>
-            <Quote claim>{text}</Quote>
+            <Quote claim>
+              <LongText text={text} />
+            </Quote>
           </blockquote>
         </figure>
       ))}
