@@ -40,6 +40,8 @@ test("a refusal of the guard can be relaxed where it is listed, and never over s
     toolName: "Bash",
     at: new Date().toISOString(),
   });
+  // The console hears of this at once, and of the record alone within half a minute.
+  await writeFile(join(board, "handoffs", "a.md"), "");
   const activity = page.getByRole("region", { name: "Command guard activity" });
   const refusal = activity.getByRole("listitem");
   await refusal.getByText("Denied").waitFor();

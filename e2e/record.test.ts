@@ -64,9 +64,10 @@ test("a check of the record raises no alarm while others write, and tells damage
   const whole = await readFile(log, "utf8");
   const lines = whole.split("\n");
   await writeFile(log, lines.with(2, lines[2]?.replace("parser", "Parser") ?? "").join("\n"));
-  expect(await verify(page)).toContain("Line 3 of this board's record doesn't match");
+  // Nobody has to ask: what the page says of the record doesn't outlive it.
+  await writeFile(join(board, "handoffs", "a.md"), "The console hears of this at once.");
+  await page.getByText("Line 3 of this board's record doesn't match").waitFor();
   await page.getByText("chain breaks at line 3 — review").waitFor();
-
   const repair = page.getByRole("button", { name: "Repair" });
   await writeFile(log, `${whole}{"id":"half`);
   expect(await verify(page)).toContain("was cut off, as by a crash");
