@@ -1,7 +1,9 @@
+import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
 import { type Machine, openOnBoard, type RunningApp } from "./machine.js";
-import { createTask, enterNotes, openListWorkshop } from "./workshop.js";
+import { createTask, enterNotes, installSorter, openListWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -48,5 +50,29 @@ test("a task has one page, which keeps what was said and what wasn't sent yet", 
     "Sort the list as docs/report.md says.",
     "Downwards, please.",
   ]);
+  await app.quit();
+});
+
+test("a launch goes on without its page, and stays on its own board", async () => {
+  await installSorter(machine, "codex", { state: "REVIEW_READY", verdict: "In order." });
+  const app = await openNotes();
+  const { page } = app;
+  await page.getByRole("button", { name: "Ready to launch" }).click();
+  await page.getByRole("button", { name: "Start local agents" }).click();
+  await page.keyboard.press("Control+1");
+  await enterNotes(app);
+  const status = page.locator(".task-head").getByRole("button", { pressed: false });
+  await status.filter({ hasText: /^(Starting agents|Waiting on agents|All agents)/ }).click();
+  await page.getByRole("button", { name: "All agents returned" }).waitFor();
+  expect((await app.ask("scanBoardFolder", board)).packets).toHaveLength(1);
+
+  const other = join(machine.home, "other");
+  await mkdir(other);
+  await createTask(app, other, "codex");
+  await openOnBoard(app, other, { address: new URL(page.url()).hash });
+  await page.getByText(`This task is on another board: ${board}.`).waitFor();
+  await page.getByRole("button", { name: "Back to My work →" }).click();
+  await enterNotes(app);
+  await page.getByRole("button", { name: "Ready to launch" }).waitFor();
   await app.quit();
 });

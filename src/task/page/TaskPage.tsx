@@ -145,7 +145,7 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
         project={project}
         tab={tab}
         onTabChange={openTab}
-        status={panelStatus(project, isWebShell())}
+        status={panelStatus(facts)}
         isPanelOpen={isPanelOpen}
         onTogglePanel={() => page.setState({ isPanelOpen: !isPanelOpen })}
         onResume={isPanelOpen || project.isDogfood ? undefined : resume}

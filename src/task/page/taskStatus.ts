@@ -5,6 +5,7 @@ import type { ProjectRecord, Workflow } from "../projectRecord.js";
 import { hasAttachedSource, needsSource } from "../projectSource.js";
 import { taskPanelCopy } from "../taskPanelCopy.js";
 import type { TaskTab } from "../taskTabs.js";
+import type { MissionFacts } from "./missionStatus.js";
 
 /** What the page's header says of a project, and the one act that it offers. */
 
@@ -13,13 +14,18 @@ export interface PanelStatus {
   mark: MarkState;
 }
 
-export function panelStatus(project: ProjectRecord, web: boolean): PanelStatus {
+export function panelStatus({
+  project,
+  web,
+  isLaunching,
+}: Pick<MissionFacts, "project" | "web" | "isLaunching">): PanelStatus {
   if (project.isDogfood) return { label: taskPanelCopy.sampleStatus, mark: "waiting" };
   if (hasAnyReturnedCrew(project)) {
     const { hasAllReturns, returned, selected } = crewStatusSummary(project);
     const label = hasAllReturns ? "All agents returned" : `${returned}/${selected} returned`;
     return { label, mark: "working" };
   }
+  if (isLaunching) return { label: "Starting agents...", mark: "working" };
   if (hasLaunchedCrew(project)) return { label: "Waiting on agents", mark: "working" };
   if (needsSource(project) && !hasAttachedSource(project)) {
     return { label: "Source needed", mark: "caution" };
