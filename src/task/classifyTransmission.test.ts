@@ -5,6 +5,7 @@ function classify(body: string, facts: { reportPath?: string; files?: string[] }
   return classifyTransmission({ id: "a", author: "codex", createdAt: "now", body, ...facts });
 }
 
+const NESTED = `\`\`\`json\n${"[".repeat(30_000)}${"]".repeat(30_000)}\n\`\`\``;
 const DIFF = "diff --git a/old.ts b/new.ts\n--- a/old.ts\n+++ b/new.ts\n@@ -1 +1 @@\n-a\n+b";
 
 it.each([
@@ -17,6 +18,7 @@ it.each([
   ["P1: SQL injection in login.py", {}, "prose", { text: "P1: SQL injection in login.py" }],
   ['```json\n{"a": 1}\n```', {}, "data", { json: { a: 1 } }],
   ["```json\n3\n```", {}, "prose", { text: "```json\n3\n```" }],
+  [NESTED, {}, "prose", { text: NESTED }],
   [
     "| a | b |\n| :--- | --- |\n| 1 | |",
     {},

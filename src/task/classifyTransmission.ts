@@ -165,10 +165,24 @@ function data({ body }: Transmission, lines: string[]): ArtifactContent | undefi
 function parseObject(text: string | undefined): object | undefined {
   try {
     const value: unknown = text === undefined ? undefined : parseJson(text);
-    return typeof value === "object" && value !== null ? value : undefined;
+    return isObject(value) && !isDeeperThan(JSON_LEVELS, value) ? value : undefined;
   } catch {
     return undefined;
   }
+}
+
+/** Lists in lists in lists can be read, but not written again, nor shown. */
+const JSON_LEVELS = 100;
+
+function isDeeperThan(levels: number, value: object): boolean {
+  return (
+    levels === 0 ||
+    Object.values(value).some((part) => isObject(part) && isDeeperThan(levels - 1, part))
+  );
+}
+
+function isObject(value: unknown): value is object {
+  return typeof value === "object" && value !== null;
 }
 
 /** The line under a table's head. */

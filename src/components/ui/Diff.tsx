@@ -1,21 +1,60 @@
-import { useMemo } from "react";
+import { memo, startTransition, useEffect, useMemo, useState } from "react";
 import { classNames } from "../../lib/classNames.js";
 import "./diff.css";
 
 /** A patch as git writes it. */
 export function Diff({ patch, className }: { patch: string; className?: string }) {
-  const lines = useMemo(() => diffLines(patch), [patch]);
+  const parts = useMemo(() => partsOf(diffLines(patch)), [patch]);
+  const [isWhole, setIsWhole] = useState(false);
+  useEffect(() => startTransition(() => setIsWhole(true)), []);
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard
     <pre className={classNames("diff", className)} tabIndex={0}>
+      {parts.slice(0, isWhole ? undefined : FIRST_PARTS).map((lines, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a patch is replaced as a whole
+        <Part key={index} lines={lines} />
+      ))}
+    </pre>
+  );
+}
+
+const Part = memo(function Part({ lines }: { lines: readonly DiffLine[] }) {
+  return (
+    <span style={{ containIntrinsicHeight: `auto ${lines.length * LINE_HEIGHT}em` }}>
       {lines.map(({ kind, text }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a patch is replaced as a whole
         <span key={index} className={kind}>
           {text || " "}
         </span>
       ))}
-    </pre>
+    </span>
   );
+});
+
+const LINE_HEIGHT = 1.6;
+const FIRST_PARTS = 3;
+const PART_LINES = 100;
+const LINE_CHARS = 2000;
+const PART_CHARS = 10_000;
+
+/** The first parts come at once, and only those in sight are laid out: no patch is too long. */
+function partsOf(lines: readonly DiffLine[]): DiffLine[][] {
+  const parts: DiffLine[][] = [];
+  let part: DiffLine[] = [];
+  let chars = 0;
+  for (const { kind, text } of lines) {
+    for (let at = 0; at === 0 || at < text.length; at += LINE_CHARS) {
+      if (part.length === 0 || part.length === PART_LINES || chars > PART_CHARS) {
+        part = [];
+        chars = 0;
+        parts.push(part);
+      }
+      const piece = text.slice(at, at + LINE_CHARS);
+      part.push({ kind, text: piece });
+      chars += piece.length;
+    }
+  }
+  return parts;
 }
 
 export interface DiffLine {

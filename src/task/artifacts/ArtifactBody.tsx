@@ -1,20 +1,29 @@
+import { useMemo } from "react";
 import { Chip } from "../../components/ui/Chip.js";
 import { Diff } from "../../components/ui/Diff.js";
 import { Log } from "../../components/ui/Log.js";
 import { Quote } from "../../components/ui/Quote.js";
+import { mapTexts } from "../../lib/mapTexts.js";
 import { escapedName } from "../../work/fileNames.js";
-import type { Artifact, DataTable, ReportPayload } from "./artifact.js";
+import { ArtifactTable } from "./ArtifactTable.js";
+import type { Artifact, ReportPayload } from "./artifact.js";
 import { SEVERITY_TONES } from "./artifactView.js";
 import { SandboxedPreview } from "./SandboxedPreview.js";
 import "./artifacts.css";
 
 /** What an agent returned, whole: a text stays text, whatever stands in it. */
 export function ArtifactBody({ artifact }: { artifact: Artifact }) {
+  const shown = useMemo(() => mapTexts(artifact, withoutTowers), [artifact]);
   return (
     <div className="artifact-body stack">
-      <Content artifact={artifact} />
+      <Content artifact={shown} />
     </div>
   );
+}
+
+/** A letter under thousands of accents takes the browser seconds. No language has so many. */
+function withoutTowers(text: string): string {
+  return text.replace(/(\p{M}{16})\p{M}+/gu, "$1");
 }
 
 function Content({ artifact: { kind, payload } }: { artifact: Artifact }) {
@@ -40,7 +49,7 @@ function Content({ artifact: { kind, payload } }: { artifact: Artifact }) {
         </>
       );
     case "data":
-      if (payload.table) return <Table table={payload.table} />;
+      if (payload.table) return <ArtifactTable table={payload.table} />;
       if (payload.json === undefined) return <p>No data in this return.</p>;
       return <Log>{JSON.stringify(payload.json, null, 2)}</Log>;
     case "design":
@@ -85,34 +94,5 @@ function Report({ report: { findings, markdown } }: { report: ReportPayload }) {
         </>
       )}
     </>
-  );
-}
-
-function Table({ table: { columns, rows } }: { table: DataTable }) {
-  return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard
-    <div className="scrolled" tabIndex={0}>
-      <table className="measured">
-        <thead>
-          <tr>
-            {columns.map((column, index) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: a table never changes
-              <th key={index}>{column}</th>
-            ))}
-          </tr>
-        </thead>
-        <tbody>
-          {rows.map((cells, row) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: a table never changes
-            <tr key={row}>
-              {cells.map((cell, column) => (
-                // biome-ignore lint/suspicious/noArrayIndexKey: a table never changes
-                <td key={column}>{cell}</td>
-              ))}
-            </tr>
-          ))}
-        </tbody>
-      </table>
-    </div>
   );
 }

@@ -1,4 +1,5 @@
 import type { FleetReviewRequest } from "../../../common/hostedReviews.js";
+import { mapTexts } from "../../lib/mapTexts.js";
 import { redactContextSecrets } from "../../lib/redaction.js";
 import type { ProjectPlan, ProjectRecord, ProjectSource } from "../projectRecord.js";
 import {
@@ -56,15 +57,8 @@ export function buildHostedReviewRequest(
   };
 }
 
-/** The same value with every text in it redacted. */
-function withoutSecrets<T>(value: T): T;
-function withoutSecrets(value: unknown): unknown {
-  if (typeof value === "string") return redactContextSecrets(value).text;
-  if (Array.isArray(value)) return value.map((entry) => withoutSecrets(entry));
-  if (typeof value !== "object" || value === null) return value;
-  return Object.fromEntries(
-    Object.entries(value).map(([key, part]) => [key, withoutSecrets(part)]),
-  );
+function withoutSecrets<T>(value: T): T {
+  return mapTexts(value, (text) => redactContextSecrets(text).text);
 }
 
 const REVIEW_TASK = [
