@@ -7,6 +7,7 @@ import { agentDisplayName } from "../../agents/agentNames.js";
 import { useBoard } from "../../board/useBoard.js";
 import { Disclosure } from "../../components/ui/Disclosure.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
+import { laneControlVerified } from "../../lanes/chainHead.js";
 import { LaneHoldControl } from "../../lanes/LaneHoldControl.js";
 import { LaneStartControl } from "../../lanes/LaneStartControl.js";
 import { LaneVerdict } from "../../lanes/LaneVerdict.js";
@@ -100,7 +101,9 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
         {verdict}
         {holdControl}
       </div>
-      {acceptedStates.has(state) && <p className="verified">The work on {taskId} was accepted.</p>}
+      {acceptedStates.has(state) && laneControlVerified(ops) && (
+        <p className="verified">The work on {taskId} was accepted.</p>
+      )}
       <p>
         <LinkButton onClick={() => page.setState({ witnessedLane: key })}>
           Resolve verification →
