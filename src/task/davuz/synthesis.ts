@@ -6,6 +6,7 @@ import type {
   RecentVerify,
 } from "../../../common/opsSnapshot.js";
 import { isConsoleAct } from "../../../common/packet/operatorActs.js";
+import { NEEDS_OPERATOR } from "../../../common/packet/returns.js";
 import { sameWorkspacePath } from "../../../common/verifyPass.js";
 import { latestDispatchFor, taskDispatches } from "../../lanes/laneRecords.js";
 import { clipOneLine, countNoun } from "../../lib/shortTexts.js";
@@ -25,7 +26,7 @@ import {
   verifyHoldReason,
   verifySettles,
 } from "./narration.js";
-import { awaitsDecision } from "./withheldReturns.js";
+import { awaitsDecision, isTakenSince } from "./openReturns.js";
 
 export interface TowerSynthesis {
   headline: string;
@@ -46,11 +47,15 @@ export function buildTowerSynthesis(ops: OpsSnapshot): TowerSynthesis {
   // In this order: each step notes when something happened to its tasks.
   const items = [
     ...withheldItems(ops, activity),
-    ...[...reports.values()].map((signal) => reportItem(signal, verifies, activity)),
+    ...[...reports.values()].flatMap((report) => {
+      const item = reportItem(report, verifies, activity);
+      return item.kind === "settled" || !isTakenSince(report, ops) ? item : [];
+    }),
     ...dispatchItems(ops, reports, activity),
     ...laneHoldItems(ops, activity),
   ];
-  items.push(...verifyHoldItems(verifies, items), ...authorityItems(ops, activity));
+  const open = verifies.filter((verify) => !isTakenSince(verify, ops));
+  items.push(...verifyHoldItems(open, items), ...authorityItems(ops, activity));
   const activityOf = (item: TowerItem) => activity.get(taskOf(item)) ?? "";
   items.sort((a, b) => {
     const [newer, older] = [activityOf(a), activityOf(b)];
@@ -110,17 +115,26 @@ function itemOf(
 
 // What agents reported
 
+type Report = Pick<
+  RecentSignal,
+  "id" | "taskId" | "agent" | "state" | "action" | "verdict" | "at" | "chainPosition"
+>;
+
 /** Of each task, what an agent said last. An earlier round's word is no news. */
-function newestReports(ops: OpsSnapshot): ReadonlyMap<string, RecentSignal> {
-  const isCurrent = ({ taskId, agent, chainPosition = Infinity }: RecentSignal) =>
+function newestReports(ops: OpsSnapshot): ReadonlyMap<string, Report> {
+  const isCurrent = ({ taskId, agent, chainPosition = Infinity }: Report) =>
     chainPosition > (latestDispatchFor(ops, taskId, agent)?.chainPosition ?? 0);
-  return newestPerTask(
-    ops.recentSignals.filter(
-      (signal) =>
-        assignmentStatusClass(signal) === "absent" &&
-        !isConsoleAct({ ...signal }) &&
-        isCurrent(signal),
-    ),
+  const recent: readonly Report[] = ops.recentSignals.filter(
+    (signal) => assignmentStatusClass(signal) === "absent" && !isConsoleAct({ ...signal }),
+  );
+  return newestPerTask([...recent, ...olderReturns(ops)].filter(isCurrent));
+}
+
+/** On a busy board a return leaves the recent signals before its task leaves the list of dispatches. */
+function olderReturns({ recentSignals, latestLaneReturns }: OpsSnapshot): Report[] {
+  const recent = new Set(recentSignals.map(({ id }) => id));
+  return latestLaneReturns.flatMap(({ eventId: id, state = "RETURNED", at = "", ...said }) =>
+    recent.has(id) || state === NEEDS_OPERATOR ? [] : { ...said, id, state, at },
   );
 }
 
@@ -137,7 +151,7 @@ function currentVerifies(ops: OpsSnapshot): readonly RecentVerify[] {
 }
 
 function reportItem(
-  signal: RecentSignal,
+  signal: Report,
   verifies: readonly RecentVerify[],
   activity: Activity,
 ): TowerItem {
@@ -227,14 +241,15 @@ function withheldItems(ops: OpsSnapshot, activity: Activity): TowerItem[] {
 // Tasks that were handed out and not heard of since
 
 function dispatchItems(
-  { recentDispatches }: OpsSnapshot,
-  reports: ReadonlyMap<string, RecentSignal>,
+  ops: OpsSnapshot,
+  reports: ReadonlyMap<string, Report>,
   activity: Activity,
 ): TowerItem[] {
   const silent = new Map<string, RecentDispatch>();
-  for (const dispatch of recentDispatches) {
+  for (const dispatch of ops.recentDispatches) {
     const { taskId } = dispatch;
-    if (!reports.has(taskId) && !silent.has(taskId)) silent.set(taskId, dispatch);
+    const isSaid = reports.has(taskId) || silent.has(taskId) || isTakenSince(dispatch, ops);
+    if (!isSaid) silent.set(taskId, dispatch);
   }
   return [...silent.values()].map((dispatch) => {
     const { taskId, agent, mode, at } = dispatch;

@@ -24,7 +24,7 @@ import {
   verifyHoldReason,
   wakeTick,
 } from "./narration.js";
-import { awaitsDecision } from "./withheldReturns.js";
+import { awaitsDecision } from "./openReturns.js";
 
 export interface TowerTicker {
   ticks: readonly TowerTick[];

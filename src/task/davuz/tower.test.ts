@@ -43,7 +43,10 @@ test("a task is followed from its hand-off to its checks, and through a second r
   returnWork();
   const claimed = await read();
   const unproven = "claimed, not proven — no verification bound in the window";
-  expect(said(claimed)["Needs you"]).toEqual([`${TASK} awaits your review — ${unproven}.`]);
+  // After thirty returns of other tasks it is read from another list.
+  for (const ops of [claimed, { ...claimed, recentSignals: [] }]) {
+    expect(said(ops)["Needs you"]).toEqual([`${TASK} awaits your review — ${unproven}.`]);
+  }
   expect(buildTowerTicker(claimed).ticks[0]).toMatchObject({
     severity: "advisory",
     text: `codex returned ${TASK} — claims 37 pass — verification not yet bound`,
@@ -69,6 +72,16 @@ test("a return that the record withheld asks for a decision, unless it took the 
   const taken = await read();
   expect(said(taken)["Needs you"]).toEqual([expect.stringContaining("awaits your review")]);
   expect(buildTowerTicker(taken).amberCount).toBe(0);
+});
+
+test("work that the operator accepted in spite of its checks asks for nothing more", async () => {
+  await dispatch("d-1");
+  returnWork();
+  await read();
+  await verified("v-1", { policyAllowed: false, allPassed: false, summary: "outside" });
+  expect(said(await read())["Needs you"]).toEqual([expect.stringContaining("DENIED the return")]);
+  await board.record({ id: "o-1", type: "accept_override", taskId: TASK, at: "2026-03-02" });
+  expect(said(await read())).toEqual({ "Needs you": [], "In flight": [], Settled: [] });
 });
 
 test("holds are told with the operator's words, and never while the record can't prove them", async () => {
