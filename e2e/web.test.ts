@@ -186,6 +186,27 @@ test("the balance is the same in the rail, the menu and Settings", async () => {
   await page.locator(".rail .run-mode", { hasText: "$3.00" }).waitFor();
 });
 
+test("a review comes into the conversation, but not after signing out", async () => {
+  const page = await open(withService);
+  await signIn(page);
+  await writeTask(page, "Sell tea");
+  const ask = page.locator(".task-page > header").getByRole("button", { name: "Ask Ostrand" });
+  await ask.click();
+  await page.getByText("Hosted review ready").first().waitFor();
+  await page.getByText("Sound.").first().waitFor();
+
+  const review = service.hold("/v1/veldrum/synthesize");
+  await ask.click();
+  await review.arrived;
+  await press(page, "ada");
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  await press(page, "Sign out");
+  await page.getByText("Sign in to Ostrand").waitFor();
+  review.release();
+  await page.waitForTimeout(500);
+  expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain("Sound.");
+});
+
 test("a redirect never carries the password on", async () => {
   const other = await startAccountService();
   cleanups.push(other.close);
