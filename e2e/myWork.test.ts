@@ -190,6 +190,6 @@ test("the open task follows the list by keyboard, and Escape leads back to its r
   await page.keyboard.press("F6");
   await page.keyboard.press("Escape");
   await story("Second").waitFor({ state: "detached" });
-  expect(await focusedRow()).toBe("job-TASK-0002");
+  await waitFor("the focus on the row", async () => (await focusedRow()) === "job-TASK-0002");
   await app.quit();
 });

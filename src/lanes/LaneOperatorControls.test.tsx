@@ -127,6 +127,34 @@ test("a change request whose instructions failed writes them again, and nothing 
   );
 });
 
+test("nothing runs on the old instructions while the new ones are written", async () => {
+  const work = await returnedTask();
+  let write = () => {};
+  const isAllowed = new Promise<void>((resolve) => {
+    write = resolve;
+  });
+  const dispatchPacket = async (...request: Parameters<typeof dispatchPacketToAgent>) => {
+    await isAllowed;
+    return await dispatchPacketToAgent(...request);
+  };
+  vi.stubGlobal("tavrin", { ...bridge, dispatchPacket });
+  const { rerender } = render(<Panel work={work} />);
+  await press("Request changes");
+  type("What must change before this work is acceptable?", "Sort it downwards.");
+  await press("Request changes");
+  const resumeRun = {
+    agentId: "claude",
+    inboxPath: "/old.md",
+    workspace: "/copy",
+    mode: "execute",
+  };
+  rerender(<Panel work={work} reviewable={false} resumeRun={resumeRun} />);
+  await screen.findByText("Writing new instructions…", {}, SLOW);
+  expect(screen.queryByRole("button", { name: /^Run claude/i })).toBeNull();
+  write();
+  await screen.findByRole("button", { name: /^Run claude/i }, SLOW);
+});
+
 test("two agents on one task are held and released each by itself", async () => {
   const work = await returnedTask();
   await work.dispatch({ agent: "Codex", agentId: "codex" });

@@ -14,6 +14,7 @@ import { LaneStartControl } from "./LaneStartControl.js";
 import { isVerdict, LaneVerdict, type ReviewVerdict } from "./LaneVerdict.js";
 import { type BegunAct, dropFinishedActs, useLaneActsOfTask } from "./laneActs.js";
 import { type LaneTarget, laneLabel, normalizeTaskId } from "./laneTarget.js";
+import { isUnderWay } from "./requestChanges.js";
 import type { StartAgent } from "./startLane.js";
 import { noLaneNote, type TaskLanes, taskLanes } from "./taskLanes.js";
 import { laneVerifyRecord } from "./verifyState.js";
@@ -112,9 +113,12 @@ function TaskControls(props: TaskProps) {
 
   const lanes = taskLanes(ops, taskId, packetPath);
   // What was started here is told of, though the board already offers another move.
-  const started = resumeRun
-    ? start({ label: resumeRun.agentId, agentId: resumeRun.agentId }, resumeRun)
-    : begun && start(begun.agent);
+  // A run that began before the new instructions are written would follow the old ones.
+  const isSentBack = acts.some((act) => act.name === "changes" && isUnderWay(act.phase));
+  const started =
+    resumeRun && !isSentBack
+      ? start({ label: resumeRun.agentId, agentId: resumeRun.agentId }, resumeRun)
+      : begun && start(begun.agent);
   if (lanes.hold.length === 0) {
     return started || <LaneControlsNote>{noLaneNote(lanes)}</LaneControlsNote>;
   }
