@@ -11,34 +11,31 @@ const DRIVE_PATH_RE = /\b[A-Za-z]:[\\/].+?\.[A-Za-z0-9]+/gs;
 const REPORT_LINE_RE = /(?<![^\n])report[^\S\n]*=([^\n]*)/gi;
 const WEB_ADDRESS_RE = /https?:\/\/[^\s)`]+/g;
 
-/** What a text refers to as evidence, as it is written there, kind by kind. */
-export function evidenceTextsIn(text: string): string[] {
-  return [
-    ...firstGroups(text, QUOTED_RE),
-    ...matches(text, PROJECT_PATH_RE).map(upToLastExtension),
+/** What a text refers to as evidence, as it is written there, kind by kind and each once. */
+export function evidenceTextsIn(text: string): ReadonlySet<string> {
+  const found = new Set(referencesIn(text));
+  found.delete("");
+  return found;
+}
+
+/** One after another: lists of all that a large packet repeats would take most of the time. */
+function* referencesIn(text: string): Generator<string> {
+  for (const [, quoted = ""] of text.matchAll(QUOTED_RE)) yield quoted;
+  for (const [path] of text.matchAll(PROJECT_PATH_RE)) yield upToLastExtension(path);
+  for (const [line] of text.matchAll(DRIVE_LINE_RE)) {
     // Cut behind the last extension, a stretch never lets the search run into nothing again and
     // again: many beginnings without an end would take quadratic time.
-    ...matches(text, DRIVE_LINE_RE).flatMap((line) =>
-      matches(upToLastExtension(line), DRIVE_PATH_RE),
-    ),
-    ...firstGroups(text, REPORT_LINE_RE),
-    ...matches(text, WEB_ADDRESS_RE),
-  ].filter((found) => found !== "");
+    yield* upToLastExtension(line).match(DRIVE_PATH_RE) ?? [];
+  }
+  for (const [, report = ""] of text.matchAll(REPORT_LINE_RE)) yield report;
+  for (const [address] of text.matchAll(WEB_ADDRESS_RE)) yield address;
 }
 
 /** How many different references a packet's text holds. */
 export function evidenceCountFromMarkdown(text: string): number {
-  const references = new Set(evidenceTextsIn(text).map(cleanEvidenceRef));
+  const references = new Set(Array.from(evidenceTextsIn(text), cleanEvidenceRef));
   references.delete("");
   return references.size;
-}
-
-function matches(text: string, pattern: RegExp): string[] {
-  return text.match(pattern) ?? [];
-}
-
-function firstGroups(text: string, pattern: RegExp): string[] {
-  return Array.from(text.matchAll(pattern), (match) => match[1] ?? "");
 }
 
 /** The beginning that ends in a dot and the letters or digits after it; empty when none does. */

@@ -157,7 +157,7 @@ function skipBlankLines(text: string, from: number): number {
 /** What the text refers to as evidence, each once. */
 export function extractEvidenceRefs(text: string): string[] {
   const refs = new Set(
-    evidenceTextsIn(text).map((found) => withoutEndPunctuation(unquoteValue(found))),
+    Array.from(evidenceTextsIn(text), (found) => withoutEndPunctuation(unquoteValue(found))),
   );
   refs.delete("");
   return [...refs];
