@@ -84,16 +84,18 @@ export async function hydrateCanonsFromBoard(): Promise<void> {
   try {
     const file = await bridge.loadContinuityCanon(folder);
     if (file?.version !== 1 || changes !== changesBefore) return;
-    for (const [projectId, stored] of Object.entries(file.canons)) mergeCanon(projectId, stored);
+    for (const [projectId, stored] of Object.entries(file.canons)) {
+      mergeCanon(projectId, stored, folder);
+    }
   } catch (error) {
     console.warn(`[continuity-canon] sidecar hydrate failed: ${errorMessageOf(error)}`);
   }
 }
 
-function mergeCanon(projectId: string, stored: unknown): void {
+function mergeCanon(projectId: string, stored: unknown, folder: string): void {
   const canon = validateContinuityCanon(stored);
   const project = projectsStore.getState().get(projectId);
-  if (!canon || !project || project.isDogfood) return;
+  if (!canon || !project || project.isDogfood || !isOfBoard(project, folder)) return;
   const merged = mergeContinuityCanon(project.canon, canon);
   if (merged === project.canon) return;
   isMerging = true;

@@ -183,6 +183,26 @@ test("decisions reach the board once, and a deleted one isn't brought back by an
   vi.useRealTimers();
 });
 
+test("decisions of another board's project are neither written to this board nor read from it", async () => {
+  vi.useFakeTimers();
+  const { create, appendCanonDecision, get } = await loadPage();
+  const { emptyContinuityCanon } = await import("./continuityCanon.js");
+  const { startCanonMirror } = await import("./canonMirror.js");
+  const project = create({ ask: "Ship", workflow: "build", boardFolderPath: "/other" });
+  const saveContinuityCanon = vi.fn().mockResolvedValue({ ok: true });
+  const canon = emptyContinuityCanon(project.id);
+  const loadContinuityCanon = async () => ({ version: 1, canons: { [project.id]: canon } });
+  vi.stubGlobal("tavrin", { saveContinuityCanon, loadContinuityCanon });
+  localStorage.setItem("tavrin-desktop.boardFolderPath", "/board");
+  startCanonMirror();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(get(project.id)?.canon).toBeUndefined();
+  appendCanonDecision(project.id, { decisionText: "a", alternatives: [] });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(saveContinuityCanon).not.toHaveBeenCalled();
+  vi.useRealTimers();
+});
+
 test("two tabs of a browser keep each other's projects", async () => {
   const ask = (title: string) => ({ title, ask: title, workflow: "build" as const });
   const first = await loadPage();
