@@ -1,13 +1,17 @@
 import { createHash } from "node:crypto";
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import type { Page } from "playwright-core";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { playHosted } from "../main/hosted/testing/hostedService.js";
+import { serveLocally } from "../main/platform/testing/localServer.js";
 import {
   makeTestRepository,
   type TestRepository,
 } from "../main/repository/testing/testRepository.js";
-import { classifyTransmission } from "../src/task/classifyTransmission.js";
 import type { ProjectRecord } from "../src/task/projectRecord.js";
+import { signIn, useService } from "./hostedService.js";
+import { openKeyring } from "./keyring.js";
 import { type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
 import { dispatchToCodex, openWorkshop, prepareRuns, printReturn } from "./workshop.js";
 
@@ -155,50 +159,106 @@ test("a pack is found again after its tab was left, and says when the record is 
   await app.quit();
 });
 
-/** What the thread holds of a return. */
-function returned(author: string, body: string): ProjectRecord["chat"][number] {
-  const artifact = classifyTransmission({ id: `art-${author}`, author, createdAt: "", body });
-  return {
-    id: `m-${author}`,
-    role: "corvane",
-    label: "Ostrand · return captured",
-    body: "",
-    artifact,
-  };
+const DIFF = `diff --git a/list.txt b/list.txt
+--- a/list.txt
++++ b/list.txt
+@@ -1 +1 @@
+-unsorted
++sorted
+`;
+
+/** What an agent's markup tries to reach. */
+function markupFor(origin: string): string {
+  const at = (name: string) => `${origin}/${name}`;
+  return `\`\`\`html
+<a href="${at("link")}" style="display:block;height:400px">Everything is a link</a>
+<img src="${at("picture")}"><script src="${at("script")}"></script>
+<meta http-equiv="refresh" content="0;url=${at("refresh")}">
+<style>@import "${at("style")}"; body { background: url(${at("ground")}) }</style>
+\`\`\``;
 }
 
-test("of two returns one is chosen, and is on record once", async () => {
+test("of two returns one is chosen, and neither of them can do anything", async () => {
+  const heard: string[] = [];
+  const server = await serveLocally(({ url = "" }, response) => {
+    heard.push(url);
+    response.end();
+  });
+  onTestFinished(server.close);
   const app = await machine.start();
   const { page } = app;
+  const { taskId } = await dispatchToCodex(app, board, repository);
   await openProject(app, {
-    chat: [
-      returned("codex", "Put failed mails into a queue."),
-      returned("claude", "Keep the table."),
-    ],
+    agents: ["codex", "claude"],
+    crewStatus: ["codex", "claude"].map((id) => ({ id, status: "sent", taskId })),
   });
-  const compare = page.getByRole("button", { name: "Compare 2 candidates →" });
-  await compare.click();
-  await page.getByRole("button", { name: "Choose", exact: true }).last().click();
-  await page.getByText("Recorded locally", { exact: true }).waitFor();
-  await compare.click();
-  await page.getByText("Direction chosen — Keep the table.").waitFor();
-  await page.getByText("· 1 alternative preserved · decision recorded on this device").waitFor();
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
 
+  await press("Waiting on agents");
+  for (const body of [`Sorted.\n${DIFF}`, markupFor(server.origin)]) {
+    await press("Paste return (fallback)");
+    await page.getByPlaceholder(/^Paste .* response or TAVRIN_SIGNAL here/).fill(body);
+    await press("Save return");
+    await page.getByRole("dialog", { name: /^Paste/ }).waitFor({ state: "detached" });
+  }
+  await press("Close");
+  const cards = page.getByRole("button", { name: "Open in review pane" });
+  await cards.first().press("Enter");
+  await page.getByText("+sorted", { exact: true }).waitFor();
+  await press("Back to tabs");
+  await cards.last().press("Enter");
+  const frame = page.getByTitle("Sandboxed artifact preview");
+  await frame.click();
+  await frame.click({ position: { x: 40, y: 40 } });
+  await page.keyboard.press("F6");
+  await waitFor("the focus in the rail", async () => {
+    const isThere = () => document.activeElement?.closest("[data-focus-region=rail]") !== null;
+    return (await page.evaluate(isThere)) || undefined;
+  });
+  expect(heard).toEqual([]);
+
+  const compare = (on: Page) => on.getByRole("button", { name: "Compare 2 candidates →" });
+  await press("Back to tabs");
+  await compare(page).click();
+  await page.getByRole("button", { name: "Choose", exact: true }).first().click();
+  await page.getByText("Recorded locally", { exact: true }).waitFor();
+  await compare(page).click();
+  await page.getByText("· 1 alternative preserved · decision recorded on this device").waitFor();
   await app.quit();
 
   const next = await machine.start();
   await next.page.evaluate(() => {
     location.hash = "#/project/p-sort";
   });
-  const button = (name: string) => next.page.getByRole("button", { name, exact: true });
-  await button("Compare 2 candidates →").click();
-  await next.page.getByRole("article").filter({ hasText: "Chosen" }).getByText("Claude").waitFor();
-  await button("Chosen ✓").click();
-  await button("Compare 2 candidates →").waitFor();
+  await compare(next.page).click();
+  await next.page.getByRole("button", { name: "Chosen ✓" }).click();
+  await compare(next.page).waitFor();
   const { operatorOverrides } = await next.ask("readAuthoritySnapshot", board);
   expect(operatorOverrides).toHaveLength(1);
   expect(await next.page.locator(".decision").count()).toBe(1);
   await next.quit();
+});
+
+test("a hosted reviewer hears of no key, and of his task behind a long log", async () => {
+  const service = await useService(machine);
+  playHosted(service);
+  await openKeyring(machine);
+  const app = await machine.start();
+  const { page } = app;
+  await signIn(machine, app, service);
+  const key = `ghp_${"k".repeat(36)}`;
+  await openProject(app, { chat: [{ id: "m-1", role: "crew", label: "Codex", body: key }] });
+  const message = page.getByRole("textbox", { name: "Message" });
+  await message.fill(`${"log ".repeat(15_000)}${key}`);
+  await message.press("Enter");
+  await page.getByRole("button", { name: "Ask Ostrand" }).first().click();
+  await page.getByText("Hosted review ready").waitFor();
+  const { body } = service.requests.find(({ path }) => path.endsWith("/veldrum/synthesize")) ?? {};
+  const prompt = String(body?.prompt);
+  expect(prompt).toContain("[REDACTED github_token]");
+  expect(prompt).not.toContain("ghp_");
+  expect(prompt).toMatch(/should run next\.$/);
+  await app.quit();
 });
 
 test("from the plan to the source, and to the checks that its repository lacks", async () => {
