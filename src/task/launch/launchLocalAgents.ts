@@ -115,7 +115,13 @@ type Boundaries = Awaited<ReturnType<typeof checkDispatchBoundaries>>;
 
 function tellBoundaries(project: ProjectRecord, boundaries: Boundaries): void {
   const { refusals, holdMessage, consents, proceededUnreadable, allowedAgents } = boundaries;
-  for (const { message } of refusals) postBoundaryHold(project, message);
+  for (const { agentId, message } of refusals) {
+    postBoundaryHold(project, message);
+    const isNew = !project.crewStatus?.some(({ id, taskId }) => id === agentId && taskId);
+    // What an agent did before keeps its row.
+    if (isNew)
+      showLane(project.id, { id: agentId, status: "ready-to-brief", note: message }, false);
+  }
   if (holdMessage !== null) postBoundaryHold(project, holdMessage);
   for (const consent of consents) {
     const what = `${LANE_LABELS[consent.kind]} to ${agentDisplayName(consent.agentId)} on this project`;

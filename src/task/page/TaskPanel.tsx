@@ -29,6 +29,7 @@ export function TaskPanel({ facts, within, ...acts }: Props) {
       title={taskPanelCopy.panelTitle}
       subtitle={taskPanelCopy.panelSubtitle}
       className="task-panel"
+      focus={{ begin: firstInPanel }}
     >
       <Cards>
         <TaskSourceEditor project={project} />
@@ -38,6 +39,15 @@ export function TaskPanel({ facts, within, ...acts }: Props) {
         <RecordedDecisionsPanel project={project} />
       </Cards>
     </Drawer>
+  );
+}
+
+/** What is asked for, or else the first control: fields stand further down. */
+function firstInPanel(panel: HTMLElement): HTMLElement {
+  return (
+    panel.querySelector<HTMLElement>(".source-form input, .primed") ??
+    panel.querySelector<HTMLElement>(".body button") ??
+    panel
   );
 }
 
