@@ -191,3 +191,18 @@ export function towerReadState(
   if (readError) return "read-failed";
   return snapshot ? "ready" : "idle";
 }
+
+// Sentences about one task
+
+/** When something last happened to each task. It orders the sentences. */
+export type Activity = Map<string, string>;
+
+export function itemOf(
+  kind: TowerItemKind,
+  taskId: string,
+  text: string,
+  note: string,
+  citations: readonly TowerCitation[],
+): TowerItem {
+  return { kind, text, citations, folded: [{ taskId, note }], errata: [] };
+}

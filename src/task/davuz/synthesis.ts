@@ -1,21 +1,11 @@
 /** "How's it going?", answered by a board's record alone: each sentence names the records behind it. */
-import type {
-  OpsSnapshot,
-  RecentDispatch,
-  RecentSignal,
-  RecentVerify,
-} from "../../../common/opsSnapshot.js";
-import { isConsoleAct } from "../../../common/packet/operatorActs.js";
-import { NEEDS_OPERATOR } from "../../../common/packet/returns.js";
-import { sameWorkspacePath } from "../../../common/verifyPass.js";
-import { latestDispatchFor, taskDispatches } from "../../lanes/laneRecords.js";
+import type { OpsSnapshot, RecentDispatch, RecentVerify } from "../../../common/opsSnapshot.js";
 import { clipOneLine, countNoun } from "../../lib/shortTexts.js";
 import {
-  assignmentStatusClass,
-  assignmentStatusText,
+  type Activity,
   citationOf,
   foldItems,
-  isReturnSignal,
+  itemOf,
   latestTime,
   newestPerTask,
   policyDenial,
@@ -24,9 +14,16 @@ import {
   type TowerItem,
   type TowerItemKind,
   verifyHoldReason,
-  verifySettles,
 } from "./narration.js";
-import { awaitsDecision, isTakenSince } from "./openReturns.js";
+import { isTakenSince } from "./openReturns.js";
+import {
+  currentVerifies,
+  newestReports,
+  type Report,
+  reportItem,
+  UNPROVEN,
+  withheldItems,
+} from "./reports.js";
 
 export interface TowerSynthesis {
   headline: string;
@@ -36,9 +33,6 @@ export interface TowerSynthesis {
   /** The time of the newest record. */
   asOf?: string;
 }
-
-/** When something last happened to each task. It orders the sentences. */
-type Activity = Map<string, string>;
 
 export function buildTowerSynthesis(ops: OpsSnapshot): TowerSynthesis {
   const activity: Activity = new Map();
@@ -101,141 +95,6 @@ export function buildTowerSynthesis(ops: OpsSnapshot): TowerSynthesis {
 
 function taskOf({ folded }: TowerItem): string {
   return folded[0]?.taskId ?? "";
-}
-
-function itemOf(
-  kind: TowerItemKind,
-  taskId: string,
-  text: string,
-  note: string,
-  citations: readonly TowerCitation[],
-): TowerItem {
-  return { kind, text, citations, folded: [{ taskId, note }], errata: [] };
-}
-
-// What agents reported
-
-type Report = Pick<
-  RecentSignal,
-  "id" | "taskId" | "agent" | "state" | "action" | "verdict" | "at" | "chainPosition"
->;
-
-/** Of each task, what an agent said last. An earlier round's word is no news. */
-function newestReports(ops: OpsSnapshot): ReadonlyMap<string, Report> {
-  const isCurrent = ({ taskId, agent, chainPosition = Infinity }: Report) =>
-    chainPosition > (latestDispatchFor(ops, taskId, agent)?.chainPosition ?? 0);
-  const recent: readonly Report[] = ops.recentSignals.filter(
-    (signal) => assignmentStatusClass(signal) === "absent" && !isConsoleAct({ ...signal }),
-  );
-  return newestPerTask([...recent, ...olderReturns(ops)].filter(isCurrent));
-}
-
-/** On a busy board a return leaves the recent signals before its task leaves the list of dispatches. */
-function olderReturns({ recentSignals, latestLaneReturns }: OpsSnapshot): Report[] {
-  const recent = new Set(recentSignals.map(({ id }) => id));
-  return latestLaneReturns.flatMap(({ eventId: id, state = "RETURNED", at = "", ...said }) =>
-    recent.has(id) || state === NEEDS_OPERATOR ? [] : { ...said, id, state, at },
-  );
-}
-
-/** A check says nothing of a copy in which an agent was set to work again. */
-function currentVerifies(ops: OpsSnapshot): readonly RecentVerify[] {
-  return ops.recentVerifies.filter(
-    ({ taskId, workspace, chainPosition = Infinity }) =>
-      !taskDispatches(ops, taskId).some(
-        (dispatch) =>
-          (dispatch.chainPosition ?? 0) > chainPosition &&
-          sameWorkspacePath(String(dispatch.pin?.sandboxWorkspace ?? ""), workspace),
-      ),
-  );
-}
-
-function reportItem(
-  signal: Report,
-  verifies: readonly RecentVerify[],
-  activity: Activity,
-): TowerItem {
-  const { taskId, agent, state, verdict, at } = signal;
-  activity.set(taskId, at);
-  const cited = citationOf("signal", signal);
-  if (state === "BLOCKED") {
-    const note = `blocked — ${clipOneLine(verdict, 120) || "no reason recorded"}`;
-    return itemOf("hold", taskId, `${taskId} is ${note}.`, note, [cited]);
-  }
-  if (!isReturnSignal(signal)) {
-    const note = `${agent} reported ${state.toLowerCase().replaceAll("_", " ")}`;
-    return itemOf("lane", taskId, `${taskId} is in flight — ${note}.`, note, [cited]);
-  }
-  const ofTask = verifies.filter((verify) => verify.taskId === taskId);
-  const pass = ofTask.find(verifySettles);
-  if (pass) {
-    const note = `${pass.checkCount} checks passed, bound at ${placeText(pass)}`;
-    const text = `${taskId} settled — all ${note}.`;
-    return itemOf("settled", taskId, text, note, [cited, citationOf("verify", pass)]);
-  }
-  const { note, citations } = verificationBindingLine(newestPerTask(ofTask).get(taskId));
-  const text = `${taskId} awaits your review — ${note}.`;
-  return itemOf("merge", taskId, text, note, [cited, ...citations]);
-}
-
-const UNPROVEN = "claimed, not proven";
-
-/** How the latest check of a task binds its return. */
-function verificationBindingLine(verify: RecentVerify | undefined): {
-  note: string;
-  citations: readonly TowerCitation[];
-} {
-  if (!verify) {
-    return { note: `${UNPROVEN} — no verification bound in the window`, citations: [] };
-  }
-  const { policyAllowed, allPassed, pinStatus } = verify;
-  const place = placeText(verify);
-  const summary = clipOneLine(verify.summary, 60);
-  const note = () => {
-    if (!policyAllowed) {
-      const { denied, why } = policyDenial(verify);
-      return denied
-        ? `scope policy DENIED the return at ${place} — ${summary}`
-        : `scope policy could not be checked at ${place} (${why}) — ${summary}`;
-    }
-    if (!allPassed) return `verification bound at ${place} — checks failed (${summary})`;
-    return pinStatus === "intact"
-      ? `verification bound at ${place}`
-      : `verification passed at ${place} but the exam pin is ${pinStatus} — not sealed`;
-  };
-  return { note: note(), citations: [citationOf("verify", verify)] };
-}
-
-function placeText({ chainPosition = "?" }: { chainPosition?: number | string }): string {
-  return `chain #${chainPosition}`;
-}
-
-function withheldItems(ops: OpsSnapshot, activity: Activity): TowerItem[] {
-  const former = ops.formerAssigneeReturns.filter(
-    ({ assignmentStatus }) => assignmentStatus === "former_assignee",
-  );
-  const known = new Map([...ops.recentSignals, ...former].map((signal) => [signal.id, signal]));
-  const newest = new Map<string, RecentSignal>();
-  for (const signal of known.values()) {
-    const held = newest.get(signal.taskId);
-    const isNewer = (signal.chainPosition ?? 0) > (held?.chainPosition ?? -1);
-    if (isNewer && awaitsDecision(signal, ops)) newest.set(signal.taskId, signal);
-  }
-  return [...newest.values()].map((signal) => {
-    const { taskId, at } = signal;
-    activity.set(taskId, at);
-    const citations = [citationOf("signal", signal)];
-    if (assignmentStatusClass(signal) === "invalid") {
-      const note = `assignment status UNVERIFIABLE — assignmentStatus ${assignmentStatusText(signal)} is present but not recognized; operator review is required before this lane can settle.`;
-      return itemOf("decision", taskId, `${taskId} ${note}`, note, citations);
-    }
-    const { agent, mismatchReason, returningAgent, assignedAgent } = signal;
-    const note =
-      mismatchReason ||
-      `Assignment-mismatched return from ${returningAgent || agent} requires review; the recorded assignee is ${assignedAgent || "another agent"}.`;
-    const text = `${taskId} needs operator review — ${note}`;
-    return itemOf("decision", taskId, text, note, citations);
-  });
 }
 
 // Tasks that were handed out and not heard of since

@@ -1,0 +1,144 @@
+/** What agents reported of their tasks, and how the latest check binds it. */
+import type { OpsSnapshot, RecentSignal, RecentVerify } from "../../../common/opsSnapshot.js";
+import { isConsoleAct } from "../../../common/packet/operatorActs.js";
+import { NEEDS_OPERATOR } from "../../../common/packet/returns.js";
+import { sameWorkspacePath } from "../../../common/verifyPass.js";
+import { latestDispatchFor, taskDispatches } from "../../lanes/laneRecords.js";
+import { clipOneLine } from "../../lib/shortTexts.js";
+import {
+  type Activity,
+  assignmentStatusClass,
+  assignmentStatusText,
+  citationOf,
+  isReturnSignal,
+  itemOf,
+  newestPerTask,
+  policyDenial,
+  type TowerCitation,
+  type TowerItem,
+  verifySettles,
+} from "./narration.js";
+import { awaitsDecision } from "./openReturns.js";
+
+export type Report = Pick<
+  RecentSignal,
+  "id" | "taskId" | "agent" | "state" | "action" | "verdict" | "at" | "chainPosition"
+>;
+
+/** Of each task, what an agent said last. An earlier round's word is no news. */
+export function newestReports(ops: OpsSnapshot): ReadonlyMap<string, Report> {
+  const isCurrent = ({ taskId, agent, chainPosition = Infinity }: Report) =>
+    chainPosition > (latestDispatchFor(ops, taskId, agent)?.chainPosition ?? 0);
+  const recent: readonly Report[] = ops.recentSignals.filter(
+    (signal) => assignmentStatusClass(signal) === "absent" && !isConsoleAct({ ...signal }),
+  );
+  return newestPerTask([...recent, ...olderReturns(ops)].filter(isCurrent));
+}
+
+/** On a busy board a return leaves the recent signals before its task leaves the list of dispatches. */
+function olderReturns({ recentSignals, latestLaneReturns }: OpsSnapshot): Report[] {
+  const recent = new Set(recentSignals.map(({ id }) => id));
+  return latestLaneReturns.flatMap(({ eventId: id, state = "RETURNED", at = "", ...said }) =>
+    recent.has(id) || state === NEEDS_OPERATOR ? [] : { ...said, id, state, at },
+  );
+}
+
+/** A check says nothing of a copy in which an agent was set to work again. */
+export function currentVerifies(ops: OpsSnapshot): readonly RecentVerify[] {
+  return ops.recentVerifies.filter(
+    ({ taskId, workspace, chainPosition = Infinity }) =>
+      !taskDispatches(ops, taskId).some(
+        (dispatch) =>
+          (dispatch.chainPosition ?? 0) > chainPosition &&
+          sameWorkspacePath(String(dispatch.pin?.sandboxWorkspace ?? ""), workspace),
+      ),
+  );
+}
+
+export function reportItem(
+  signal: Report,
+  verifies: readonly RecentVerify[],
+  activity: Activity,
+): TowerItem {
+  const { taskId, agent, state, verdict, at } = signal;
+  activity.set(taskId, at);
+  const cited = citationOf("signal", signal);
+  if (state === "BLOCKED") {
+    const note = `blocked — ${clipOneLine(verdict, 120) || "no reason recorded"}`;
+    return itemOf("hold", taskId, `${taskId} is ${note}.`, note, [cited]);
+  }
+  if (!isReturnSignal(signal)) {
+    const note = `${agent} reported ${state.toLowerCase().replaceAll("_", " ")}`;
+    return itemOf("lane", taskId, `${taskId} is in flight — ${note}.`, note, [cited]);
+  }
+  const ofTask = verifies.filter((verify) => verify.taskId === taskId);
+  const pass = ofTask.find(verifySettles);
+  if (pass) {
+    const note = `${pass.checkCount} checks passed, bound at ${placeText(pass)}`;
+    const text = `${taskId} settled — all ${note}.`;
+    return itemOf("settled", taskId, text, note, [cited, citationOf("verify", pass)]);
+  }
+  const { note, citations } = verificationBindingLine(newestPerTask(ofTask).get(taskId));
+  const text = `${taskId} awaits your review — ${note}.`;
+  return itemOf("merge", taskId, text, note, [cited, ...citations]);
+}
+
+export const UNPROVEN = "claimed, not proven";
+
+/** How the latest check of a task binds its return. */
+function verificationBindingLine(verify: RecentVerify | undefined): {
+  note: string;
+  citations: readonly TowerCitation[];
+} {
+  if (!verify) {
+    return { note: `${UNPROVEN} — no verification bound in the window`, citations: [] };
+  }
+  const { policyAllowed, allPassed, pinStatus } = verify;
+  const place = placeText(verify);
+  const summary = clipOneLine(verify.summary, 60);
+  const note = () => {
+    if (!policyAllowed) {
+      const { denied, why } = policyDenial(verify);
+      return denied
+        ? `scope policy DENIED the return at ${place} — ${summary}`
+        : `scope policy could not be checked at ${place} (${why}) — ${summary}`;
+    }
+    if (!allPassed) return `verification bound at ${place} — checks failed (${summary})`;
+    return pinStatus === "intact"
+      ? `verification bound at ${place}`
+      : `verification passed at ${place} but the exam pin is ${pinStatus} — not sealed`;
+  };
+  return { note: note(), citations: [citationOf("verify", verify)] };
+}
+
+function placeText({ chainPosition = "?" }: { chainPosition?: number | string }): string {
+  return `chain #${chainPosition}`;
+}
+
+export function withheldItems(ops: OpsSnapshot, activity: Activity): TowerItem[] {
+  const former = ops.formerAssigneeReturns.filter(
+    ({ assignmentStatus }) => assignmentStatus === "former_assignee",
+  );
+  const known = new Map([...ops.recentSignals, ...former].map((signal) => [signal.id, signal]));
+  const newest = new Map<string, RecentSignal>();
+  for (const signal of known.values()) {
+    const held = newest.get(signal.taskId);
+    const isNewer = (signal.chainPosition ?? 0) > (held?.chainPosition ?? -1);
+    if (isNewer && awaitsDecision(signal, ops)) newest.set(signal.taskId, signal);
+  }
+  return [...newest.values()].map((signal) => {
+    const { taskId, at } = signal;
+    activity.set(taskId, at);
+    const citations = [citationOf("signal", signal)];
+    if (assignmentStatusClass(signal) === "invalid") {
+      const note = `assignment status UNVERIFIABLE — assignmentStatus ${assignmentStatusText(signal)} is present but not recognized; operator review is required before this lane can settle.`;
+      return itemOf("decision", taskId, `${taskId} ${note}`, note, citations);
+    }
+    const { agent, mismatchReason, returningAgent, assignedAgent } = signal;
+    const note =
+      mismatchReason ||
+      `Assignment-mismatched return from ${returningAgent || agent} requires review; the recorded assignee is ${assignedAgent || "another agent"}.`;
+    const text = `${taskId} needs operator review — ${note}`;
+    return itemOf("decision", taskId, text, note, citations);
+  });
+}
