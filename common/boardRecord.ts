@@ -26,6 +26,12 @@ export interface EventChainCheck {
   brokenAt: number | null;
 }
 
+/** The answer when somebody asked for the check. */
+export interface RequestedChainCheck extends EventChainCheck {
+  /** The log ends in a line that was cut off. */
+  lastWriteUnfinished: boolean;
+}
+
 /** What a board's append lock looks like right now. */
 export interface EventLockDiagnosis {
   locked: boolean;

@@ -60,9 +60,9 @@ import type {
   CrashDiagnosis,
   CrashRepairResult,
   DefaultBoardAnswer,
-  EventChainCheck,
   EventLockDiagnosis,
   ProjectTruthRead,
+  RequestedChainCheck,
   SidecarSaveResult,
 } from "./boardRecord.js";
 import type { BoundaryRule, BoundarySyncResult } from "./boundaryRules.js";
@@ -191,7 +191,7 @@ export interface RequestChannels {
   "board:dispatchPacket": Request<[input: DispatchRequest], DispatchResult>;
   "board:readOpsSnapshot": Request<[folderPath: string], OpsSnapshot>;
   "board:readProjectTruth": Request<[folderPath: string], ProjectTruthRead>;
-  "board:verifyEventChain": Request<[folderPath: string], EventChainCheck>;
+  "board:verifyEventChain": Request<[folderPath: string], RequestedChainCheck>;
   "board:lockDiagnosis": Request<[boardFolderPath: string], EventLockDiagnosis>;
   "board:clearStaleLock": Request<
     [boardFolderPath: string, options?: { confirmUnreadable: boolean }],

@@ -1,4 +1,4 @@
-import { appendFile, readFile, rm, writeFile } from "node:fs/promises";
+import { appendFile, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -68,10 +68,14 @@ test("a check of the record raises no alarm while others write, and tells damage
   await writeFile(join(board, "handoffs", "a.md"), "The console hears of this at once.");
   await page.getByText("Line 3 of this board's record doesn't match").waitFor();
   await page.getByText("chain breaks at line 3 — review").waitFor();
+  // A writer that is killed in the middle of its line leaves the lock as well.
   const repair = page.getByRole("button", { name: "Repair" });
+  await writeFile(log, whole);
+  expect((await runWriter("append", board, { dieAt: 5 })).signal).toBe("SIGKILL");
   await writeFile(log, `${whole}{"id":"half`);
   expect(await verify(page)).toContain("was cut off, as by a crash");
-  await repair.click();
+  await page.getByRole("button", { name: "Clear stale lock" }).click();
+  await repair.click({ timeout: 10_000 });
   await page.getByText(/Checked 5,04\d entries/).waitFor();
 
   await rm(join(board, ".tavrin", "events.head.json"));
@@ -84,6 +88,8 @@ test("a check of the record raises no alarm while others write, and tells damage
   expect(await verify(page)).toContain("restore it from a backup");
   await writeFile(log, repaired);
   expect(await verify(page)).toContain("the entries still line up");
+  await rename(board, `${board}-away`);
+  expect(await verify(page)).toContain("its log couldn't be read");
   await quit();
 });
 

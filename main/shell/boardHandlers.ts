@@ -14,7 +14,7 @@ import { readOpsSnapshot } from "../board/readModel/readOpsSnapshot.js";
 import { ingestManualAgentReturn } from "../board/returns/manualReturn.js";
 import { readReturnReportBody } from "../board/returns/returnReport.js";
 import { loadWendrelLinks, saveWendrelLinks } from "../board/wendrelLinks.js";
-import { assertBoardPathSafe } from "../record/boardPathSafety.js";
+import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
 import { diagnoseEventLock } from "../record/clearLock.js";
 import { diagnoseCrashLeftovers } from "../record/crashDiagnosis.js";
 import { repairCrashLeftovers } from "../record/crashRepair.js";
@@ -64,7 +64,11 @@ export function boardHandlers(
       if (typeof board !== "string" || !path.isAbsolute(board)) {
         throw new Error("verifyEventChain: boardFolderPath must be an absolute path");
       }
-      return eventChainCheckFromWalk(await walkWithSecondLook(eventPathOf(board), { fresh: true }));
+      // On a disk that was taken away, a board must not look like a new one.
+      await requireStartedBoard(board);
+      const walk = await walkWithSecondLook(eventPathOf(board), { fresh: true });
+      const { lastWriteUnfinished } = walk;
+      return { ...eventChainCheckFromWalk(walk), lastWriteUnfinished };
     },
     "board:readProjectTruth": (_request, board) => readProjectTruth(String(board ?? "")),
     "board:lockDiagnosis": (_request, board) => diagnoseEventLock(safeBoard(board)),

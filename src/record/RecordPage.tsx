@@ -55,7 +55,7 @@ function BoardRecord({ folderPath }: { folderPath: string | null }) {
       <BoardWriteBlockedBanner
         folderPath={folderPath}
         // The check and the banner must tell the same story at the same time.
-        trigger={verdict.state === "checked" ? `${trigger} ${verdict.outcome.kind}` : trigger}
+        trigger={verdict.state === "checked" ? verdict.check : trigger}
         onCleared={() => {
           check();
           void refreshBoard();

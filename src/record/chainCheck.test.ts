@@ -12,6 +12,16 @@ it.each([
     "repairable",
     "the last write was cut off",
   ],
+  [
+    { recordsValid: false, valid: false, checked: 5, brokenAt: 5, lastWriteUnfinished: true },
+    "busy",
+    "the last write was cut off",
+  ],
+  [
+    { recordsValid: false, valid: false, checked: 5, brokenAt: 5, lastWriteUnfinished: true },
+    "not_repairable",
+    "✗ chain broken at line 6",
+  ],
   [{ recordsValid: true, valid: false, checked: 0 }, "clean", "entries are missing"],
   [{ recordsValid: true, valid: true, checked: 0 }, "clean", "no chained entries to check"],
   [{ recordsValid: true, valid: true, checked: 1 }, "clean", "✓ 1 event intact"],

@@ -1,4 +1,8 @@
-import type { CrashDiagnosis, EventChainCheck } from "../../common/boardRecord.js";
+import type {
+  CrashDiagnosis,
+  EventChainCheck,
+  RequestedChainCheck,
+} from "../../common/boardRecord.js";
 
 /** What a check of the board's record found. One judgement for every place that offers the check. */
 export type ChainCheckOutcome =
@@ -15,11 +19,13 @@ export type ChainCheckOutcome =
 
 /** `diagnosis` tells a crash from an edit; ask for it when the records don't verify. */
 export function chainCheckOutcome(
-  check: EventChainCheck,
+  check: EventChainCheck & Partial<RequestedChainCheck>,
   diagnosis?: Pick<CrashDiagnosis, "state">,
 ): ChainCheckOutcome {
   if (!check.recordsValid) {
-    return diagnosis?.state === "repairable"
+    // A writer that was killed leaves its lock, too, and until that is cleared nobody can tell more.
+    const isCutOff = diagnosis?.state === "busy" && check.lastWriteUnfinished;
+    return diagnosis?.state === "repairable" || isCutOff
       ? { kind: "cut-off" }
       : { kind: "broken", brokenAt: check.brokenAt };
   }

@@ -58,7 +58,7 @@ it.each([
       state: "checked" as const,
       ...(await checkRecord(
         {
-          verifyEventChain: async () => answer,
+          verifyEventChain: async () => ({ ...answer, lastWriteUnfinished: false }),
           boardCrashDiagnosis: async () => diagnoses.shift() ?? diagnosis,
         },
         "/board",
