@@ -34,16 +34,19 @@ export function LaneVerdict({ ops, boardFolderPath, reviewable, disabled, ...pro
     props.onRefresh();
     props.onReviewed?.(verdict);
   };
+  const canAccept = reviewable || isTold("accept");
+  const canSendBack = (reviewable && pin !== null) || isTold("changes");
+  if (!canAccept && !canSendBack) return null;
   return (
     <div className="line">
-      {(reviewable || isTold("accept")) && (
+      {canAccept && (
         <LaneAcceptControl
           {...lane}
           verifyState={state}
           onAccepted={(withOverride) => tell(withOverride ? "accepted_with_override" : "accepted")}
         />
       )}
-      {((reviewable && pin) || isTold("changes")) && (
+      {canSendBack && (
         <LaneRequestChangesControl
           {...lane}
           agent={profileForAgent(agentId, ops.agents)?.name ?? agentId}

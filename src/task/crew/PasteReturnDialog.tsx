@@ -83,9 +83,11 @@ function PasteForm({ projectId, lane }: { projectId: string; lane: CrewLaneStatu
         this task.
       </p>
       <Field label={`Task: ${lane.taskId ?? "Launch required"}`} problem={problem}>
+        {/* To wrap a text without a blank can take the browser seconds. */}
         <TextArea
           ref={text}
           rows={12}
+          wrap="off"
           placeholder={`Paste ${name}'s response or TAVRIN_SIGNAL here...`}
         />
       </Field>
