@@ -50,12 +50,13 @@ export function PolicyScopeCheck({ boardFolderPath, taskId, workspacePath, disab
 
 function Outcome({ outcome }: { outcome: PolicyOutcome }) {
   const { policyPresent, allowed, violations, changedFileCount, branch, error } = outcome;
+  // Without a policy nothing is counted either.
+  const where = policyPresent
+    ? `${countNoun(changedFileCount, "changed file")} on ${branch}`
+    : branch;
   const tone = !policyPresent ? "inert" : allowed ? "verified" : "tampered";
   return (
-    <Banner
-      tone={tone}
-      title={`${countNoun(changedFileCount, "changed file")} on ${branch} · as of this check`}
-    >
+    <Banner tone={tone} title={`${where} · as of this check`}>
       {error && <p>{error}</p>}
       {!policyPresent && !error && (
         <p>
