@@ -2,27 +2,28 @@ import { RefreshCw } from "lucide-react";
 import { Button } from "../../components/ui/Button.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Mark } from "../../components/ui/Mark.js";
-import type { ProjectRecord } from "../projectRecord.js";
+import { useGoTo } from "../../lib/goTo.js";
 import { taskPanelCopy } from "../taskPanelCopy.js";
-import type { TaskTab } from "../taskTabs.js";
+import type { MissionFacts } from "./missionStatus.js";
+import { openTab } from "./TaskPane.js";
 import { TaskTabStrip } from "./TaskTabStrip.js";
-import type { PanelStatus, PrimaryAction } from "./taskStatus.js";
+import { useTaskPage, useTaskPageStore } from "./taskPageStore.js";
+import { panelStatus, taskPrimaryAction, webPrimaryAction } from "./taskStatus.js";
 
 interface Props {
-  project: ProjectRecord;
-  tab: TaskTab;
-  onTabChange: (tab: TaskTab) => void;
-  status: PanelStatus;
-  isPanelOpen: boolean;
-  onTogglePanel: () => void;
-  onResume: (() => void) | undefined;
-  action: PrimaryAction;
-  onAction: () => void;
+  facts: MissionFacts;
+  onResume: () => void;
+  /** Asks for a hosted review; undefined: there is no service. */
+  onAsk: (() => void) | undefined;
 }
 
 /** The name of the work, the tabs of the right pane, and what to do next. */
-export function TaskHeader({ project, status, action, onResume, ...props }: Props) {
-  const { title, subtitle, isDogfood } = project;
+export function TaskHeader({ facts, onResume, onAsk }: Props) {
+  const page = useTaskPageStore();
+  const tab = useTaskPage((state) => state.tab);
+  const isPanelOpen = useTaskPage((state) => state.isPanelOpen);
+  const { title, subtitle, isDogfood } = facts.project;
+  const status = panelStatus(facts);
   return (
     <header className="task-head">
       <p className="cut" title={title}>
@@ -34,9 +35,9 @@ export function TaskHeader({ project, status, action, onResume, ...props }: Prop
         )}
         {subtitle && <span className="muted subtitle"> · {subtitle}</span>}
       </p>
-      <TaskTabStrip active={props.tab} onChoose={props.onTabChange} />
+      <TaskTabStrip active={tab} onChoose={(next) => openTab(page, next)} />
       <div className="acts">
-        {onResume && (
+        {!isPanelOpen && !isDogfood && (
           <Button
             kind="quiet"
             icon={RefreshCw}
@@ -46,20 +47,41 @@ export function TaskHeader({ project, status, action, onResume, ...props }: Prop
             Resume
           </Button>
         )}
-        <Button aria-pressed={props.isPanelOpen} onClick={props.onTogglePanel}>
+        <Button
+          aria-pressed={isPanelOpen}
+          onClick={() => page.setState({ isPanelOpen: !isPanelOpen, isEditingSource: false })}
+        >
           <Mark state={status.mark} />
           {status.label}
         </Button>
-        <Button
-          kind="primary"
-          icon={action.icon}
-          disabled={action.disabledReason !== undefined}
-          title={action.disabledReason}
-          onClick={props.onAction}
-        >
-          {action.label}
-        </Button>
+        <PrimaryButton facts={facts} onAsk={onAsk} />
       </div>
     </header>
+  );
+}
+
+function PrimaryButton({ facts, onAsk }: Omit<Props, "onResume">) {
+  const goTo = useGoTo();
+  const page = useTaskPageStore();
+  const { project, web, hostedReview, isReviewing } = facts;
+  const { label, icon, leadsTo, disabledReason } =
+    web && !project.isDogfood
+      ? webPrimaryAction(hostedReview?.isSignedIn ?? null, isReviewing)
+      : taskPrimaryAction(project);
+  function act(): void {
+    if (leadsTo === "settings") goTo("/settings");
+    else if (leadsTo === "hosted-review") onAsk?.();
+    else openTab(page, leadsTo);
+  }
+  return (
+    <Button
+      kind="primary"
+      icon={icon}
+      disabled={disabledReason !== undefined}
+      title={disabledReason}
+      onClick={act}
+    >
+      {label}
+    </Button>
   );
 }

@@ -20,12 +20,11 @@ import type { ProjectRecord } from "../projectRecord.js";
 import { useProjects } from "../projectsStore.js";
 import { useProjectWork } from "../projectWork.js";
 import { isOfBoard } from "../tasksOfProject.js";
-import type { TaskTab } from "../taskTabs.js";
 import { TaskChatPane } from "../thread/TaskChatPane.js";
 import type { MissionFacts } from "./missionStatus.js";
 import { resumeTask } from "./resumeTask.js";
 import { TaskHeader } from "./TaskHeader.js";
-import { showOpenTab, TaskPane } from "./TaskPane.js";
+import { openTab, TaskPane } from "./TaskPane.js";
 import { TaskPanel } from "./TaskPanel.js";
 import {
   createTaskPageStore,
@@ -34,7 +33,6 @@ import {
   useTaskPage,
   useTaskPageStore,
 } from "./taskPageStore.js";
-import { panelStatus, taskPrimaryAction, webPrimaryAction } from "./taskStatus.js";
 import { useHostedReviewAccess } from "./useHostedReviewAccess.js";
 import { usePaletteActions } from "./usePaletteActions.js";
 import { useResumeRequest } from "./useResumeRequest.js";
@@ -107,19 +105,13 @@ function useMissionFacts(project: ProjectRecord): MissionFacts {
 }
 
 function ProjectFrame({ project }: { project: ProjectRecord }) {
-  const goTo = useGoTo();
   const page = useTaskPageStore();
   const tab = useTaskPage((state) => state.tab);
-  const isPanelOpen = useTaskPage((state) => state.isPanelOpen);
   const [body, setBody] = useState<HTMLElement | null>(null);
   const returns = useReturnCheck(project.id);
   const isUnsaved = useProjects((projects) => projects.isUnsaved);
   const facts = useMissionFacts(project);
 
-  const action =
-    facts.web && !project.isDogfood
-      ? webPrimaryAction(facts.hostedReview?.isSignedIn ?? null, facts.isReviewing)
-      : taskPrimaryAction(project);
   const resume = () => {
     if (!project.isDogfood) void resumeTask(page, project, returns.check);
   };
@@ -128,30 +120,10 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
   const onAsk = facts.hostedReview && !project.isDogfood ? review : undefined;
   usePaletteActions(project, facts.isReviewing ? undefined : onAsk);
 
-  /** Also leaves what stands in the tabs' place. */
-  function openTab(next: TaskTab): void {
-    page.setState({ tab: next, openArtifactId: null, isComparing: false });
-    requestAnimationFrame(showOpenTab);
-  }
-  function act(): void {
-    if (action.leadsTo === "settings") goTo("/settings");
-    else if (action.leadsTo === "hosted-review") onAsk?.();
-    else openTab(action.leadsTo);
-  }
   return (
-    <Tabs className="task-page" value={tab} onChange={openTab}>
+    <Tabs className="task-page" value={tab} onChange={(next) => openTab(page, next)}>
       <ReturnSync project={project} />
-      <TaskHeader
-        project={project}
-        tab={tab}
-        onTabChange={openTab}
-        status={panelStatus(facts)}
-        isPanelOpen={isPanelOpen}
-        onTogglePanel={() => page.setState({ isPanelOpen: !isPanelOpen })}
-        onResume={isPanelOpen || project.isDogfood ? undefined : resume}
-        action={action}
-        onAction={act}
-      />
+      <TaskHeader facts={facts} onResume={resume} onAsk={onAsk} />
       <TowerPanel />
       <div ref={setBody} className="task-body">
         {isUnsaved && (

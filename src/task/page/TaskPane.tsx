@@ -5,15 +5,19 @@ import { TabPanel } from "../../components/ui/Tabs.js";
 import { RecordedDecisionsPanel } from "../decisions/RecordedDecisionsPanel.js";
 import { taskPlaces } from "../places.js";
 import type { ProjectRecord } from "../projectRecord.js";
-import { TASK_TABS } from "../taskTabs.js";
-import { useTaskPage, useTaskPageStore } from "./taskPageStore.js";
+import { TASK_TABS, type TaskTab } from "../taskTabs.js";
+import { type TaskPageStore, useTaskPage, useTaskPageStore } from "./taskPageStore.js";
 
 const PANE_ID = "task-pane";
 
-/** In a narrow window the pane stands below the thread, out of sight. */
-export function showOpenTab(): void {
-  const pane = document.getElementById(PANE_ID);
-  if (pane?.offsetLeft === 0) pane.querySelector("[role=tabpanel]")?.scrollIntoView();
+/** Also leaves what stands in the tabs' place. */
+export function openTab(page: TaskPageStore, tab: TaskTab): void {
+  page.setState({ tab, openArtifactId: null, isComparing: false });
+  requestAnimationFrame(() => {
+    const pane = document.getElementById(PANE_ID);
+    // In a narrow window it stands below the thread, out of sight.
+    if (pane?.offsetLeft === 0) pane.querySelector("[role=tabpanel]")?.scrollIntoView();
+  });
 }
 
 /** Beside the conversation: an artifact, several of them, or else the open tab. */

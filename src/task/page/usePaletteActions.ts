@@ -3,6 +3,7 @@ import { useMemo } from "react";
 import { type PaletteAction, useOfferedActions } from "../../lib/paletteActions.js";
 import { taskPlaces } from "../places.js";
 import type { ProjectRecord } from "../projectRecord.js";
+import { openTab } from "./TaskPane.js";
 import { useTaskPageStore } from "./taskPageStore.js";
 
 /** What the command palette can do with the open project. */
@@ -46,7 +47,7 @@ export function usePaletteActions(
       hint: "Open the Evidence tab for this task",
       keywords: "evidence export pack proof",
       icon: FileCheck,
-      run: () => page.setState({ tab: "evidence", openArtifactId: null, isComparing: false }),
+      run: () => openTab(page, "evidence"),
     };
     return [
       attach,
