@@ -6,33 +6,25 @@ import { agentDisplayName } from "../../agents/agentNames.js";
 import { laneSignInGate } from "../../agents/agentSignIn.js";
 import { recordCanonSnapshot } from "../../board/wendrelClient.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
-import { countStartedRun } from "../../runs/startedRuns.js";
-import { requireStarted } from "../../runs/supervisedStart.js";
-import { bridgeCapabilityFor, reviewerText, supervisedRunStartedNote } from "../crew.js";
+import { reviewerText } from "../crew.js";
 import { dispatchCanonFor } from "../dispatchCanon.js";
-import { operatorAsk } from "../projectMatch.js";
 import type { CrewLaneStatus, ProjectRecord } from "../projectRecord.js";
 import {
   dispatchModeFor,
   hasAttachedSource,
   needsSource,
   sourceRequiredMessage,
-  workFolderFor,
 } from "../projectSource.js";
 import {
   crewLaneFromLaunch,
   HANDED_OVER,
-  HELD_RUN,
-  handedOverNote,
   type LaunchedPacket,
   type LocalLaneOutcome,
   type LocalLaunchResult,
   notHandedOverNote,
-  notOpenedText,
-  openedAppText,
-  RUN_WITHOUT_COPY,
 } from "./laneOutcome.js";
 import { agentLoopObjective, launchNote } from "./launchWords.js";
+import { type HandedOver, openApp, regrounded, sent, startRun } from "./startAgents.js";
 import { type WorkPlace, workPlaceOf } from "./workPlace.js";
 
 export interface LocalLaunch {
@@ -176,12 +168,6 @@ async function canonOf(project: ProjectRecord, taskId: string): Promise<Dispatch
   }
 }
 
-interface HandedOver {
-  agentId: string;
-  dispatch: DispatchResult;
-  signInWarning: string | undefined;
-}
-
 function handOver(
   { project, boardFolderPath, bridge, ownPacket }: LocalLaunch,
   agentId: string,
@@ -201,86 +187,4 @@ function handOver(
     ...(continuityCanon && { continuityCanon }),
     ...place,
   });
-}
-
-function sent(
-  { agentId, dispatch }: HandedOver,
-  { taskId }: LaunchedPacket,
-  then: string,
-): LocalLaneOutcome {
-  return { agentId, status: "sent", dispatch, note: handedOverNote(taskId, dispatch, then) };
-}
-
-async function startRun(
-  { project, boardFolderPath, bridge, agents, supervisedRunHeld }: LocalLaunch,
-  lane: HandedOver,
-  packet: LaunchedPacket,
-  place: WorkPlace,
-): Promise<LocalLaneOutcome> {
-  const { agentId, dispatch, signInWarning } = lane;
-  const copy = dispatch.sandbox?.workspace;
-  if (supervisedRunHeld.includes(agentId)) return sent(lane, packet, HELD_RUN);
-  if ("sandboxRepoPath" in place && !copy) return sent(lane, packet, RUN_WITHOUT_COPY);
-  try {
-    const run = requireStarted(
-      await bridge.startAgentRun({
-        boardFolderPath,
-        taskId: packet.taskId,
-        agent: agentId,
-        mode: dispatchModeFor(project.workflow),
-        packetPath: packet.filePath,
-        handoffPath: dispatch.inboxPath,
-        workspace: copy ?? workFolderFor(project) ?? null,
-      }),
-    );
-    const profile = agents?.find(({ id }) => id === agentId);
-    countStartedRun(profile ?? { id: agentId }, copy !== undefined);
-    const started = supervisedRunStartedNote(agentId, "", run.runId);
-    return {
-      ...sent(lane, packet, [started, signInWarning].filter(Boolean).join(" ")),
-      status: "opened",
-      run,
-      bridgeCapability: bridgeCapabilityFor(agentId, profile),
-    };
-  } catch (error) {
-    const name = agentDisplayName(agentId);
-    const problem = `Handoff written, but the supervised ${name} run failed to start: ${plainErrorText(error)}`;
-    return sent(lane, packet, problem);
-  }
-}
-
-async function openApp(
-  { project, boardFolderPath, bridge }: LocalLaunch,
-  lane: HandedOver,
-  { taskId, filePath: packetPath }: LaunchedPacket,
-): Promise<LocalLaneOutcome> {
-  const { agentId, dispatch } = lane;
-  const { inboxPath, handoffPath, sandbox } = dispatch;
-  // An agent that has a copy is opened there, and never in the operator's own files.
-  const sourcePath = sandbox?.workspace ?? workFolderFor(project);
-  const packet = { taskId, filePath: packetPath };
-  try {
-    const launch = await bridge.launchAgent({
-      boardFolderPath,
-      agentId,
-      taskId,
-      title: project.title,
-      packetPath,
-      inboxPath,
-      handoffPath,
-      mode: dispatchModeFor(project.workflow),
-      prompt: operatorAsk(project),
-      ...(sourcePath && { sourcePath }),
-    });
-    return { ...sent(lane, packet, openedAppText(launch)), status: "opened", launch };
-  } catch (error) {
-    return sent(lane, packet, notOpenedText(error));
-  }
-}
-
-function regrounded(outcome: LocalLaneOutcome, canon: DispatchCanon | undefined): LocalLaneOutcome {
-  const count = canon?.decisionCount ?? 0;
-  if (count === 0 || !outcome.dispatch?.continuityCanonIncluded) return outcome;
-  const suffix = `Re-grounded: ${count} recorded decisions included in this handoff.`;
-  return { ...outcome, note: `${outcome.note} ${suffix}` };
 }
