@@ -127,7 +127,8 @@ test("a refused hand-off leaves the packet to the next agent, and a held run its
       throw new Error("Dispatch refused: the lane is HELD.");
     },
   });
-  await refuse.launch({ crew: ["codex"] });
+  const refused = await refuse.launch({ crew: ["codex"] });
+  expect(launchSummaryText(refused)).toMatch(/^No agent was handed the task\./);
   expect(refuse.lanes).toMatchObject([
     { status: "not-configured", note: "Dispatch failed: Dispatch refused: the lane is HELD." },
   ]);

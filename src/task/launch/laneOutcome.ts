@@ -62,11 +62,17 @@ export function crewLaneFromLaunch(
   };
 }
 
+/** Somebody has the task now, whether or not he is at work. */
+export function isHandedOver(result: LocalLaunchResult): boolean {
+  return result.ok && result.agents.some(({ status }) => status !== "not-configured");
+}
+
 export function launchSummaryText(result: LocalLaunchResult): string {
   if (!result.ok) return result.message;
   const { boardFolderPath, packet, agents } = result;
+  const isBegun = isHandedOver(result);
   return [
-    "Local agent loop started.",
+    isBegun ? "Local agent loop started." : "No agent was handed the task.",
     "",
     `Packet: ${packet.filePath}`,
     `Board: ${boardFolderPath}`,
@@ -78,8 +84,7 @@ export function launchSummaryText(result: LocalLaunchResult): string {
       ...(dispatch?.handoffPath ? [`  Handoff: ${dispatch.handoffPath}`] : []),
       ...(dispatch?.inboxPath ? [`  Inbox: ${dispatch.inboxPath}`] : []),
     ]),
-    "",
-    "Ostrand is now waiting for TAVRIN_SIGNAL returns from those lanes.",
+    ...(isBegun ? ["", "Ostrand is now waiting for TAVRIN_SIGNAL returns from those lanes."] : []),
   ].join("\n");
 }
 

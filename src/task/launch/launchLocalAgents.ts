@@ -20,7 +20,7 @@ import {
   recordBoundaryProceedOnce,
 } from "./boundaryRecords.js";
 import { dispatchLocalAgents, type HashedPacket } from "./dispatchLocalAgents.js";
-import { type LocalLaunchResult, launchSummaryText } from "./laneOutcome.js";
+import { isHandedOver, type LocalLaunchResult, launchSummaryText } from "./laneOutcome.js";
 
 /** Puts a project's agents to work, as far as the operator's boundaries allow. One at a time. */
 export function launchLocalAgents(projectId: string): Promise<void> {
@@ -148,7 +148,7 @@ function tellResult({ id: projectId }: ProjectRecord, result: LocalLaunchResult)
   const body = launchSummaryText(result);
   projectsStore.getState().appendChat(
     projectId,
-    result.ok
+    isHandedOver(result)
       ? {
           id: `m-local-loop-${projectId}-${now.getTime()}`,
           role: "corvane",
@@ -159,7 +159,7 @@ function tellResult({ id: projectId }: ProjectRecord, result: LocalLaunchResult)
       : {
           id: `m-local-loop-err-${projectId}-${now.getTime()}`,
           role: "system",
-          label: `Local launch · ${result.reason} · ${clockTime(now)}`,
+          label: `Local launch · ${result.ok ? "not_handed_over" : result.reason} · ${clockTime(now)}`,
           pill: { variant: "alert", text: "Launch blocked" },
           body,
         },
