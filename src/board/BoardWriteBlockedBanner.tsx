@@ -25,13 +25,22 @@ interface PartProps extends Omit<Props, "folderPath"> {
 export function BoardWriteBlockedBanner({ folderPath, trigger, onCleared }: Props) {
   const target = folderPath || savedBoardFolderPath();
   const bridge = getTavrinBridge();
+  const [clearings, setClearings] = useState(0);
   if (!target || !bridge) return null;
   // With another board both begin anew, and late answers for this one reach nobody.
   const props = { bridge, folderPath: target, trigger, onCleared };
   return (
     <>
-      <LockBanner key={`lock of ${target}`} {...props} />
-      <CrashBanner key={`crash of ${target}`} {...props} />
+      <LockBanner
+        key={`lock of ${target}`}
+        {...props}
+        onCleared={() => {
+          setClearings(clearings + 1);
+          onCleared();
+        }}
+      />
+      {/* What the dead writer left besides can be repaired from now on. */}
+      <CrashBanner key={`crash of ${target} ${clearings}`} {...props} />
     </>
   );
 }

@@ -120,9 +120,11 @@ describe("the banner of a board that can't be written", () => {
     await screen.findByText("somebody writes");
     expect(onCleared).not.toHaveBeenCalled();
     boardClearStaleLock.mockResolvedValueOnce({ ok: true });
+    crash = { state: "repairable", findings: [], summary: "A line was cut off." };
     await press("Clear stale lock");
     await vi.waitFor(() => expect(onCleared).toHaveBeenCalledTimes(1));
-    expect(screen.queryByRole("alert")).toBeNull();
+    await screen.findByRole("button", { name: "Repair" });
+    expect(screen.queryByText(/\(pid 7\)/)).toBeNull();
   });
 
   it("asks before it clears a lock that can't be read", async () => {
