@@ -1,12 +1,27 @@
 import { Columns2 } from "lucide-react";
-import { useMemo } from "react";
+import { type ComponentType, useMemo } from "react";
 import { Button } from "../../components/ui/Button.js";
 import { TabPanel } from "../../components/ui/Tabs.js";
+import { ArtifactCanvas } from "../artifacts/ArtifactCanvas.js";
+import { CompareCanvas } from "../artifacts/CompareCanvas.js";
+import { DecisionReceipt } from "../artifacts/DecisionReceipt.js";
+import { LaneDiffView } from "../code/LaneDiffView.js";
 import { RecordedDecisionsPanel } from "../decisions/RecordedDecisionsPanel.js";
-import { taskPlaces } from "../places.js";
+import { EvidencePackPanel } from "../evidence/EvidencePackPanel.js";
+import { SampleProjectPanel } from "../preview/SampleProjectPanel.js";
+import { TaskPreviewPane } from "../preview/TaskPreviewPane.js";
 import type { ProjectRecord } from "../projectRecord.js";
+import { AuditChainView } from "../proof/AuditChainView.js";
 import { TASK_TABS, type TaskTab } from "../taskTabs.js";
 import { type TaskPageStore, useTaskPage, useTaskPageStore } from "./taskPageStore.js";
+
+const TAB_VIEWS: Readonly<Record<TaskTab, ComponentType<{ project: ProjectRecord }>>> = {
+  dashboard: SampleProjectPanel,
+  preview: TaskPreviewPane,
+  code: LaneDiffView,
+  chain: AuditChainView,
+  evidence: EvidencePackPanel,
+};
 
 const PANE_ID = "task-pane";
 
@@ -42,30 +57,29 @@ function PaneContent({ project }: { project: ProjectRecord }) {
     () => artifacts.filter(({ id }) => !discarded.has(id)),
     [artifacts, discarded],
   );
-  const { ArtifactCanvas, CompareCanvas, DecisionReceipt, tabs } = taskPlaces;
   const artifact = artifacts.find(({ id }) => id === openArtifactId);
   const proof = project.decisionProofs?.at(-1);
 
-  if (isComparing && CompareCanvas) {
+  if (isComparing) {
     return <CompareCanvas project={project} candidates={candidates} />;
   }
-  if (artifact && ArtifactCanvas) {
+  if (artifact) {
     return <ArtifactCanvas key={artifact.id} project={project} artifact={artifact} />;
   }
   return (
     <>
-      {CompareCanvas && candidates.length > 1 && (
+      {candidates.length > 1 && (
         <Button icon={Columns2} onClick={() => page.setState({ isComparing: true })}>
           Compare {candidates.length} candidates →
         </Button>
       )}
       <RecordedDecisionsPanel project={project} />
-      {DecisionReceipt && proof && <DecisionReceipt key={proof.taskId} proof={proof} />}
+      {proof && <DecisionReceipt key={proof.taskId} proof={proof} />}
       {TASK_TABS.map(({ id }) => {
-        const View = tabs[id];
+        const View = TAB_VIEWS[id];
         return (
           <TabPanel key={id} value={id}>
-            {View ? <View project={project} /> : <p>This view isn't part of Ostrand yet.</p>}
+            <View project={project} />
           </TabPanel>
         );
       })}

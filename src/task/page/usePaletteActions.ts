@@ -1,7 +1,6 @@
 import { Cloud, Columns2, FileCheck, FolderGit2 } from "lucide-react";
 import { useMemo } from "react";
 import { type PaletteAction, useOfferedActions } from "../../lib/paletteActions.js";
-import { taskPlaces } from "../places.js";
 import type { ProjectRecord } from "../projectRecord.js";
 import { openTab } from "./TaskPane.js";
 import { useTaskPageStore } from "./taskPageStore.js";
@@ -49,12 +48,7 @@ export function usePaletteActions(
       icon: FileCheck,
       run: () => openTab(page, "evidence"),
     };
-    return [
-      attach,
-      ...(onAsk ? [ask] : []),
-      ...(taskPlaces.CompareCanvas ? [compare] : []),
-      evidence,
-    ];
+    return [attach, ...(onAsk ? [ask] : []), compare, evidence];
   }, [page, isDogfood, canCompare, onAsk]);
   useOfferedActions(actions);
 }

@@ -8,7 +8,7 @@ import { artifactView } from "../artifacts/artifactView.js";
 
 interface Props {
   artifact: Artifact;
-  onOpen?: ((artifact: Artifact) => void) | undefined;
+  onOpen: (artifact: Artifact) => void;
 }
 
 /** What came with a message, as one line of its own words. */
@@ -32,7 +32,7 @@ export function ArtifactCard({ artifact, onOpen }: Props) {
         )}
       </p>
       <Quote claim>“{summary}”</Quote>
-      {onOpen && <LinkButton onClick={() => onOpen(artifact)}>Open in review pane</LinkButton>}
+      <LinkButton onClick={() => onOpen(artifact)}>Open in review pane</LinkButton>
     </article>
   );
 }

@@ -2,7 +2,6 @@ import { memo, useCallback, useLayoutEffect, useRef } from "react";
 import type { Artifact } from "../artifacts/artifact.js";
 import { launchControl, type MissionFacts } from "../page/missionStatus.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
-import { taskPlaces } from "../places.js";
 import type { ChatMessage } from "../projectRecord.js";
 import { ThreadMessage } from "./ThreadMessage.js";
 import { ThreadReply } from "./ThreadReply.js";
@@ -57,7 +56,7 @@ const Messages = memo(function Messages({ projectId, chat, launchClosed }: Messa
         <ThreadMessage
           key={message.id}
           message={message}
-          onOpenArtifact={taskPlaces.ArtifactCanvas && openArtifact}
+          onOpenArtifact={openArtifact}
           onChip={onChip}
           launchClosed={message.chips ? launchClosed : undefined}
         />

@@ -14,7 +14,7 @@ import { LAUNCH_CHIP } from "./threadInput.js";
 
 interface Props {
   message: ChatMessage;
-  onOpenArtifact: ((artifact: Artifact) => void) | undefined;
+  onOpenArtifact: (artifact: Artifact) => void;
   onChip: (chip: string) => void;
   /** Why no agents can be started now; undefined: they can. */
   launchClosed: string | undefined;
@@ -61,9 +61,7 @@ export const ThreadMessage = memo(function ThreadMessage(props: Props) {
       {isInPane ? (
         <p className="muted">
           Full review saved to the review pane.{" "}
-          {onOpenArtifact && (
-            <LinkButton onClick={() => onOpenArtifact(artifact)}>Open review</LinkButton>
-          )}
+          <LinkButton onClick={() => onOpenArtifact(artifact)}>Open review</LinkButton>
         </p>
       ) : (
         <Body message={message} />
