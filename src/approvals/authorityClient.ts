@@ -50,7 +50,8 @@ export function createAuthority(bridge: Bridge, boardFolderPath: string): StoreA
 
   const store = createStore<Authority>()((set, get) => ({
     snapshot: null,
-    reading: false,
+    // The page reads at once, and mustn't seem to be whole before.
+    reading: true,
     error: null,
     status: null,
     settlingId: null,
