@@ -11,11 +11,10 @@ import {
 import { type Allowed, contentPolicy, withContentPolicy } from "./tools/contentPolicy.js";
 
 /** Each of these takes the place of its value in `common/product.ts`. */
-const {
-  CORVANE_API_BASE = DEFAULT_API_BASE,
-  CORVANE_MICROSOFT_CLIENT_ID = MICROSOFT_CLIENT_ID,
-  CORVANE_GOOGLE_CLIENT_ID = GOOGLE_CLIENT_ID,
-} = process.env;
+const CORVANE_API_BASE = process.env.CORVANE_API_BASE?.trim() || DEFAULT_API_BASE;
+const CORVANE_MICROSOFT_CLIENT_ID =
+  process.env.CORVANE_MICROSOFT_CLIENT_ID?.trim() || MICROSOFT_CLIENT_ID;
+const CORVANE_GOOGLE_CLIENT_ID = process.env.CORVANE_GOOGLE_CLIENT_ID?.trim() || GOOGLE_CLIENT_ID;
 
 /** The page for an ordinary browser: plain files that any web server can serve. */
 export default defineConfig({

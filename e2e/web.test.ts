@@ -25,7 +25,7 @@ beforeAll(async () => {
   service = await startAccountService();
   cleanups.push(service.close);
   playHosted(service);
-  withoutService = await serveBuild({});
+  withoutService = await serveBuild({ CORVANE_API_BASE: " " });
   withService = await serveBuild({
     CORVANE_API_BASE: service.origin,
     CORVANE_MICROSOFT_CLIENT_ID: "microsoft-client",
@@ -155,12 +155,17 @@ test("a sign-in that runs out covers the work, and another account never sees it
   await writeTask(page, "Ada's task");
   await press(page, "New task");
   await page.getByRole("textbox", { name: "The work" }).fill("Half a sen");
+  await page.keyboard.press("Control+k");
+  const palette = page.getByRole("dialog", { name: "Command palette" });
+  await palette.waitFor();
   // The service answers late, and doesn't know the sign-in any more.
   service.expireAccessTokens();
   credits.release();
 
   await page.getByText("This browser holds the work of ada@example.com.").waitFor();
+  await palette.waitFor({ state: "detached" });
   await signIn(page, "Ada@Example.com");
+  await page.keyboard.press("Escape");
   expect(await page.getByRole("textbox", { name: "The work" }).inputValue()).toBe("Half a sen");
   expect(await recentTasks(page)).toEqual(["Ada's task"]);
 
@@ -234,6 +239,17 @@ test("Microsoft and Google sign in, and a popup that is closed leaves no message
     press(page, "Continue with Microsoft"),
   ]);
   await closed.close();
+  await page.bringToFront();
+  await page.getByRole("button", { name: "Continue with Microsoft" }).waitFor();
+
+  // The first attempt ends only now, and leaves the second one alone.
+  const [again] = await Promise.all([
+    context.waitForEvent("page"),
+    press(page, "Continue with Microsoft"),
+  ]);
+  await again.getByText("Who?").waitFor();
+  expect(await page.getByRole("button", { name: "Opening Microsoft…" }).count()).toBe(1);
+  await again.close();
   await page.bringToFront();
   await page.getByRole("button", { name: "Continue with Microsoft" }).waitFor();
   expect(await page.getByRole("alert").count()).toBe(0);
@@ -321,6 +337,8 @@ const GOOGLE_BUTTON = `
 test("two tabs list each other's tasks, and signing out ends both", async () => {
   const first = await open(withService);
   await signIn(first);
+  // Some providers name no e-mail.
+  await first.evaluate(() => localStorage.removeItem("corvane.webEmail"));
   const second = await open(withService);
   await writeTask(first, "One");
   await writeTask(second, "Two");
@@ -332,4 +350,35 @@ test("two tabs list each other's tasks, and signing out ends both", async () => 
   await first.getByText("Sign out and remove 2 tasks?").waitFor();
   await press(first, "Sign out");
   for (const page of [first, second]) await page.getByText("Sign in to Ostrand").waitFor();
+
+  await signIn(second, "bob@example.com");
+  expect(await recentTasks(second)).toEqual([]);
+});
+
+test("a page that comes back from the browser's memory shows nothing of somebody who has left", async () => {
+  const page = await open(withService);
+  await signIn(page);
+  await page.getByRole("textbox", { name: "The work" }).fill("Half a sen");
+  await page.evaluate(() => {
+    localStorage.setItem("corvane.webEmail", "bob@example.com");
+    dispatchEvent(new PageTransitionEvent("pageshow", { persisted: true }));
+  });
+  await page.getByRole("button", { name: "bob" }).waitFor();
+  expect(await page.getByRole("textbox", { name: "The work" }).inputValue()).toBe("");
+});
+
+test("a long e-mail pushes nothing out of its place", async () => {
+  const page = await open(withService);
+  await page.setViewportSize({ width: 600, height: 900 });
+  await signIn(page, `${"a".repeat(308)}@example.com`);
+  await press(page, "Settings");
+  await page.getByText("Signed in as").waitFor();
+  const tooWide = await page.evaluate(() => {
+    const main = document.querySelector("main");
+    return main && main.scrollWidth - main.clientWidth;
+  });
+  expect(tooWide).toBe(0);
+  await press(page, /^a+$/);
+  const menu = await page.getByRole("menu").boundingBox();
+  expect(menu?.width).toBeLessThan(400);
 });

@@ -4,7 +4,8 @@ import { BOARD_FOLDER_STORAGE_KEY } from "../lib/bridge.js";
 import { clearDiagnosticEvents } from "../lib/diagnostics.js";
 import { readStored, writeStored } from "../lib/storedValues.js";
 import { forgetWorkSettings } from "../settings/workSettings.js";
-import { clearStoredProjects } from "../task/storedProjects.js";
+import { clearStoredProjects, endStoringProjects } from "../task/storedProjects.js";
+import { clearWorkingNotesDrafts } from "../task/workingNotesDraft.js";
 import { pageAccount } from "./accountLane.js";
 
 /** Who works in this browser. On the desktop nothing of it is ever stored. */
@@ -14,6 +15,8 @@ const EMAIL_KEY = "corvane.webEmail";
 /** Earlier versions kept a second key to the account there. */
 const REFRESH_KEY = "corvane.webRefresh";
 const LOCAL_MODE_KEY = "corvane.web.localMode.v1";
+/** Written and removed at once: it tells the other tabs that the browser's work is gone. */
+const CLEARED_KEY = "corvane.web.cleared";
 
 /** Where the browser refuses to store anything, a session lasts as long as its page. */
 const unkept = new Map<string, string | null>();
@@ -77,7 +80,7 @@ export function storeWebSession(token: string, email: string): void {
   write(TOKEN_KEY, token.trim());
   if (email.trim()) write(EMAIL_KEY, email.trim());
   write(LOCAL_MODE_KEY, null);
-  if (isOther) location.reload();
+  if (isOther) startAnew();
   else sessionChanged();
 }
 
@@ -85,8 +88,20 @@ function isSameEmail(one: string, other: string): boolean {
   return one.trim().toLowerCase() === other.trim().toLowerCase();
 }
 
-/** Ends the session and removes all that the browser holds. What is in memory needs a reload. */
-export function clearWebSession(): void {
+/** Ends the session and removes all that the browser holds. */
+export function signOutOfBrowser(): void {
+  clearWebSession();
+  startAnew();
+}
+
+/** What this tab still holds in memory belongs to somebody who has left. */
+function startAnew(): void {
+  endStoringProjects();
+  clearWorkingNotesDrafts();
+  location.reload();
+}
+
+function clearWebSession(): void {
   for (const key of [TOKEN_KEY, REFRESH_KEY, EMAIL_KEY, BOARD_FOLDER_STORAGE_KEY]) {
     write(key, null);
   }
@@ -94,6 +109,8 @@ export function clearWebSession(): void {
   clearDiagnosticEvents();
   clearStoredProjects();
   clearBoundaryRules();
+  writeStored(CLEARED_KEY, "1");
+  writeStored(CLEARED_KEY, null);
 }
 
 /** The service doesn't take the token any more. The work stays, and so does the name of its owner. */
@@ -116,17 +133,23 @@ export function signalWebAuthExpired(token: string): void {
 
 /** Follows what the service says of the sign-in, and what other tabs do with it. */
 export function watchWebSession(): () => void {
-  const followTab = ({ key, oldValue, newValue }: StorageEvent) => {
-    const isCleared = key === null || (key === EMAIL_KEY && oldValue && !newValue);
-    const isOther = key === EMAIL_KEY && oldValue && newValue && !isSameEmail(oldValue, newValue);
-    // What this tab holds in memory belongs to somebody who has left.
-    if (isCleared || isOther) location.reload();
+  const followTab = ({ key }: StorageEvent) => {
+    // Without a key the whole storage was cleared.
+    if (key === null || key === CLEARED_KEY) startAnew();
     else if (key === TOKEN_KEY || key === EMAIL_KEY || key === LOCAL_MODE_KEY) sessionChanged();
+  };
+  /** "Back" from another site can bring the page as it was left. It has heard of nothing since. */
+  const comeBack = ({ persisted }: PageTransitionEvent) => {
+    if (!persisted) return;
+    if (storedWebEmail() === session.getState().email) sessionChanged();
+    else startAnew();
   };
   window.addEventListener(EXPIRED_EVENT, dropWebToken);
   window.addEventListener("storage", followTab);
+  window.addEventListener("pageshow", comeBack);
   return () => {
     window.removeEventListener(EXPIRED_EVENT, dropWebToken);
     window.removeEventListener("storage", followTab);
+    window.removeEventListener("pageshow", comeBack);
   };
 }

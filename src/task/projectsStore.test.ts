@@ -219,3 +219,13 @@ test("two tabs of a browser keep each other's projects", async () => {
   const reloaded = await loadPage();
   expect(reloaded.list()).toHaveLength(3);
 });
+
+test("a page whose operator has signed out stores nothing more", async () => {
+  const projects = await loadPage();
+  const { id } = projects.create({ workflow: "build", title: "Tea", ask: "Sell tea" });
+  const { clearStoredProjects, endStoringProjects } = await import("./storedProjects.js");
+  clearStoredProjects();
+  endStoringProjects();
+  projects.appendChat(id, { id: "late", role: "system", label: "Ostrand", body: "Sound." });
+  expect(localStorage.getItem(KEY)).toBeNull();
+});

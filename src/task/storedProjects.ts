@@ -25,6 +25,8 @@ let unreadableText: string | null = null;
 
 /** As this page last read or wrote it. Another text comes from another tab of the browser. */
 let knownText: string | null = null;
+/** This page's operator has signed out. It lives on until it is loaded again. */
+let isEnded = false;
 /** The projects whose newest change isn't stored yet. */
 const unstored = new Set<string>();
 
@@ -129,6 +131,7 @@ export function persistProjects(
   held: ProjectsById,
   before: ProjectsById,
 ): { byId: ProjectsById; isUnsaved: boolean } {
+  if (isEnded) return { byId: held, isUnsaved: false };
   for (const [id, project] of Object.entries(held)) {
     if (project !== before[id]) unstored.add(id);
   }
@@ -163,6 +166,11 @@ export function watchOtherTabs(current: () => ProjectsById, adopt: (all: Project
   globalThis.window?.addEventListener("storage", ({ key, newValue }) => {
     if (key === STORAGE_KEY && newValue !== null) adopt(withOtherTabs(current()));
   });
+}
+
+/** For a page that is being loaded again: what it still holds is somebody else's by now. */
+export function endStoringProjects(): void {
+  isEnded = true;
 }
 
 /** The projects in memory stay until the page is loaded again. */

@@ -11,6 +11,16 @@ export function readWorkingNotesDraft(draftKey: string | undefined): string {
   }
 }
 
+export function clearWorkingNotesDrafts(): void {
+  try {
+    for (const key of Object.keys(sessionStorage)) {
+      if (key.startsWith(PREFIX)) sessionStorage.removeItem(key);
+    }
+  } catch {
+    // What can't be reached holds no draft either.
+  }
+}
+
 export function writeWorkingNotesDraft(draftKey: string | undefined, text: string): void {
   if (!draftKey) return;
   try {

@@ -1,9 +1,10 @@
-import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from "react";
+import { type KeyboardEvent, useContext, useEffect, useId, useMemo, useRef, useState } from "react";
 import { analyticsEvents } from "../../analytics/analyticsEvents.js";
 import { recordUsageEvent } from "../../analytics/usageStore.js";
 import type { PaletteAction } from "../../lib/paletteActions.js";
 import { Dialog } from "../ui/Dialog.js";
 import { Icon } from "../ui/Icon.js";
+import { IsCovered } from "../ui/isCovered.js";
 import { Keys } from "../ui/Keys.js";
 import { SearchField } from "../ui/SearchField.js";
 import { commandPaletteTexts as texts } from "./commandPaletteTexts.js";
@@ -13,8 +14,10 @@ import "./commandPalette.css";
 /** Everything that can be done from anywhere, found by a few letters. Ctrl+K opens and closes it. */
 export function CommandPalette() {
   const [open, setOpen] = useState(false);
+  const isCovered = useContext(IsCovered);
 
   useEffect(() => {
+    if (isCovered) return;
     const toggle = (event: globalThis.KeyboardEvent) => {
       // Whether its default was prevented says nothing: the window does that to the browser's keys.
       if (event.key.toLowerCase() !== "k" || !(event.ctrlKey || event.metaKey)) return;
@@ -25,7 +28,7 @@ export function CommandPalette() {
     };
     document.addEventListener("keydown", toggle);
     return () => document.removeEventListener("keydown", toggle);
-  }, []);
+  }, [isCovered]);
 
   const close = () => setOpen(false);
   return (

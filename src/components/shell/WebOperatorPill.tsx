@@ -3,7 +3,7 @@ import { DOCS_URL, isSet } from "../../../common/product.js";
 import { AccountMenu } from "../../account/AccountMenu.js";
 import { creditsMeter, useCreditsWallet } from "../../account/credits.js";
 import { webOperatorIdentity } from "../../account/operatorIdentity.js";
-import { clearWebSession, useWebSession } from "../../account/webSession.js";
+import { signOutOfBrowser, useWebSession } from "../../account/webSession.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { useThemePreference } from "../../lib/theme.js";
@@ -55,10 +55,4 @@ export function WebOperatorPill({ collapsed }: { collapsed: boolean }) {
       </Dialog>
     </>
   );
-}
-
-function signOutOfBrowser(): void {
-  clearWebSession();
-  // What is in memory would be written back with the next change.
-  location.reload();
 }

@@ -1,6 +1,7 @@
 import { Dialog as Toolkit } from "radix-ui";
-import type { ReactNode } from "react";
+import { type ReactNode, useContext } from "react";
 import { classNames } from "../../lib/classNames.js";
+import { IsCovered } from "./isCovered.js";
 import { LayerBody } from "./LayerBody.js";
 import { useLayerFocus } from "./layerFocus.js";
 import "./layer.css";
@@ -44,8 +45,9 @@ export function Dialog({
   testId,
 }: Props) {
   const focus = useLayerFocus();
+  const isCovered = useContext(IsCovered);
   return (
-    <Toolkit.Root open={open} onOpenChange={(next) => next || onClose()}>
+    <Toolkit.Root open={open && !isCovered} onOpenChange={(next) => next || onClose()}>
       <Toolkit.Portal>
         <Toolkit.Overlay className="scrim centred">
           <Toolkit.Content

@@ -60,6 +60,9 @@ export function useSourceAttach(
     const folder = await pick({ mode: "read" });
     const request = dropFolderRequest();
     setSearchedFolder(folder.name);
+    // At once: the work may begin, or something else be attached, before the last file is read.
+    change({ folder: folder.name, files: uploadsOf(latest.current) });
+    setOpen(false);
     try {
       const sample = await sampleFolder(
         folder,
@@ -67,9 +70,13 @@ export function useSourceAttach(
       );
       if (request !== folderRequest.current) return;
       const files = [...uploadsOf(latest.current), ...sample.files].slice(0, ATTACHED_FILES_MAX);
-      change({ folder: folder.name, files });
+      change({ files });
       setNotice(sampleNotice(sample));
-      setOpen(false);
+    } catch (error) {
+      if (request !== folderRequest.current) return;
+      change({ folder: undefined });
+      setOpen(true);
+      throw error;
     } finally {
       if (request === folderRequest.current) setSearchedFolder(null);
     }

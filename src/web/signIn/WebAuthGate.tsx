@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef } from "react";
 import { useWebSession, watchWebSession } from "../../account/webSession.js";
+import { IsCovered } from "../../components/ui/isCovered.js";
 import { WebLoginPage } from "./WebLoginPage.js";
 
 /**
@@ -16,7 +17,7 @@ export function WebAuthGate({ children }: { children: ReactNode }) {
     <>
       {wasIn.current && (
         <div className="gated" inert={!isIn}>
-          {children}
+          <IsCovered value={!isIn}>{children}</IsCovered>
         </div>
       )}
       {!isIn && <WebLoginPage />}

@@ -23,6 +23,7 @@ export function WebLoginPage() {
   const [password, setPassword] = useState("");
   const [running, setRunning] = useState<"email" | "microsoft" | null>(null);
   const [problem, setProblem] = useState("");
+  const microsoftAttempts = useRef(0);
   const canSubmit = hasService && running === null && email.trim() !== "" && password !== "";
 
   function show(result: WebSignInResult): void {
@@ -39,7 +40,13 @@ export function WebLoginPage() {
   async function continueWithMicrosoft(): Promise<void> {
     setProblem("");
     setRunning("microsoft");
-    const free = () => setRunning((now) => (now === "microsoft" ? null : now));
+    microsoftAttempts.current += 1;
+    const own = microsoftAttempts.current;
+    // An abandoned attempt ends when the next one begins, whose popup is open then.
+    const free = () => {
+      if (own === microsoftAttempts.current)
+        setRunning((now) => (now === "microsoft" ? null : now));
+    };
     show(await signInWithMicrosoft(free));
     free();
   }

@@ -90,11 +90,12 @@ function watchPopup(onAbandoned: () => void): { forget(): void } {
   const { open } = window;
   let popup: Window | null = null;
   let backSince: number | null = null;
-  window.open = (...request) => {
+  const openWatched: typeof open = (...request) => {
     popup = open.apply(window, request);
     window.open = open;
     return popup;
   };
+  window.open = openWatched;
   const timer = setInterval(() => {
     const isBack = popup?.closed === true && document.hasFocus();
     backSince = isBack ? (backSince ?? Date.now()) : null;
@@ -105,7 +106,8 @@ function watchPopup(onAbandoned: () => void): { forget(): void } {
   return {
     forget() {
       clearInterval(timer);
-      window.open = open;
+      // A later attempt may wait for its own popup by now.
+      if (window.open === openWatched) window.open = open;
     },
   };
 }

@@ -1,0 +1,60 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { useState } from "react";
+import { afterEach, expect, test } from "vitest";
+import { emptyIntake, sourceFromIntake } from "../attachedSource.js";
+import { SourceContextAttach } from "./SourceContextAttach.js";
+
+const press = (name: string | RegExp) => fireEvent.click(screen.getByRole("button", { name }));
+
+afterEach(cleanup);
+
+function Work() {
+  const [intake, setIntake] = useState(emptyIntake);
+  return (
+    <>
+      <SourceContextAttach intake={intake} onChange={setIntake} web />
+      <output>{sourceFromIntake(intake)?.target}</output>
+    </>
+  );
+}
+
+/** Has the operator choose a folder whose reading ends when the test says so. */
+async function chooseSlowFolder() {
+  let end = (_file: File) => {};
+  let fail = (_error: Error) => {};
+  const read = new Promise<File>((resolve, reject) => {
+    end = resolve;
+    fail = reject;
+  });
+  window.showDirectoryPicker = async () =>
+    ({
+      name: "shop",
+      async *values() {
+        const file = await read;
+        yield { name: file.name, kind: "file", getFile: async () => file };
+      },
+    }) as unknown as FileSystemDirectoryHandle;
+  render(<Work />);
+  press(/Attach/);
+  press("Folder");
+  press("Choose local folder…");
+  await screen.findByText("Reading shop…");
+  return { end: () => end(new File(["x"], "a.md")), fail };
+}
+
+test("a folder is attached while it is still read, and the panel stays as the operator left it", async () => {
+  const { end } = await chooseSlowFolder();
+  expect(screen.getByText("shop", { selector: "output" })).toBeTruthy();
+  press("Change");
+  press("Link");
+  end();
+  await screen.findByText(/^Folder selected/);
+  expect(screen.getByRole("textbox", { name: /Repo/ })).toBeTruthy();
+});
+
+test("a folder that can't be read isn't attached, and the panel says why", async () => {
+  const { fail } = await chooseSlowFolder();
+  fail(new Error("The folder is gone."));
+  await screen.findByText("The folder is gone.");
+  expect(screen.queryByText("shop", { selector: "output" })).toBeNull();
+});
