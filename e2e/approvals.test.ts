@@ -51,8 +51,12 @@ test("a refusal of the guard can be relaxed where it is listed, and never over s
   // The window stays in front, so the page doesn't hear of a change by hand.
   const byHand = { decisions: { "git.clean": "deny" } };
   await writeFile(guardFile(), JSON.stringify(byHand));
-  await refusal.getByRole("button", { name: "Allow this kind" }).click();
+  await refusal.getByRole("button", { name: "Allow this kind" }).focus();
+  await page.keyboard.down("Enter");
   await refusal.getByText("That kind of command then runs without a stop").waitFor();
+  // A key that is held down goes on pressing, and must not answer the question.
+  await page.keyboard.down("Enter");
+  await page.keyboard.up("Enter");
   await refusal.getByRole("button", { name: "Turn it off" }).click();
   await refusal.getByText("guard.json changed after this page read it").waitFor();
   expect(await guardJson()).toEqual(byHand);

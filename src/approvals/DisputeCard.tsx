@@ -32,10 +32,10 @@ export function DisputeCard(props: Props) {
     <article className={classNames("dispute", waits && "card")}>
       <p className="line hint">
         <Measured className="muted">{dispute.id.slice(0, 16)}</Measured>
-        <Measured className="muted end">{dispute.filedAt}</Measured>
+        <Measured className="muted end">{clipOneLine(dispute.filedAt, 60)}</Measured>
       </p>
       <p className="line hint">
-        <Measured>{dispute.taskId}</Measured>
+        <Measured>{clipOneLine(dispute.taskId, 60)}</Measured>
         <span className="muted">{clipOneLine(dispute.tags.join(" · "), 200)}</span>
       </p>
       <h3>

@@ -96,10 +96,12 @@ it.each([
       },
       resolveDispute: vi.fn(),
       fileOperatorOverride: vi.fn(),
-      openReference: vi.fn(),
+      openReference: vi.fn().mockRejectedValue(new Error("not a text file")),
     },
     BOARD,
   );
+  await store.getState().open("/board/canon/a.md");
   expect(await store.getState().fileDispute(dispute)).toBe(problem);
-  expect(store.getState().status).toBe(status);
+  // What failed before it is no news any more.
+  expect(store.getState()).toMatchObject({ status, error: null });
 });

@@ -57,7 +57,6 @@ export function createAuthority(bridge: Bridge, boardFolderPath: string): StoreA
     settlingId: null,
 
     async refresh() {
-      set({ error: null });
       await read().catch((error: unknown) => set({ error: plainErrorText(error) }));
     },
 
@@ -118,7 +117,7 @@ export function createAuthority(bridge: Bridge, boardFolderPath: string): StoreA
   async function read(): Promise<AuthoritySnapshot> {
     newestRead += 1;
     const mine = newestRead;
-    store.setState({ reading: true });
+    store.setState({ reading: true, error: null });
     try {
       const snapshot = await bridge.readAuthoritySnapshot(boardFolderPath);
       if (mine === newestRead) {

@@ -1,4 +1,5 @@
 import { localDayKey } from "../lib/times.js";
+import { isRealDate } from "./recordFilters.js";
 import type { ChainRecordRow } from "./recordRow.js";
 
 export interface RecordDay {
@@ -7,7 +8,10 @@ export interface RecordDay {
   rows: ChainRecordRow[];
 }
 
-/** Days of the operator's own calendar, newest first, as are the rows of each. */
+/**
+ * Days of the operator's own calendar, newest first, as are the rows of each. What isn't a day comes
+ * last: it would stand above today.
+ */
 export function groupRecordsByDay(rows: readonly ChainRecordRow[]): RecordDay[] {
   const days = new Map<string, ChainRecordRow[]>();
   for (const row of rows) {
@@ -21,7 +25,9 @@ export function groupRecordsByDay(rows: readonly ChainRecordRow[]): RecordDay[] 
       day,
       rows: rowsOfDay.sort((a, b) => newestFirst(a.at, b.at)),
     }))
-    .sort((a, b) => newestFirst(a.day, b.day));
+    .sort(
+      (a, b) => Number(isRealDate(b.day)) - Number(isRealDate(a.day)) || newestFirst(a.day, b.day),
+    );
 }
 
 function newestFirst(a: string, b: string): number {

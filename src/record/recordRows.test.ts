@@ -3,6 +3,7 @@ import { expect, it } from "vitest";
 import type { MissionTransmission, ReplayedMission } from "../../common/missions.js";
 import { parsePacket } from "../board/packetParser.js";
 import { missionToRecords } from "./missionRows.js";
+import { groupRecordsByDay } from "./recordDays.js";
 import { taskFileToRecord } from "./taskFileRow.js";
 import { mergeRows } from "./useChainRecords.js";
 
@@ -128,7 +129,13 @@ it("lists the newest first and what has no time last", async () => {
   const [row] = await missionToRecords(missionOf({}));
   if (!row) throw new Error("There is no row.");
   const ats = ["2024-05-01T10:00:00+02:00", "soon", "2024-05-01T09:00:00Z", "2024-05-02"];
-  expect(mergeRows(ats.map((at) => ({ ...row, at }))).map(({ at }) => at)).toEqual([
+  const rows = mergeRows(ats.map((at) => ({ ...row, at })));
+  expect(groupRecordsByDay(rows).map(({ day }) => day)).toEqual([
+    "2024-05-02",
+    "2024-05-01",
+    "soon",
+  ]);
+  expect(rows.map(({ at }) => at)).toEqual([
     "2024-05-02",
     "2024-05-01T09:00:00Z",
     "2024-05-01T10:00:00+02:00",
