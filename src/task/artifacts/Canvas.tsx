@@ -18,6 +18,8 @@ export function Canvas({ head, children }: { head: ReactNode; children: ReactNod
     const opener = document.activeElement;
     const cameFrom = opener ? pathOf(opener) : [];
     place.current?.querySelector("button")?.focus();
+    // In a narrow window it stands below the thread.
+    place.current?.scrollIntoView();
     return () => {
       if (document.activeElement === document.body) focusNear(cameFrom);
     };
