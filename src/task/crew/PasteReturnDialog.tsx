@@ -62,6 +62,8 @@ function PasteForm({ projectId, lane }: { projectId: string; lane: CrewLaneStatu
     }
     const driftFlags = flagsOf(projectId, body);
     captureReturn(page, projectId, { lane, saved: outcome.answer, body, driftFlags });
+    // He may have closed it meanwhile, and be pasting another agent's return.
+    if (text.current) close();
   };
   return (
     <Dialog

@@ -96,6 +96,20 @@ test("each agent is as far as the newest record of its own round says", async ()
   expect(await look(longAfter)).toEqual(["returned", "REVIEW_READY", "returned"]);
 });
 
+test("an agent that was sent out on a new task isn't back because it returned the old one", async () => {
+  const board = await makeActBoard("IN_PROGRESS");
+  const note = `Project ${made.id}: Mend the check`;
+  const next = "TASK-0050";
+  await board.dispatch("codex", { id: "d-1" });
+  await board.dispatch("codex", { id: "d-2", taskId: next, note, at: "2026-03-02T10:30:00.000Z" });
+  await board.record(returned("1", "codex", "REVIEW_READY"));
+  const { look } = follower(() => readOpsSnapshot(board.boardFolderPath));
+  expect(await look()).toEqual(["sent", undefined, "ready-to-brief"]);
+  await board.record(returned("2", "codex", "DONE", { taskId: next }));
+  expect(await look()).toEqual(["returned", "DONE", "ready-to-brief"]);
+  expect(await look(longAfter)).toEqual(["returned", "DONE", "ready-to-brief"]);
+});
+
 test("what a launch said of its agents stays until the board tells something newer", async () => {
   const board = await makeActBoard("IN_PROGRESS");
   await board.dispatch("codex", { id: "d-1", at: "2026-03-02T10:00:00.000Z" });

@@ -46,9 +46,13 @@ function laneFrom(
   capability: string | undefined,
 ): Lane | undefined {
   const dispatch = newest(dispatches);
-  const isOfRound = (place: number | undefined) =>
-    !dispatch?.chainPosition || !place || place > dispatch.chainPosition;
-  const round = returns.filter(({ chainPosition }) => isOfRound(chainPosition));
+  // What still comes of an earlier task says nothing of the one that the agent is at now.
+  const isOfRound = (place: number | undefined, taskId = "") =>
+    !dispatch?.chainPosition ||
+    !place ||
+    (place > dispatch.chainPosition &&
+      normalizeTaskId(taskId) === normalizeTaskId(dispatch.taskId));
+  const round = returns.filter(({ chainPosition, taskId }) => isOfRound(chainPosition, taskId));
   const accepted = newest(round.filter(({ isWithheld }) => !isWithheld));
   if (accepted) return returnedLane(accepted);
   const withheld = newest(round);
@@ -57,7 +61,7 @@ function laneFrom(
     const isAnswered =
       known?.status === "returned" &&
       known.returnState !== NEEDS_OPERATOR &&
-      isOfRound(known.recordPosition);
+      isOfRound(known.recordPosition, known.taskId);
     if (isAnswered) return known;
     // Whatever names its dispatch in the packet is withheld, and nobody else has a claim to this one.
     const { claim, state } = withheld;

@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { boardClient } from "../../board/useBoard.js";
 import { createTaskPageStore, TaskPageContext } from "../page/taskPageStore.js";
@@ -15,33 +15,45 @@ function OpenProject({ id }: { id: string }) {
   return project && <PasteReturnDialog project={project} />;
 }
 
-test("an answer is saved as it was pasted, and stays in the form until that has worked", async () => {
-  const signal = { at: "2026-03-02T10:00:00.000Z", state: "RETURNED", verdict: "Sorted" };
-  const ingest = vi
-    .fn()
-    .mockRejectedValueOnce(new Error("ingestManualAgentReturn: the board is not started"))
-    .mockResolvedValue({ signal, reportPath: "/board/report.md", warning: "Saved, but late." });
+/** The form for the first of these agents. */
+function openForm(ingest: unknown, agents: readonly string[]) {
   Object.assign(window, { tavrin: { ingestManualAgentReturn: ingest } });
   boardClient.setState({ folderPath: "/board" });
   const { create, updateCrewStatus } = projectsStore.getState();
-  const { id } = create({ ask: "Sort", workflow: "build", agents: ["cursor"] });
-  updateCrewStatus(id, [{ id: "cursor", status: "sent", taskId: "TASK-0007" }]);
-
+  const { id } = create({ ask: "Sort", workflow: "build", agents: [...agents] });
+  const sent = { status: "sent", taskId: "TASK-0007" } as const;
+  updateCrewStatus(
+    id,
+    agents.map((agent) => ({ id: agent, ...sent })),
+  );
   const page = createTaskPageStore();
-  page.setState({ pastedAgentId: "cursor" });
+  page.setState({ pastedAgentId: agents[0] ?? null });
   render(
     <TaskPageContext value={page}>
       <OpenProject id={id} />
     </TaskPageContext>,
   );
-  const field = screen.getByRole("textbox");
-  const save = () => fireEvent.click(screen.getByRole("button", { name: "Save return" }));
-  fireEvent.change(field, { target: { value: " \n" } });
+  return { id, page };
+}
+
+const signal = { at: "2026-03-02T10:00:00.000Z", state: "RETURNED", verdict: "Sorted" };
+const paste = (value: string) =>
+  fireEvent.change(screen.getByRole("textbox"), { target: { value } });
+const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+
+test("an answer is saved as it was pasted, and stays in the form until that has worked", async () => {
+  const ingest = vi
+    .fn()
+    .mockRejectedValueOnce(new Error("ingestManualAgentReturn: the board is not started"))
+    .mockResolvedValue({ signal, reportPath: "/board/report.md", warning: "Saved, but late." });
+  const { id } = openForm(ingest, ["cursor"]);
+  const save = () => press("Save return");
+  paste(" \n");
   save();
   await screen.findByText("Paste the Cursor response first.");
   expect(ingest).not.toHaveBeenCalled();
 
-  fireEvent.change(field, { target: { value: "\n\nSorted." } });
+  paste("\n\nSorted.");
   save();
   await screen.findByText(/the board is not started$/);
   save();
@@ -52,4 +64,23 @@ test("an answer is saved as it was pasted, and stays in the form until that has 
   const { crewStatus, chat = [] } = projectsStore.getState().get(id) ?? {};
   expect(crewStatus).toMatchObject([{ status: "returned", returnState: "RETURNED" }]);
   expect(chat.at(-1)?.body).toBe("Cursor return saved to:\n/board/report.md\nSaved, but late.");
+});
+
+test("a return that is saved late leaves the form of another agent alone", async () => {
+  let answer = (_saved: object) => {};
+  const saved = new Promise<object>((resolve) => {
+    answer = resolve;
+  });
+  const { id, page } = openForm(() => saved, ["cursor", "codex"]);
+  paste("Sorted.");
+  press("Save return");
+  press("Cancel");
+  act(() => page.setState({ pastedAgentId: "codex" }));
+  paste("Half of an answer");
+  answer({ signal, reportPath: "/board/report.md" });
+  await vi.waitFor(() => {
+    const [cursor] = projectsStore.getState().get(id)?.crewStatus ?? [];
+    expect(cursor?.status).toBe("returned");
+  });
+  expect(screen.getByRole<HTMLTextAreaElement>("textbox").value).toBe("Half of an answer");
 });

@@ -37,7 +37,6 @@ export function captureReturn(
   page.setState(({ returnBodies, driftFlags: known }) => ({
     returnBodies: { ...returnBodies, [artifact.id]: body },
     driftFlags: driftFlags.length > 0 ? { ...known, [artifact.id]: driftFlags } : known,
-    pastedAgentId: null,
   }));
 
   const returned: CrewLaneStatus = {
