@@ -141,6 +141,18 @@ test("a refused hand-off leaves the packet to the next agent, and a held run its
   expect(lanes).toMatchObject([{ status: "sent", note: expect.stringContaining("your boundary") }]);
 });
 
+test("a long text of the operator leaves room for what he added, and his presses are no words", async () => {
+  const said = (body: string) => ({ id: body, role: "operator" as const, label: "You", body });
+  const press = { ...said("Launch"), pill: { variant: "done" as const, text: "Action recorded" } };
+  const chat = [said("log ".repeat(10_000)), press, said("Downwards.")];
+  const { dispatches, launch } = machine();
+  const ownPacket = { taskId: "TASK-0003", filePath: "/board/queue/TASK-0003-a.md", hash: "own" };
+  await launch({ project: { ...project, chat }, crew: ["codex"], ownPacket });
+  const note = dispatches[0]?.note ?? "";
+  expect(note.length).toBeLessThan(20_100);
+  expect(note).toMatch(/oldest first:\n• Downwards\.$/);
+});
+
 test.each<[ProjectSource["kind"], string, "ok" | "not-git", object]>([
   ["repo", "/mine", "ok", { sandboxRepoPath: "/mine" }],
   ["repo", "mine", "ok", { sandboxRepoPath: "/shop" }],

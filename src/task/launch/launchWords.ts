@@ -7,10 +7,10 @@ import { needsSource } from "../projectSource.js";
 
 type Project = Pick<ProjectRecord, "id" | "title" | "chat" | "source" | "workflow">;
 
-/** What the operator wrote after his first message, oldest first. */
+/** What the operator wrote after his first message, oldest first. His presses have a pill. */
 function addedWords({ chat }: Pick<Project, "chat">): string[] {
   return chat
-    .filter(({ role }) => role === "operator")
+    .filter(({ role, pill }) => role === "operator" && !pill)
     .slice(1)
     .map(({ body }) => body.trim())
     .filter((body) => body !== "");
@@ -60,6 +60,9 @@ const NOTE_CHARS = 20_000;
 /** A packet that wasn't made for this launch doesn't hold what was added, so the note does. */
 export function launchNote(project: Project, isOwnPacket: boolean): string {
   const added = isOwnPacket ? addedWords(project).map((words) => `• ${words}`) : [];
-  const words = [operatorAsk(project), ...(added.length > 0 ? [ADDED, ...added] : [])].join("\n");
-  return projectNote(project.id, truncateWithEllipsis(words, NOTE_CHARS));
+  const words = [operatorAsk(project), ...(added.length > 0 ? [ADDED, ...added] : [])];
+  // A long text costs no later one its place.
+  const isLong = words.join("\n").length > NOTE_CHARS;
+  const share = isLong ? Math.floor(NOTE_CHARS / words.length) - 1 : NOTE_CHARS;
+  return projectNote(project.id, words.map((text) => truncateWithEllipsis(text, share)).join("\n"));
 }
