@@ -189,6 +189,13 @@ test("the balance is the same in the rail, the menu and Settings", async () => {
   balance = 3;
   await press(page, "Refresh");
   await page.locator(".rail .run-mode", { hasText: "$3.00" }).waitFor();
+
+  service.before.set(CREDITS, async () => ({ status: 503 }));
+  await press(page, "Refresh");
+  await page.getByText("Backend returned 503").waitFor();
+  service.before.clear();
+  await press(page, "Refresh");
+  await page.locator(".rail .run-mode", { hasText: "$3.00" }).waitFor();
 });
 
 test("a review comes into the conversation, but not after signing out", async () => {
@@ -353,6 +360,24 @@ test("two tabs list each other's tasks, and signing out ends both", async () => 
 
   await signIn(second, "bob@example.com");
   expect(await recentTasks(second)).toEqual([]);
+});
+
+test("an answer that comes after another sign-in removes nobody's work", async () => {
+  const first = await open(withService);
+  const second = await open(withService);
+  const login = service.hold("/v1/auth/login");
+  await first.getByLabel("Email").fill("ada@example.com");
+  await first.getByLabel("Password").fill(service.password);
+  await press(first, "Sign in");
+  await login.arrived;
+  await signIn(second, "bob@example.com");
+  await writeTask(second, "Bob's task");
+  const answered = first.waitForResponse(/login/);
+  login.release();
+  await (await answered).finished();
+  await first.waitForTimeout(300);
+  expect(await recentTasks(first)).toEqual(["Bob's task"]);
+  await first.getByRole("button", { name: "bob", exact: true }).waitFor();
 });
 
 test("a page that comes back from the browser's memory shows nothing of somebody who has left", async () => {

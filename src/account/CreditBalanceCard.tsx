@@ -7,15 +7,21 @@ import { dollars, useCreditsWallet } from "./credits.js";
 /** What is left for hosted calls. */
 export function CreditBalanceCard() {
   const { wallet, loading, error, refresh } = useCreditsWallet();
+  const refreshButton = (
+    <Button small kind="quiet" busy={loading} onClick={() => void refresh()}>
+      Refresh
+    </Button>
+  );
   if (!wallet) {
     return (
-      <p className="muted">
+      <p className="line muted">
         {loading
           ? "Checking your credit balance…"
           : (error ??
             (isWebShell()
               ? "Sign in to see your credits."
               : "Credit balance is available inside the installed app once you are signed in."))}
+        {error && refreshButton}
       </p>
     );
   }
@@ -34,9 +40,7 @@ export function CreditBalanceCard() {
         <b className={wallet.low_balance ? "pending" : undefined}>
           {dollars(wallet.available_usd)}
         </b>
-        <Button small kind="quiet" busy={loading} onClick={() => void refresh()}>
-          Refresh
-        </Button>
+        {refreshButton}
       </p>
       {wallet.low_balance && (
         <p className="pending">

@@ -53,6 +53,10 @@ test("reads no more of a large folder than its limits allow", async () => {
   expect(wide.files).toHaveLength(12);
   expect(wide.files.map(({ name }) => name)).not.toContain("wide/0.txt");
 
+  let asked = 0;
+  const left = await sampleFolder(folderHandle("left", texts(60)), [], () => ++asked <= 5);
+  expect(left.files).toHaveLength(5);
+
   const long = await sampleFolder(folderHandle("long", { "a.txt": "ü".repeat(30_000) }), []);
   expect(long.files).toEqual([
     { name: "long/a.txt", text: "ü".repeat(24 * 1024), truncated: true },

@@ -17,12 +17,13 @@ export interface FolderSample {
   isPartial: boolean;
 }
 
-/** `attached` names the files that are there already. */
+/** `attached` names the files that are there already. Reading ends once nobody wants the sample. */
 export async function sampleFolder(
   folder: FileSystemDirectoryHandle,
   attached: readonly string[],
+  isWanted = () => true,
 ): Promise<FolderSample> {
-  const walk: Walk = { files: [], names: new Set(attached), skipped: 0, isFull: false };
+  const walk: Walk = { files: [], names: new Set(attached), skipped: 0, isFull: false, isWanted };
   await walkFolder(folder, folder.name, 0, walk);
   const best = walk.files
     .map((file) => ({ file, priority: samplePriority(file.name) }))
@@ -40,6 +41,7 @@ interface Walk {
   names: Set<string>;
   skipped: number;
   isFull: boolean;
+  isWanted: () => boolean;
 }
 
 async function walkFolder(
@@ -51,7 +53,7 @@ async function walkFolder(
   if (depth > sampleMaxDepth) return;
   for await (const entry of folder.values()) {
     if (walk.files.length >= sampleMaxFiles) walk.isFull = true;
-    if (walk.isFull) return;
+    if (walk.isFull || !walk.isWanted()) return;
     const name = `${prefix}/${entry.name}`;
     if (entry.kind === "directory") {
       const isRead =

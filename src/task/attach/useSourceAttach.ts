@@ -67,6 +67,7 @@ export function useSourceAttach(
       const sample = await sampleFolder(
         folder,
         uploadsOf(latest.current).map(({ name }) => name),
+        () => request === folderRequest.current,
       );
       if (request !== folderRequest.current) return;
       const files = [...uploadsOf(latest.current), ...sample.files].slice(0, ATTACHED_FILES_MAX);

@@ -5,7 +5,7 @@ import {
 } from "../../../common/accountFetch.js";
 import { errorMessageOf } from "../../../common/errorMessage.js";
 import { filledText, type JsonObject, membersOf } from "../../../common/json.js";
-import { storeWebSession } from "../../account/webSession.js";
+import { hasWebSession, storeWebSession } from "../../account/webSession.js";
 import { webApiBase } from "../webBuild.js";
 
 export type WebSignInResult =
@@ -80,6 +80,8 @@ function enter(
   }
   const token = filledText(data.access_token);
   if (!token) return failed("backend_error", withoutToken);
+  // He signed in another way, or in another tab, while this answer was on its way.
+  if (hasWebSession()) return failed("cancelled", "Somebody else has signed in meanwhile.");
   const email = filledText(membersOf(data.user).email) ?? filledText(data.email) ?? known.trim();
   storeWebSession(token, email);
   return { ok: true, email };
