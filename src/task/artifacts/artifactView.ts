@@ -61,12 +61,12 @@ export function artifactView(artifact: Artifact): ArtifactView {
   };
 }
 
-export function artifactAuthorLabel(author: string): string {
+function artifactAuthorLabel(author: string): string {
   return author === "corvane" ? "Ostrand" : agentDisplayName(author);
 }
 
 /** How much there is of it, in a few words. */
-export function artifactMetaLine({ kind, payload }: Artifact): string | undefined {
+function artifactMetaLine({ kind, payload }: Artifact): string | undefined {
   switch (kind) {
     case "code":
       return payload.files?.length ? countNoun(payload.files.length, "file") : "diff";
