@@ -61,6 +61,12 @@ test("a refusal of the guard can be relaxed where it is listed, and never over s
   await refusal.getByText("guard.json changed after this page read it").waitFor();
   expect(await guardJson()).toEqual(byHand);
   await rules.getByText("Every rule (26): 1 not as shipped").waitFor();
+
+  // Far down the list, what became of a change is in sight all the same.
+  const power = rules.getByRole("group", { name: "shutdown / reboot" });
+  await power.getByRole("button", { name: "Refuse" }).click();
+  const saved = await rules.getByText("Saved: shutdown / reboot is refused.").boundingBox();
+  expect(saved?.y).toBeGreaterThan(0);
   await app.quit();
 });
 

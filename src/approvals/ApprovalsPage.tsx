@@ -91,20 +91,24 @@ function BoardApprovals({ bridge, folderPath }: { bridge: TavrinBridge; folderPa
         decisions; anything else is escalated to you. Verdicts are hash-chained and become precedent
         for future disputes.
       </p>
-      {authority.error && (
-        <Banner tone="alarm" role="alert">
-          <p>{authority.error}</p>
-        </Banner>
-      )}
-      {authority.status && (
-        <Banner role="status">
-          <p>{authority.status}</p>
-        </Banner>
-      )}
-      <Split>
-        <CanonLibrary authority={authority} />
-        <Disputes authority={authority} />
-      </Split>
+      <div className="settling">
+        <div className="told">
+          {authority.error && (
+            <Banner tone="alarm" role="alert">
+              <p>{authority.error}</p>
+            </Banner>
+          )}
+          {authority.status && (
+            <Banner role="status">
+              <p>{authority.status}</p>
+            </Banner>
+          )}
+        </div>
+        <Split>
+          <CanonLibrary authority={authority} />
+          <Disputes authority={authority} />
+        </Split>
+      </div>
     </Page>
   );
 }

@@ -21,7 +21,8 @@ export function FileDisputeForm({ fileDispute }: Pick<Authority, "fileDispute">)
     setProblem(null);
     const failure = await fileDispute(disputeOf(draft));
     setIsSubmitting(false);
-    if (failure === null) setDraft(EMPTY_DISPUTE);
+    // What was written while it was being filed isn't in it.
+    if (failure === null) setDraft((written) => (written === draft ? EMPTY_DISPUTE : written));
     else setProblem(failure);
   }
   const setCandidates = (changed: readonly CandidateDraft[]) =>

@@ -76,7 +76,9 @@ function SettingsOf({ read, guard }: { read: GuardSettingsRead; guard: GuardSett
     <>
       <GuardFileProblems read={read} />
       <FormerFloorNotice read={read} />
-      <GuardNoticeView notice={guard.notice} origin={ORIGIN} />
+      <div className="told">
+        <GuardNoticeView notice={guard.notice} origin={ORIGIN} />
+      </div>
       <Disclosure summary={guardRulesSummary(read)}>
         {GUARD_RULE_GROUPS.map(({ id, label }) => (
           <section key={id}>
