@@ -22,6 +22,7 @@ test.each([
   ['{\\"api-key\\":\\"abcdefgh\\"}', '{\\"api-key\\":\\"[REDACTED]\\"}'],
   ["see https://x/?next=1&token=abcdefgh12", "see https://x/?next=1&token=[REDACTED]"],
   ["SECRET = abcdefgh-ij.klm,", "SECRET = [REDACTED],"],
+  ["git clone https://ana:pw@host/app", "git clone https://ana:[REDACTED]@host/app"],
 ])("%j leaves this computer as %j", (text, redacted) => {
   const count = redacted.split("[REDACTED").length - 1;
   expect(redactContextSecrets(text)).toEqual({ text: redacted, count });

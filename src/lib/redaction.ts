@@ -11,12 +11,18 @@ const MARK = "[REDACTED]";
 export function redactContextSecrets(original: string): RedactedText {
   const { text: withoutForms, count: forms } = redactCredentialForms(original);
   let count = forms;
-  const text = withoutForms.replace(ASSIGNMENT_RE, (assignment, name: string, value: string) => {
-    const quote = /^\\?["']/.exec(value)?.[0] ?? "";
-    if (value.startsWith(`${quote}[REDACTED`)) return assignment;
-    count += 1;
-    return name + quote + MARK + quote;
-  });
+  const text = withoutForms
+    .replace(ASSIGNMENT_RE, (assignment, name: string, value: string) => {
+      const quote = /^\\?["']/.exec(value)?.[0] ?? "";
+      if (value.startsWith(`${quote}[REDACTED`)) return assignment;
+      count += 1;
+      return name + quote + MARK + quote;
+    })
+    .replace(URL_PASSWORD_RE, (password, address: string) => {
+      if (password.startsWith(`${address}[REDACTED`)) return password;
+      count += 1;
+      return address + MARK;
+    });
   return { text, count };
 }
 
@@ -27,6 +33,8 @@ const CREDENTIAL_NAME =
 /** At least 8 characters. A bare value that goes on with a call, a member or an index is code. */
 const CREDENTIAL_VALUE =
   /\\?"[^"\r\n]{8,}"|\\?'[^'\r\n]{8,}'|[^\s"'`,;[\]{}().]{8,}(?![\w(.[])[^\s"'`,;[\]{}()]*/.source;
+/** `https://user:password@host` */
+const URL_PASSWORD_RE = /(:\/\/[^\s:/@]*:)[^\s/@]+(?=@)/g;
 const ASSIGNMENT_RE = new RegExp(`(${CREDENTIAL_NAME}${SIGN})(${CREDENTIAL_VALUE})`, "gi");
 
 /** For text that is shown: stronger, and it may take out more than credentials. */
@@ -36,10 +44,7 @@ export function redactSecrets(original: string): string {
     .replace(ENVIRONMENT_RE, (assignment, name: string, value: string) =>
       WHOLLY_REDACTED_RE.test(value) ? assignment : name + MARK,
     );
-  return SHORT_CREDENTIALS.reduce((rest, pattern) => rest.replace(pattern, MARK), text).replace(
-    URL_PASSWORD_RE,
-    `$1${MARK}`,
-  );
+  return SHORT_CREDENTIALS.reduce((rest, pattern) => rest.replace(pattern, MARK), text);
 }
 
 /** `MY_TOKEN=…`, with a value of any length. */
@@ -47,8 +52,6 @@ const ENVIRONMENT_NAME = /\b\w*_(?:KEY|TOKEN|SECRET|PASSWORD|PASSWD|PWD|CREDENTI
 const ANY_VALUE = /\[REDACTED[^\]\r\n]*\][^\s"']*|"[^"\r\n]*"|'[^'\r\n]*'|[^\s"']+/.source;
 const ENVIRONMENT_RE = new RegExp(`(${ENVIRONMENT_NAME}${SIGN})(${ANY_VALUE})`, "gi");
 const WHOLLY_REDACTED_RE = /^(["']?)\[REDACTED[^\]]*\]\1$/;
-
-const URL_PASSWORD_RE = /(:\/\/[^\s:/@]*:)[^\s/@]+(?=@)/g;
 
 /** Also what is cut short or unusual. */
 const SHORT_CREDENTIALS = [
