@@ -122,6 +122,8 @@ export interface AcceptedTask {
   taskId: string;
   /** The record that says so. */
   chainPosition: number;
+  /** Whose work it was, where the record tells. */
+  agent?: string;
   /**
    * It is a passing check from before accepts left a record. It bears out a packet that says
    * accepted, and says nothing of one that doesn't.

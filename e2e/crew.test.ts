@@ -103,6 +103,7 @@ test("two agents work on one task in copies of their own, and what they return i
   await codex.getByText("Result received — checks passed").waitFor();
   await press("Accept");
   await codex.getByText(`The work on ${taskId} was accepted.`).waitFor();
+  await lane(page, "claude").getByText(`${taskId} was accepted with the work of Codex.`).waitFor();
   await press("Land this lane…");
   await press("Merge now");
   await codex.getByText(/^Landed cv\/codex/).waitFor();

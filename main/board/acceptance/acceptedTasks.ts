@@ -22,9 +22,11 @@ export const acceptedTasksOf = rememberedWithWalk(
       const entry = { taskId, chainPosition: index + 1 };
       switch (record.type) {
         case "accept":
-        case "accept_override":
-          accepted.set(taskId, entry);
+        case "accept_override": {
+          const { agent } = record;
+          accepted.set(taskId, typeof agent === "string" ? { ...entry, agent } : entry);
           break;
+        }
         case "promotion":
           if (!known || known.byChecks) accepted.set(taskId, entry);
           break;

@@ -102,7 +102,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
         {holdControl}
       </div>
       {acceptedStates.has(state) && laneControlVerified(ops) && (
-        <p className="verified">The work on {taskId} was accepted.</p>
+        <Accepted {...{ ops, taskId, agentId }} />
       )}
       <p>
         <LinkButton onClick={() => page.setState({ witnessedLane: key })}>
@@ -139,10 +139,26 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
   );
 }
 
-interface RunAgainProps {
-  read: BoardRead;
+/** Agents of one task share its State, and the operator has taken the work of one of them. */
+function Accepted({ ops, taskId, agentId }: Pick<BoardRead, "ops"> & LaneOf) {
+  const taken = ops.acceptedTasks.find((task) => task.taskId === taskId)?.agent;
+  if (!taken || taken === agentId) {
+    return <p className="verified">The work on {taskId} was accepted.</p>;
+  }
+  return (
+    <p className="muted">
+      {taskId} was accepted with the work of {agentDisplayName(taken)}.
+    </p>
+  );
+}
+
+interface LaneOf {
   taskId: string;
   agentId: string;
+}
+
+interface RunAgainProps extends LaneOf {
+  read: BoardRead;
   packetPath: string;
   state: StateRead;
   dispatchedAt: string;
