@@ -171,7 +171,13 @@ test("a sign-in that runs out covers the work, and another account never sees it
 
   service.expireAccessTokens();
   await page.getByRole("button", { name: "Settings" }).click();
+  const refreshed = service.hold(CREDITS);
   await press(page, "Refresh");
+  await refreshed.arrived;
+  await page.getByRole("button", { name: "Ada", exact: true }).click();
+  await page.getByRole("menu").waitFor();
+  refreshed.release();
+  await page.getByRole("menu").waitFor({ state: "detached" });
   await signIn(page, "bob@example.com");
   await page.getByText("No tasks yet.").waitFor();
   const stored = await page.evaluate(() => JSON.stringify(localStorage));

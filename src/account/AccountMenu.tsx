@@ -53,7 +53,7 @@ export function AccountMenu(props: Props) {
     <Menu trigger={trigger} side="top" align="start">
       <DropdownMenu.Label className="operator">
         <i aria-hidden>{operator.initials}</i>
-        <span>
+        <span className="cut">
           {operator.name}
           {operator.email && <small className="cut">{operator.email}</small>}
         </span>

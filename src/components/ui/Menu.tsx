@@ -1,7 +1,8 @@
 import { Check } from "lucide-react";
 import { DropdownMenu } from "radix-ui";
-import type { ReactElement, ReactNode } from "react";
+import { type ReactElement, type ReactNode, useContext } from "react";
 import { Icon, type LucideIcon } from "./Icon.js";
+import { IsCovered } from "./isCovered.js";
 import { Keys } from "./Keys.js";
 import "./menu.css";
 
@@ -17,8 +18,10 @@ interface Props {
 
 /** Acts that don't need a button of their own. Arrow keys move, a press outside closes it. */
 export function Menu({ trigger, children, side = "bottom", align = "end", onOpenChange }: Props) {
+  const isCovered = useContext(IsCovered);
   return (
-    <DropdownMenu.Root modal={false} onOpenChange={onOpenChange}>
+    // Anew, and so closed, when something comes to stand over the page.
+    <DropdownMenu.Root key={String(isCovered)} modal={false} onOpenChange={onOpenChange}>
       <DropdownMenu.Trigger asChild>{trigger}</DropdownMenu.Trigger>
       <DropdownMenu.Portal>
         <DropdownMenu.Content className="menu" side={side} align={align} sideOffset={4}>
