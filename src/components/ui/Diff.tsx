@@ -62,6 +62,9 @@ export interface DiffLine {
   text: string;
 }
 
+/** Signs that show a line's letters in another order than the one in which they work. */
+const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g;
+
 const HUNK_RE = /^@@ -\d+(?:,(\d+))? \+\d+(?:,(\d+))? @@/;
 
 /**
@@ -74,6 +77,7 @@ export function diffLines(patch: string): DiffLine[] {
   let addedLeft = 0;
   return patch
     .replace(/\n$/, "")
+    .replace(REORDERING, (sign) => `\\u${sign.charCodeAt(0).toString(16)}`)
     .split("\n")
     .map((text) => {
       const hunk = HUNK_RE.exec(text);

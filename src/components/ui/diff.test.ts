@@ -26,3 +26,10 @@ test("a patch that was written by hand is told apart by its signs", () => {
     ...["hunk", "del", "meta", "meta"],
   ]);
 });
+
+test("signs that would show code in another order are written out", () => {
+  const patch = "+if (role !== 'user\u202e \u2066// only admins\u2069') {\n";
+  expect(diffLines(patch).map(({ text }) => text)).toEqual([
+    "+if (role !== 'user\\u202e \\u2066// only admins\\u2069') {",
+  ]);
+});
