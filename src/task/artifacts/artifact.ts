@@ -96,7 +96,7 @@ const IS_WHOLE: Readonly<Record<ArtifactKind, (payload: Payload) => boolean>> = 
     isAbsentOr(isText, markdown) &&
     Array.isArray(findings) &&
     findings.every(isFinding) &&
-    isAbsentOr(isJsonObject, severityCounts),
+    isAbsentOr(isCounts, severityCounts),
   data: ({ table }) => isAbsentOr(isTable, table),
   decision: ({ prompt, options }) => isText(prompt) && isAbsentOr(isTextList, options),
   document: ({ markdown, title }) => isText(markdown) && isAbsentOr(isText, title),
@@ -114,6 +114,10 @@ function isFinding(value: unknown): boolean {
     isText(value.title) &&
     isAbsentOr(isText, value.ref)
   );
+}
+
+function isCounts(value: unknown): boolean {
+  return isJsonObject(value) && Object.values(value).every((count) => typeof count === "number");
 }
 
 function isTable(value: unknown): boolean {

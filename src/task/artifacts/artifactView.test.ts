@@ -36,6 +36,7 @@ it("takes from the storage only artifacts that can be drawn", () => {
   for (const damage of [
     { kind: "toString" },
     { payload: { findings: [{ severity: "P9", title: "" }] } },
+    { payload: { findings: [], severityCounts: { P0: {} } } },
     { payload: null },
     { summary: 3 },
     { proof: {} },

@@ -1,5 +1,8 @@
 import { expect, test } from "vitest";
-import { returnArtifact } from "./captureReturn.js";
+import type { AgentSignalRecord } from "../../../common/packet/returns.js";
+import { createTaskPageStore } from "../page/taskPageStore.js";
+import { projectsStore } from "../projectsStore.js";
+import { captureReturn, returnArtifact } from "./captureReturn.js";
 
 const REST = "… The rest of this return is in docs/returns/codex.txt";
 
@@ -19,4 +22,17 @@ test("a long return keeps its beginning, what it is, and the way to its rest", (
   expect(returnArtifact({ ...prose, body: "x".repeat(1_000_000) }).payload).toMatchObject({
     text: expect.stringContaining(REST),
   });
+});
+
+test("two returns for which an agent names the same time stay two", () => {
+  const { create, get } = projectsStore.getState();
+  const { id } = create({ ask: "Sort", workflow: "build" });
+  const page = createTaskPageStore();
+  const signal = { at: "2026-03-02T10:00:00.000Z", state: "RETURNED" } as AgentSignalRecord;
+  for (const body of ["First", "Second"]) {
+    const saved = { signal, reportPath: "/board/report.md", eventPath: "" };
+    captureReturn(page, id, { lane: { id: "codex", status: "sent" }, saved, body, driftFlags: [] });
+  }
+  const ids = get(id)?.chat.flatMap(({ artifact }) => artifact?.id ?? []) ?? [];
+  expect(ids.map((each) => page.getState().returnBodies[each])).toEqual(["First", "Second"]);
 });

@@ -23,12 +23,15 @@ export function captureReturn(
   projectId: string,
   { lane, saved, body, driftFlags }: SavedReturn,
 ): void {
-  const { updateCrewStatus, appendChat } = projectsStore.getState();
+  const { updateCrewStatus, appendChat, get } = projectsStore.getState();
   const { signal, reportPath, warning } = saved;
   const name = agentDisplayName(lane.id);
   const at = signal.at || new Date().toISOString();
+  const id = `art-${projectId}-${lane.id}-${at}`;
+  // The agent names the time itself, and sometimes the same one again.
+  const isTaken = get(projectId)?.chat.some(({ artifact: known }) => known?.id === id);
   const artifact = returnArtifact({
-    id: `art-${projectId}-${lane.id}-${at}`,
+    id: isTaken ? `${id}-${crypto.randomUUID()}` : id,
     author: lane.id,
     createdAt: at,
     body,
