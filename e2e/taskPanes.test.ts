@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { playHosted } from "../main/hosted/testing/hostedService.js";
 import { serveLocally } from "../main/platform/testing/localServer.js";
@@ -54,6 +54,16 @@ async function codexWrites(text: string): Promise<void> {
   );
 }
 
+/** In such a window the panes stand below the thread. */
+const NARROW = { width: 900, height: 700 };
+
+async function waitForSightOf(place: Locator): Promise<void> {
+  await waitFor("a place in sight", async () => {
+    const box = await place.boundingBox();
+    return (box !== null && box.y < NARROW.height) || undefined;
+  });
+}
+
 test("the Code tab follows an agent from round to round", async () => {
   await codexWrites("first round");
   const app = await machine.start();
@@ -91,12 +101,13 @@ test("the proof record has real times, and its check reads the log on disk with 
   const yesterday = new Date(Date.now() - 24 * 3_600_000).toISOString();
   const message = { role: "operator", label: "You", body: "Sort it." } as const;
   await openProject(app, {
+    title: "sort".repeat(60),
     chat: [
       { id: "m-1", ...message, at: yesterday },
       { id: "m-2", ...message, at: new Date().toISOString() },
     ],
   });
-  await page.getByRole("tab", { name: "Proof record" }).click();
+  await page.getByRole("button", { name: "Review proof" }).click();
   await page.getByText("2 days").waitFor();
   await page.getByText(`${yesterday.slice(0, 10)} · `).waitFor();
 
@@ -113,6 +124,12 @@ test("the proof record has real times, and its check reads the log on disk with 
   await writeFile(log, intact);
   await verdict(/^✗/).click();
   await verdict(/^✓ \d+ events intact$/).waitFor();
+
+  await page.setViewportSize(NARROW);
+  await page.getByRole("tab", { name: "Proof record" }).click();
+  await waitForSightOf(page.getByText("AUDIT CHAIN"));
+  const pane = page.getByRole("complementary", { name: "Right pane" });
+  expect(await pane.evaluate((it) => it.scrollWidth - it.clientWidth)).toBe(0);
   await app.quit();
 });
 
@@ -203,8 +220,9 @@ test("of two returns one is chosen, and neither of them can do anything", async 
   }
   await press("Close");
   const cards = page.getByRole("button", { name: "Open in review pane" });
+  await page.setViewportSize(NARROW);
   await cards.first().press("Enter");
-  await page.getByText("+sorted", { exact: true }).waitFor();
+  await waitForSightOf(page.getByText("+sorted", { exact: true }));
   await press("Back to tabs");
   await cards.last().press("Enter");
   const frame = page.getByTitle("Sandboxed artifact preview");

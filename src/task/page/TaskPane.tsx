@@ -31,7 +31,8 @@ export function openTab(page: TaskPageStore, tab: TaskTab): void {
   requestAnimationFrame(() => {
     const pane = document.getElementById(PANE_ID);
     // In a narrow window it stands below the thread, out of sight.
-    if (pane?.offsetLeft === 0) pane.querySelector("[role=tabpanel]")?.scrollIntoView();
+    if (pane?.offsetLeft !== 0) return;
+    pane.querySelector("[role=tabpanel]:not([hidden])")?.scrollIntoView();
   });
 }
 

@@ -38,7 +38,7 @@ export function AuditChainView({ project }: { project: ProjectRecord }) {
       <header className="line">
         <span>
           <h2>AUDIT CHAIN</h2>
-          <span className="muted">{project.title}</span>
+          <span className="muted as-written">{project.title}</span>
         </span>
         <span className="end">
           <BridgeLogVerify boardFolderPath={boardFolderPath} />
