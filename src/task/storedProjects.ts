@@ -1,6 +1,7 @@
 import { errorMessageOf } from "../../common/errorMessage.js";
 import { isJsonObject, parseJson, textsIn } from "../../common/json.js";
 import { isValidAgentId } from "../agents/agentNames.js";
+import { isWebShell } from "../lib/bridge.js";
 import { keepUnchanged } from "../lib/keepUnchanged.js";
 import { readStored, writeStored } from "../lib/storedValues.js";
 import { readStoredArtifact } from "./artifacts/artifact.js";
@@ -135,7 +136,9 @@ export function persistProjects(
   for (const [id, project] of Object.entries(held)) {
     if (project !== before[id]) unstored.add(id);
   }
-  const byId = readStored(STORAGE_KEY) === knownText ? held : withOtherTabs(held);
+  // The desktop has one page, and what that page holds is the newest.
+  const isChangedElsewhere = isWebShell() && readStored(STORAGE_KEY) !== knownText;
+  const byId = isChangedElsewhere ? withOtherTabs(held) : held;
   try {
     if (unreadableText !== null) {
       localStorage.setItem(UNREADABLE_KEY, unreadableText);
