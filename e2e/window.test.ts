@@ -138,6 +138,8 @@ test("the window opens where it was left, in its theme, with what the page store
 
 test("a screen that can't be drawn gives way to the error page; Reload brings back the first", async () => {
   const { page } = await machine.start();
+  // From then on the first screen is that of the board.
+  await page.getByText("Record kept at").waitFor();
   await page.evaluate(() => {
     const { replace } = String.prototype;
     // The router calls it with its base path whenever it draws.
@@ -150,8 +152,8 @@ test("a screen that can't be drawn gives way to the error page; Reload brings ba
   await page.getByText("Ostrand hit an error and can't show this screen.").waitFor();
   await page.getByText("Broken on purpose").waitFor();
   await page.getByRole("button", { name: "Reload" }).click();
-  await page.getByRole("button", { name: "Not now" }).waitFor();
-  expect(new URL(page.url()).hash).toBe("#/welcome");
+  await page.getByRole("heading", { name: "My work" }).waitFor();
+  expect(new URL(page.url()).hash).toBe("#/ledger");
 });
 
 async function moveWindow(page: Page, bounds: WindowBounds): Promise<void> {
