@@ -1,5 +1,5 @@
 /** What the routing gate of the hosted service answers. Only known fields go on. */
-import { isJsonObject } from "../json.js";
+import { isJsonObject, isTextList } from "../json.js";
 import {
   byoProviderOf,
   type GrantedRoute,
@@ -103,10 +103,6 @@ export function parseRouteAuthorization(value: unknown): RoutingAuthorization | 
     return undefined;
   }
   return { token, provider, model, taskProfileHash, catalogHash };
-}
-
-function isTextList(value: unknown): value is string[] {
-  return Array.isArray(value) && value.every((entry) => typeof entry === "string");
 }
 
 /** Of money, tokens or time. */

@@ -7,6 +7,7 @@ import {
   redactSecrets,
   routingFetch,
 } from "../../../common/hosted/routing.js";
+import { isAmount } from "../../../common/hosted/routingAnswers.js";
 import { isJsonObject, type JsonObject } from "../../../common/json.js";
 import { byoProviderOf } from "../../../common/roadmapRouting.js";
 
@@ -102,10 +103,6 @@ export function parseByoClaim(value: unknown): ByoClaim | undefined {
 
 function isFilled(value: unknown): value is string {
   return typeof value === "string" && value !== "";
-}
-
-function isAmount(value: unknown): value is number {
-  return typeof value === "number" && Number.isFinite(value) && value >= 0;
 }
 
 const MAX_REPORTED_MODEL_CHARS = 128;

@@ -4,7 +4,7 @@ import {
   isTextOrNull,
   parseRoutingDecision,
 } from "../../../common/hosted/routingAnswers.js";
-import { isJsonObject, type JsonObject, type JsonValue } from "../../../common/json.js";
+import { isJsonObject, isTextList, type JsonObject, type JsonValue } from "../../../common/json.js";
 import type { RoutingDecision } from "../../../common/roadmapRouting.js";
 import type { GeneratedRoadmap } from "../../task/projectRecord.js";
 
@@ -201,10 +201,6 @@ function oneOf<Known extends string>(
 
 function isFilled(value: unknown): value is string {
   return typeof value === "string" && value !== "";
-}
-
-function isTextList(value: unknown): value is string[] {
-  return Array.isArray(value) && value.every((entry) => typeof entry === "string");
 }
 
 /** Absent when it isn't whole: a roadmap is good without its receipt. */
