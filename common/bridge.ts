@@ -7,7 +7,6 @@
  * and checks them itself.
  */
 
-import type { SaveAccessProfileRequest, SaveAccessProfileResult } from "./access.js";
 import type {
   AccountSessionDescription,
   BrowserSignInBegun,
@@ -22,7 +21,8 @@ import type {
   OperatorJwtDescription,
   ProviderKeysDescription,
   SaveDraftRequest,
-} from "./account.js";
+} from "./account/account.js";
+import type { SaveAccessProfileRequest, SaveAccessProfileResult } from "./agents/access.js";
 import type {
   AgentAuthState,
   AgentEditResult,
@@ -37,14 +37,8 @@ import type {
   RevokeLaunchCommandResult,
   SaveAgentProfileRequest,
   SetAgentDeclarationRequest,
-} from "./agents.js";
-import type {
-  AuditRun,
-  AuditSettings,
-  DeliveryRecord,
-  ListedWebhook,
-  RunAuditRequest,
-} from "./audits.js";
+} from "./agents/agents.js";
+import type { ProvisionReport, ProvisionRequest } from "./agents/connectStatus.js";
 import type {
   AuthoritySnapshot,
   DisputeRecord,
@@ -54,7 +48,30 @@ import type {
   OperatorOverrideRequest,
   ResolutionRecord,
   ResolveDisputeRequest,
-} from "./authority.js";
+} from "./authority/authority.js";
+import type {
+  DecisionWriteThroughRequest,
+  DecisionWriteThroughResult,
+} from "./authority/decisionWriteThrough.js";
+import type { EvidenceExportRequest, EvidenceExportResult } from "./authority/evidencePack.js";
+import type {
+  AppendMissionEventRequest,
+  MissionListEntry,
+  ReplayedMission,
+} from "./authority/missions.js";
+import type {
+  CreatePlanRequest,
+  CreatePlanResult,
+  OrchestrationStatus,
+  RecordAttemptRequest,
+  RecordAttemptResult,
+} from "./authority/orchestration.js";
+import type {
+  DependencyReleaseRequest,
+  DependencyReleaseResult,
+  SignAcceptanceRequest,
+  SignAcceptanceResult,
+} from "./authority/signedAcceptance.js";
 import type {
   ClearLockResult,
   CrashDiagnosis,
@@ -64,90 +81,66 @@ import type {
   ProjectTruthRead,
   RequestedChainCheck,
   SidecarSaveResult,
-} from "./boardRecord.js";
-import type { BoundaryRule, BoundarySyncResult } from "./boundaryRules.js";
-import type { GovernorDescription } from "./capacity.js";
-import type { ProvisionReport, ProvisionRequest } from "./connectStatus.js";
-import type { ContextProofResult } from "./contextProof.js";
-import type { ContinuityCanonFile } from "./continuityCanon.js";
-import type {
-  DecisionWriteThroughRequest,
-  DecisionWriteThroughResult,
-} from "./decisionWriteThrough.js";
-import type { DispatchRequest, DispatchResult } from "./dispatch.js";
-import type { WendrelLinksDocument } from "./evidenceLinks.js";
-import type { EvidenceExportRequest, EvidenceExportResult } from "./evidencePack.js";
-import type {
-  GuardRulesChangeRequest,
-  GuardRulesRead,
-  GuardRulesSaveResult,
-} from "./guardSettings.js";
-import type { GuardDryRunResult, GuardInstallState, RecentGuardStatus } from "./guardStatus.js";
-import type { HostedResult } from "./hosted.js";
-import type {
-  FleetCompareRequest,
-  FleetComparison,
-  FleetReview,
-  FleetReviewRequest,
-} from "./hostedReviews.js";
-import type { JsonValue } from "./json.js";
-import type { LaneCopyRequest, LaneDiff } from "./laneDiff.js";
+} from "./board/boardRecord.js";
+import type { ContinuityCanonFile } from "./board/canon.js";
+import type { DispatchRequest, DispatchResult } from "./board/dispatch.js";
+import type { WendrelLinksDocument } from "./board/evidenceLinks.js";
 import type {
   AutoRefereeRecordRequest,
   AutoRefereeRecordResult,
   AutoRegroundRequest,
   AutoRegroundResult,
-} from "./lanes.js";
-import type { ReclaimOutcome, ReclaimRequest, ReclaimSurvey } from "./leftovers.js";
-import type { AppendMissionEventRequest, MissionListEntry, ReplayedMission } from "./missions.js";
-import type { MenuCommand, MenuCommandSource } from "./navigation.js";
-import type { OpsSnapshot } from "./opsSnapshot.js";
-import type {
-  CreatePlanRequest,
-  CreatePlanResult,
-  OrchestrationStatus,
-  RecordAttemptRequest,
-  RecordAttemptResult,
-} from "./orchestration.js";
-import type { CreateTaskRequest, CreateTaskResult } from "./packet/newTask.js";
-import type { QueueScanRequest, QueueScanResult } from "./packet/queueScan.js";
+} from "./board/lanes.js";
+import type { OpsSnapshot } from "./board/opsSnapshot.js";
+import type { CreateTaskRequest, CreateTaskResult } from "./board/packet/newTask.js";
+import type { QueueScanRequest, QueueScanResult } from "./board/packet/queueScan.js";
 import type {
   ManualReturnRequest,
   ManualReturnResult,
   ReturnReportRequest,
   ReturnReportResult,
-} from "./packet/returns.js";
+} from "./board/packet/returns.js";
 import type {
   EvidenceRefRequest,
   EvidenceRefResult,
   PacketEventRequest,
   PacketEventResult,
-} from "./packetEvents.js";
-import type { PacketVerification, PacketVerificationRequest } from "./packetVerification.js";
-import type { PromotionRequest, PromotionResult } from "./promotion.js";
-import type { ReconcileAnswer, ReconcileRequest } from "./reconcile.js";
-import type { DriftCompareRequest, DriftCompareResult } from "./referee.js";
+} from "./board/packetEvents.js";
+import type { PacketVerification, PacketVerificationRequest } from "./board/packetVerification.js";
+import type { PromotionRequest, PromotionResult } from "./board/promotion.js";
+import type { BoundaryRule, BoundarySyncResult } from "./guard/boundaryRules.js";
 import type {
-  MakeRepositoryResult,
-  RepoIdentities,
-  RepoIdentitiesRequest,
-  RepositoryInspection,
-} from "./repository.js";
-import type { GenerateAnswer, GenerateApprovalRequest, GenerateRequest } from "./roadmapRouting.js";
+  GuardRulesChangeRequest,
+  GuardRulesRead,
+  GuardRulesSaveResult,
+} from "./guard/guardSettings.js";
 import type {
-  ApproveRunCommandRequest,
-  RunCommandDescription,
-  RunCommandRequest,
-  RunEventPayload,
-  RunStartInput,
-} from "./runs.js";
-import type { PolicyOutcome } from "./scopePolicy.js";
+  GuardDryRunResult,
+  GuardInstallState,
+  RecentGuardStatus,
+} from "./guard/guardStatus.js";
 import type {
-  DependencyReleaseRequest,
-  DependencyReleaseResult,
-  SignAcceptanceRequest,
-  SignAcceptanceResult,
-} from "./signedAcceptance.js";
+  AuditRun,
+  AuditSettings,
+  DeliveryRecord,
+  ListedWebhook,
+  RunAuditRequest,
+} from "./hosted/audits.js";
+import type { ContextProofResult } from "./hosted/contextProof.js";
+import type { HostedResult } from "./hosted/hosted.js";
+import type {
+  FleetCompareRequest,
+  FleetComparison,
+  FleetReview,
+  FleetReviewRequest,
+} from "./hosted/hostedReviews.js";
+import type { ReconcileAnswer, ReconcileRequest } from "./hosted/reconcile.js";
+import type { DriftCompareRequest, DriftCompareResult } from "./hosted/referee.js";
+import type {
+  GenerateAnswer,
+  GenerateApprovalRequest,
+  GenerateRequest,
+} from "./hosted/roadmapRouting.js";
 import type {
   AddSlackConnectorRequest,
   PrepareSlackRequest,
@@ -157,20 +150,44 @@ import type {
   SlackConnectorRemoved,
   SlackPrepared,
   SlackSent,
-} from "./slack.js";
-import type { SourceInspection, SourceKind, SourceScanResult, SourceTarget } from "./sourceScan.js";
-import type { BoardUsage } from "./startBrake.js";
-import type { ThemePreference } from "./theme.js";
-import type { UpdateState } from "./updates.js";
-import type { AnalyticsSendAnswer, AnalyticsWireEvent } from "./usageEvents.js";
-import type { ProposedConfigWritten, VerifyConfigPreview } from "./verifyProposal.js";
+} from "./hosted/slack.js";
+import type { AnalyticsSendAnswer, AnalyticsWireEvent } from "./hosted/usageEvents.js";
 import type {
   ArbitratorRequest,
   NominateRequest,
   NominationOutcome,
   TeamRequest,
   WorkspaceCallResult,
-} from "./workspaces.js";
+} from "./hosted/workspaces.js";
+import type { JsonValue } from "./lib/json.js";
+import type { ThemePreference } from "./lib/theme.js";
+import type {
+  MakeRepositoryResult,
+  RepoIdentities,
+  RepoIdentitiesRequest,
+  RepositoryInspection,
+} from "./repository/repository.js";
+import type { GovernorDescription } from "./runs/capacity.js";
+import type { ReclaimOutcome, ReclaimRequest, ReclaimSurvey } from "./runs/leftovers.js";
+import type {
+  ApproveRunCommandRequest,
+  RunCommandDescription,
+  RunCommandRequest,
+  RunEventPayload,
+  RunStartInput,
+} from "./runs/runs.js";
+import type { BoardUsage } from "./runs/startBrake.js";
+import type { MenuCommand, MenuCommandSource } from "./shell/navigation.js";
+import type { UpdateState } from "./shell/updates.js";
+import type { LaneCopyRequest, LaneDiff } from "./verify/laneDiff.js";
+import type { PolicyOutcome } from "./verify/scopePolicy.js";
+import type {
+  SourceInspection,
+  SourceKind,
+  SourceScanResult,
+  SourceTarget,
+} from "./verify/sourceScan.js";
+import type { ProposedConfigWritten, VerifyConfigPreview } from "./verify/verifyProposal.js";
 
 interface Request<Args extends unknown[] = [], Answer = unknown> {
   args: Args;

@@ -1,7 +1,7 @@
 import { appendFile, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { ContinuityCanonFile } from "../common/continuityCanon.js";
+import type { ContinuityCanonFile } from "../common/board/canon.js";
 import { type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
 import { createTask, enterNotes, openWorkshop, type Workshop } from "./workshop.js";
 

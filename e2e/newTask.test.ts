@@ -2,7 +2,7 @@ import { mkdir, readdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { RAIL_DESTINATIONS } from "../common/navigation.js";
+import { RAIL_DESTINATIONS } from "../common/shell/navigation.js";
 import { makeProgram } from "../main/agents/testing/standIn.js";
 import { type Machine, openMachine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
 

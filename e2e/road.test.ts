@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { access, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { DispatchRequest } from "../common/dispatch.js";
+import type { DispatchRequest } from "../common/board/dispatch.js";
 import { repositoryAt, type TestRepository } from "../main/repository/testing/testRepository.js";
 import { type Machine, waitFor } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { RunEventPayload, RunStartInput } from "../common/runs.js";
+import type { RunEventPayload, RunStartInput } from "../common/runs/runs.js";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
 import { clickToClose, type Machine, type RunningApp, waitFor } from "./machine.js";
 import { dispatchToCodex, openWorkshop, prepareRuns, printReturn } from "./workshop.js";

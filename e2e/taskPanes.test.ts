@@ -9,7 +9,7 @@ import {
   makeTestRepository,
   type TestRepository,
 } from "../main/repository/testing/testRepository.js";
-import type { ProjectRecord } from "../src/task/projectRecord.js";
+import type { ProjectRecord } from "../src/task/project/projectRecord.js";
 import { signIn, useService } from "./hostedService.js";
 import { openKeyring } from "./keyring.js";
 import { type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";

@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import type { RunStartInput } from "../common/runs.js";
+import type { RunStartInput } from "../common/runs/runs.js";
 import {
   makeTestRepository,
   type TestRepository,

@@ -13,16 +13,16 @@ import { startBoundaryRuleSync } from "./boundaries/boundarySync.js";
 import { AppLayout } from "./components/shell/AppLayout.js";
 import { useMenuCommands } from "./components/shell/useMenuCommands.js";
 import { Page } from "./components/ui/Page.js";
-import { AutoRefereePermissionPanel } from "./drift/AutoRefereePermissionPanel.js";
 import { FileConflictsProvider } from "./drift/fileConflictsContext.js";
+import { AutoRefereePermissionPanel } from "./drift/referee/AutoRefereePermissionPanel.js";
 import { getTavrinBridge } from "./lib/bridge.js";
 import { appendDiagnosticEvent } from "./lib/diagnostics.js";
 import { useGoTo } from "./lib/goTo.js";
 import { NewTaskSheetHost } from "./newTask/NewTaskSheetHost.js";
 import { recentTaskList } from "./newTask/recentTasks.js";
 import { AppRoutes } from "./routes.js";
-import { useProjects } from "./task/projectsStore.js";
-import { isOfBoard } from "./task/tasksOfProject.js";
+import { useProjects } from "./task/project/projectsStore.js";
+import { isOfBoard } from "./task/project/tasksOfProject.js";
 import { useReturnAttention } from "./work/useReturnAttention.js";
 
 /** The page's root: the frame, its screens, and what runs beside them. */

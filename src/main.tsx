@@ -7,7 +7,7 @@ import { ErrorBoundary } from "./components/shell/ErrorBoundary.js";
 import { ToastHost } from "./components/shell/ToastHost.js";
 import { installRuntimeDiagnostics } from "./lib/runtimeDiagnostics.js";
 import { initTheme } from "./lib/theme.js";
-import { startCanonMirror } from "./task/canonMirror.js";
+import { startCanonMirror } from "./task/canon/canonMirror.js";
 
 installRuntimeDiagnostics();
 initTheme();

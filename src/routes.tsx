@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect } from "react";
 import { Navigate, Route, Routes } from "react-router-dom";
-import { TEAMS_PAGE_ENABLED } from "../common/navigation.js";
+import { TEAMS_PAGE_ENABLED } from "../common/shell/navigation.js";
 import { ApprovalsPage } from "./approvals/ApprovalsPage.js";
 import { homeRoute } from "./board/boardGate.js";
 import { useBoardGate } from "./board/useBoardGate.js";

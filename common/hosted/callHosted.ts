@@ -1,10 +1,10 @@
-import { fetchAccountJson, jsonPost } from "../accountFetch.js";
-import { scrubSecrets } from "../boundedFetch.js";
-import { errorMessageOf } from "../errorMessage.js";
-import { type HostedResult, NO_HOSTED_SERVICE_MESSAGE } from "../hosted.js";
-import type { JsonObject, JsonValue } from "../json.js";
-import { paymentRequired } from "../prepaidBalanceCopy.js";
+import { fetchAccountJson, jsonPost } from "../account/accountFetch.js";
+import { scrubSecrets } from "../lib/boundedFetch.js";
+import { errorMessageOf } from "../lib/errorMessage.js";
+import type { JsonObject, JsonValue } from "../lib/json.js";
 import { isSet } from "../product.js";
+import { type HostedResult, NO_HOSTED_SERVICE_MESSAGE } from "./hosted.js";
+import { paymentRequired } from "./prepaidBalanceCopy.js";
 
 export interface HostedDependencies {
   apiBase: string;

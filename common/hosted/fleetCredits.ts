@@ -1,11 +1,11 @@
-import type { HostedResult } from "../hosted.js";
-import type { JsonValue } from "../json.js";
+import type { JsonValue } from "../lib/json.js";
 import {
   callHosted,
   type HostedDependencies,
   REJECTED_IN_DESKTOP,
   type SignInWords,
 } from "./callHosted.js";
+import type { HostedResult } from "./hosted.js";
 
 const DESKTOP_WORDS: SignInWords = {
   signedOut:

@@ -3,10 +3,11 @@
  * execution. Nothing is kept between two requests, and no answer holds token, key or grant.
  */
 
-import { BYO_PROVIDERS, type ProviderKeys } from "../account.js";
-import { type HostedFailure, NO_HOSTED_SERVICE_MESSAGE } from "../hosted.js";
-import { filledText, isJsonObject, type JsonObject } from "../json.js";
+import { BYO_PROVIDERS, type ProviderKeys } from "../account/account.js";
+import { filledText, isJsonObject, type JsonObject } from "../lib/json.js";
 import { isSet } from "../product.js";
+import { MODEL_TIMEOUT_MS, type SignInWords, validationFailure } from "./callHosted.js";
+import { type HostedFailure, NO_HOSTED_SERVICE_MESSAGE } from "./hosted.js";
 import {
   buildTaskProfile,
   DATA_CLASSES,
@@ -15,8 +16,7 @@ import {
   isGrantFor,
   type RoutingDecision,
   type TaskProfile,
-} from "../roadmapRouting.js";
-import { MODEL_TIMEOUT_MS, type SignInWords, validationFailure } from "./callHosted.js";
+} from "./roadmapRouting.js";
 import {
   backendFailure,
   mapHttpError,

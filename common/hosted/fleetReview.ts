@@ -1,12 +1,12 @@
-import type { HostedResult } from "../hosted.js";
-import type { FleetReview, ProviderResponse } from "../hostedReviews.js";
-import { filledText, isJsonObject, type JsonValue, textsIn } from "../json.js";
+import { filledText, isJsonObject, type JsonValue, textsIn } from "../lib/json.js";
 import {
   type HostedDependencies,
   REJECTED_IN_DESKTOP,
   type SignInWords,
   validationFailure,
 } from "./callHosted.js";
+import type { HostedResult } from "./hosted.js";
+import type { FleetReview, ProviderResponse } from "./hostedReviews.js";
 import { askVeldrumLane, boundedFor, DEFAULT_PROVIDERS, missingText } from "./veldrumLane.js";
 
 const MAX_SOURCE_CONTEXT = 180_000;

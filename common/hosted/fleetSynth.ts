@@ -1,12 +1,12 @@
-import { redactCredentialForms } from "../credentialForms.js";
-import type { HostedResult } from "../hosted.js";
-import { isJsonObject, type JsonObject, type JsonValue } from "../json.js";
+import { redactCredentialForms } from "../lib/credentialForms.js";
+import { isJsonObject, type JsonObject, type JsonValue } from "../lib/json.js";
 import {
   callHosted,
   type HostedDependencies,
   type SignInWords,
   validationFailure,
 } from "./callHosted.js";
+import type { HostedResult } from "./hosted.js";
 
 export const SYNTHESIZE_PATH = "/v1/tavrin/synthesize";
 

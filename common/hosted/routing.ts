@@ -1,12 +1,12 @@
 /** Requests to the service's routing gate, and the reading of its answers. */
 
-import { type AccountFetchResponse, fetchAccountJson, jsonPost } from "../accountFetch.js";
-import { scrubSecrets } from "../boundedFetch.js";
-import { errorMessageOf } from "../errorMessage.js";
-import type { HostedFailure } from "../hosted.js";
-import { type JsonObject, membersOf } from "../json.js";
-import { paymentRequired } from "../prepaidBalanceCopy.js";
+import { type AccountFetchResponse, fetchAccountJson, jsonPost } from "../account/accountFetch.js";
+import { scrubSecrets } from "../lib/boundedFetch.js";
+import { errorMessageOf } from "../lib/errorMessage.js";
+import { type JsonObject, membersOf } from "../lib/json.js";
 import { ACCOUNT_CHANGED, type HostedDependencies } from "./callHosted.js";
+import type { HostedFailure } from "./hosted.js";
+import { paymentRequired } from "./prepaidBalanceCopy.js";
 
 export interface RoutingDependencies extends HostedDependencies {
   /** False once the account isn't the one that the request came from. */

@@ -1,11 +1,11 @@
 /** What the routing gate of the hosted service answers. Only known fields go on. */
-import { isJsonObject, isTextList } from "../json.js";
+import { isJsonObject, isTextList } from "../lib/json.js";
 import {
   byoProviderOf,
   type GrantedRoute,
   type RouteCandidate,
   type RoutingDecision,
-} from "../roadmapRouting.js";
+} from "./roadmapRouting.js";
 
 /** A one-time permission to run one route. No screen and no text ever holds its token. */
 export interface RoutingAuthorization extends GrantedRoute {

@@ -1,6 +1,6 @@
-import type { HostedResult } from "../hosted.js";
-import { filledText, isJsonObject, type JsonObject } from "../json.js";
+import { filledText, isJsonObject, type JsonObject } from "../lib/json.js";
 import { callHosted, type HostedDependencies, type SignInWords } from "./callHosted.js";
+import type { HostedResult } from "./hosted.js";
 
 export const DEFAULT_PROVIDERS = ["openai", "anthropic"];
 

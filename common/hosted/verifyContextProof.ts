@@ -1,14 +1,14 @@
-import { fetchAccountJson } from "../accountFetch.js";
+import { fetchAccountJson } from "../account/accountFetch.js";
+import { errorMessageOf } from "../lib/errorMessage.js";
+import { membersOf } from "../lib/json.js";
+import { isSet } from "../product.js";
+import type { HostedDependencies } from "./callHosted.js";
 import {
   type ContextProofResult,
   NOT_A_VERIFY_PATH_MESSAGE,
   publicVerifyAddress,
-} from "../contextProof.js";
-import { errorMessageOf } from "../errorMessage.js";
-import { NO_HOSTED_SERVICE_MESSAGE } from "../hosted.js";
-import { membersOf } from "../json.js";
-import { isSet } from "../product.js";
-import type { HostedDependencies } from "./callHosted.js";
+} from "./contextProof.js";
+import { NO_HOSTED_SERVICE_MESSAGE } from "./hosted.js";
 
 /** Checks the proof of a roadmap's context, as anybody could: no token goes along. */
 export async function handleVerifyContextProof(

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { privateOrigin } from "../../common/parseUrl.js";
+import { privateOrigin } from "../../common/lib/parseUrl.js";
 import { DEFAULT_API_BASE } from "../../common/product.js";
 import { sha256 } from "../platform/sha256.js";
 

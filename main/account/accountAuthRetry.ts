@@ -1,4 +1,4 @@
-import type { AccountFetchResponse } from "../../common/accountFetch.js";
+import type { AccountFetchResponse } from "../../common/account/accountFetch.js";
 
 export type AccountRefreshOutcome<Response> =
   | { ok: true; value: Response }

@@ -1,6 +1,6 @@
 import { describe, expect, it, test } from "vitest";
-import { accountResponseMessage, fetchAccountJson } from "../../common/accountFetch.js";
-import type { JsonObject } from "../../common/json.js";
+import { accountResponseMessage, fetchAccountJson } from "../../common/account/accountFetch.js";
+import type { JsonObject } from "../../common/lib/json.js";
 import { runWithAccountRefresh } from "./accountAuthRetry.js";
 
 const answer = (body: string, init?: ResponseInit) => async () => new Response(body, init);

@@ -3,24 +3,25 @@
  * this process, the operator confirms it on the service's page, and the grant is then exchanged for
  * a session. The page learns how far it is, never a token.
  */
+
 import { createHash, randomBytes } from "node:crypto";
 import type {
   BrowserSignInBegun,
   BrowserSignInFailure,
   BrowserSignInState,
-} from "../../common/account.js";
+} from "../../common/account/account.js";
 import {
   type AccountFetchResponse,
   accountResponseMessage,
   fetchAccountJson,
   jsonPost,
-} from "../../common/accountFetch.js";
-import { scrubSecrets } from "../../common/boundedFetch.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import type { JsonObject } from "../../common/json.js";
-import { parseUrl } from "../../common/parseUrl.js";
+} from "../../common/account/accountFetch.js";
+import { scrubSecrets } from "../../common/lib/boundedFetch.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import type { JsonObject } from "../../common/lib/json.js";
+import { parseUrl } from "../../common/lib/parseUrl.js";
 import { isSet, VERIFICATION_ORIGINS } from "../../common/product.js";
-import type { Account } from "./account.js";
+import type { Account, PendingBrowserSignIn, SignInPlan } from "./accountState.js";
 import {
   abandonPendingSignIn,
   awaitingConfirmationState,
@@ -31,13 +32,7 @@ import { confirmableGrantEmail, disguisedEmailMessage, normalizeGrantEmail } fro
 import { STORE_UNAVAILABLE_MESSAGE } from "./sealedFiles.js";
 import type { AccountIdentity } from "./sessionRecord.js";
 import { isBoundedOpaqueToken, MAX_SESSION_TOKEN_LENGTH } from "./sessionTokens.js";
-import {
-  commitBrowserGrant,
-  dropGrant,
-  failure,
-  type PendingBrowserSignIn,
-  type SignInPlan,
-} from "./signInGrant.js";
+import { commitBrowserGrant, dropGrant, failure } from "./signInGrant.js";
 import {
   checkRelayedAnswer,
   exchangePkceCode,

@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, it, test, vi } from "vitest";
-import type { BrowserSignInState } from "../../common/account.js";
-import { isJsonObject } from "../../common/json.js";
+import type { BrowserSignInState } from "../../common/account/account.js";
+import { isJsonObject } from "../../common/lib/json.js";
 import { beginBrowserSignIn, cancelBrowserSignIn, pollBrowserSignIn } from "./browserSignIn.js";
 import {
   CONFIRMATION_WINDOW_MS,

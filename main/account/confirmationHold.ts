@@ -2,39 +2,23 @@
  * A sign-in may end with the question "Continue as …?" before anything is stored, so that nobody
  * finishes it as somebody else. Meanwhile the session exists in memory alone.
  */
+
 import { randomBytes, timingSafeEqual } from "node:crypto";
-import type { BrowserSignInState } from "../../common/account.js";
-import { displayText } from "../../common/displayText.js";
+import type { BrowserSignInState } from "../../common/account/account.js";
+import { displayText } from "../../common/lib/displayText.js";
 import { pause } from "../platform/heldFiles.js";
-import type { Account } from "./account.js";
-import type { AccountIdentity } from "./sessionRecord.js";
-import {
-  commitBrowserGrant,
-  dropGrant,
-  failure,
-  type PendingBrowserSignIn,
-  type SessionTokens,
-} from "./signInGrant.js";
+import type {
+  Account,
+  HeldBrowserSession,
+  MintedSession,
+  PendingBrowserSignIn,
+} from "./accountState.js";
+import { commitBrowserGrant, dropGrant, failure } from "./signInGrant.js";
 
 export const CONFIRMATION_WINDOW_MS = 10 * 60_000;
 const CONFIRMATION_ID_BYTES = 24;
 const MAX_CONFIRMATION_ID_LENGTH = 128;
 const QUIT_REVOKE_BUDGET_MS = 2000;
-
-interface MintedSession {
-  tokens: SessionTokens;
-  identity: AccountIdentity;
-  /** Ends the session where it was made. Its failure changes nothing. */
-  revoke(): Promise<void>;
-}
-
-export interface HeldBrowserSession extends MintedSession {
-  mintedAt: number;
-  /** Set before the first wait, so that nobody revokes a session that is being stored. */
-  answered: boolean;
-  confirmationId: string;
-  expiryTimer: NodeJS.Timeout;
-}
 
 const EXPIRED = failure(
   "expired",

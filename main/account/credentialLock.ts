@@ -4,30 +4,13 @@
  * state is known to be whole. A crash in between leaves the marker, never half a session that passes
  * for a whole one.
  */
-import type { Account } from "./account.js";
+import type { Account } from "./accountState.js";
 import {
   clearAccountQuarantine,
   clearTokens,
   isAccountQuarantined,
   markAccountQuarantined,
 } from "./operatorCreds.js";
-
-/** What an operation compares to learn whether something newer overtook it. */
-export interface CredentialMutationState {
-  /** Advances when tokens are written, put back or cleared, and when a sign-out begins. */
-  version: number;
-  /** Advances when a session ends. A sign-in under way must not commit over that. */
-  invalidation: number;
-  /**
-   * The account session generation: advances when the stored credentials may come to belong to
-   * another account, and never when their tokens are merely renewed.
-   */
-  accountEpoch: number;
-  /** Stands for the marker, and outlives one that couldn't be written. */
-  isQuarantined: boolean;
-  /** Only the sign-out itself may lift the quarantine then. */
-  logoutPending: boolean;
-}
 
 const CREDENTIALS = "credentials";
 

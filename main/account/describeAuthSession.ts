@@ -1,6 +1,6 @@
-import type { AccountSessionDescription } from "../../common/account.js";
-import { displayText } from "../../common/displayText.js";
-import type { Account } from "./account.js";
+import type { AccountSessionDescription } from "../../common/account/account.js";
+import { displayText } from "../../common/lib/displayText.js";
+import type { Account } from "./accountState.js";
 import { isStoreQuarantined, withCredentialMutationLock } from "./credentialLock.js";
 import { readAccountSession } from "./operatorCreds.js";
 

@@ -1,5 +1,5 @@
 /** Which account a sign-in names. Two that read alike must not pass for each other. */
-import { isDisplaySafe } from "../../common/displayText.js";
+import { isDisplaySafe } from "../../common/lib/displayText.js";
 
 const MAX_EMAIL_LENGTH = 320;
 const MAX_LOCAL_PART_LENGTH = 64;

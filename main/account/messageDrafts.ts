@@ -9,12 +9,12 @@ import {
   type DraftReadResult,
   type DraftResult,
   type StoredDraft,
-} from "../../common/account.js";
-import { isJsonObject, type JsonValue, parseJson } from "../../common/json.js";
-import { createKeyedQueue } from "../../common/keyedQueue.js";
-import { readsAsDate } from "../../common/times.js";
+} from "../../common/account/account.js";
+import { isJsonObject, type JsonValue, parseJson } from "../../common/lib/json.js";
+import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import type { Secrets } from "../platform/desktop.js";
 import { sha256 } from "../platform/sha256.js";
+import { readsAsDate } from "../platform/times.js";
 import { readSealed, removeOwnFile, type SealedContent, writeSealed } from "./sealedFiles.js";
 
 export interface DraftsPlace {

@@ -4,8 +4,11 @@
  * several that belong together, holds the lock of `credentialLock.ts`.
  */
 import { join } from "node:path";
-import type { CredentialWriteOutcome, OperatorJwtDescription } from "../../common/account.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
+import type {
+  CredentialWriteOutcome,
+  OperatorJwtDescription,
+} from "../../common/account/account.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import type { Secrets } from "../platform/desktop.js";
 import { readBytes } from "../platform/wholeFiles.js";
 import {

@@ -9,10 +9,10 @@ import {
   type CredentialWriteOutcome,
   type ProviderKeys,
   type ProviderKeysDescription,
-} from "../../common/account.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { filledText, isJsonObject, parseJson } from "../../common/json.js";
-import { createKeyedQueue } from "../../common/keyedQueue.js";
+} from "../../common/account/account.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { filledText, isJsonObject, parseJson } from "../../common/lib/json.js";
+import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import type { Secrets } from "../platform/desktop.js";
 import {
   readSealed,

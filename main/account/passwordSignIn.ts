@@ -3,11 +3,11 @@ import {
   accountResponseMessage,
   fetchAccountJson,
   jsonPost,
-} from "../../common/accountFetch.js";
-import { scrubSecrets } from "../../common/boundedFetch.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { filledText, isJsonObject, type JsonObject } from "../../common/json.js";
-import type { Account } from "./account.js";
+} from "../../common/account/accountFetch.js";
+import { scrubSecrets } from "../../common/lib/boundedFetch.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { filledText, isJsonObject, type JsonObject } from "../../common/lib/json.js";
+import type { Account } from "./accountState.js";
 import { persistCredentialBundle } from "./persistCredentials.js";
 import { notCommittedText } from "./signInGrant.js";
 

@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { describe, expect, it, test } from "vitest";
-import type { Account } from "./account.js";
+import type { Account } from "./accountState.js";
 import { pollBrowserSignIn } from "./browserSignIn.js";
 import { describeAuthSession } from "./describeAuthSession.js";
 import { markAccountQuarantined } from "./operatorCreds.js";

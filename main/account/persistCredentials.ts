@@ -1,4 +1,4 @@
-import type { Account } from "./account.js";
+import type { Account } from "./accountState.js";
 import {
   clearCredentialMaterial,
   clearStoreQuarantine,

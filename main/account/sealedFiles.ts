@@ -4,7 +4,7 @@
  */
 import { lstat, mkdir, readdir, unlink, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { errorMessageOf } from "../../common/errorMessage.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import type { Secrets } from "../platform/desktop.js";
 import { type FileEffects, realFileEffects } from "../platform/fileEffects.js";
 import { errorCodeOf, isHeldHandleCode } from "../platform/heldFiles.js";

@@ -3,7 +3,7 @@
  * provider's sign-in has a mark of its own, so that whoever doesn't know it sees no account at all,
  * and never sends its tokens to the hosted service.
  */
-import { filledText, isJsonObject, parseJson } from "../../common/json.js";
+import { filledText, isJsonObject, parseJson } from "../../common/lib/json.js";
 
 const ACCOUNT_SESSION_PROVENANCE = "browser_account_v1";
 const OIDC_SESSION_PROVENANCE = "browser_account_oidc_v1";

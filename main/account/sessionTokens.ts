@@ -1,4 +1,4 @@
-import { isJsonObject, type JsonObject, parseJson } from "../../common/json.js";
+import { isJsonObject, type JsonObject, parseJson } from "../../common/lib/json.js";
 
 /** Access and refresh tokens alike. */
 export const MAX_SESSION_TOKEN_LENGTH = 65_536;

@@ -2,50 +2,12 @@ import type {
   BrowserSignInError,
   BrowserSignInFailure,
   BrowserSignInState,
-} from "../../common/account.js";
-import { displayText } from "../../common/displayText.js";
-import type { Account } from "./account.js";
-import type { HeldBrowserSession } from "./confirmationHold.js";
+} from "../../common/account/account.js";
+import { displayText } from "../../common/lib/displayText.js";
+import type { Account, PendingBrowserSignIn, SessionTokens } from "./accountState.js";
 import { unreadableCredential } from "./operatorCreds.js";
 import { type CredentialRecovery, persistCredentialBundle } from "./persistCredentials.js";
-import type { AccountIdentity, SupabaseProject } from "./sessionRecord.js";
-
-export interface BrowserSignInProgress {
-  /** Advances with every begin and cancel: whoever still works for an older one is superseded. */
-  generation: number;
-  pending?: PendingBrowserSignIn | undefined;
-  /** All who ask at once share one look at the service. */
-  poll?: { grant: PendingBrowserSignIn; answer: Promise<BrowserSignInState> } | undefined;
-  /** The last question that nobody answered in time, so that a late answer is told why. */
-  expiredConfirmationId?: string | undefined;
-}
-
-export interface PendingBrowserSignIn {
-  /** With the verifier it is worth a session: both are secrets. */
-  requestToken: string;
-  verifier: string;
-  expiresAt: string;
-  interval: number;
-  /** How the account stood when this sign-in began. It commits only if nothing came in between. */
-  generation: number;
-  credentialInvalidation: number;
-  accountEpoch: number;
-  /** Only while a second identity provider is offered. */
-  plan?: SignInPlan;
-  /** A session that waits for the operator's answer. */
-  awaiting?: HeldBrowserSession | undefined;
-}
-
-export interface SignInPlan {
-  project?: SupabaseProject;
-  /** The operator is asked whether this is the account he means. */
-  confirm: boolean;
-}
-
-export interface SessionTokens {
-  accessToken: string;
-  refreshToken: string;
-}
+import type { AccountIdentity } from "./sessionRecord.js";
 
 /** Stores the session, unless a cancel, a newer sign-in or a sign-out came in between. */
 export async function commitBrowserGrant(

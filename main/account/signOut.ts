@@ -1,5 +1,5 @@
-import type { LogoutResult } from "../../common/account.js";
-import type { Account } from "./account.js";
+import type { LogoutResult } from "../../common/account/account.js";
+import type { Account } from "./accountState.js";
 import { clearCredentialMaterial, withCredentialMutationLock } from "./credentialLock.js";
 import { markAccountQuarantined } from "./operatorCreds.js";
 

@@ -7,11 +7,11 @@ import {
   type AccountFetchResponse,
   fetchAccountJson,
   jsonPost,
-} from "../../common/accountFetch.js";
-import { scrubSecrets } from "../../common/boundedFetch.js";
-import { displayText } from "../../common/displayText.js";
-import { isJsonObject, type JsonObject, type JsonValue } from "../../common/json.js";
-import { parseUrl } from "../../common/parseUrl.js";
+} from "../../common/account/accountFetch.js";
+import { scrubSecrets } from "../../common/lib/boundedFetch.js";
+import { displayText } from "../../common/lib/displayText.js";
+import { isJsonObject, type JsonObject, type JsonValue } from "../../common/lib/json.js";
+import { parseUrl } from "../../common/lib/parseUrl.js";
 import type { SupabaseProject } from "./sessionRecord.js";
 import {
   decodeJwtClaims,

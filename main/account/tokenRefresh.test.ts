@@ -1,8 +1,8 @@
 import { describe, expect, it, onTestFinished, test } from "vitest";
-import { fetchAccountJson } from "../../common/accountFetch.js";
+import { fetchAccountJson } from "../../common/account/accountFetch.js";
 import { serveLocally } from "../platform/testing/localServer.js";
-import type { Account } from "./account.js";
 import { runWithAccountRefresh } from "./accountAuthRetry.js";
+import type { Account } from "./accountState.js";
 import { cancelBrowserSignIn } from "./browserSignIn.js";
 import { whenCredentialWritesSettled } from "./credentialLock.js";
 import { describeAuthSession } from "./describeAuthSession.js";

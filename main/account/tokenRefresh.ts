@@ -3,12 +3,12 @@ import {
   accountResponseMessage,
   fetchAccountJson,
   jsonPost,
-} from "../../common/accountFetch.js";
-import { scrubSecrets } from "../../common/boundedFetch.js";
-import { displayText } from "../../common/displayText.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import type { Account } from "./account.js";
+} from "../../common/account/accountFetch.js";
+import { scrubSecrets } from "../../common/lib/boundedFetch.js";
+import { displayText } from "../../common/lib/displayText.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import type { AccountRefreshDependencies } from "./accountAuthRetry.js";
+import type { Account, TokenRefreshResult } from "./accountState.js";
 import {
   clearCredentialMaterial,
   isStoreQuarantined,
@@ -24,21 +24,6 @@ import { type CredentialRecovery, persistCredentialBundle } from "./persistCrede
 import type { SupabaseProject } from "./sessionRecord.js";
 import { isBoundedOpaqueToken, MAX_SESSION_TOKEN_LENGTH } from "./sessionTokens.js";
 import { goTrueSessionFrom, refreshAtGoTrue, trustedProject } from "./supabaseSignin.js";
-
-export type TokenRefreshResult =
-  | { ok: true }
-  | {
-      ok: false;
-      error:
-        | "credential_storage"
-        | "superseded"
-        | "no_refresh_token"
-        | "network"
-        | "backend_error"
-        | "invalid_refresh";
-      message: string;
-      status?: number;
-    };
 
 /** The service rotates the token when it answers: an answer lost to a short limit ends the session. */
 const REFRESH_TIMEOUT_MS = 30_000;

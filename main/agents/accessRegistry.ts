@@ -4,10 +4,10 @@ import {
   type AccessEntry,
   type AccessProfile,
   type SaveAccessProfileResult,
-} from "../../common/access.js";
-import { isJsonObject, type JsonObject } from "../../common/json.js";
-import { safeAgentSlug } from "../../common/lanes.js";
-import { compactTimestamp } from "../../common/times.js";
+} from "../../common/agents/access.js";
+import { safeAgentSlug } from "../../common/board/lanes.js";
+import { isJsonObject, type JsonObject } from "../../common/lib/json.js";
+import { compactTimestamp } from "../platform/times.js";
 import { requireBoardPath } from "../record/boardPathSafety.js";
 import { editRegistry } from "./recordedEdit.js";
 import {

@@ -3,15 +3,15 @@ import {
   isBuiltInAgentKind,
   type LaunchAgentRequest,
   type LaunchAgentResult,
-} from "../../common/agents.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { isJsonObject } from "../../common/json.js";
-import { safeAgentSlug } from "../../common/lanes.js";
-import { requireString } from "../../common/signalText.js";
-import { compactTimestamp } from "../../common/times.js";
+} from "../../common/agents/agents.js";
+import { safeAgentSlug } from "../../common/board/lanes.js";
+import { requireString } from "../../common/board/signalText.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { isJsonObject } from "../../common/lib/json.js";
 import { processOfCommand } from "../platform/commandLaunch.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { startDetachedProgram } from "../platform/processes.js";
+import { compactTimestamp } from "../platform/times.js";
 import { appendEventLine, requireVerifiableRecord } from "../record/appendEvent.js";
 import { withEventLogLock } from "../record/appendLock.js";
 import { requireBoardPath } from "../record/boardPathSafety.js";

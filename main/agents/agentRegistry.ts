@@ -8,11 +8,11 @@ import {
   BRIDGE_CAPABILITIES,
   type BridgeCapability,
   isManagedRunAgent,
-} from "../../common/agents.js";
-import { cleanRoleText, normalizeModelVendors } from "../../common/agentVendors.js";
-import { normalizeHeadlessExecDecl } from "../../common/headlessExec.js";
-import { isJsonObject, type JsonObject } from "../../common/json.js";
-import { handoffFilenameForAgent, safeAgentSlug } from "../../common/lanes.js";
+} from "../../common/agents/agents.js";
+import { cleanRoleText, normalizeModelVendors } from "../../common/agents/agentVendors.js";
+import { normalizeHeadlessExecDecl } from "../../common/agents/headlessExec.js";
+import { handoffFilenameForAgent, safeAgentSlug } from "../../common/board/lanes.js";
+import { isJsonObject, type JsonObject } from "../../common/lib/json.js";
 import { withoutLegacyFounder } from "./legacyFounder.js";
 import {
   oneLine,

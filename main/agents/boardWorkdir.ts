@@ -1,6 +1,6 @@
 import { lstatSync } from "node:fs";
 import path from "node:path";
-import { NOT_STARTED } from "../../common/boardTexts.js";
+import { NOT_STARTED } from "../../common/board/boardTexts.js";
 import {
   type BoardOverlap,
   boardOverlap,

@@ -1,7 +1,7 @@
 import { chmod, mkdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { nextNeedingReplace, provisionRequestProblem } from "../../common/connectStatus.js";
+import { nextNeedingReplace, provisionRequestProblem } from "../../common/agents/connectStatus.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { hookFolderMissing, parseProvisionReport } from "./connectProvision.js";
 import { nodeHookProbe, provisionAgents } from "./connectRunner.js";

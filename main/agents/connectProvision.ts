@@ -3,8 +3,8 @@ import {
   isConfirmedConnection,
   type ProvisionReport,
   provisionFailure,
-} from "../../common/connectStatus.js";
-import { isJsonObject, type JsonValue, parseJson, textOfJson } from "../../common/json.js";
+} from "../../common/agents/connectStatus.js";
+import { isJsonObject, type JsonValue, parseJson, textOfJson } from "../../common/lib/json.js";
 import { pathSyntaxOf } from "../platform/paths.js";
 import type { ProgramResult } from "../platform/processes.js";
 

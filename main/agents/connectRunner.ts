@@ -1,5 +1,5 @@
 import { readdirSync, statSync } from "node:fs";
-import type { ProvisionReport } from "../../common/connectStatus.js";
+import type { ProvisionReport } from "../../common/agents/connectStatus.js";
 import { findProgram, valueInAnyCase } from "../platform/findProgram.js";
 import { runProgram } from "../platform/processes.js";
 import {

@@ -1,4 +1,4 @@
-import type { AgentEntry } from "../../common/agents.js";
+import type { AgentEntry } from "../../common/agents/agents.js";
 import {
   expandLaunchCommand,
   isAllowedProgram,

@@ -3,10 +3,10 @@ import {
   isBuiltInAgentKind,
   type LaunchApprovalState,
   type RevokeLaunchCommandResult,
-} from "../../common/agents.js";
-import { isJsonObject } from "../../common/json.js";
-import { safeAgentSlug } from "../../common/lanes.js";
-import { requireString } from "../../common/signalText.js";
+} from "../../common/agents/agents.js";
+import { safeAgentSlug } from "../../common/board/lanes.js";
+import { requireString } from "../../common/board/signalText.js";
+import { isJsonObject } from "../../common/lib/json.js";
 import { requireBoardPath } from "../record/boardPathSafety.js";
 import { agentRegistryPathOf, readAgentRegistryFile } from "./agentRegistry.js";
 import {

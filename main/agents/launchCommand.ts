@@ -1,5 +1,8 @@
-import { DANGEROUS_LEADING_EXECUTABLES, normalizeExecName } from "../../common/headlessExec.js";
-import { singleLine } from "../../common/signalText.js";
+import {
+  DANGEROUS_LEADING_EXECUTABLES,
+  normalizeExecName,
+} from "../../common/agents/headlessExec.js";
+import { singleLine } from "../../common/board/signalText.js";
 import type { LaunchContext } from "./wakeCommands.js";
 
 /*

@@ -1,7 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
-import { isJsonObject, type JsonObject, parseJson } from "../../common/json.js";
-import { createKeyedQueue } from "../../common/keyedQueue.js";
+import { isJsonObject, type JsonObject, parseJson } from "../../common/lib/json.js";
+import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { sha256 } from "../platform/sha256.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";

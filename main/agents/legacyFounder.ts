@@ -1,6 +1,6 @@
 import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
-import { isJsonObject, type JsonValue } from "../../common/json.js";
+import { isJsonObject, type JsonValue } from "../../common/lib/json.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { replaceUnlessChanged } from "../platform/wholeFiles.js";

@@ -1,6 +1,6 @@
 import path from "node:path";
-import { LOCK_BUSY_PREFIX, LOCK_NOT_CREATED } from "../../common/boardTexts.js";
-import { createKeyedQueue } from "../../common/keyedQueue.js";
+import { LOCK_BUSY_PREFIX, LOCK_NOT_CREATED } from "../../common/board/boardTexts.js";
+import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import {
   appendEventLine,
   type NewBoardEvent,

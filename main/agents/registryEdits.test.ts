@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { describe, expect, it } from "vitest";
-import type { BoardEventRecord } from "../../common/boardRecord.js";
+import type { BoardEventRecord } from "../../common/board/boardRecord.js";
 import { eventPathOf, verifyEventChain, walkAnchoredEventChain } from "../record/headRecords.js";
 import { makeBoard } from "../record/testing/boards.js";
 import { runWriter, startHolder } from "../record/testing/secondWriter.js";

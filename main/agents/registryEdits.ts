@@ -4,16 +4,16 @@ import type {
   AgentEditResult,
   AgentEntry,
   AgentRegistryRepairResult,
-} from "../../common/agents.js";
+} from "../../common/agents/agents.js";
 import {
   type Judged,
   judgeAgentRole,
   judgeCompanyCount,
   judgeTypedCompany,
-} from "../../common/agentVendors.js";
-import { isJsonObject } from "../../common/json.js";
-import { requireString } from "../../common/signalText.js";
-import { compactTimestamp } from "../../common/times.js";
+} from "../../common/agents/agentVendors.js";
+import { requireString } from "../../common/board/signalText.js";
+import { isJsonObject } from "../../common/lib/json.js";
+import { compactTimestamp } from "../platform/times.js";
 import { requireBoardPath } from "../record/boardPathSafety.js";
 import {
   AGENT_REGISTRY,

@@ -1,14 +1,14 @@
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
-import { errorMessageOf } from "../../common/errorMessage.js";
+import { singleLine } from "../../common/board/signalText.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import {
   isJsonObject,
   type JsonObject,
   type JsonValue,
   parseJsonOrThrow,
-} from "../../common/json.js";
-import { createKeyedQueue } from "../../common/keyedQueue.js";
-import { singleLine } from "../../common/signalText.js";
+} from "../../common/lib/json.js";
+import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { createWholeFile, writeFileAtomic } from "../platform/wholeFiles.js";

@@ -1,5 +1,9 @@
 import path from "node:path";
-import type { AgentKind, BuiltInAgentKind, LaunchAgentRequest } from "../../common/agents.js";
+import type {
+  AgentKind,
+  BuiltInAgentKind,
+  LaunchAgentRequest,
+} from "../../common/agents/agents.js";
 import type { ProgramCommand } from "../platform/commandLaunch.js";
 import { pathSyntaxOf } from "../platform/paths.js";
 import { windowsFolder } from "../platform/processFacts.js";

@@ -1,7 +1,7 @@
 import { mkdtemp, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import type { AgentEntry, LaunchAgentRequest } from "../../common/agents.js";
+import type { AgentEntry, LaunchAgentRequest } from "../../common/agents/agents.js";
 import {
   assertWorkdirOutsideBoard,
   runFolderOverlap,

@@ -1,17 +1,17 @@
 /** What the board's validated record says about accepted work, for signing and for release. */
 import { randomBytes } from "node:crypto";
 import path from "node:path";
-import { verifyCheckInputsOf } from "../../common/checkInputs.js";
-import { type JsonObject, membersOf } from "../../common/json.js";
-import { TASK_ID_RE } from "../../common/packet/packet.js";
-import { singleLine } from "../../common/signalText.js";
 import type {
   AcceptanceSigningRequest,
   DependencyReleaseRequest,
   DependencyReleaseResult,
   SignAcceptanceRequest,
-} from "../../common/signedAcceptance.js";
-import { sameWorkspacePath } from "../../common/verifyPass.js";
+} from "../../common/authority/signedAcceptance.js";
+import { TASK_ID_RE } from "../../common/board/packet/packet.js";
+import { singleLine } from "../../common/board/signalText.js";
+import { type JsonObject, membersOf } from "../../common/lib/json.js";
+import { verifyCheckInputsOf } from "../../common/verify/checkInputs.js";
+import { sameWorkspacePath } from "../../common/verify/verifyPass.js";
 import { resolveChainAcceptGate } from "../board/acceptance/acceptGate.js";
 import { resolveStableAgentId } from "../board/lanes/agentIdentity.js";
 import { dispatchedAgent } from "../board/lanes/dispatchRecord.js";

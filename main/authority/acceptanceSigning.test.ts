@@ -1,6 +1,6 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { beforeEach, expect, it } from "vitest";
-import type { JsonObject } from "../../common/json.js";
+import type { JsonObject } from "../../common/lib/json.js";
 import { openTestAccount, type TestAccount } from "../account/testing/testAccount.js";
 import { accountRefreshDependencies } from "../account/tokenRefresh.js";
 import { makeReturnedWork, TASK } from "../board/acceptance/testing/returnedWork.js";

@@ -3,15 +3,15 @@
  * acceptance itself never waits for it.
  */
 
-import { fetchAccountJson, jsonPost } from "../../common/accountFetch.js";
-import { SIGNED_ACCEPTANCE_ENABLED } from "../../common/featureSwitches.js";
-import { isJsonObject, type JsonObject, objectsIn, textsIn } from "../../common/json.js";
+import { fetchAccountJson, jsonPost } from "../../common/account/accountFetch.js";
 import type {
   AcceptanceSigningRequest,
   DependencyReleaseResult,
   SignAcceptanceRequest,
   SignAcceptanceResult,
-} from "../../common/signedAcceptance.js";
+} from "../../common/authority/signedAcceptance.js";
+import { SIGNED_ACCEPTANCE_ENABLED } from "../../common/featureSwitches.js";
+import { isJsonObject, type JsonObject, objectsIn, textsIn } from "../../common/lib/json.js";
 import {
   type AccountRefreshDependencies,
   runWithAccountRefresh,

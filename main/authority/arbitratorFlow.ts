@@ -1,7 +1,7 @@
 import { ARBITRATOR_FLOWS_ENABLED } from "../../common/featureSwitches.js";
-import { membersOf } from "../../common/json.js";
-import type { ArbitratorRequest, NominationOutcome } from "../../common/workspaces.js";
-import type { Account } from "../account/account.js";
+import type { ArbitratorRequest, NominationOutcome } from "../../common/hosted/workspaces.js";
+import { membersOf } from "../../common/lib/json.js";
+import type { Account } from "../account/accountState.js";
 import { getAccountSessionGeneration } from "../account/tokenRefresh.js";
 import { requestArbitrator } from "../hosted/workspaces/arbitratorClient.js";
 import { isUuid } from "../hosted/workspaces/workspaceCall.js";

@@ -1,8 +1,8 @@
-import type { JsonObject } from "../../common/json.js";
-import { signingCanonicalJson } from "../../common/signingCanonicalJson.js";
+import type { JsonObject } from "../../common/lib/json.js";
 import { isHash } from "../hosted/workspaces/workspaceCall.js";
 import { sha256 } from "../platform/sha256.js";
 import { acceptanceSigningBytes } from "./signedAcceptance.js";
+import { signingCanonicalJson } from "./signingCanonicalJson.js";
 
 /** What of a signed acceptance competes for the crown of its task, and which receipt it is bound to. */
 export interface NominationPlan {

@@ -13,9 +13,9 @@ import type {
   OperatorOverride,
   ResolutionRecord,
   ResolutionVerdict,
-} from "../../common/authority.js";
-import { tokenOverlap } from "../../common/contentTokens.js";
-import { singleLine } from "../../common/signalText.js";
+} from "../../common/authority/authority.js";
+import { singleLine } from "../../common/board/signalText.js";
+import { tokenOverlap } from "../../common/lib/contentTokens.js";
 import { sha256 } from "../platform/sha256.js";
 
 export type PriorDecision = Pick<

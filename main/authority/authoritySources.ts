@@ -10,7 +10,8 @@ import {
   type OperatorOverride,
   type ResolutionRecord,
   type ResolutionVerdict,
-} from "../../common/authority.js";
+} from "../../common/authority/authority.js";
+import { byFixedCollation, requireString } from "../../common/board/signalText.js";
 import {
   isJsonObject,
   type JsonObject,
@@ -19,8 +20,7 @@ import {
   objectsIn,
   parseJson,
   textsIn,
-} from "../../common/json.js";
-import { byFixedCollation, requireString } from "../../common/signalText.js";
+} from "../../common/lib/json.js";
 import { namesIn, readBytes } from "../platform/wholeFiles.js";
 import { assertBoardPathSafe, requireBoardRoot } from "../record/boardPathSafety.js";
 import { eventPathOf } from "../record/headRecords.js";

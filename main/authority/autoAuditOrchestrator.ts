@@ -2,17 +2,18 @@
  * Runs one automatic audit and everything that follows from it: the lines in the project's log, a
  * dispute for each finding that the operator has to see, and the events for his own programs.
  */
+
+import { initOfMission } from "../../common/authority/missions.js";
+import { requireString } from "../../common/board/signalText.js";
 import type {
   AgentAuditRequest,
   AgentAuditResult,
   AuditFinding,
   AutomationEventType,
   DeliveryRecord,
-} from "../../common/audits.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { isJsonObject, type JsonObject, membersOf, textOrAbsent } from "../../common/json.js";
-import { initOfMission } from "../../common/missions.js";
-import { requireString } from "../../common/signalText.js";
+} from "../../common/hosted/audits.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { isJsonObject, type JsonObject, membersOf, textOrAbsent } from "../../common/lib/json.js";
 import { type AuditProvider, runAutoAudit } from "../hosted/audits/agentAudit.js";
 import {
   type AutomationEvent,

@@ -1,7 +1,8 @@
 /** Which tasks the signed acceptances on a board's record release. It is worked out at every read. */
-import type { BoardEventRecord } from "../../common/boardRecord.js";
-import { isJsonObject, type JsonObject } from "../../common/json.js";
-import type { DependencyRelease } from "../../common/signedAcceptance.js";
+
+import type { DependencyRelease } from "../../common/authority/signedAcceptance.js";
+import type { BoardEventRecord } from "../../common/board/boardRecord.js";
+import { isJsonObject, type JsonObject } from "../../common/lib/json.js";
 import { reopensTask } from "../board/acceptance/acceptedTasks.js";
 import { rememberedWithWalk } from "../record/walkMemory.js";
 import {

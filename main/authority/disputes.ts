@@ -10,11 +10,11 @@ import type {
   Filed,
   OperatorOverride,
   ResolutionRecord,
-} from "../../common/authority.js";
-import { type JsonObject, type JsonValue, membersOf, textsIn } from "../../common/json.js";
-import { createKeyedQueue } from "../../common/keyedQueue.js";
-import { compactTimestamp } from "../../common/times.js";
+} from "../../common/authority/authority.js";
+import { type JsonObject, type JsonValue, membersOf, textsIn } from "../../common/lib/json.js";
+import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { sha256 } from "../platform/sha256.js";
+import { compactTimestamp } from "../platform/times.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
 import { appendBoardEventLine, type NewBoardEvent } from "../record/appendEvent.js";
 import { requireStartedBoard } from "../record/boardPathSafety.js";

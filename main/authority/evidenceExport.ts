@@ -1,7 +1,7 @@
 import path from "node:path";
-import type { EvidenceExportResult } from "../../common/evidencePack.js";
-import { membersOf, objectsIn, textOrAbsent } from "../../common/json.js";
-import type { Account } from "../account/account.js";
+import type { EvidenceExportResult } from "../../common/authority/evidencePack.js";
+import { membersOf, objectsIn, textOrAbsent } from "../../common/lib/json.js";
+import type { Account } from "../account/accountState.js";
 import { getOperatorJwtWithRefresh, withAuthRefreshRetry } from "../account/tokenRefresh.js";
 import {
   computeVerifyAttestation,

@@ -3,7 +3,7 @@ import { appendFile, mkdir, readdir, readFile, rm, utimes, writeFile } from "nod
 import path from "node:path";
 import { promisify } from "node:util";
 import { beforeEach, expect, it } from "vitest";
-import { membersOf } from "../../common/json.js";
+import { membersOf } from "../../common/lib/json.js";
 import { openTestAccount } from "../account/testing/testAccount.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { eventPathOf } from "../record/headRecords.js";

@@ -2,23 +2,25 @@
  * One project's record as an archive that ordinary tools can check: its mission logs as they are,
  * the same events as a hash chain, and the disputes about it. The board is only read.
  */
+
 import { mkdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
 import { createGzip } from "node:zlib";
 import { pack } from "tar-stream";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import type { EvidencePackResult } from "../../common/evidencePack.js";
-import { isJsonObject, type JsonObject, membersOf, parseJson } from "../../common/json.js";
-import { byFixedCollation, slugOf } from "../../common/signalText.js";
-import { compactTimestamp } from "../../common/times.js";
+import type { EvidencePackResult } from "../../common/authority/evidencePack.js";
+import { byFixedCollation, slugOf } from "../../common/board/signalText.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { isJsonObject, type JsonObject, membersOf, parseJson } from "../../common/lib/json.js";
 import type { VerifyAttestation } from "../board/acceptance/verifyAttestation.js";
 import { hashOfFile } from "../platform/downloads.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { sha256 } from "../platform/sha256.js";
 import { cutIntoSlices, flatMapLines } from "../platform/slices.js";
+import { compactTimestamp } from "../platform/times.js";
 import { namesIn, pathPresent, removeQuietly, writeTempSynced } from "../platform/wholeFiles.js";
 import { eventPathOf } from "../record/headRecords.js";
+import type { EvidenceManifest } from "./evidenceManifest.js";
 import { evidenceReadme } from "./evidenceReadme.js";
 import { LOG_SUFFIX, missionsFolder } from "./missionStore.js";
 import { placePack } from "./packFiles.js";
@@ -32,18 +34,6 @@ export interface EvidencePackRequest {
   corvaneVersion: string;
   verifyAttestation?: VerifyAttestation;
   generatedAt?: string;
-}
-
-/** The members have the order in which they are written. */
-export interface EvidenceManifest {
-  schemaVersion: 1;
-  kind: "corvane.evidence-pack";
-  generatedAt: string;
-  corvaneVersion: string;
-  project: { id: string; name: string; kind: string };
-  counts: { missions: number; events: number; authorityEvents: number; chainRecords: number };
-  chainHead: string;
-  files: { name: string; sizeBytes: number; sha256: string }[];
 }
 
 export async function buildEvidencePack(request: EvidencePackRequest): Promise<EvidencePackResult> {

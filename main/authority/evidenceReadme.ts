@@ -1,7 +1,7 @@
+import { singleLine } from "../../common/board/signalText.js";
 import { isSet, MAKER_URL, SUPPORT_EMAIL } from "../../common/product.js";
-import { singleLine } from "../../common/signalText.js";
 import type { VerifyAttestation } from "../board/acceptance/verifyAttestation.js";
-import type { EvidenceManifest } from "./evidencePack.js";
+import type { EvidenceManifest } from "./evidenceManifest.js";
 
 /** A pack explains itself. Agents wrote some of its values, and none may pass for a line of ours. */
 export function evidenceReadme(

@@ -1,17 +1,17 @@
-import {
-  type JsonObject,
-  type JsonValue,
-  membersOf,
-  objectsIn,
-  textsIn,
-} from "../../common/json.js";
 import type {
   MissionAudit,
   MissionResponse,
   MissionTransmission,
   ReplayedMission,
   SynthesizedResponse,
-} from "../../common/missions.js";
+} from "../../common/authority/missions.js";
+import {
+  type JsonObject,
+  type JsonValue,
+  membersOf,
+  objectsIn,
+  textsIn,
+} from "../../common/lib/json.js";
 
 /** A log's lines as one mission. Null: nothing says whose it is. */
 export function replayMission(events: readonly JsonObject[]): ReplayedMission | null {

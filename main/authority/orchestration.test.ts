@@ -1,8 +1,8 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
-import type { PlanStep } from "../../common/orchestration.js";
-import type { RunRecord } from "../../common/runs.js";
+import type { PlanStep } from "../../common/authority/orchestration.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { makeReturnedWork, TASK } from "../board/acceptance/testing/returnedWork.js";
 import { verifyReturnedPacket } from "../board/acceptance/verifyReturned.js";
 import { makeBoard } from "../record/testing/boards.js";

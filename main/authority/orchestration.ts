@@ -1,17 +1,17 @@
 /** The rules of a board's plans, and their files. */
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
-import { isJsonObject, type JsonObject, parseJson, textsIn } from "../../common/json.js";
 import type {
   OrchestrationPlan,
   PlanAttempt,
   PlanStep,
   StepStatus,
-} from "../../common/orchestration.js";
-import { TASK_ID_RE } from "../../common/packet/packet.js";
-import type { RunRecord } from "../../common/runs.js";
-import { compactTimestamp, readsAsDate } from "../../common/times.js";
+} from "../../common/authority/orchestration.js";
+import { TASK_ID_RE } from "../../common/board/packet/packet.js";
+import { isJsonObject, type JsonObject, parseJson, textsIn } from "../../common/lib/json.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { readRegularFileUpTo } from "../platform/regularFiles.js";
+import { compactTimestamp, readsAsDate } from "../platform/times.js";
 import { namesIn, writeFileAtomic } from "../platform/wholeFiles.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
 

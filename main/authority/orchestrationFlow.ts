@@ -1,14 +1,14 @@
 /** What the page asks of a board's plan. Every failure is an answer. */
 import { randomBytes } from "node:crypto";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { ORCHESTRATION_PLANS_ENABLED } from "../../common/featureSwitches.js";
-import { membersOf, textOrAbsent } from "../../common/json.js";
-import { createKeyedQueue } from "../../common/keyedQueue.js";
 import type {
   CreatePlanResult,
   OrchestrationStatus,
   RecordAttemptResult,
-} from "../../common/orchestration.js";
+} from "../../common/authority/orchestration.js";
+import { ORCHESTRATION_PLANS_ENABLED } from "../../common/featureSwitches.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { membersOf, textOrAbsent } from "../../common/lib/json.js";
+import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { listRunsForBoard } from "../runs/runControls.js";
 import { collectOrchestrationFacts } from "./acceptanceFacts.js";
 import {

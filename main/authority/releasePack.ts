@@ -1,7 +1,7 @@
 /** Whether a pack unpacks to exactly what the hosted service sealed. It is read, never unpacked. */
 import { createHash, type Hash } from "node:crypto";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import type { ReleasePackVerification } from "../../common/evidencePack.js";
+import type { ReleasePackVerification } from "../../common/authority/evidencePack.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isSignedBy, readEd25519Key } from "../platform/ed25519.js";
 import { readTar, type TarMember } from "../platform/tarReader.js";
 import {

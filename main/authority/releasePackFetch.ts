@@ -1,10 +1,10 @@
 import path from "node:path";
-import { scrubSecrets } from "../../common/boundedFetch.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import type { SavedReleasePack } from "../../common/evidencePack.js";
+import type { SavedReleasePack } from "../../common/authority/evidencePack.js";
 import { type HostedDependencies, refusedByBackend } from "../../common/hosted/callHosted.js";
-import type { HostedResult } from "../../common/hosted.js";
-import { membersOf, parseJson } from "../../common/json.js";
+import type { HostedResult } from "../../common/hosted/hosted.js";
+import { scrubSecrets } from "../../common/lib/boundedFetch.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { membersOf, parseJson } from "../../common/lib/json.js";
 import { type DownloadResult, downloadToFile, hashOfFile } from "../platform/downloads.js";
 import { removeQuietly, temporarySibling } from "../platform/wholeFiles.js";
 import { placePack } from "./packFiles.js";

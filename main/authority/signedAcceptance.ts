@@ -3,13 +3,14 @@
  * from an account for exactly these records of this board. Anybody who can write the board can make
  * records; only the pinned key can make a receipt.
  */
-import { isJsonObject, type JsonObject, membersOf, objectsIn } from "../../common/json.js";
+
+import type { AcceptanceSigningRequest } from "../../common/authority/signedAcceptance.js";
+import { isJsonObject, type JsonObject, membersOf, objectsIn } from "../../common/lib/json.js";
 import { BUILTIN_RELEASE_PACK_TRUST_ANCHORS } from "../../common/product.js";
-import type { AcceptanceSigningRequest } from "../../common/signedAcceptance.js";
-import { signingCanonicalJson } from "../../common/signingCanonicalJson.js";
-import { compactTimestamp } from "../../common/times.js";
 import { isSignedBy, readEd25519Key } from "../platform/ed25519.js";
+import { compactTimestamp } from "../platform/times.js";
 import { bareFingerprint, releasePackKeyFingerprint } from "./releasePackAnchors.js";
+import { signingCanonicalJson } from "./signingCanonicalJson.js";
 
 export const ACCEPTANCE_DOMAIN = "corvane.operator_acceptance.v1";
 export const ACCEPTANCE_RECEIPT_KIND = "corvane.operator_acceptance";

@@ -3,18 +3,18 @@
  * task, and its governed move to "ready". The decision stands here whatever becomes of it there.
  */
 import { randomInt } from "node:crypto";
-import { fetchAccountJson, jsonPost } from "../../common/accountFetch.js";
-import { scrubSecrets } from "../../common/boundedFetch.js";
+import { fetchAccountJson, jsonPost } from "../../common/account/accountFetch.js";
 import type {
   DecisionWriteThroughRequest,
   DecisionWriteThroughResult,
   LedgerDecision,
-} from "../../common/decisionWriteThrough.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
+} from "../../common/authority/decisionWriteThrough.js";
 import type { HostedDependencies } from "../../common/hosted/callHosted.js";
-import { NO_HOSTED_SERVICE_MESSAGE } from "../../common/hosted.js";
-import { type JsonObject, membersOf, objectsIn, textsIn } from "../../common/json.js";
-import { createKeyedQueue } from "../../common/keyedQueue.js";
+import { NO_HOSTED_SERVICE_MESSAGE } from "../../common/hosted/hosted.js";
+import { scrubSecrets } from "../../common/lib/boundedFetch.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { type JsonObject, membersOf, objectsIn, textsIn } from "../../common/lib/json.js";
+import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { isSet } from "../../common/product.js";
 import { decodeJwtClaims } from "../account/sessionTokens.js";
 import {

@@ -3,8 +3,8 @@
  * was made. A lost entry costs a look-up and no more, so nothing here ever fails.
  */
 import path from "node:path";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { isJsonObject, type JsonObject, parseJsonOrThrow } from "../../common/json.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { isJsonObject, type JsonObject, parseJsonOrThrow } from "../../common/lib/json.js";
 import { decodeJwtClaims } from "../account/sessionTokens.js";
 import { readBytes, writeFileAtomic } from "../platform/wholeFiles.js";
 

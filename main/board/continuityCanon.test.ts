@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
-import type { ContinuityCanon } from "../../common/continuityCanon.js";
+import type { ContinuityCanon } from "../../common/board/canon.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { makeBoard } from "../record/testing/boards.js";
 import {

@@ -1,11 +1,11 @@
 import { rename } from "node:fs/promises";
-import type { SidecarSaveResult } from "../../common/boardRecord.js";
+import type { SidecarSaveResult } from "../../common/board/boardRecord.js";
 import {
   type ContinuityCanon,
   type ContinuityCanonFile,
   readStoredCanon,
-} from "../../common/continuityCanon.js";
-import { isJsonObject, type JsonObject } from "../../common/json.js";
+} from "../../common/board/canon.js";
+import { isJsonObject, type JsonObject } from "../../common/lib/json.js";
 import {
   loadSidecar,
   logDroppedEntries,

@@ -1,9 +1,9 @@
 import { randomBytes } from "node:crypto";
 import path from "node:path";
-import type { BoardEventRecord } from "../../common/boardRecord.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { singleLine } from "../../common/signalText.js";
-import { compactTimestamp } from "../../common/times.js";
+import type { BoardEventRecord } from "../../common/board/boardRecord.js";
+import { singleLine } from "../../common/board/signalText.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { compactTimestamp } from "../platform/times.js";
 import { assertBoardPathSafe } from "../record/boardPathSafety.js";
 import { withLandedWarning } from "../record/durableWrites.js";
 import { walkAnchoredEventChain } from "../record/headRecords.js";

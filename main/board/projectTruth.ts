@@ -1,10 +1,10 @@
 import path from "node:path";
-import type { ProjectTruthRead, TruthLogCheck } from "../../common/boardRecord.js";
-import { chainCanonicalJson } from "../../common/chainCanonicalJson.js";
-import { isJsonObject, type JsonValue, parseJson } from "../../common/json.js";
+import type { ProjectTruthRead, TruthLogCheck } from "../../common/board/boardRecord.js";
+import { isJsonObject, type JsonValue, parseJson } from "../../common/lib/json.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { withEventLogLock } from "../record/appendLock.js";
 import { assertBoardPathSafe } from "../record/boardPathSafety.js";
+import { chainCanonicalJson } from "../record/chainCanonicalJson.js";
 import { type BoardEffects, realEffects } from "../record/effects.js";
 import { isHashedRight } from "../record/eventChain.js";
 

@@ -1,7 +1,7 @@
 import { mkdir, stat, utimes, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
-import { TASK_FILE_RE } from "../../common/packet/packet.js";
+import { TASK_FILE_RE } from "../../common/board/packet/packet.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { makeBoard } from "../record/testing/boards.js";
 import { scanQueueFolder } from "./queueScan.js";

@@ -1,12 +1,12 @@
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
-import { errorMessageOf } from "../../common/errorMessage.js";
 import {
   QUEUE_TRUNCATED,
   type QueueScanResult,
   type ScannedPacket,
-} from "../../common/packet/queueScan.js";
-import { byCollation } from "../../common/signalText.js";
+} from "../../common/board/packet/queueScan.js";
+import { byCollation } from "../../common/board/signalText.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { readForeignText } from "../platform/foreignText.js";
 import { sha256 } from "../platform/sha256.js";
 

@@ -1,9 +1,9 @@
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
-import type { SidecarSaveResult } from "../../common/boardRecord.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { isJsonObject, type JsonObject, parseJsonOrThrow } from "../../common/json.js";
-import { createKeyedQueue } from "../../common/keyedQueue.js";
+import type { SidecarSaveResult } from "../../common/board/boardRecord.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { isJsonObject, type JsonObject, parseJsonOrThrow } from "../../common/lib/json.js";
+import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";

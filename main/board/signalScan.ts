@@ -1,11 +1,11 @@
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { mapWithConcurrency } from "../../common/mapWithConcurrency.js";
-import type { SignalDeferral } from "../../common/packet/returns.js";
-import { byCollation } from "../../common/signalText.js";
+import type { SignalDeferral } from "../../common/board/packet/returns.js";
+import { byCollation } from "../../common/board/signalText.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { readForeignText } from "../platform/foreignText.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
+import { mapWithConcurrency } from "../platform/mapWithConcurrency.js";
 
 /**
  * Reads every Markdown file in which an agent may have left a return. A board only grows, so each

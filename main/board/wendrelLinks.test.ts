@@ -1,6 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import { expect, test, vi } from "vitest";
-import type { DispatchVerdict, WendrelSignalLink } from "../../common/evidenceLinks.js";
+import type { DispatchVerdict, WendrelSignalLink } from "../../common/board/evidenceLinks.js";
 import { makeBoard } from "../record/testing/boards.js";
 import { loadWendrelLinks, saveWendrelLinks, wendrelLinksPath } from "./wendrelLinks.js";
 

@@ -1,4 +1,4 @@
-import type { SidecarSaveResult } from "../../common/boardRecord.js";
+import type { SidecarSaveResult } from "../../common/board/boardRecord.js";
 import {
   BUNDLE_SCOPES,
   type DispatchVerdict,
@@ -6,8 +6,8 @@ import {
   type WendrelDispatchLink,
   type WendrelLinksDocument,
   type WendrelSignalLink,
-} from "../../common/evidenceLinks.js";
-import { isJsonObject, type JsonValue } from "../../common/json.js";
+} from "../../common/board/evidenceLinks.js";
+import { isJsonObject, type JsonValue } from "../../common/lib/json.js";
 import {
   loadSidecar,
   logDroppedEntries,

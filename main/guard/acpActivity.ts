@@ -1,6 +1,6 @@
-import type { BoardEventRecord } from "../../common/boardRecord.js";
-import { isJsonObject, type JsonObject } from "../../common/json.js";
-import type { AcpActivity } from "../../common/opsSnapshot.js";
+import type { BoardEventRecord } from "../../common/board/boardRecord.js";
+import type { AcpActivity } from "../../common/board/opsSnapshot.js";
+import { isJsonObject, type JsonObject } from "../../common/lib/json.js";
 import { CHAIN_HASH_RE } from "./guardActivity.js";
 
 const SESSIONS = 5;

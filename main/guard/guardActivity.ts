@@ -1,5 +1,5 @@
-import type { BoardEventRecord } from "../../common/boardRecord.js";
-import type { GuardActivityRow, RunGuardSummary } from "../../common/opsSnapshot.js";
+import type { BoardEventRecord } from "../../common/board/boardRecord.js";
+import type { GuardActivityRow, RunGuardSummary } from "../../common/board/opsSnapshot.js";
 
 /**
  * What the command guard refused or asked about, from the validated records alone. A decision is

@@ -1,7 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
-import type { ConfiguredGuard, GuardInstallState } from "../../common/guardStatus.js";
+import type { ConfiguredGuard, GuardInstallState } from "../../common/guard/guardStatus.js";
 import { makeProgram } from "../agents/testing/standIn.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { checkGuardInstall, parseGuardCheckOutput, runGuardDryRun } from "./guardDryRun.js";

@@ -5,7 +5,7 @@ import type {
   GuardDryRunResult,
   GuardInstallState,
   GuardSetup,
-} from "../../common/guardStatus.js";
+} from "../../common/guard/guardStatus.js";
 import { type ProgramEnd, runProgram } from "../platform/processes.js";
 
 /**

@@ -1,4 +1,4 @@
-import type { GuardDryRunResult, GuardSetup } from "../../common/guardStatus.js";
+import type { GuardDryRunResult, GuardSetup } from "../../common/guard/guardStatus.js";
 import { runGuardDryRun } from "./guardDryRun.js";
 
 /**

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { describe, expect, it } from "vitest";
-import type { GuardRulesChangeRequest } from "../../common/guardSettings.js";
+import type { GuardRulesChangeRequest } from "../../common/guard/guardSettings.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { eventPathOf, walkAnchoredEventChain } from "../record/headRecords.js";
 import { makeBoard } from "../record/testing/boards.js";

@@ -1,19 +1,19 @@
 import { randomBytes } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { GUARD_SETTINGS_FILE, type GuardChoice } from "../../common/guardRuleControls.js";
+import { GUARD_SETTINGS_FILE, type GuardChoice } from "../../common/guard/guardRuleControls.js";
 import type {
   GuardRuleChange,
   GuardRulesRead,
   GuardRulesRefusal,
   GuardRulesSaveResult,
-} from "../../common/guardSettings.js";
-import { isJsonObject } from "../../common/json.js";
-import { createKeyedQueue } from "../../common/keyedQueue.js";
-import { compactTimestamp } from "../../common/times.js";
+} from "../../common/guard/guardSettings.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { isJsonObject } from "../../common/lib/json.js";
+import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { sha256 } from "../platform/sha256.js";
+import { compactTimestamp } from "../platform/times.js";
 import { readBytes, replaceUnlessChanged } from "../platform/wholeFiles.js";
 import { appendBoardEventLine, recordedGuardSettingsRules } from "../record/appendEvent.js";
 import {

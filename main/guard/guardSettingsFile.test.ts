@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import type { GuardChoice } from "../../common/guardRuleControls.js";
+import type { GuardChoice } from "../../common/guard/guardRuleControls.js";
 import { applyGuardChanges, readGuardSettings } from "./guardSettingsFile.js";
 
 const bytes = (text: string) => Buffer.from(text);

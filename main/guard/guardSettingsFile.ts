@@ -3,14 +3,14 @@ import {
   type GuardChoice,
   guardRuleSpec,
   isFixedGuardAnswer,
-} from "../../common/guardRuleControls.js";
+} from "../../common/guard/guardRuleControls.js";
 import type {
   CustomGuardRule,
   GuardChangeRefusal,
   GuardRuleChange,
   GuardSettingsProblem,
   GuardSettingsView,
-} from "../../common/guardSettings.js";
+} from "../../common/guard/guardSettings.js";
 import {
   type OrderedJson,
   type OrderedObject,

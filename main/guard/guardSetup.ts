@@ -1,8 +1,8 @@
 import { homedir } from "node:os";
 import path from "node:path";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import type { GuardSetup } from "../../common/guardStatus.js";
-import { isJsonObject, type JsonObject, parseJson, textOfJson } from "../../common/json.js";
+import type { GuardSetup } from "../../common/guard/guardStatus.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { isJsonObject, type JsonObject, parseJson, textOfJson } from "../../common/lib/json.js";
 import { errorCodeOf, isMissing } from "../platform/heldFiles.js";
 import { pathSyntaxOf } from "../platform/paths.js";
 import {

@@ -1,4 +1,4 @@
-import type { GuardInstallState, RecentGuardStatus } from "../../common/guardStatus.js";
+import type { GuardInstallState, RecentGuardStatus } from "../../common/guard/guardStatus.js";
 
 /** Every look starts the guard program, so one that was made for this board lately serves again. */
 const GUARD_STATUS_REUSE_MS = 30_000;

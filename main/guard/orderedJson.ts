@@ -1,4 +1,4 @@
-import { parseJson } from "../../common/json.js";
+import { parseJson } from "../../common/lib/json.js";
 
 /**
  * JSON whose objects keep their members in the file's order, also members named `10` or

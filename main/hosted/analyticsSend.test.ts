@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished, test } from "vitest";
-import { parseJson } from "../../common/json.js";
+import { parseJson } from "../../common/lib/json.js";
 import { serveLocally } from "../platform/testing/localServer.js";
 import { analyticsTransport, sendAnalytics } from "./analyticsSend.js";
 

@@ -2,10 +2,11 @@
  * The only place where a usage event leaves this computer. The page decides from the verdict what it
  * keeps, so every outcome is one, and nothing is tried again here.
  */
-import { boundedFetch } from "../../common/boundedFetch.js";
-import { isJsonObject, membersOf, parseJson, textOfJson } from "../../common/json.js";
+
+import type { AnalyticsSendAnswer } from "../../common/hosted/usageEvents.js";
+import { boundedFetch } from "../../common/lib/boundedFetch.js";
+import { isJsonObject, membersOf, parseJson, textOfJson } from "../../common/lib/json.js";
 import { ANALYTICS_TRACK_URL, BUILT_IN_ANALYTICS_TOKEN, isSet } from "../../common/product.js";
-import type { AnalyticsSendAnswer } from "../../common/usageEvents.js";
 import { outsideAddress } from "./outsideServices.js";
 
 export interface AnalyticsTransport {

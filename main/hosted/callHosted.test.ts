@@ -1,6 +1,6 @@
 import { expect, it, test } from "vitest";
 import { callHosted } from "../../common/hosted/callHosted.js";
-import type { JsonValue } from "../../common/json.js";
+import type { JsonValue } from "../../common/lib/json.js";
 import { handleLogout } from "../account/signOut.js";
 import { openTestAccount, type TestAccount } from "../account/testing/testAccount.js";
 import { withAuthRefreshRetry } from "../account/tokenRefresh.js";

@@ -8,25 +8,30 @@ import {
   accountResponseMessage,
   fetchAccountJson,
   jsonPost,
-} from "../../common/accountFetch.js";
+} from "../../common/account/accountFetch.js";
 import {
   modelVendorLabel,
   normalizeModelVendors,
   REFEREE_NOT_INDEPENDENT_MESSAGE,
   REFEREE_POOL,
-} from "../../common/agentVendors.js";
-import { redactCredentialForms } from "../../common/credentialForms.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { NO_HOSTED_SERVICE_MESSAGE } from "../../common/hosted.js";
-import { filledText, isJsonObject, type JsonObject, type JsonValue } from "../../common/json.js";
-import { isSet } from "../../common/product.js";
+} from "../../common/agents/agentVendors.js";
+import { NO_HOSTED_SERVICE_MESSAGE } from "../../common/hosted/hosted.js";
 import type {
   Contradiction,
   DriftCompareFailure,
   DriftCompareResult,
-} from "../../common/referee.js";
-import type { Account } from "../account/account.js";
+} from "../../common/hosted/referee.js";
+import { redactCredentialForms } from "../../common/lib/credentialForms.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import {
+  filledText,
+  isJsonObject,
+  type JsonObject,
+  type JsonValue,
+} from "../../common/lib/json.js";
+import { isSet } from "../../common/product.js";
 import { runWithAccountRefresh } from "../account/accountAuthRetry.js";
+import type { Account } from "../account/accountState.js";
 import { accountRefreshDependencies } from "../account/tokenRefresh.js";
 
 const MAX_REFEREE_COMPANY_LENGTH = 64;

@@ -1,18 +1,18 @@
-import { redactCredentialForms } from "../../common/credentialForms.js";
 import {
   type HostedDependencies,
   REJECTED_IN_DESKTOP,
   validationFailure,
 } from "../../common/hosted/callHosted.js";
+import type { HostedResult } from "../../common/hosted/hosted.js";
+import type { FleetComparison } from "../../common/hosted/hostedReviews.js";
 import {
   askVeldrumLane,
   boundedFor,
   DEFAULT_PROVIDERS,
   missingText,
 } from "../../common/hosted/veldrumLane.js";
-import type { HostedResult } from "../../common/hosted.js";
-import type { FleetComparison } from "../../common/hostedReviews.js";
-import { isJsonObject } from "../../common/json.js";
+import { redactCredentialForms } from "../../common/lib/credentialForms.js";
+import { isJsonObject } from "../../common/lib/json.js";
 
 const MAX_COMPARE_RETURN_BODY = 60_000;
 const MAX_CANON_ATTACHMENT = 180_000;

@@ -1,5 +1,5 @@
 import { expect, it, test } from "vitest";
-import { publicVerifyAddress } from "../../common/contextProof.js";
+import { publicVerifyAddress } from "../../common/hosted/contextProof.js";
 import { handleFleetReview } from "../../common/hosted/fleetReview.js";
 import { handleFleetSynthesize } from "../../common/hosted/fleetSynth.js";
 import { handleVerifyContextProof } from "../../common/hosted/verifyContextProof.js";

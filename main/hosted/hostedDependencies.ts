@@ -1,5 +1,5 @@
 import type { HostedDependencies } from "../../common/hosted/callHosted.js";
-import type { Account } from "../account/account.js";
+import type { Account } from "../account/accountState.js";
 import { getAccountSessionGeneration, getOperatorJwtWithRefresh } from "../account/tokenRefresh.js";
 
 /** With the account that is signed in on this computer. */

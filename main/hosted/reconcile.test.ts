@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { LaneDiff } from "../../common/laneDiff.js";
-import type { RecentVerify } from "../../common/opsSnapshot.js";
+import type { RecentVerify } from "../../common/board/opsSnapshot.js";
+import type { LaneDiff } from "../../common/verify/laneDiff.js";
 import { hostedDependencies } from "./hostedDependencies.js";
 import { assembleEvidence, decomposeClaims, handleReconcile } from "./reconcile.js";
 import { openHostedAccount } from "./testing/hostedService.js";

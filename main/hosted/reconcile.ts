@@ -2,22 +2,23 @@
  * Whether an agent's words agree with its own evidence. Claims and evidence are put together without
  * a model, the same bytes for the same inputs; the hosted service judges them. It records nothing.
  */
-import { redactCredentialForms } from "../../common/credentialForms.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
+
+import type { RecentVerify } from "../../common/board/opsSnapshot.js";
 import {
   callHosted,
   type HostedDependencies,
   validationFailure,
 } from "../../common/hosted/callHosted.js";
-import { filledText, isJsonObject, type JsonValue, textOrAbsent } from "../../common/json.js";
-import type { LaneCopyRequest, LaneDiff, LaneDiffFile } from "../../common/laneDiff.js";
-import type { RecentVerify } from "../../common/opsSnapshot.js";
 import type {
   Divergence,
   ReconcileAnswer,
   ReconcileRequest,
   ReconcileResponse,
-} from "../../common/reconcile.js";
+} from "../../common/hosted/reconcile.js";
+import { redactCredentialForms } from "../../common/lib/credentialForms.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { filledText, isJsonObject, type JsonValue, textOrAbsent } from "../../common/lib/json.js";
+import type { LaneCopyRequest, LaneDiff, LaneDiffFile } from "../../common/verify/laneDiff.js";
 import { sha256 } from "../platform/sha256.js";
 
 export interface ReconcileDependencies extends HostedDependencies {

@@ -1,4 +1,4 @@
-import type { ThemePreference } from "../../common/theme.js";
+import type { ThemePreference } from "../../common/lib/theme.js";
 
 /**
  * The desktop as the main process sees it: application facts and life, windows, request

@@ -3,8 +3,8 @@ import { createReadStream } from "node:fs";
 import { mkdir, open } from "node:fs/promises";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
-import { readWithin, scrubSecrets, transportMessage } from "../../common/boundedFetch.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
+import { readWithin, scrubSecrets, transportMessage } from "../../common/lib/boundedFetch.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isSet } from "../../common/product.js";
 import { removeQuietly, writeAllToHandle } from "./wholeFiles.js";
 

@@ -1,5 +1,5 @@
 import { isUtf8 } from "node:buffer";
-import { windows1252Text } from "../../common/windows1252.js";
+import { windows1252Text } from "../../common/lib/windows1252.js";
 import { readRegularFileUpTo } from "./regularFiles.js";
 
 /** Such files are a few kilobytes. One that an agent blew up must not take all memory. */

@@ -1,5 +1,5 @@
 import type { KeyObject } from "node:crypto";
-import { isJsonObject, type JsonValue, parseJson } from "../../common/json.js";
+import { isJsonObject, type JsonValue, parseJson } from "../../common/lib/json.js";
 import { isSignedBy } from "./ed25519.js";
 
 /**

@@ -1,7 +1,7 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
-import { boundedFetch } from "../../common/boundedFetch.js";
-import { isPrivateAddress } from "../../common/parseUrl.js";
+import { boundedFetch } from "../../common/lib/boundedFetch.js";
+import { isPrivateAddress } from "../../common/lib/parseUrl.js";
 import { downloadToFile, hashOfFile } from "./downloads.js";
 import { readEd25519Key } from "./ed25519.js";
 import { startDetachedProgram } from "./processes.js";

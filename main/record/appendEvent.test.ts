@@ -2,7 +2,7 @@ import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { JSON_MAX_LENGTH } from "../../common/json.js";
+import { JSON_MAX_LENGTH } from "../../common/lib/json.js";
 import { fileError } from "../platform/testing/fileHook.js";
 import { appendBoardEventLine, recordedGuardSettingsRules } from "./appendEvent.js";
 import { openBoardFolder } from "./boardPathSafety.js";

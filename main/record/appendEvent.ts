@@ -1,8 +1,8 @@
 import path from "node:path";
-import { SAVED_PREFIX } from "../../common/boardTexts.js";
-import { isJsonObject, JSON_MAX_LENGTH, type JsonObject } from "../../common/json.js";
-import { readsAsDate } from "../../common/times.js";
+import { SAVED_PREFIX } from "../../common/board/boardTexts.js";
+import { isJsonObject, JSON_MAX_LENGTH, type JsonObject } from "../../common/lib/json.js";
 import { errorCodeOf, isMissing } from "../platform/heldFiles.js";
+import { readsAsDate } from "../platform/times.js";
 import { pathPresent } from "../platform/wholeFiles.js";
 import { withEventLogLock } from "./appendLock.js";
 import { requireBoardPath } from "./boardPathSafety.js";

@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import path from "node:path";
-import { LOCK_BUSY_PREFIX, LOCK_NOT_CREATED } from "../../common/boardTexts.js";
-import { createKeyedQueue } from "../../common/keyedQueue.js";
+import { LOCK_BUSY_PREFIX, LOCK_NOT_CREATED } from "../../common/board/boardTexts.js";
+import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { errorCodeOf, isHeldHandleCode } from "../platform/heldFiles.js";
 import { realPathOfExistingPart } from "../platform/paths.js";
 import { createWholeFile, pathPresent } from "../platform/wholeFiles.js";

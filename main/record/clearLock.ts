@@ -1,10 +1,10 @@
 import { randomBytes } from "node:crypto";
 import path from "node:path";
-import type { ClearLockResult, EventLockDiagnosis } from "../../common/boardRecord.js";
-import { HOLDER_NOT_RUNNING } from "../../common/boardTexts.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { compactTimestamp } from "../../common/times.js";
+import type { ClearLockResult, EventLockDiagnosis } from "../../common/board/boardRecord.js";
+import { HOLDER_NOT_RUNNING } from "../../common/board/boardTexts.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
+import { compactTimestamp } from "../platform/times.js";
 import { pathPresent, removeQuietly } from "../platform/wholeFiles.js";
 import { appendBoardEventLine } from "./appendEvent.js";
 import { canonicalLockPath, lockPathOf } from "./appendLock.js";

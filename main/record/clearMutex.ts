@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { isJsonObject, parseJson } from "../../common/json.js";
+import { isJsonObject, parseJson } from "../../common/lib/json.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { createWholeFile, removeQuietly } from "../platform/wholeFiles.js";
 import { leaseText, newLeaseToken } from "./appendLock.js";

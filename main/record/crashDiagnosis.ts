@@ -4,7 +4,7 @@ import type {
   CrashDiagnosis,
   CrashFinding,
   CrashFindingKind,
-} from "../../common/boardRecord.js";
+} from "../../common/board/boardRecord.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import {
   canonicalLockPath,

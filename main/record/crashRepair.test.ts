@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { appendFile, cp, readdir, readFile, rm, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { describe, expect, it, vi } from "vitest";
-import type { JsonObject } from "../../common/json.js";
+import type { JsonObject } from "../../common/lib/json.js";
 import { fileError } from "../platform/testing/fileHook.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { clearStaleEventLock, diagnoseEventLock } from "./clearLock.js";

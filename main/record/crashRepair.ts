@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from "node:crypto";
-import type { CrashRepairResult } from "../../common/boardRecord.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { compactTimestamp } from "../../common/times.js";
+import type { CrashRepairResult } from "../../common/board/boardRecord.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { compactTimestamp } from "../platform/times.js";
 import { createWholeFile, writeAllToHandle } from "../platform/wholeFiles.js";
 import { appendEventLine } from "./appendEvent.js";
 import { withEventLogLock } from "./appendLock.js";

@@ -1,4 +1,4 @@
-import { JOIN_PREFIX, SAVED_PREFIX } from "../../common/boardTexts.js";
+import { JOIN_PREFIX, SAVED_PREFIX } from "../../common/board/boardTexts.js";
 import { writeAllToHandle } from "../platform/wholeFiles.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import { EventLogCrashLeftoversError } from "./errors.js";

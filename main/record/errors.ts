@@ -1,4 +1,4 @@
-import { SAVED_PREFIX } from "../../common/boardTexts.js";
+import { SAVED_PREFIX } from "../../common/board/boardTexts.js";
 
 export interface SyncRootMatch {
   provider: "OneDrive" | "Dropbox" | "Google Drive" | "iCloud Drive" | "Box";

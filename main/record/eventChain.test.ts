@@ -2,7 +2,7 @@ import { appendFile, mkdtemp, readFile, rm, utimes, writeFile } from "node:fs/pr
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
-import type { JsonObject } from "../../common/json.js";
+import type { JsonObject } from "../../common/lib/json.js";
 import { computeChainHash, walkEventChain, walkEventChainText } from "./eventChain.js";
 
 // Written by another program, which formed the same hashes.

@@ -1,14 +1,14 @@
 import { createHash, type Hash } from "node:crypto";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import type { BoardEventRecord } from "../../common/boardRecord.js";
-import { chainCanonicalRecord } from "../../common/chainCanonicalJson.js";
+import type { BoardEventRecord } from "../../common/board/boardRecord.js";
 import {
   isJsonObject,
   type JsonObject,
   type JsonValue,
   parseJsonOrThrow,
-} from "../../common/json.js";
+} from "../../common/lib/json.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
+import { chainCanonicalRecord } from "./chainCanonicalJson.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 
 /**

@@ -1,8 +1,8 @@
 import path from "node:path";
-import type { BoardEventRecord, EventChainCheck } from "../../common/boardRecord.js";
-import { isJsonObject, type JsonObject, parseJson } from "../../common/json.js";
-import { readsAsDate } from "../../common/times.js";
+import type { BoardEventRecord, EventChainCheck } from "../../common/board/boardRecord.js";
+import { isJsonObject, type JsonObject, parseJson } from "../../common/lib/json.js";
 import { errorCodeOf, isHeldHandleCode, retryWhileHeld } from "../platform/heldFiles.js";
+import { readsAsDate } from "../platform/times.js";
 import { createWholeFile, writeFileAtomic } from "../platform/wholeFiles.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import { EventChainEraMarkerUnreadableError } from "./errors.js";

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import path from "node:path";
-import type { BoardEventRecord } from "../../common/boardRecord.js";
-import { isJsonObject } from "../../common/json.js";
+import type { BoardEventRecord } from "../../common/board/boardRecord.js";
+import { isJsonObject } from "../../common/lib/json.js";
 import { openRegularFile } from "../platform/regularFiles.js";
 import type { BoardEffects } from "./effects.js";
 

@@ -1,5 +1,10 @@
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { isJsonObject, type JsonObject, parseJson, parseJsonOrThrow } from "../../common/json.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import {
+  isJsonObject,
+  type JsonObject,
+  parseJson,
+  parseJsonOrThrow,
+} from "../../common/lib/json.js";
 import { errorCodeOf, isHeldHandleCode, isMissing, retryWhileHeld } from "../platform/heldFiles.js";
 import {
   createWholeFile,

@@ -1,4 +1,4 @@
-import { isJsonObject, parseJson } from "../../common/json.js";
+import { isJsonObject, parseJson } from "../../common/lib/json.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 

@@ -1,4 +1,4 @@
-import type { BoardEventRecord } from "../../common/boardRecord.js";
+import type { BoardEventRecord } from "../../common/board/boardRecord.js";
 
 /**
  * Keeps what `derive` makes of a walk's records for as long as the walk itself is remembered: the

@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import path from "node:path";
-import { COPIES_SUFFIX, repositoryBesideCopy } from "../../common/copyPlaces.js";
+import { COPIES_SUFFIX, repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import { comparableName, pathSyntaxOf } from "../platform/paths.js";
 
 /** Where the isolated copies of a repository lie: beside it, one for each agent and task. */

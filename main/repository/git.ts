@@ -1,5 +1,5 @@
 import path from "node:path";
-import { errorMessageOf } from "../../common/errorMessage.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { type ProgramResult, type RunOptions, runProgram } from "../platform/processes.js";
 import { killProcessTree } from "../platform/processStops.js";

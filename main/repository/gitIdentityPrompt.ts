@@ -1,7 +1,7 @@
-import { escapeHtml } from "../../common/html.js";
-import { isJsonObject } from "../../common/json.js";
-import type { GitIdentity, GitIdentityAsk } from "../../common/repository.js";
-import { MAKE_REPOSITORY_ACTION } from "../../common/repositoryProblemCopy.js";
+import { escapeHtml } from "../../common/lib/html.js";
+import { isJsonObject } from "../../common/lib/json.js";
+import type { GitIdentity, GitIdentityAsk } from "../../common/repository/repository.js";
+import { MAKE_REPOSITORY_ACTION } from "../../common/repository/repositoryProblemCopy.js";
 import { dialogPage } from "../platform/browser/dialogLook.js";
 
 /** Asks for the name and e-mail of a first commit. The page and the main process judge alike. */

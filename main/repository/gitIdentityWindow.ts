@@ -1,4 +1,4 @@
-import type { GitIdentity, GitIdentityAsk } from "../../common/repository.js";
+import type { GitIdentity, GitIdentityAsk } from "../../common/repository/repository.js";
 import { dialogGround } from "../platform/browser/dialogLook.js";
 import type { AppWindow, Dialogs, PromptWindow } from "../platform/desktop.js";
 import {

@@ -1,5 +1,5 @@
 import path from "node:path";
-import type { ProtectedAs } from "../../common/repository.js";
+import type { ProtectedAs } from "../../common/repository/repository.js";
 import { isPathInside } from "../platform/paths.js";
 import { comparablePath } from "./repositoryInspect.js";
 

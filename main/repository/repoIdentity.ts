@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
 import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
-import { isJsonObject } from "../../common/json.js";
-import type { RepoIdentities } from "../../common/repository.js";
+import { isJsonObject } from "../../common/lib/json.js";
+import type { RepoIdentities } from "../../common/repository/repository.js";
 import { byDeadline } from "../platform/deadlines.js";
 import { isPathInside, pathSyntaxOf } from "../platform/paths.js";
 import { readRegularFileUpTo } from "../platform/regularFiles.js";

@@ -1,7 +1,7 @@
 import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import type { RepositoryInspection } from "../../common/repository.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import type { RepositoryInspection } from "../../common/repository/repository.js";
 import { bounded, TIMED_OUT } from "../platform/deadlines.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { normalizedPath } from "../platform/paths.js";

@@ -1,6 +1,10 @@
 import os from "node:os";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import type { GitIdentity, GitIdentityAsk, MakeRepositoryResult } from "../../common/repository.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import type {
+  GitIdentity,
+  GitIdentityAsk,
+  MakeRepositoryResult,
+} from "../../common/repository/repository.js";
 import { normalizedPath } from "../platform/paths.js";
 import { checkGitIdentity } from "./gitIdentityPrompt.js";
 import { defaultWellKnownFolders } from "./protectedFolders.js";

@@ -2,7 +2,7 @@ import type {
   FailedRepository,
   MakeRepositoryResult,
   RefusedRepository,
-} from "../../common/repository.js";
+} from "../../common/repository/repository.js";
 import { TIMED_OUT } from "../platform/deadlines.js";
 import { appendExcludeBlock, readExclude } from "./excludeFile.js";
 import {

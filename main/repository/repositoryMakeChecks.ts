@@ -1,6 +1,10 @@
 import { lstat } from "node:fs/promises";
 import path from "node:path";
-import type { FailedRepository, GitIdentity, RefusedRepository } from "../../common/repository.js";
+import type {
+  FailedRepository,
+  GitIdentity,
+  RefusedRepository,
+} from "../../common/repository/repository.js";
 import { bounded, TIMED_OUT } from "../platform/deadlines.js";
 import { earlierWritesAreDone, readExclude } from "./excludeFile.js";
 import { type SecretCheck, secretsTheCommitWouldSave } from "./firstCommitFiles.js";

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { MakeRepositoryResult, RepositoryState } from "../../common/repository.js";
+import type { MakeRepositoryResult, RepositoryState } from "../../common/repository/repository.js";
 import {
   type ProblemChoice,
   pickRepositoryWithCheck,

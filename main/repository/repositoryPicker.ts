@@ -1,4 +1,7 @@
-import type { MakeRepositoryResult, RepositoryInspection } from "../../common/repository.js";
+import type {
+  MakeRepositoryResult,
+  RepositoryInspection,
+} from "../../common/repository/repository.js";
 import {
   MAKE_REPOSITORY_ACTION,
   madeRepositoryNotice,
@@ -6,7 +9,7 @@ import {
   type RepositoryNotice,
   type RepositoryProblem,
   repositoryProblem,
-} from "../../common/repositoryProblemCopy.js";
+} from "../../common/repository/repositoryProblemCopy.js";
 
 /**
  * Picks a repository and checks it on the spot: a folder that can't host agent work is explained, and

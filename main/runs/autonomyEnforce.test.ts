@@ -2,7 +2,7 @@ import { mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { BoundaryRule, LaneKind } from "../../common/boundaryRules.js";
+import type { BoundaryRule, LaneKind } from "../../common/guard/boundaryRules.js";
 import {
   boundaryStorePath,
   enforceDispatchBoundary,

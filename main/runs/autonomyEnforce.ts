@@ -11,9 +11,9 @@ import {
   hasBoundaryRuleShape,
   LANE_LABELS,
   parseBoundaryRules,
-} from "../../common/boundaryRules.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { createKeyedQueue } from "../../common/keyedQueue.js";
+} from "../../common/guard/boundaryRules.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 

@@ -1,7 +1,7 @@
 import { closeSync, fstatSync, readdirSync, readSync } from "node:fs";
 import { type FileHandle, readdir } from "node:fs/promises";
 import path from "node:path";
-import type { BoardBurn } from "../../common/startBrake.js";
+import type { BoardBurn } from "../../common/runs/startBrake.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { openRegularFile, openRegularFileSync } from "../platform/regularFiles.js";
 import { parseCodexTokensUsed, recordedAgentFromLog } from "./reportedUsage.js";

@@ -1,4 +1,4 @@
-import type { RunRecord, RunStartInput } from "../../common/runs.js";
+import type { RunRecord, RunStartInput } from "../../common/runs/runs.js";
 import type { LiveUsage } from "./boardBurn.js";
 import { budgetCeilingFromEnv } from "./budgetCeiling.js";
 import {

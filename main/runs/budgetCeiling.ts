@@ -1,8 +1,8 @@
 import { readFileSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
-import { isJsonObject, parseJson } from "../../common/json.js";
-import { createKeyedQueue } from "../../common/keyedQueue.js";
+import { isJsonObject, parseJson } from "../../common/lib/json.js";
+import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
 
 /** Every check reads this variable afresh, so a new ceiling holds from the next start on. */

@@ -2,7 +2,7 @@ import {
   type BoardBurn,
   START_BRAKE_SETTING_PATH,
   type UsageHold,
-} from "../../common/startBrake.js";
+} from "../../common/runs/startBrake.js";
 import { type LiveUsage, measureRunLogs, measureRunLogsAsync } from "./boardBurn.js";
 import { budgetCeilingFromEnv } from "./budgetCeiling.js";
 import { boardUsageKey } from "./runFolders.js";

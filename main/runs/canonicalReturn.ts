@@ -1,6 +1,6 @@
-import { isActClosedToRuns } from "../../common/packet/operatorActs.js";
-import { cleanSignalAction } from "../../common/signalText.js";
-import { windows1252Byte } from "../../common/windows1252.js";
+import { isActClosedToRuns } from "../../common/board/packet/operatorActs.js";
+import { cleanSignalAction } from "../../common/board/signalText.js";
+import { windows1252Byte } from "../../common/lib/windows1252.js";
 
 /**
  * Nothing that an agent printed is copied into a packet: its return is rebuilt from fields that

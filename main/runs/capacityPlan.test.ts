@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { HostSnapshot } from "../../common/capacity.js";
+import type { HostSnapshot } from "../../common/runs/capacity.js";
 import { deriveCapacityPlan, evaluateAdmission } from "./capacityPlan.js";
 
 const GIB = 1024 ** 3;

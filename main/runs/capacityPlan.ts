@@ -1,4 +1,4 @@
-import type { CapacityPlan, HostSnapshot } from "../../common/capacity.js";
+import type { CapacityPlan, HostSnapshot } from "../../common/runs/capacity.js";
 
 const MIB = 1024 ** 2;
 const GIB = 1024 ** 3;

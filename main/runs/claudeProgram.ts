@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
-import { isJsonObject, parseJson } from "../../common/json.js";
+import { isJsonObject, parseJson } from "../../common/lib/json.js";
 
 /** The program's own installer puts it where the search path often doesn't look. */
 export function resolveClaudeCmd(

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { AgentEntry } from "../../common/agents.js";
+import type { AgentEntry } from "../../common/agents/agents.js";
 import { type HeadlessRunInput, resolveHeadlessExec, wakePrompt } from "./headlessCommand.js";
 import { stageTaskFiles } from "./stagedTaskFiles.js";
 

@@ -1,10 +1,10 @@
 import path from "node:path";
-import type { AgentEntry } from "../../common/agents.js";
+import type { AgentEntry } from "../../common/agents/agents.js";
 import {
   type HeadlessPlaceholder,
   isHeadlessPlaceholder,
   normalizeHeadlessExecDecl,
-} from "../../common/headlessExec.js";
+} from "../../common/agents/headlessExec.js";
 import { assertWorkdirOutsideBoard, boardOverlap } from "../agents/boardWorkdir.js";
 import { stagedPaths } from "./stagedTaskFiles.js";
 

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import type { RunStartInput } from "../../common/runs.js";
+import type { RunStartInput } from "../../common/runs/runs.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 import { attributeOwnChild, type OwnChildRecord } from "./ownChildren.js";
 import { readProcessInventory } from "./processInventory.js";

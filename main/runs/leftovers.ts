@@ -1,4 +1,4 @@
-import type { ReclaimSurvey, WorktreeSurvey } from "../../common/leftovers.js";
+import type { ReclaimSurvey, WorktreeSurvey } from "../../common/runs/leftovers.js";
 import { planWorktreeReclaim } from "../verify/worktreeReclaim.js";
 import { mergeOwnChildren, type OwnChildRecord, readOwnChildRegistry } from "./ownChildren.js";
 import { type ProcessInventory, readProcessInventory } from "./processInventory.js";

@@ -1,7 +1,7 @@
 import { readdir } from "node:fs/promises";
 import path from "node:path";
-import { isJsonObject, parseJson } from "../../common/json.js";
-import type { ProcessEvidence, ProcessSample } from "../../common/leftovers.js";
+import { isJsonObject, parseJson } from "../../common/lib/json.js";
+import type { ProcessEvidence, ProcessSample } from "../../common/runs/leftovers.js";
 import { processStartMark } from "../platform/processFacts.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import type { ProcessInventory } from "./processInventory.js";

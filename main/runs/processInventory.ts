@@ -1,7 +1,7 @@
 import path from "node:path";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { isJsonObject, parseJson } from "../../common/json.js";
-import type { ProcessSample } from "../../common/leftovers.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { isJsonObject, parseJson } from "../../common/lib/json.js";
+import type { ProcessSample } from "../../common/runs/leftovers.js";
 import { type ProgramResult, runProgram } from "../platform/processes.js";
 import { isProcessAlive, windowsFolder } from "../platform/processFacts.js";
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ProcessSample } from "../../common/leftovers.js";
+import type { ProcessSample } from "../../common/runs/leftovers.js";
 import { mergeOwnChildren, type OwnChildRecord } from "./ownChildren.js";
 import { classifyProcesses } from "./processJudgement.js";
 

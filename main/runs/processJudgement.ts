@@ -3,7 +3,7 @@ import type {
   ProcessJudgement,
   ProcessSample,
   ProtectedBy,
-} from "../../common/leftovers.js";
+} from "../../common/runs/leftovers.js";
 import { attributeOwnChild, type OwnChildRecord } from "./ownChildren.js";
 import type { ProcessInventory } from "./processInventory.js";
 

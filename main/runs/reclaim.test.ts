@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { ReclaimSurvey } from "../../common/leftovers.js";
+import type { ReclaimSurvey } from "../../common/runs/leftovers.js";
 import { hasExited } from "../platform/processes.js";
 import { fileError } from "../platform/testing/fileHook.js";
 import { makeFolder } from "../platform/testing/folders.js";

@@ -1,4 +1,4 @@
-import { errorMessageOf } from "../../common/errorMessage.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import type {
   ForeignKillApproval,
   KillOutcome,
@@ -6,7 +6,7 @@ import type {
   ReclaimOutcome,
   ReclaimSurvey,
   WorktreeSurvey,
-} from "../../common/leftovers.js";
+} from "../../common/runs/leftovers.js";
 import { waitWhile } from "../platform/heldFiles.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 import { runTaskkill } from "../platform/processStops.js";

@@ -6,7 +6,7 @@ import type {
   ReclaimOutcome,
   ReclaimSurvey,
   WorktreeSurvey,
-} from "../../common/leftovers.js";
+} from "../../common/runs/leftovers.js";
 
 /** An approval as it stands against the fresh survey. */
 export interface BoundApproval {

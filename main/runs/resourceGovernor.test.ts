@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { HostSnapshot } from "../../common/capacity.js";
+import type { HostSnapshot } from "../../common/runs/capacity.js";
 import { parseVmStat } from "./freeMemory.js";
 import {
   acquireRunSlot,

@@ -1,5 +1,9 @@
 import os from "node:os";
-import type { CapacityPlan, GovernorDescription, HostSnapshot } from "../../common/capacity.js";
+import type {
+  CapacityPlan,
+  GovernorDescription,
+  HostSnapshot,
+} from "../../common/runs/capacity.js";
 import {
   type AdmissionDecision,
   deriveCapacityPlan,

@@ -1,4 +1,4 @@
-import type { AgentEntry } from "../../common/agents.js";
+import type { AgentEntry } from "../../common/agents/agents.js";
 import { probeAgentAuth } from "../agents/agentAuthProbe.js";
 import { findAgentRegistryEntry } from "../agents/agentRegistry.js";
 import { type HeadlessKind, headlessKindOf } from "./headlessCommand.js";

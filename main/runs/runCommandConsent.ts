@@ -1,6 +1,9 @@
 import path from "node:path";
-import { type HeadlessExecDecl, normalizeHeadlessExecDecl } from "../../common/headlessExec.js";
-import type { RunCommandDescription } from "../../common/runs.js";
+import {
+  type HeadlessExecDecl,
+  normalizeHeadlessExecDecl,
+} from "../../common/agents/headlessExec.js";
+import type { RunCommandDescription } from "../../common/runs/runs.js";
 import { findAgentRegistryEntry } from "../agents/agentRegistry.js";
 import {
   approveLaunchCommand,

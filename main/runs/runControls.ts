@@ -1,4 +1,4 @@
-import type { RunEventPayload, RunRecord, RunStartInput } from "../../common/runs.js";
+import type { RunEventPayload, RunRecord, RunStartInput } from "../../common/runs/runs.js";
 import type { ProgramResult } from "../platform/processes.js";
 import { runTaskkill } from "../platform/processStops.js";
 import { readCompletedRuns } from "./runHistory.js";

@@ -1,10 +1,10 @@
 import { mkdir, readdir, rm, stat } from "node:fs/promises";
 import path from "node:path";
-import { isJsonObject, type JsonObject, parseJson } from "../../common/json.js";
-import type { RunEventPayload, RunRecord, RunStatus } from "../../common/runs.js";
-import { readsAsDate } from "../../common/times.js";
+import { isJsonObject, type JsonObject, parseJson } from "../../common/lib/json.js";
+import type { RunEventPayload, RunRecord, RunStatus } from "../../common/runs/runs.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
+import { readsAsDate } from "../platform/times.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
 import { boardUsageKey, runHistoryFolder, runLogPath } from "./runFolders.js";

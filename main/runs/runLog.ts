@@ -1,7 +1,7 @@
 import { createWriteStream, openSync, statSync, type WriteStream } from "node:fs";
 import { readdir, rm, stat } from "node:fs/promises";
 import path from "node:path";
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import type { HeadlessCommand } from "./headlessCommand.js";
 import { RUN_LOG_FIRST_WORDS } from "./reportedUsage.js";
 import { runLogFolder } from "./runFolders.js";

@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { appendFile, rm, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
-import type { RunEventPayload } from "../../common/runs.js";
+import type { RunEventPayload } from "../../common/runs/runs.js";
 import { holdRecord } from "../board/lanes/controlRecords.js";
 import { laneTarget } from "../board/lanes/fields.js";
 import { startProgram } from "../platform/processes.js";

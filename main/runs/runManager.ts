@@ -1,7 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
-import type { AgentEntry } from "../../common/agents.js";
-import type { RunEventPayload, RunRecord, RunStartInput } from "../../common/runs.js";
+import type { AgentEntry } from "../../common/agents/agents.js";
+import type { RunEventPayload, RunRecord, RunStartInput } from "../../common/runs/runs.js";
 import { findAgentRegistryEntry } from "../agents/agentRegistry.js";
 import { assertRunDispatchMatches } from "../board/dispatch/runDispatchMatch.js";
 import { readForeignText } from "../platform/foreignText.js";

@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
-import { createKeyedQueue } from "../../common/keyedQueue.js";
-import type { RunEventPayload, RunRecord, RunStartInput } from "../../common/runs.js";
+import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
+import type { RunEventPayload, RunRecord, RunStartInput } from "../../common/runs/runs.js";
 import type { StartedProgram } from "../platform/processes.js";
 import { runLogPath } from "./runFolders.js";
 import { saveCompletedRun } from "./runHistory.js";

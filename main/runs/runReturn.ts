@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
-import { replaceOrInsertState } from "../../common/packet/packet.js";
-import type { RunRecord, RunReturnLane } from "../../common/runs.js";
+import { replaceOrInsertState } from "../../common/board/packet/packet.js";
+import type { RunRecord, RunReturnLane } from "../../common/runs/runs.js";
 import { arrivalStateOf, changePacketFile } from "../board/packets/packetFile.js";
 import { readForeignText } from "../platform/foreignText.js";
 import { pause } from "../platform/heldFiles.js";

@@ -1,4 +1,4 @@
-import { RUN_TAIL_MAX_CHARS, type RunRecord } from "../../common/runs.js";
+import { RUN_TAIL_MAX_CHARS, type RunRecord } from "../../common/runs/runs.js";
 import { hasExited, type StartedProgram } from "../platform/processes.js";
 import { type BrakeReservation, dropReservation, takeReportedUsage } from "./brakeReservations.js";
 import { handOverAtExit } from "./outputHandover.js";

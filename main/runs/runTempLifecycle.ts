@@ -2,8 +2,8 @@ import type { Dirent } from "node:fs";
 import { lstat, mkdir, readdir, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { isJsonObject, parseJson } from "../../common/json.js";
-import type { RunTempFolder, RunTempSweepResult } from "../../common/leftovers.js";
+import { isJsonObject, parseJson } from "../../common/lib/json.js";
+import type { RunTempFolder, RunTempSweepResult } from "../../common/runs/leftovers.js";
 import {
   isProcessAlive,
   ownBootedAtMs,

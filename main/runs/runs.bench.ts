@@ -4,7 +4,7 @@ import { closeSync, ftruncateSync, mkdirSync, openSync, writeSync } from "node:f
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, vi } from "vitest";
-import type { RunStartInput } from "../../common/runs.js";
+import type { RunStartInput } from "../../common/runs/runs.js";
 import { startProgram } from "../platform/processes.js";
 import { benchLimit, medianMs } from "../platform/testing/benchLimits.js";
 import { eventPathOf } from "../record/headRecords.js";

@@ -5,7 +5,7 @@ import path from "node:path";
 import { createInterface } from "node:readline";
 import { fileURLToPath } from "node:url";
 import { expect, test, vi } from "vitest";
-import { describeQuitChoices, type RunRecord, type RunStartInput } from "../../common/runs.js";
+import { describeQuitChoices, type RunRecord, type RunStartInput } from "../../common/runs/runs.js";
 import { pause } from "../platform/heldFiles.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 import { eventPathOf, verifyEventChain } from "../record/headRecords.js";

@@ -1,5 +1,5 @@
-import { errorMessageOf } from "../../common/errorMessage.js";
-import type { RunEventPayload, RunRecord } from "../../common/runs.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import type { RunEventPayload, RunRecord } from "../../common/runs/runs.js";
 import { pause, waitWhile } from "../platform/heldFiles.js";
 import { appendToRegularFile } from "../platform/regularFiles.js";
 import { stopRun } from "./runControls.js";

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { AgentAuthState, AgentEntry } from "../../common/agents.js";
+import type { AgentAuthState, AgentEntry } from "../../common/agents/agents.js";
 import { assertAgentSignedInForRun } from "./runAuthGate.js";
 import {
   approveRunCommand,

@@ -1,4 +1,4 @@
-import type { ReclaimOutcome, ReclaimSurvey } from "../../common/leftovers.js";
+import type { ReclaimOutcome, ReclaimSurvey } from "../../common/runs/leftovers.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 import { holdStartupOwnChildren, startupOwnChildren } from "./keptAgents.js";
 import { surveyReclaim, withoutSettledLeftovers } from "./leftovers.js";

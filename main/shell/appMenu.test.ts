@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { railDestinations } from "../../common/navigation.js";
+import { railDestinations } from "../../common/shell/navigation.js";
 import { buildAppMenuTemplate, flattenMenu } from "./appMenu.js";
 import { jumpListTasks, launchCommandFromArgv } from "./jumpList.js";
 import { osMajorToken } from "./launchFacts.js";

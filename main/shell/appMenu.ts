@@ -1,5 +1,5 @@
-import { type MenuCommand, RAIL_DESTINATIONS } from "../../common/navigation.js";
-import { THEME_LABEL, type ThemeName } from "../../common/theme.js";
+import { THEME_LABEL, type ThemeName } from "../../common/lib/theme.js";
+import { type MenuCommand, RAIL_DESTINATIONS } from "../../common/shell/navigation.js";
 import type { MenuItem } from "../platform/desktop.js";
 
 export interface AppMenuOptions {

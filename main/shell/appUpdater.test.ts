@@ -1,7 +1,7 @@
 import { readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
-import type { UpdateState } from "../../common/updates.js";
+import type { UpdateState } from "../../common/shell/updates.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { type ReleaseFeed, startReleaseFeed } from "../platform/testing/releaseFeed.js";
 import { type AppUpdater, type AppUpdaterDependencies, createAppUpdater } from "./appUpdater.js";

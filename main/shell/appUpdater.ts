@@ -1,7 +1,7 @@
 import { rm } from "node:fs/promises";
-import { errorMessageOf } from "../../common/errorMessage.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { DOWNLOAD_URL, isSet } from "../../common/product.js";
-import type { UpdateState } from "../../common/updates.js";
+import type { UpdateState } from "../../common/shell/updates.js";
 import {
   downloadRelease,
   findRelease,

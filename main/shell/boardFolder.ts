@@ -1,10 +1,10 @@
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
-import type { DefaultBoardAnswer } from "../../common/boardRecord.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { isJsonObject } from "../../common/json.js";
-import { TASK_FILE_RE } from "../../common/packet/packet.js";
-import type { QueueScanResult } from "../../common/packet/queueScan.js";
+import type { DefaultBoardAnswer } from "../../common/board/boardRecord.js";
+import { TASK_FILE_RE } from "../../common/board/packet/packet.js";
+import type { QueueScanResult } from "../../common/board/packet/queueScan.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { isJsonObject } from "../../common/lib/json.js";
 import { scanQueueFolder } from "../board/queueScan.js";
 import type { AppWindow } from "../platform/desktop.js";
 import { errorCodeOf } from "../platform/heldFiles.js";

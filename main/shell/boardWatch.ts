@@ -1,13 +1,13 @@
 import { access } from "node:fs/promises";
 import path from "node:path";
 import type { BoardChangedPayload } from "../../common/bridge.js";
-import { isJsonObject } from "../../common/json.js";
+import { isJsonObject } from "../../common/lib/json.js";
 import { WATCHED_FOLDERS, watchBoardFolders } from "../board/boardFolderWatch.js";
 import type { AppWindow } from "../platform/desktop.js";
 import { openBoardFolder } from "../record/boardPathSafety.js";
 import { boardFolderArgument } from "./boardFolder.js";
 import { type BoardWatchAction, BoardWatchSubscriptions } from "./boardWatchSubscriptions.js";
-import type { MessageListeners } from "./requestHandlers.js";
+import type { MessageListeners } from "./handlers/requestHandlers.js";
 import type { Shell } from "./shell.js";
 
 /** A burst of writes makes one push. */

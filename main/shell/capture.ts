@@ -5,9 +5,9 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { surfaceKey } from "../../common/navigation.js";
-import type { RunRecord } from "../../common/runs.js";
-import type { ThemeName } from "../../common/theme.js";
+import type { ThemeName } from "../../common/lib/theme.js";
+import type { RunRecord } from "../../common/runs/runs.js";
+import { surfaceKey } from "../../common/shell/navigation.js";
 import type { AppWindow, Desktop } from "../platform/desktop.js";
 import type { CaptureConfig } from "./devSwitches.js";
 

@@ -1,4 +1,4 @@
-import { privateOrigin } from "../../common/parseUrl.js";
+import { privateOrigin } from "../../common/lib/parseUrl.js";
 import { UPDATE_FEED_URL, UPDATE_KEY } from "../../common/product.js";
 
 /**

@@ -1,6 +1,6 @@
 import type { DriftNotificationAnswer } from "../../common/bridge.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { isJsonObject } from "../../common/json.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { isJsonObject } from "../../common/lib/json.js";
 import { PRODUCT_NAME } from "../../common/product.js";
 import type { AppWindow } from "../platform/desktop.js";
 import { createMainWindow, pushWhenLoaded } from "./mainWindow.js";

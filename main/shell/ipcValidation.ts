@@ -2,7 +2,7 @@
  * Checks the shape of what the page sends before a handler sees it. Structure only: what a value
  * means (is the path absolute, inside the board?) is the handler's own question.
  */
-import { THEME_PREFERENCES } from "../../common/theme.js";
+import { THEME_PREFERENCES } from "../../common/lib/theme.js";
 import type { ChannelRequest, Channels } from "../platform/desktop.js";
 
 export type Validated<T> = { ok: true; value: T } | { ok: false; message: string };

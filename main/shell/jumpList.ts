@@ -1,4 +1,4 @@
-import type { MenuCommand } from "../../common/navigation.js";
+import type { MenuCommand } from "../../common/shell/navigation.js";
 import type { JumpListTask } from "../platform/desktop.js";
 
 const JUMP_LIST_ENTRIES: readonly {

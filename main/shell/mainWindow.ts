@@ -1,7 +1,7 @@
 import type { PushChannel, PushChannels } from "../../common/bridge.js";
-import type { MenuCommand, MenuCommandSource } from "../../common/navigation.js";
+import { DAY_OPS_GROUND, NIGHT_OPS_GROUND } from "../../common/lib/theme.js";
 import { WINDOW_TITLE } from "../../common/product.js";
-import { DAY_OPS_GROUND, NIGHT_OPS_GROUND } from "../../common/theme.js";
+import type { MenuCommand, MenuCommandSource } from "../../common/shell/navigation.js";
 import type { AppWindow } from "../platform/desktop.js";
 import { captureWhenLoaded } from "./capture.js";
 import { guardWebContentsNavigation } from "./ipcSecurity.js";

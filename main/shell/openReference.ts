@@ -1,6 +1,6 @@
 import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
-import { requireString } from "../../common/signalText.js";
+import { requireString } from "../../common/board/signalText.js";
 import type { SystemServices } from "../platform/desktop.js";
 
 /** Agents write references. What runs something when it is opened is never handed to the system. */

@@ -1,4 +1,4 @@
-import { describeQuitChoices } from "../../common/runs.js";
+import { describeQuitChoices } from "../../common/runs/runs.js";
 import type { AppWindow, Desktop } from "../platform/desktop.js";
 import type { LiveRun, QuitAnswer } from "./quitSequence.js";
 

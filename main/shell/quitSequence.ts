@@ -1,4 +1,4 @@
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import type { AppWindow } from "../platform/desktop.js";
 
 export const QUIT_STOP_WAIT_MS = 5000;

@@ -5,16 +5,9 @@ import { listRuns, stopRun } from "../runs/runControls.js";
 import { flushRunHistory, type RunEventSink, setRunEventSink } from "../runs/runRecords.js";
 import { listLiveRuns, recordLiveRunsAtQuit, stopLiveRuns } from "../runs/runsAtQuit.js";
 import { surveyAtStartUp } from "../runs/startupLeftovers.js";
-import type { CaptureRuns } from "./capture.js";
-import type { LiveRuns } from "./quitSequence.js";
 import type { Shell } from "./shell.js";
+import type { RunSupervisor } from "./supervisedRuns.js";
 import { createTaskbarPainter } from "./taskbar.js";
-
-/** What the shell itself needs of the agent runs. */
-export interface RunSupervisor extends LiveRuns, CaptureRuns {
-  /** Before the first request: whatever starts a process relies on it. Holds nothing up. */
-  begin(dataFolder: string, onRunEvent: RunEventSink): void;
-}
 
 export const runSupervisor: RunSupervisor = {
   begin(dataFolder, onRunEvent) {

@@ -1,8 +1,9 @@
 import { join } from "node:path";
 import { SUPABASE_SIGNIN_ENABLED } from "../../common/featureSwitches.js";
-import type { MenuCommand } from "../../common/navigation.js";
-import { type Account, createAccount } from "../account/account.js";
+import type { MenuCommand } from "../../common/shell/navigation.js";
+import { createAccount } from "../account/account.js";
 import { credentialFolder } from "../account/accountApiBase.js";
+import type { Account } from "../account/accountState.js";
 import type { AppWindow, Desktop } from "../platform/desktop.js";
 import { type AppendRuntimeCrashLog, createCrashLog } from "./crashLog.js";
 import { launchCommandFromArgv } from "./jumpList.js";
@@ -10,7 +11,7 @@ import { createKnownBoards, type KnownBoards } from "./knownBoards.js";
 import type { Launch } from "./launch.js";
 import { askAboutLiveRuns } from "./quitQuestion.js";
 import { QuitSequence } from "./quitSequence.js";
-import type { RunSupervisor } from "./runSupervisor.js";
+import type { RunSupervisor } from "./supervisedRuns.js";
 import { openWindowStateStore, type WindowStateStore } from "./windowState.js";
 
 /**

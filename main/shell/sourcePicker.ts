@@ -1,4 +1,4 @@
-import type { MakeRepositoryResult } from "../../common/repository.js";
+import type { MakeRepositoryResult } from "../../common/repository/repository.js";
 import type { AppWindow, FolderName } from "../platform/desktop.js";
 import { askGitIdentityInWindow } from "../repository/gitIdentityWindow.js";
 import { defaultWellKnownFolders } from "../repository/protectedFolders.js";

@@ -1,11 +1,11 @@
-import { allHandlers } from "./allHandlers.js";
 import { boardWatchListeners } from "./boardWatch.js";
+import { allHandlers } from "./handlers/allHandlers.js";
+import { registerMessageChannels, registerRequestChannels } from "./handlers/requestHandlers.js";
 import { installAppMenu } from "./installAppMenu.js";
 import { installIpcSenderGuard } from "./ipcSecurity.js";
 import { jumpListTasks, launchCommandFromArgv } from "./jumpList.js";
 import { createMainWindow, focusMainWindow, sendMenuCommand } from "./mainWindow.js";
 import { watchQuit } from "./quit.js";
-import { registerMessageChannels, registerRequestChannels } from "./requestHandlers.js";
 import { pushRunEvents } from "./runSupervisor.js";
 import type { Shell } from "./shell.js";
 import { clearVolatileChromiumCaches } from "./volatileCaches.js";

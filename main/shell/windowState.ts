@@ -1,11 +1,11 @@
 import { readFile, writeFile } from "node:fs/promises";
-import { isJsonObject, type JsonValue, parseJson } from "../../common/json.js";
+import { isJsonObject, type JsonValue, parseJson } from "../../common/lib/json.js";
 import {
   DAY_OPS_GROUND,
   NIGHT_OPS_GROUND,
   THEME_PREFERENCES,
   type ThemePreference,
-} from "../../common/theme.js";
+} from "../../common/lib/theme.js";
 import type { Rectangle } from "../platform/desktop.js";
 
 /** Where the operator left the main window, and the theme its page last reported. */

@@ -1,6 +1,6 @@
 import { lstat, mkdir, stat } from "node:fs/promises";
 import path from "node:path";
-import { errorMessageOf } from "../../common/errorMessage.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { normalizedPath, realPathOfExistingPart } from "../platform/paths.js";
 import { copyFolder } from "../repository/copyPlaces.js";

@@ -1,4 +1,4 @@
-import type { CheckInputState } from "../../common/checkInputs.js";
+import type { CheckInputState } from "../../common/verify/checkInputs.js";
 import {
   inputPath,
   isAboveBinFolder,

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import type { CheckInputState } from "../../common/checkInputs.js";
+import type { CheckInputState } from "../../common/verify/checkInputs.js";
 import {
   type CheckInputChange,
   classifyCheckInputChanges,

@@ -1,10 +1,10 @@
+import { isJsonObject } from "../../common/lib/json.js";
 import {
   CHECK_INPUT_STATES,
   CHECK_INPUTS_VERSION,
   type CheckInputRecord,
   type CheckInputState,
-} from "../../common/checkInputs.js";
-import { isJsonObject } from "../../common/json.js";
+} from "../../common/verify/checkInputs.js";
 import { comparableName } from "../platform/paths.js";
 import { isInRunCopyKey, isNpmConfigKey, PACKAGES_KEY } from "./checkInputKeys.js";
 

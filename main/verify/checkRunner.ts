@@ -1,6 +1,6 @@
 import { readdir } from "node:fs/promises";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import type { CheckResult } from "../../common/verification.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import type { CheckResult } from "../../common/verify/verification.js";
 import { pathValue } from "../platform/findProgram.js";
 import { errorCodeOf, pause } from "../platform/heldFiles.js";
 import { type StartedProgram, startProgram } from "../platform/processes.js";

@@ -1,10 +1,10 @@
 import { createHash } from "node:crypto";
 import { homedir } from "node:os";
 import path from "node:path";
-import type { CheckoutSettings } from "../../common/examPin.js";
-import { isJsonObject, type JsonValue } from "../../common/json.js";
+import { isJsonObject, type JsonValue } from "../../common/lib/json.js";
 import { readRegularFileUpTo } from "../platform/regularFiles.js";
 import { runGit } from "./bridgeGit.js";
+import type { CheckoutSettings } from "./dispatchPin.js";
 import { gitFoldersOf } from "./worktreeLifecycle.js";
 
 /**

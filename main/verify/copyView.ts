@@ -2,12 +2,12 @@ import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import type { CheckoutSettings } from "../../common/examPin.js";
 import { readRegularFileUpTo } from "../platform/regularFiles.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { EXCLUDED_DEPENDENCIES } from "../repository/firstCommitRules.js";
 import { type BridgeGitOptions, OBSERVE_MAX_BUFFER, runGit } from "./bridgeGit.js";
 import { type Checkout, checkoutAsNoted, readCheckout } from "./checkoutSettings.js";
+import type { CheckoutSettings } from "./dispatchPin.js";
 import { indexInfo, rawEntries } from "./gitLists.js";
 import { gitFoldersOf } from "./worktreeLifecycle.js";
 

@@ -1,8 +1,7 @@
 import { createHash } from "node:crypto";
 import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
-import type { CheckInputState } from "../../common/checkInputs.js";
-import type { DispatchPin, ExamConfigHash, ExamConfigHashes } from "../../common/examPin.js";
+import type { CheckInputState } from "../../common/verify/checkInputs.js";
 import { byDeadline } from "../platform/deadlines.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { normalizedPath, realPathOfExistingPart } from "../platform/paths.js";
@@ -21,6 +20,7 @@ import {
   captureCheckInputs,
   readCheckInputs,
 } from "./checkInputs.js";
+import type { DispatchPin, ExamConfigHash, ExamConfigHashes } from "./dispatchPin.js";
 import { type Exam, type ExamFile, examOf } from "./examFiles.js";
 import { npmSettingsKeys, npmSettingsKeysNow } from "./npmSettingsFiles.js";
 import { loadVerifyConfig } from "./verifyConfig.js";

@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import path from "node:path";
-import { isJsonObject } from "../../common/json.js";
-import type { LaneDiff, LaneDiffFile } from "../../common/laneDiff.js";
+import { isJsonObject } from "../../common/lib/json.js";
+import type { LaneDiff, LaneDiffFile } from "../../common/verify/laneDiff.js";
 import { AgentBridgeError, GIT_MAX_BUFFER, runGit } from "./bridgeGit.js";
 import { CHANGED_SUBMODULE, compareWithHead } from "./copyContent.js";
 import { type LaneOrigin, withCopyView } from "./copyView.js";

@@ -1,12 +1,12 @@
 import { existsSync } from "node:fs";
-import { errorMessageOf } from "../../common/errorMessage.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import {
   isJsonObject,
   type JsonObject,
   type JsonValue,
   parseJsonOrThrow,
-} from "../../common/json.js";
-import type { PolicyOutcome, PolicyViolation } from "../../common/scopePolicy.js";
+} from "../../common/lib/json.js";
+import type { PolicyOutcome, PolicyViolation } from "../../common/verify/scopePolicy.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { cutIntoSlices, type Slices } from "../platform/slices.js";
 import { requireWorkspace } from "./agentBridge.js";

@@ -1,7 +1,7 @@
 import { stat } from "node:fs/promises";
 import path from "node:path";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import type { SourceInspection } from "../../common/sourceScan.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import type { SourceInspection } from "../../common/verify/sourceScan.js";
 import { isMissing } from "../platform/heldFiles.js";
 
 /** A short look at a source that the operator named: can it be opened, and what does it look like? */

@@ -1,7 +1,11 @@
 import { stat } from "node:fs/promises";
 import path from "node:path";
-import { isJsonObject, type JsonObject, parseJson } from "../../common/json.js";
-import type { PackageManager, SourceGitState, SourceScanResult } from "../../common/sourceScan.js";
+import { isJsonObject, type JsonObject, parseJson } from "../../common/lib/json.js";
+import type {
+  PackageManager,
+  SourceGitState,
+  SourceScanResult,
+} from "../../common/verify/sourceScan.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { tryGit } from "./bridgeGit.js";
 

@@ -1,5 +1,5 @@
 import { lstat } from "node:fs/promises";
-import type { VerifyCommitStatus } from "../../common/verifyProposal.js";
+import type { VerifyCommitStatus } from "../../common/verify/verifyProposal.js";
 import { type GitRunResult, makeGitRunner } from "../repository/git.js";
 import { examFilePath } from "./examFiles.js";
 

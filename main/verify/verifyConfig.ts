@@ -1,5 +1,5 @@
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { isJsonObject, type JsonValue, parseJsonOrThrow } from "../../common/json.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { isJsonObject, type JsonValue, parseJsonOrThrow } from "../../common/lib/json.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { AgentBridgeError } from "./bridgeGit.js";
 import { examFilePath, examOf } from "./examFiles.js";

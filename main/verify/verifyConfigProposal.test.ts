@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
-import type { VerifyCommitStatus } from "../../common/verifyProposal.js";
+import type { VerifyCommitStatus } from "../../common/verify/verifyProposal.js";
 import {
   makeTestFolder,
   makeTestRepository,

@@ -1,6 +1,6 @@
 import { lstat, mkdir, realpath, stat } from "node:fs/promises";
 import path from "node:path";
-import type { SourceScanResult } from "../../common/sourceScan.js";
+import type { SourceScanResult } from "../../common/verify/sourceScan.js";
 import type {
   ProposedCheck,
   ProposedConfigWritten,
@@ -8,7 +8,7 @@ import type {
   VerifyConfigProposal,
   VerifyConfigWriteResult,
   VerifyProposalNote,
-} from "../../common/verifyProposal.js";
+} from "../../common/verify/verifyProposal.js";
 import { errorCodeOf, isMissing } from "../platform/heldFiles.js";
 import { createWholeFile, writeFileAtomic } from "../platform/wholeFiles.js";
 import { gitReason } from "../repository/git.js";

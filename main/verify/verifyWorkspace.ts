@@ -1,7 +1,7 @@
 import { realpath } from "node:fs/promises";
 import path from "node:path";
-import type { CheckInputRecord, CheckInputsStatus } from "../../common/checkInputs.js";
-import type { CheckResult, VerifyOutcome } from "../../common/verification.js";
+import type { CheckInputRecord, CheckInputsStatus } from "../../common/verify/checkInputs.js";
+import type { CheckResult, VerifyOutcome } from "../../common/verify/verification.js";
 import { comparableName } from "../platform/paths.js";
 import { requireWorkspace } from "./agentBridge.js";
 import { askGit } from "./bridgeGit.js";

@@ -1,6 +1,6 @@
 import { stat, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { isJsonObject, parseJson } from "../../common/json.js";
+import { isJsonObject, parseJson } from "../../common/lib/json.js";
 import { isPathInside } from "../platform/paths.js";
 import { ownBootedAtMs } from "../platform/processFacts.js";
 import { readRegularFile, readRegularFileUpTo } from "../platform/regularFiles.js";

@@ -5,7 +5,7 @@ import type {
   WorktreeReclaimPlan,
   WorktreeReclaimResult,
   WorktreeRemoval,
-} from "../../common/worktreeReclaim.js";
+} from "../../common/verify/worktreeReclaim.js";
 import { normalizedPath } from "../platform/paths.js";
 import { isProcessAlive, ownBootedAtMs, sameBootInstant } from "../platform/processFacts.js";
 import { isWorkedIn } from "../platform/processFolders.js";

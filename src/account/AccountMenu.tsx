@@ -11,7 +11,7 @@ import {
 } from "lucide-react";
 import { DropdownMenu } from "radix-ui";
 import type { ReactElement } from "react";
-import type { ThemePreference } from "../../common/theme.js";
+import type { ThemePreference } from "../../common/lib/theme.js";
 import type { LucideIcon } from "../components/ui/Icon.js";
 import { Menu, MenuHeading, MenuItem } from "../components/ui/Menu.js";
 import { Progress } from "../components/ui/Progress.js";

@@ -1,5 +1,8 @@
 /** A sign-in through the browser, and what it says on the way. */
-import type { AccountSessionDescription, BrowserSignInState } from "../../common/account.js";
+import type {
+  AccountSessionDescription,
+  BrowserSignInState,
+} from "../../common/account/account.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 
 /** What an answer to a look means. A network that fails for a moment ends nothing. */

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { createStore, useStore } from "zustand";
-import { type JsonValue, membersOf } from "../../common/json.js";
+import { type JsonValue, membersOf } from "../../common/lib/json.js";
 import { getBridge } from "../lib/bridge.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import { pageAccount } from "./accountLane.js";

@@ -1,4 +1,4 @@
-import type { AccountSessionDescription } from "../../common/account.js";
+import type { AccountSessionDescription } from "../../common/account/account.js";
 
 /** The operator as the rail and the account menu name him. */
 export interface OperatorChip {

@@ -4,7 +4,7 @@ import type {
   AccountSessionDescription,
   BrowserSignInState,
   OperatorJwtDescription,
-} from "../../common/account.js";
+} from "../../common/account/account.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import type { Tone } from "../components/ui/tone.js";
 import { sentenceText } from "../lib/errorTexts.js";

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from "react";
-import type { AccountSessionDescription } from "../../common/account.js";
+import type { AccountSessionDescription } from "../../common/account/account.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { pageAccount } from "./accountLane.js";
 

@@ -1,6 +1,6 @@
 import { type FormEvent, useState } from "react";
-import type { AgentProfile } from "../../common/agents.js";
-import { judgeAgentRole, MAX_AGENT_ROLE_CHARS } from "../../common/agentVendors.js";
+import type { AgentProfile } from "../../common/agents/agents.js";
+import { judgeAgentRole, MAX_AGENT_ROLE_CHARS } from "../../common/agents/agentVendors.js";
 import { Button } from "../components/ui/Button.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
 import { Field } from "../components/ui/Field.js";

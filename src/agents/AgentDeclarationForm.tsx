@@ -1,10 +1,10 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
-import type { AgentProfile } from "../../common/agents.js";
+import type { AgentProfile } from "../../common/agents/agents.js";
 import {
   judgeAgentRole,
   MAX_AGENT_ROLE_CHARS,
   normalizeModelVendors,
-} from "../../common/agentVendors.js";
+} from "../../common/agents/agentVendors.js";
 import { Button } from "../components/ui/Button.js";
 import { Field } from "../components/ui/Field.js";
 import { TextInput } from "../components/ui/TextInput.js";

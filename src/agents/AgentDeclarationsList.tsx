@@ -1,6 +1,6 @@
 import { useRef, useState } from "react";
-import type { AgentProfile } from "../../common/agents.js";
-import { profileForAgent } from "../../common/agentVendors.js";
+import type { AgentProfile } from "../../common/agents/agents.js";
+import { profileForAgent } from "../../common/agents/agentVendors.js";
 import { Button } from "../components/ui/Button.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
 import { AgentDeclarationForm } from "./AgentDeclarationForm.js";

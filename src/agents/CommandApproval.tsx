@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { withHiddenAsCodes } from "../../common/displayText.js";
+import { withHiddenAsCodes } from "../../common/lib/displayText.js";
 import { Button } from "../components/ui/Button.js";
 import { Log } from "../components/ui/Log.js";
 import { Mark } from "../components/ui/Mark.js";

@@ -1,4 +1,4 @@
-import { type BuiltInAgentKind, isBuiltInAgentKind } from "../../common/agents.js";
+import { type BuiltInAgentKind, isBuiltInAgentKind } from "../../common/agents/agents.js";
 
 /** What agents are called on the page, and how an id is read. */
 

@@ -3,7 +3,7 @@ import {
   type AgentProfile,
   KNOWN_AGENTS,
   type KnownAgent,
-} from "../../common/agents.js";
+} from "../../common/agents/agents.js";
 import { authFoundLabel, findAgentAccount } from "./agentSignIn.js";
 
 /** An agent as it is offered for a new task. */

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { AgentAuthState } from "../../common/agents.js";
+import type { AgentAuthState } from "../../common/agents/agents.js";
 import { agentConnectionBadges } from "../firstRun/firstRunView.js";
 import { checkRunSignIn, findAgentAccount, laneSignInGate } from "./agentSignIn.js";
 

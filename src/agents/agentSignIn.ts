@@ -1,4 +1,4 @@
-import type { AgentAuthState } from "../../common/agents.js";
+import type { AgentAuthState } from "../../common/agents/agents.js";
 import type { Tone } from "../components/ui/tone.js";
 import { agentDisplayName } from "./agentNames.js";
 

@@ -1,5 +1,5 @@
-import type { AgentProfile } from "../../common/agents.js";
-import { slugOf } from "../../common/signalText.js";
+import type { AgentProfile } from "../../common/agents/agents.js";
+import { slugOf } from "../../common/board/signalText.js";
 
 /** Whom a packet's owner stands for. */
 export interface Assignee {

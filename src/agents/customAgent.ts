@@ -1,6 +1,9 @@
-import type { AgentEntry, AgentProfile } from "../../common/agents.js";
-import { type HeadlessExecDecl, normalizeHeadlessExecDecl } from "../../common/headlessExec.js";
-import { parseJson } from "../../common/json.js";
+import type { AgentEntry, AgentProfile } from "../../common/agents/agents.js";
+import {
+  type HeadlessExecDecl,
+  normalizeHeadlessExecDecl,
+} from "../../common/agents/headlessExec.js";
+import { parseJson } from "../../common/lib/json.js";
 
 export const MAX_AGENT_NAME_CHARS = 80;
 

@@ -1,5 +1,5 @@
-import type { KnownAgent } from "../../common/agents.js";
-import { joinWithAnd } from "../../common/joinWithAnd.js";
+import type { KnownAgent } from "../../common/agents/agents.js";
+import { joinWithAnd } from "../../common/lib/joinWithAnd.js";
 
 /** The agents that are found on a machine by themselves, in the order in which they are offered. */
 export const knownAgentList: readonly { id: KnownAgent; label: string }[] = [

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { AgentProfile } from "../../common/agents.js";
+import type { AgentProfile } from "../../common/agents/agents.js";
 import {
   agentDeclarationSummary,
   companyChoiceOf,

@@ -1,5 +1,5 @@
 /** Whose models an agent runs on, as the operator chooses or types it. */
-import type { AgentProfile } from "../../common/agents.js";
+import type { AgentProfile } from "../../common/agents/agents.js";
 import {
   agentModelVendors,
   hostNamedAsCompany,
@@ -14,8 +14,8 @@ import {
   modelVendorList,
   normalizeModelVendors,
   REFEREE_POOL,
-} from "../../common/agentVendors.js";
-import { joinWithOr } from "../../common/joinWithAnd.js";
+} from "../../common/agents/agentVendors.js";
+import { joinWithOr } from "../../common/lib/joinWithAnd.js";
 import type { SelectOption } from "../components/ui/SelectControl.js";
 
 /** The text of a link that leads to an agent's declaration. */

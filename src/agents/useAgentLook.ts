@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import type { AgentAuthState, KnownAgent } from "../../common/agents.js";
+import type { AgentAuthState, KnownAgent } from "../../common/agents/agents.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 
 export interface AgentLook {

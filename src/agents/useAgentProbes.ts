@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import type { AgentAuthState } from "../../common/agents.js";
+import type { AgentAuthState } from "../../common/agents/agents.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 
 /** What was seen of the agents' sign-ins: when the page opened, and each time the window came back. */

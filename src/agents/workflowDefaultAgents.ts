@@ -1,4 +1,4 @@
-import type { Workflow } from "../task/projectRecord.js";
+import type { Workflow } from "../task/project/projectRecord.js";
 
 /** Who works on a new project when the operator names nobody. */
 export const workflowDefaultAgents: Readonly<Record<Workflow, readonly string[]>> = {

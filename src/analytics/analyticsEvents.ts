@@ -1,5 +1,5 @@
-import type { AgentKind } from "../../common/agents.js";
-import type { ThemePreference } from "../../common/theme.js";
+import type { AgentKind } from "../../common/agents/agents.js";
+import type { ThemePreference } from "../../common/lib/theme.js";
 import { type AnalyticsProperties, isAnalyticsToken } from "./analyticsProperties.js";
 import { countBucket, daysBucket, durationBucket } from "./buckets.js";
 

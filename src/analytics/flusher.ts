@@ -1,4 +1,4 @@
-import { isJsonObject } from "../../common/json.js";
+import { isJsonObject } from "../../common/lib/json.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { type SendEvents, type UsageStore, usageAnalyticsStore } from "./usageStore.js";
 

@@ -1,5 +1,5 @@
-import { isJsonObject, parseJson } from "../../common/json.js";
-import type { AnalyticsWireEvent } from "../../common/usageEvents.js";
+import type { AnalyticsWireEvent } from "../../common/hosted/usageEvents.js";
+import { isJsonObject, parseJson } from "../../common/lib/json.js";
 import { readStored, writeStored } from "../lib/storedValues.js";
 import type { AnalyticsEvent } from "./analyticsEvents.js";
 import {

@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronRight } from "lucide-react";
 import { useState } from "react";
-import type { CanonDoc, FrameworkRef } from "../../common/authority.js";
+import type { CanonDoc, FrameworkRef } from "../../common/authority/authority.js";
 import { Button } from "../components/ui/Button.js";
 import { EmptyState } from "../components/ui/EmptyState.js";
 import { Icon } from "../components/ui/Icon.js";

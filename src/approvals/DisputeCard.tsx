@@ -1,5 +1,9 @@
 import { useState } from "react";
-import type { DisputeCandidate, DisputeRecord, ResolutionRecord } from "../../common/authority.js";
+import type {
+  DisputeCandidate,
+  DisputeRecord,
+  ResolutionRecord,
+} from "../../common/authority/authority.js";
 import { Button } from "../components/ui/Button.js";
 import { Field } from "../components/ui/Field.js";
 import { Measured } from "../components/ui/Measured.js";

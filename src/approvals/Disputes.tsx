@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { DisputeRecord } from "../../common/authority.js";
+import type { DisputeRecord } from "../../common/authority/authority.js";
 import { EmptyState } from "../components/ui/EmptyState.js";
 import { emptyStates } from "../lib/emptyStates.js";
 import type { Authority } from "./authorityClient.js";

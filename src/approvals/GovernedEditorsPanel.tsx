@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import type { AcpActivity } from "../../common/opsSnapshot.js";
+import type { AcpActivity } from "../../common/board/opsSnapshot.js";
 import { Measured } from "../components/ui/Measured.js";
 import { eventChainTexts } from "../lanes/eventChainProblem.js";
 import { countNoun } from "../lib/shortTexts.js";

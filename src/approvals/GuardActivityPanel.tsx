@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from "react";
-import type { GuardActivityRow } from "../../common/opsSnapshot.js";
+import type { GuardActivityRow } from "../../common/board/opsSnapshot.js";
 import { Button } from "../components/ui/Button.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { Measured } from "../components/ui/Measured.js";

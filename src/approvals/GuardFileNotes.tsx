@@ -1,4 +1,4 @@
-import type { GuardSettingsProblem } from "../../common/guardSettings.js";
+import type { GuardSettingsProblem } from "../../common/guard/guardSettings.js";
 import { Banner } from "../components/ui/Banner.js";
 import { UserMessageView } from "../components/ui/UserMessageView.js";
 import { userMessage } from "../lib/userMessage.js";

@@ -4,7 +4,7 @@ import {
   GUARD_RULE_GROUPS,
   GUARD_RULES,
   type GuardChoice,
-} from "../../common/guardRuleControls.js";
+} from "../../common/guard/guardRuleControls.js";
 import { Button } from "../components/ui/Button.js";
 import { Choice } from "../components/ui/Choice.js";
 import { Disclosure } from "../components/ui/Disclosure.js";

@@ -1,5 +1,9 @@
 import { ChevronDown, ChevronRight } from "lucide-react";
-import type { CandidateScore, CascadeStep, ResolutionRecord } from "../../common/authority.js";
+import type {
+  CandidateScore,
+  CascadeStep,
+  ResolutionRecord,
+} from "../../common/authority/authority.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { Chip } from "../components/ui/Chip.js";

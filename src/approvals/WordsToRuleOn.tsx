@@ -1,5 +1,5 @@
 import { memo } from "react";
-import { displayText } from "../../common/displayText.js";
+import { displayText } from "../../common/lib/displayText.js";
 import { LongText } from "../components/ui/LongText.js";
 
 /** The operator rules on these words of others, so nothing in them may be hidden. Their lines stay. */

@@ -1,6 +1,6 @@
 import { expect, it, vi } from "vitest";
-import type { AuthoritySnapshot, DisputeRecord } from "../../common/authority.js";
-import type { GuardRulesRead, GuardRulesSaveResult } from "../../common/guardSettings.js";
+import type { AuthoritySnapshot, DisputeRecord } from "../../common/authority/authority.js";
+import type { GuardRulesRead, GuardRulesSaveResult } from "../../common/guard/guardSettings.js";
 import { createAuthority } from "./authorityClient.js";
 import { createGuardSettings } from "./guardSettings.js";
 

@@ -5,7 +5,7 @@ import type {
   FileDisputeRequest,
   OperatorOverride,
   ResolutionRecord,
-} from "../../common/authority.js";
+} from "../../common/authority/authority.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { plainErrorText, sentenceText } from "../lib/errorTexts.js";
 import { keepUnchanged } from "../lib/keepUnchanged.js";

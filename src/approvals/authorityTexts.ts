@@ -1,4 +1,4 @@
-import type { AuthorityLayer, ResolutionVerdict } from "../../common/authority.js";
+import type { AuthorityLayer, ResolutionVerdict } from "../../common/authority/authority.js";
 import type { Tone } from "../components/ui/tone.js";
 
 export const cascadeLayers: Readonly<

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { GUARD_RULES, type GuardChoice } from "../../common/guardRuleControls.js";
+import { GUARD_RULES, type GuardChoice } from "../../common/guard/guardRuleControls.js";
 import {
   formerFloorState,
   type GuardSettingsRead,

@@ -1,3 +1,4 @@
+import type { GuardActivityRow } from "../../common/board/opsSnapshot.js";
 import {
   GUARD_FIXED,
   GUARD_RULES,
@@ -7,13 +8,12 @@ import {
   guardRuleSpec,
   isFixedGuardAnswer,
   offMeansFor,
-} from "../../common/guardRuleControls.js";
+} from "../../common/guard/guardRuleControls.js";
 import type {
   GuardRuleChange,
   GuardRulesRead,
   GuardSettingsProblem,
-} from "../../common/guardSettings.js";
-import type { GuardActivityRow } from "../../common/opsSnapshot.js";
+} from "../../common/guard/guardSettings.js";
 
 /** A board's guard settings as they were read. */
 export type GuardSettingsRead = Extract<GuardRulesRead, { ok: true }>;

@@ -4,7 +4,7 @@ import type {
   GuardRuleChange,
   GuardRulesRead,
   GuardRulesSaveResult,
-} from "../../common/guardSettings.js";
+} from "../../common/guard/guardSettings.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import { keepUnchanged } from "../lib/keepUnchanged.js";
 import { sendAct } from "../lib/sendAct.js";

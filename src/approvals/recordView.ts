@@ -1,4 +1,4 @@
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { eventChainProblem } from "../lanes/eventChainProblem.js";
 
 /** What the page was told of the board when it asked for a list that the record holds. */

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import type { EventLockDiagnosis } from "../../common/boardRecord.js";
+import type { EventLockDiagnosis } from "../../common/board/boardRecord.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";

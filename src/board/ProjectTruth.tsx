@@ -1,6 +1,6 @@
 import { Check, TriangleAlert } from "lucide-react";
 import { useEffect, useState } from "react";
-import type { ProjectTruthRead, TruthLogCheck } from "../../common/boardRecord.js";
+import type { ProjectTruthRead, TruthLogCheck } from "../../common/board/boardRecord.js";
 import {
   isJsonObject,
   type JsonObject,
@@ -9,7 +9,7 @@ import {
   objectsIn,
   textOrAbsent,
   textsIn,
-} from "../../common/json.js";
+} from "../../common/lib/json.js";
 import { Chip } from "../components/ui/Chip.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
 import { Icon } from "../components/ui/Icon.js";

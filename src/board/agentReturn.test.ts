@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { LatestLaneReturn } from "../../common/opsSnapshot.js";
+import type { LatestLaneReturn } from "../../common/board/opsSnapshot.js";
 import { newestAgentReturn } from "./agentReturn.js";
 import { testPacket } from "./testing/packets.js";
 

@@ -1,7 +1,7 @@
-import { safeAgentSlug } from "../../common/lanes.js";
-import type { LatestLaneReturn } from "../../common/opsSnapshot.js";
-import { isConsoleAct } from "../../common/packet/operatorActs.js";
-import { normalizeStateForRead } from "../../common/packet/states.js";
+import { safeAgentSlug } from "../../common/board/lanes.js";
+import type { LatestLaneReturn } from "../../common/board/opsSnapshot.js";
+import { isConsoleAct } from "../../common/board/packet/operatorActs.js";
+import { normalizeStateForRead } from "../../common/board/packet/states.js";
 import type { PacketRecord, SignalRecord } from "./packetRecord.js";
 
 /**

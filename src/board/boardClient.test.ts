@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { LOCK_BUSY_PREFIX } from "../../common/boardTexts.js";
+import { LOCK_BUSY_PREFIX } from "../../common/board/boardTexts.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { QueueScanRequest, QueueScanResult } from "../../common/board/packet/queueScan.js";
 import type { BoardChangedPayload, TavrinBridge } from "../../common/bridge.js";
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
-import type { QueueScanRequest, QueueScanResult } from "../../common/packet/queueScan.js";
 import { savedBoardFolderPath } from "../lib/bridge.js";
 import { type BoardClient, createBoardClient } from "./boardClient.js";
 

@@ -1,17 +1,17 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
-import type { TavrinBridge } from "../../common/bridge.js";
-import type { DispatchResult } from "../../common/dispatch.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import type { DispatchVerdict } from "../../common/evidenceLinks.js";
-import { BROWSER_PREVIEW_ENABLED } from "../../common/featureSwitches.js";
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
-import type { CreateTaskRequest, CreateTaskResult } from "../../common/packet/newTask.js";
+import type { DispatchResult } from "../../common/board/dispatch.js";
+import type { DispatchVerdict } from "../../common/board/evidenceLinks.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { CreateTaskRequest, CreateTaskResult } from "../../common/board/packet/newTask.js";
 import type {
   EvidenceRefRequest,
   EvidenceRefResult,
   PacketEventRequest,
   PacketEventResult,
-} from "../../common/packetEvents.js";
+} from "../../common/board/packetEvents.js";
+import type { TavrinBridge } from "../../common/bridge.js";
+import { BROWSER_PREVIEW_ENABLED } from "../../common/featureSwitches.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { BOARD_FOLDER_STORAGE_KEY, getTavrinBridge, savedBoardFolderPath } from "../lib/bridge.js";
 import { oneAtATime } from "../lib/oneAtATime.js";
 import { writeStored } from "../lib/storedValues.js";

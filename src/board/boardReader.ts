@@ -1,7 +1,7 @@
-import { LOCK_BUSY_PREFIX } from "../../common/boardTexts.js";
+import { LOCK_BUSY_PREFIX } from "../../common/board/boardTexts.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { TavrinBridge } from "../../common/bridge.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { keepList, keepUnchanged } from "../lib/keepUnchanged.js";
 import { oneAtATime } from "../lib/oneAtATime.js";
 import { knownHashes, parseBoardScan } from "./boardScan.js";

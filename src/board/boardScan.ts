@@ -1,5 +1,5 @@
-import type { QueueScanResult, ScannedPacket } from "../../common/packet/queueScan.js";
-import { byCollation } from "../../common/signalText.js";
+import type { QueueScanResult, ScannedPacket } from "../../common/board/packet/queueScan.js";
+import { byCollation } from "../../common/board/signalText.js";
 import { keepList } from "../lib/keepUnchanged.js";
 import { parsePacket } from "./packetParser.js";
 import type { BoardScan, PacketRecord, UnparseablePacket } from "./packetRecord.js";

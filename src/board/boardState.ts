@@ -1,4 +1,4 @@
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { PacketRecord, UnparseablePacket } from "./packetRecord.js";
 
 /** What the page knows about the one board that is open. */

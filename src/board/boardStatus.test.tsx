@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import type { CrashDiagnosis, EventLockDiagnosis } from "../../common/boardRecord.js";
+import type { CrashDiagnosis, EventLockDiagnosis } from "../../common/board/boardRecord.js";
 import { REMOTE_ERROR_PREFIX, type TavrinBridge } from "../../common/bridge.js";
 import { walkRecordChain } from "../record/recordChainWalk.js";
 import { BoardWriteBlockedBanner } from "./BoardWriteBlockedBanner.js";

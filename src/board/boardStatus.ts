@@ -1,4 +1,4 @@
-import type { EventChainStatus } from "../../common/opsSnapshot.js";
+import type { EventChainStatus } from "../../common/board/opsSnapshot.js";
 import { eventChainTexts } from "../lanes/eventChainProblem.js";
 import { cleanIpcError } from "../lib/errorTexts.js";
 import { countNoun } from "../lib/shortTexts.js";

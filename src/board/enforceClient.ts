@@ -2,8 +2,8 @@ import {
   type AutonomyAdvisory,
   type DispatchVerdict,
   SCREENING_ACTIONS,
-} from "../../common/evidenceLinks.js";
-import { isJsonObject, type JsonObject, membersOf, textOrAbsent } from "../../common/json.js";
+} from "../../common/board/evidenceLinks.js";
+import { isJsonObject, type JsonObject, membersOf, textOrAbsent } from "../../common/lib/json.js";
 import {
   askService,
   EVIDENCE_SERVICE,

@@ -1,10 +1,10 @@
-import type { TavrinBridge } from "../../common/bridge.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
 import type {
   DispatchVerdict,
   WendrelDispatchLink,
   WendrelLinksDocument,
-} from "../../common/evidenceLinks.js";
+} from "../../common/board/evidenceLinks.js";
+import type { TavrinBridge } from "../../common/bridge.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { sha256Hex } from "../lib/sha256.js";
 import type { PacketRecord, SignalRecord } from "./packetRecord.js";
 import { isOperatorSignalAction } from "./signalBlocks.js";

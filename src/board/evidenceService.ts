@@ -1,6 +1,6 @@
-import { boundedFetch, type FetchBounds } from "../../common/boundedFetch.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { isJsonObject, type JsonObject, parseJson, textOrAbsent } from "../../common/json.js";
+import { boundedFetch, type FetchBounds } from "../../common/lib/boundedFetch.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { isJsonObject, type JsonObject, parseJson, textOrAbsent } from "../../common/lib/json.js";
 import { EVIDENCE_SERVICE_ADDRESS, EVIDENCE_TENANT_ID, isSet } from "../../common/product.js";
 
 /** The hosted service that signs what agents were told and answered, and screens texts. */

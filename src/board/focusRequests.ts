@@ -1,4 +1,4 @@
-import { membersOf } from "../../common/json.js";
+import { membersOf } from "../../common/lib/json.js";
 
 /** How the operator is led to one card, on the page where it is. */
 

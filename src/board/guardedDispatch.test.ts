@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { HeldLane } from "../../common/board/lanes.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { TavrinBridge } from "../../common/bridge.js";
-import type { HeldLane } from "../../common/lanes.js";
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
 import { registerBoundaryConfirmHost } from "../boundaries/boundaryConfirm.js";
 import { addBoundaryRule } from "../boundaries/boundaryStore.js";
 import { saveDefaultRepoPath } from "../settings/workSettings.js";

@@ -1,8 +1,8 @@
-import { profileForAgent } from "../../common/agentVendors.js";
+import { profileForAgent } from "../../common/agents/agentVendors.js";
+import type { DispatchRequest, DispatchResult } from "../../common/board/dispatch.js";
+import type { WendrelBundle } from "../../common/board/evidenceLinks.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { TavrinBridge } from "../../common/bridge.js";
-import type { DispatchRequest, DispatchResult } from "../../common/dispatch.js";
-import type { WendrelBundle } from "../../common/evidenceLinks.js";
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
 import { checkBoundary } from "../boundaries/checkBoundary.js";
 import { eventChainDispatchRefusal } from "../lanes/eventChainProblem.js";
 import { laneHoldState } from "../lanes/laneHold.js";

@@ -1,4 +1,4 @@
-import { HIGH_CHARACTERS, windows1252Byte } from "../../common/windows1252.js";
+import { HIGH_CHARACTERS, windows1252Byte } from "../../common/lib/windows1252.js";
 
 const MISREAD_RE = new RegExp(`[ÂÃâ][\\u0080-\\u00bf${HIGH_CHARACTERS}]+`, "g");
 

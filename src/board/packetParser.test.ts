@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import type { QueueScanResult } from "../../common/packet/queueScan.js";
+import type { QueueScanResult } from "../../common/board/packet/queueScan.js";
 import { knownHashes, parseBoardScan } from "./boardScan.js";
 import { repairMojibake } from "./mojibake.js";
 import { extractEvidenceRefs, parsePacket } from "./packetParser.js";

@@ -1,7 +1,7 @@
-import { evidenceTextsIn } from "../../common/packet/evidence.js";
-import { TASK_ID } from "../../common/packet/packet.js";
-import { normalizeStateForRead } from "../../common/packet/states.js";
-import { withoutEndPunctuation } from "../../common/signalText.js";
+import { evidenceTextsIn } from "../../common/board/packet/evidence.js";
+import { TASK_ID } from "../../common/board/packet/packet.js";
+import { normalizeStateForRead } from "../../common/board/packet/states.js";
+import { withoutEndPunctuation } from "../../common/board/signalText.js";
 import { repairMojibake } from "./mojibake.js";
 import type { PacketRecord } from "./packetRecord.js";
 import { parseSignalBlocks } from "./signalBlocks.js";

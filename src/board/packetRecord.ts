@@ -1,4 +1,4 @@
-import type { StateRead } from "../../common/packet/states.js";
+import type { StateRead } from "../../common/board/packet/states.js";
 
 /** A task packet as the page reads it. Acts are judged by the main process on its own reading. */
 export interface PacketRecord {

@@ -3,7 +3,7 @@ import {
   preDispatchStates,
   RETURN_ON_TABLE_STATES,
   type StateRead,
-} from "../../common/packet/states.js";
+} from "../../common/board/packet/states.js";
 import type { MarkState } from "../components/ui/Mark.js";
 
 /** A task's State as its mark. Nobody watched the work, so none of them says that it goes on. */

@@ -1,5 +1,5 @@
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
-import { acceptedStates, UNPROVEN_ACCEPT_STATE } from "../../common/packet/states.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { acceptedStates, UNPROVEN_ACCEPT_STATE } from "../../common/board/packet/states.js";
 import type { PacketRecord } from "./packetRecord.js";
 
 /**

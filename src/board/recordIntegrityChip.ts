@@ -1,4 +1,4 @@
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { Tone } from "../components/ui/tone.js";
 import { laneControlVerified } from "../lanes/chainHead.js";
 import { eventChainProblem, eventChainTexts } from "../lanes/eventChainProblem.js";

@@ -1,4 +1,4 @@
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { eventChainProblem, eventChainTexts } from "../lanes/eventChainProblem.js";
 import { integrityLabels } from "./stateLabels.js";
 

@@ -1,4 +1,4 @@
-import { headingBodies } from "../../common/packet/signalPayloads.js";
+import { headingBodies } from "../../common/board/packet/signalPayloads.js";
 import type { SignalRecord } from "./packetRecord.js";
 
 /** Every signal block below a heading, repeated ones too. */

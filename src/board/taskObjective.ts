@@ -1,4 +1,4 @@
-import { singleLine } from "../../common/signalText.js";
+import { singleLine } from "../../common/board/signalText.js";
 import { truncateWithEllipsis } from "../lib/shortTexts.js";
 
 const HEADING_RE = /^ {0,3}#{1,6}\s(.*)$/;

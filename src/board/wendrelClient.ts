@@ -2,8 +2,8 @@ import type {
   BundleScope,
   WendrelDispatchLink,
   WendrelSignalLink,
-} from "../../common/evidenceLinks.js";
-import { type JsonObject, objectsIn, textOrAbsent } from "../../common/json.js";
+} from "../../common/board/evidenceLinks.js";
+import { type JsonObject, objectsIn, textOrAbsent } from "../../common/lib/json.js";
 import {
   askService,
   EVIDENCE_SERVICE,

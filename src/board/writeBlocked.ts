@@ -1,5 +1,5 @@
-import type { EventLockDiagnosis } from "../../common/boardRecord.js";
-import { HOLDER_NOT_RUNNING } from "../../common/boardTexts.js";
+import type { EventLockDiagnosis } from "../../common/board/boardRecord.js";
+import { HOLDER_NOT_RUNNING } from "../../common/board/boardTexts.js";
 
 /** What the banners say of a board that can't be written. */
 

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import type { BoundaryRule, BoundaryVerb } from "../../common/boundaryRules.js";
+import type { BoundaryRule, BoundaryVerb } from "../../common/guard/boundaryRules.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Block } from "../components/ui/Block.js";
 import { Button } from "../components/ui/Button.js";

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
-import type { BoundaryRule } from "../../common/boundaryRules.js";
 import type { TavrinBridge } from "../../common/bridge.js";
+import type { BoundaryRule } from "../../common/guard/boundaryRules.js";
 import { boundaryAgentLabel } from "./boundaryCard.js";
 import {
   boundaryNeverText,

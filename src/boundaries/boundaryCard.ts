@@ -1,4 +1,4 @@
-import { type BoundaryRule, LANE_KINDS } from "../../common/boundaryRules.js";
+import { type BoundaryRule, LANE_KINDS } from "../../common/guard/boundaryRules.js";
 import { agentDisplayName } from "../agents/agentNames.js";
 
 /** What the operator chooses from when he makes a rule. */

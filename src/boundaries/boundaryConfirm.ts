@@ -4,8 +4,8 @@ import {
   describeRuleScope,
   LANE_LABELS,
   type LaneKind,
-} from "../../common/boundaryRules.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
+} from "../../common/guard/boundaryRules.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 
 export type BoundaryDecision =
   | { allowed: true; consent?: BoundaryConsent; proceededUnreadable?: true }

@@ -8,8 +8,8 @@ import {
   type BoundaryVerb,
   hasBoundaryRuleShape,
   parseBoundaryRules,
-} from "../../common/boundaryRules.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
+} from "../../common/guard/boundaryRules.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isValidAgentId } from "../agents/agentNames.js";
 
 export const BOUNDARY_RULES_STORAGE_KEY = "corvane.autonomyBoundaries.v1";

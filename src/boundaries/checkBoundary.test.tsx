@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import type { BoundaryRule } from "../../common/boundaryRules.js";
+import type { BoundaryRule } from "../../common/guard/boundaryRules.js";
 import { BoundaryPromptHost } from "./BoundaryPromptHost.js";
 import { addBoundaryRule, BOUNDARY_RULES_STORAGE_KEY } from "./boundaryStore.js";
 import { checkBoundary, checkDispatchBoundaries } from "./checkBoundary.js";

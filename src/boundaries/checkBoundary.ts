@@ -1,11 +1,11 @@
-import { isManagedRunAgent } from "../../common/agents.js";
+import { isManagedRunAgent } from "../../common/agents/agents.js";
 import {
   agentIdFromLabel,
   describeRuleScope,
   evaluateBoundary,
   LANE_LABELS,
   type LaneKind,
-} from "../../common/boundaryRules.js";
+} from "../../common/guard/boundaryRules.js";
 import { agentDisplayName } from "../agents/agentNames.js";
 import {
   askBoundaryConfirm,

@@ -1,4 +1,4 @@
-import type { ProvisionReport } from "../../common/connectStatus.js";
+import type { ProvisionReport } from "../../common/agents/connectStatus.js";
 import { Chip } from "../components/ui/Chip.js";
 import { GuardProofPanel } from "./GuardProofPanel.js";
 import { provisionReportSentence, provisionStatusChips } from "./provisionView.js";

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
+import type { ProvisionReport } from "../../common/agents/connectStatus.js";
 import type { TavrinBridge } from "../../common/bridge.js";
-import type { ProvisionReport } from "../../common/connectStatus.js";
-import type { GuardDryRunResult } from "../../common/guardStatus.js";
+import type { GuardDryRunResult } from "../../common/guard/guardStatus.js";
 import { Button } from "../components/ui/Button.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
 import { Measured } from "../components/ui/Measured.js";

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { ProvisionReport } from "../../common/connectStatus.js";
+import type { ProvisionReport } from "../../common/agents/connectStatus.js";
 import { Button } from "../components/ui/Button.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { replaceOffer } from "./provisionView.js";

@@ -1,5 +1,5 @@
-import type { ConnectorProblem } from "../../common/connectStatus.js";
-import { joinWithAnd } from "../../common/joinWithAnd.js";
+import type { ConnectorProblem } from "../../common/agents/connectStatus.js";
+import { joinWithAnd } from "../../common/lib/joinWithAnd.js";
 
 /** What to do when antivirus software keeps a program of the console from running. */
 

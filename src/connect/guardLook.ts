@@ -1,4 +1,4 @@
-import type { GuardInstallState, RecentGuardStatus } from "../../common/guardStatus.js";
+import type { GuardInstallState, RecentGuardStatus } from "../../common/guard/guardStatus.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { CONNECT_PLACE } from "./antivirusAdvice.js";
 import { guardInstallView } from "./guardViews.js";

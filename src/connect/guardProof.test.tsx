@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, it, vi } from "vitest";
-import type { ConnectorProblem, ProvisionReport } from "../../common/connectStatus.js";
-import type { GuardDryRunResult, GuardInstallState } from "../../common/guardStatus.js";
+import type { ConnectorProblem, ProvisionReport } from "../../common/agents/connectStatus.js";
+import type { GuardDryRunResult, GuardInstallState } from "../../common/guard/guardStatus.js";
 import { GuardProofPanel } from "./GuardProofPanel.js";
 import { guardAnsweredLine, guardStatusRecheckDelay } from "./guardLook.js";
 

@@ -1,12 +1,12 @@
 /** Each way in which Claude Code's guard can be set up, and what to do about it. */
-import type { ProvisionReport } from "../../common/connectStatus.js";
-import { needsReplace } from "../../common/connectStatus.js";
+import type { ProvisionReport } from "../../common/agents/connectStatus.js";
+import { needsReplace } from "../../common/agents/connectStatus.js";
 import type {
   GuardCoverage,
   GuardDryRunResult,
   GuardInstallState,
-} from "../../common/guardStatus.js";
-import { joinWithAnd } from "../../common/joinWithAnd.js";
+} from "../../common/guard/guardStatus.js";
+import { joinWithAnd } from "../../common/lib/joinWithAnd.js";
 import type { Tone } from "../components/ui/tone.js";
 import {
   CONNECT_AGENTS,

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import type { ProvisionReport } from "../../common/connectStatus.js";
+import type { ProvisionReport } from "../../common/agents/connectStatus.js";
 import {
   mergeReplaceReport,
   provisionReportSentence,

@@ -5,8 +5,8 @@ import {
   needsReplace,
   type ProvisionReport,
   provisionFailure,
-} from "../../common/connectStatus.js";
-import { joinWithAnd } from "../../common/joinWithAnd.js";
+} from "../../common/agents/connectStatus.js";
+import { joinWithAnd } from "../../common/lib/joinWithAnd.js";
 import { agentDisplayName } from "../agents/agentNames.js";
 import type { Tone } from "../components/ui/tone.js";
 import { plainErrorText, sentenceText } from "../lib/errorTexts.js";

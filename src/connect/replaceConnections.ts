@@ -1,5 +1,5 @@
+import type { ProvisionReport } from "../../common/agents/connectStatus.js";
 import type { TavrinBridge } from "../../common/bridge.js";
-import type { ProvisionReport } from "../../common/connectStatus.js";
 import {
   mergeReplaceReport,
   replaceableAgents,

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
+import type { ProvisionReport } from "../../common/agents/connectStatus.js";
 import type { TavrinBridge } from "../../common/bridge.js";
-import type { ProvisionReport } from "../../common/connectStatus.js";
-import type { GuardDryRunResult, GuardInstallState } from "../../common/guardStatus.js";
+import type { GuardDryRunResult, GuardInstallState } from "../../common/guard/guardStatus.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import { dryRunInstallState } from "./guardViews.js";
 

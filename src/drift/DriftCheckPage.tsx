@@ -10,7 +10,11 @@ import { emptyStates } from "../lib/emptyStates.js";
 import { focusableElements } from "../lib/focusable.js";
 import { useGoTo } from "../lib/goTo.js";
 import { pageTitleFor } from "../lib/pageTitles.js";
-import { useProjects } from "../task/projectsStore.js";
+import { useProjects } from "../task/project/projectsStore.js";
+import { EmptyWithExample } from "./EmptyWithExample.js";
+import { type TaskWithReturn, tasksWithReturn } from "./pulledReturn.js";
+import { RefereeCheck } from "./referee/RefereeCheck.js";
+import { missingInputMessage, refereeVendorForReturn } from "./referee/refereeRequest.js";
 import {
   decisionLine,
   decisionLoadMessage,
@@ -19,19 +23,15 @@ import {
   mergeDecisionLines,
   projectDecisionOption,
   projectsWithDecisions,
-} from "./decisionLines.js";
-import { EmptyWithExample } from "./EmptyWithExample.js";
-import { LocalCheckResult } from "./LocalCheckResult.js";
+} from "./textCheck/decisionLines.js";
+import { LocalCheckResult } from "./textCheck/LocalCheckResult.js";
 import {
   LOCAL_CHECK_HEADING,
   type LocalDriftReport,
   localDriftReport,
-} from "./localDriftReport.js";
-import { extractPacketDecisions } from "./packetDecisions.js";
-import { type TaskWithReturn, tasksWithReturn } from "./pulledReturn.js";
-import { RefereeCheck } from "./RefereeCheck.js";
-import { missingInputMessage, refereeVendorForReturn } from "./refereeRequest.js";
-import { decisionsFromLines, TYPED_DECISION_HELP } from "./typedDecisions.js";
+} from "./textCheck/localDriftReport.js";
+import { extractPacketDecisions } from "./textCheck/packetDecisions.js";
+import { decisionsFromLines, TYPED_DECISION_HELP } from "./textCheck/typedDecisions.js";
 import "./driftCheck.css";
 
 /** Checks one return against the decisions that it had to honour. Nothing here is written down. */

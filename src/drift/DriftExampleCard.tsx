@@ -3,7 +3,7 @@ import { Chip } from "../components/ui/Chip.js";
 import { TwoSides } from "../components/ui/TwoSides.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { driftExampleData, driftExampleLead } from "./driftExample.js";
-import { refereeVerdictLabels } from "./refereeTexts.js";
+import { refereeVerdictLabels } from "./referee/refereeTexts.js";
 import "./driftCheck.css";
 
 /** What a referee catches, shown with canned data while there is nothing to check. */

@@ -1,7 +1,7 @@
 import { Mark, type MarkState } from "../components/ui/Mark.js";
 import { type RefereeLabel, refereeLabelTexts } from "../work/reviewTexts.js";
-import { RefereeRunButton } from "./RefereeRunButton.js";
-import type { RefereeTarget } from "./refereeOnRequest.js";
+import { RefereeRunButton } from "./referee/RefereeRunButton.js";
+import type { RefereeTarget } from "./referee/refereeOnRequest.js";
 import { type ReviewDecision, reviewDecisionSummary } from "./reviewDecisions.js";
 
 interface Props {

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from "vitest";
-import type { CanonDecision } from "../../common/continuityCanon.js";
+import type { CanonDecision } from "../../common/board/canon.js";
 import { buildDecisionPrompt, validateComparisonFlags } from "./automatedComparison.js";
 
 beforeEach(() => void vi.spyOn(console, "warn").mockImplementation(() => {}));

@@ -3,12 +3,12 @@
  * names a decision that was sent, and quotes both sides letter by letter.
  */
 
-import { contentTokens } from "../../common/contentTokens.js";
-import type { CanonDecision, ContinuityCanon } from "../../common/continuityCanon.js";
-import { isJsonObject } from "../../common/json.js";
-import type { DriftFlag } from "./decisionDrift.js";
-import { DRIFT_FLAG_LIMIT } from "./driftFlags.js";
-import { clipQuote, isPhrase, normalizeForMatch } from "./matchText.js";
+import type { CanonDecision, ContinuityCanon } from "../../common/board/canon.js";
+import { contentTokens } from "../../common/lib/contentTokens.js";
+import { isJsonObject } from "../../common/lib/json.js";
+import type { DriftFlag } from "./textCheck/decisionDrift.js";
+import { DRIFT_FLAG_LIMIT } from "./textCheck/driftFlags.js";
+import { clipQuote, isPhrase, normalizeForMatch } from "./textCheck/matchText.js";
 
 const DECISION_PROMPT_BUDGET_CHARS = 120_000;
 

@@ -1,9 +1,9 @@
 import { beforeEach, expect, it, vi } from "vitest";
 import { testPacket } from "../board/testing/packets.js";
 import { detectFileConflicts } from "../work/fileConflicts.js";
-import { answerRefereePermission, autoRefereeConsent } from "./autoRefereeConsent.js";
-import { conflictVerdicts } from "./conflictVerdicts.js";
 import { runAutomaticChecks, type WatchState, watchEventStep } from "./conflictWatch.js";
+import { answerRefereePermission, autoRefereeConsent } from "./referee/autoRefereeConsent.js";
+import { conflictVerdicts } from "./referee/conflictVerdicts.js";
 
 const now = Date.now();
 

@@ -1,24 +1,24 @@
 /** Announces returns that break their task's scope or share files, and has the newest pairs checked. */
-import type { AgentProfile } from "../../common/agents.js";
+import type { AgentProfile } from "../../common/agents/agents.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { latestAgentSignal } from "../board/agentReturn.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { conflictInWindow, type FileConflict, isAcceptedState } from "../work/fileConflicts.js";
 import { scopeVerdictOfSignal } from "../work/scopeVerdict.js";
 import {
-  askRefereePermission,
-  autoRefereeConsent,
-  autoRefereeGate,
-  pausesAutoReferee,
-} from "./autoRefereeConsent.js";
-import { conflictRefereeRequest } from "./conflictReferee.js";
-import { checkConflict, conflictVerdicts, isAttemptListFull } from "./conflictVerdicts.js";
-import {
   agentShortName,
   conflictNotification,
   type DriftNotification,
   scopeViolationNotification,
 } from "./driftNotifications.js";
+import {
+  askRefereePermission,
+  autoRefereeConsent,
+  autoRefereeGate,
+  pausesAutoReferee,
+} from "./referee/autoRefereeConsent.js";
+import { conflictRefereeRequest } from "./referee/conflictReferee.js";
+import { checkConflict, conflictVerdicts, isAttemptListFull } from "./referee/conflictVerdicts.js";
 
 interface ScopeEvent {
   key: string;

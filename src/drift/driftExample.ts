@@ -1,4 +1,4 @@
-import type { RefereeVerdict } from "./refereeTexts.js";
+import type { RefereeVerdict } from "./referee/refereeTexts.js";
 
 /** What a referee catches, shown before the operator has anything to check. */
 

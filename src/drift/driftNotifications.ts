@@ -1,9 +1,10 @@
 /** Notices of the system about returns that break a scope, share files or go against a decision. */
+
+import { acceptedStates, type StateRead } from "../../common/board/packet/states.js";
 import type { DriftNotificationKind, DriftNotificationRequest } from "../../common/bridge.js";
-import { acceptedStates, type StateRead } from "../../common/packet/states.js";
 import { conflictSentence, type FileConflict } from "../work/fileConflicts.js";
 import type { ScopeVerdict } from "../work/scopeVerdict.js";
-import type { DriftFlag } from "./decisionDrift.js";
+import type { DriftFlag } from "./textCheck/decisionDrift.js";
 
 export interface DriftNotification extends DriftNotificationRequest {
   taskId: string;

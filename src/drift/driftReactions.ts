@@ -1,7 +1,7 @@
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { dashSlug } from "../agents/assignee.js";
-import type { DriftFlag } from "./decisionDrift.js";
 import type { DriftResult } from "./driftNotifications.js";
+import type { DriftFlag } from "./textCheck/decisionDrift.js";
 
 /**
  * What follows when returns go against decisions. An agent is reminded of a decision once. Its

@@ -7,19 +7,19 @@ import {
   useRef,
   useSyncExternalStore,
 } from "react";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { TavrinBridge } from "../../common/bridge.js";
-import { repositoryBesideCopy } from "../../common/copyPlaces.js";
-import { textOrAbsent } from "../../common/json.js";
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import { textOrAbsent } from "../../common/lib/json.js";
+import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import { useBoard } from "../board/useBoard.js";
 import { useNow } from "../lib/useNow.js";
 import { readDefaultRepoPath } from "../settings/workSettings.js";
-import type { ProjectRecord } from "../task/projectRecord.js";
-import { useProjects } from "../task/projectsStore.js";
+import type { ProjectRecord } from "../task/project/projectRecord.js";
+import { useProjects } from "../task/project/projectsStore.js";
 import { detectFileConflicts, type FileConflict, recentConflicts } from "../work/fileConflicts.js";
-import { useAutoRefereeConsent } from "./autoRefereeConsent.js";
 import { runAutomaticChecks, type WatchState, watchEventStep } from "./conflictWatch.js";
-import { useRefereeClosed } from "./refereeAccess.js";
+import { useAutoRefereeConsent } from "./referee/autoRefereeConsent.js";
+import { useRefereeClosed } from "./referee/refereeAccess.js";
 import { createRepoIdentityCache, type RepoIdentityLookup } from "./repoIdentityCache.js";
 
 export interface FileConflicts {

@@ -1,4 +1,4 @@
-import type { LatestLaneReturn } from "../../common/opsSnapshot.js";
+import type { LatestLaneReturn } from "../../common/board/opsSnapshot.js";
 import { newestAgentReturn } from "../board/agentReturn.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 

@@ -9,9 +9,9 @@ import { readReturnReportBody } from "../../main/board/returns/returnReport.js";
 import { testPacket } from "../board/testing/packets.js";
 import { boardClient } from "../board/useBoard.js";
 import { createTaskPageStore } from "../task/page/taskPageStore.js";
-import { projectsStore } from "../task/projectsStore.js";
-import { answerRefereePermission, autoRefereeConsent } from "./autoRefereeConsent.js";
+import { projectsStore } from "../task/project/projectsStore.js";
 import { reactToReturns } from "./reactToReturns.js";
+import { answerRefereePermission, autoRefereeConsent } from "./referee/autoRefereeConsent.js";
 
 type Board = Awaited<ReturnType<typeof makeActBoard>>;
 let board: Board;

@@ -2,19 +2,19 @@
  * Holds new returns against a project's decisions. An agent that goes against one is reminded of it in
  * its next instructions; if it does so again, the operator is told. Nothing here changes a task.
  */
+
+import type { OpsSnapshot, RecentSignal } from "../../common/board/opsSnapshot.js";
 import type { TavrinBridge } from "../../common/bridge.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { createKeyedQueue } from "../../common/keyedQueue.js";
-import type { OpsSnapshot, RecentSignal } from "../../common/opsSnapshot.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { agentDisplayName } from "../agents/agentNames.js";
 import { boardClient } from "../board/useBoard.js";
 import { signalsOfRound } from "../lanes/laneRecords.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import type { TaskPageStore } from "../task/page/taskPageStore.js";
-import type { ChatMessage, CrewLaneStatus, ProjectRecord } from "../task/projectRecord.js";
-import { projectsStore } from "../task/projectsStore.js";
-import { type Escalated, refereeEscalations } from "./autoReferee.js";
+import type { ChatMessage, CrewLaneStatus, ProjectRecord } from "../task/project/projectRecord.js";
+import { projectsStore } from "../task/project/projectsStore.js";
 import {
   type AgentLabel,
   createReminderGate,
@@ -24,7 +24,8 @@ import {
   escalationNotification,
 } from "./driftNotifications.js";
 import { type DriftReaction, planDriftReactions } from "./driftReactions.js";
-import { detectDriftOnReturns } from "./returnedDrift.js";
+import { type Escalated, refereeEscalations } from "./referee/autoReferee.js";
+import { detectDriftOnReturns } from "./textCheck/returnedDrift.js";
 import {
   reminderSavedMessage,
   reminderUnsavedMessage,

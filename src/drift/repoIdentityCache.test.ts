@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { RepoIdentities } from "../../common/repository.js";
+import type { RepoIdentities } from "../../common/repository/repository.js";
 import { testPacket } from "../board/testing/packets.js";
 import { createRepoIdentityCache } from "./repoIdentityCache.js";
 

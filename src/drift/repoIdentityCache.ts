@@ -3,7 +3,7 @@
  * and nobody waits longer than a moment: until then the repository counts as unknown.
  */
 import type { TavrinBridge } from "../../common/bridge.js";
-import type { RepoIdentities } from "../../common/repository.js";
+import type { RepoIdentities } from "../../common/repository/repository.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { type RepositoryIdentities, workspacesNeedingIdentity } from "../work/fileConflicts.js";
 

@@ -1,8 +1,8 @@
 import { expect, it, vi } from "vitest";
-import type { CanonDecision } from "../../common/continuityCanon.js";
-import type { AutoRefereeVerdict } from "../../common/opsSnapshot.js";
-import type { DriftCompareResult } from "../../common/referee.js";
-import { refereeTargetOf, runRefereeOnRequest } from "./refereeOnRequest.js";
+import type { CanonDecision } from "../../common/board/canon.js";
+import type { AutoRefereeVerdict } from "../../common/board/opsSnapshot.js";
+import type { DriftCompareResult } from "../../common/hosted/referee.js";
+import { refereeTargetOf, runRefereeOnRequest } from "./referee/refereeOnRequest.js";
 import {
   labelReviewDecisions,
   refereeForReturn,

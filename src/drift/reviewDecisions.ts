@@ -2,22 +2,22 @@
  * What is known of each recorded decision when a return waits for its verdict. The local text check
  * and the referee speak, and no label says more than its source does.
  */
-import type { CanonDecision } from "../../common/continuityCanon.js";
-import type { AutoRefereeVerdict } from "../../common/opsSnapshot.js";
+import type { CanonDecision } from "../../common/board/canon.js";
+import type { AutoRefereeVerdict } from "../../common/board/opsSnapshot.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { dateSuffix } from "../lib/times.js";
 import { type RefereeLabel, refereeLabelCounts } from "../work/reviewTexts.js";
-import { type DriftFlag, detectDecisionDrift } from "./decisionDrift.js";
-import { stripDontDoPrefix } from "./dontDo.js";
+import { companyLabel } from "./referee/refereeChoice.js";
+import { type DriftFlag, detectDecisionDrift } from "./textCheck/decisionDrift.js";
+import { stripDontDoPrefix } from "./textCheck/dontDo.js";
 import {
   dontDoMentionText,
   hasTestableAlternative,
   matchedText,
   quotedList,
-} from "./localDriftReport.js";
-import { extractPacketDecisions } from "./packetDecisions.js";
-import { companyLabel } from "./refereeChoice.js";
-import { decisionsFromLines } from "./typedDecisions.js";
+} from "./textCheck/localDriftReport.js";
+import { extractPacketDecisions } from "./textCheck/packetDecisions.js";
+import { decisionsFromLines } from "./textCheck/typedDecisions.js";
 
 export interface ReviewDecision {
   decisionId: string;

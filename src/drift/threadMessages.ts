@@ -1,10 +1,10 @@
 /** What a project's thread says when a return, or an agent at work, seems to go against a decision. */
-import type { DriftCompareFailure, DriftCompareResult } from "../../common/referee.js";
+import type { DriftCompareFailure, DriftCompareResult } from "../../common/hosted/referee.js";
 import { countNoun } from "../lib/shortTexts.js";
-import type { ChatMessage } from "../task/projectRecord.js";
+import type { ChatMessage } from "../task/project/projectRecord.js";
 import { LOCAL_CHECK_TAG, possessive, REVIEW_NEXT_STEP } from "./driftNotifications.js";
-import { companyLabel } from "./refereeChoice.js";
-import type { SaveResult } from "./refereeRecord.js";
+import { companyLabel } from "./referee/refereeChoice.js";
+import type { SaveResult } from "./referee/refereeRecord.js";
 
 interface DriftOfTask {
   agentLabel: string;

@@ -1,12 +1,12 @@
 import { useEffect, useRef } from "react";
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { agentDisplayName } from "../agents/agentNames.js";
 import { boardClient } from "../board/useBoard.js";
 import { getTavrinBridge } from "../lib/bridge.js";
-import type { ProjectRecord } from "../task/projectRecord.js";
-import { projectsStore } from "../task/projectsStore.js";
+import type { ProjectRecord } from "../task/project/projectRecord.js";
+import { projectsStore } from "../task/project/projectsStore.js";
 import { midFlightNotification } from "./driftNotifications.js";
-import { detectMidFlightDrift, type MidFlightDrift } from "./midFlightDrift.js";
+import { detectMidFlightDrift, type MidFlightDrift } from "./textCheck/midFlightDrift.js";
 import { midFlightDriftMessage } from "./threadMessages.js";
 
 /** Warns while an agent of the project still writes what goes against a decision. */

@@ -1,17 +1,17 @@
 import { useMemo } from "react";
 import type { PacketRecord, SignalRecord } from "../board/packetRecord.js";
 import { latestLaneReturn } from "../lanes/laneRecords.js";
-import type { ProjectRecord } from "../task/projectRecord.js";
+import type { ProjectRecord } from "../task/project/projectRecord.js";
 import type { ReturnedLane } from "../work/review/useLaneDiff.js";
 import { joinReportParts } from "../work/reviewTexts.js";
-import { hasTestableAlternative } from "./localDriftReport.js";
-import { refereeTargetOf } from "./refereeOnRequest.js";
+import { refereeTargetOf } from "./referee/refereeOnRequest.js";
 import {
   labelReviewDecisions,
   refereeForReturn,
   refereeLineOf,
   reviewDecisionsOf,
 } from "./reviewDecisions.js";
+import { hasTestableAlternative } from "./textCheck/localDriftReport.js";
 
 interface ReviewedReturn {
   lane: ReturnedLane;

@@ -1,4 +1,4 @@
-import type { KnownAgent } from "../../common/agents.js";
+import type { KnownAgent } from "../../common/agents/agents.js";
 import { isKindred, normalizeId } from "../agents/agentSignIn.js";
 
 /** An agent program as the first run offers it. */

@@ -1,4 +1,4 @@
-import { isJsonObject } from "../../common/json.js";
+import { isJsonObject } from "../../common/lib/json.js";
 
 /** Why no board could be opened, handed from the first screen to the choice of a folder. */
 

@@ -1,8 +1,8 @@
 /** The acts of the first screen: connecting, choosing a repository, and the way out. */
 import { useEffect, useRef, useState } from "react";
 import { useShallow } from "zustand/shallow";
+import { isConfirmedConnection, type ProvisionReport } from "../../common/agents/connectStatus.js";
 import type { TavrinBridge } from "../../common/bridge.js";
-import { isConfirmedConnection, type ProvisionReport } from "../../common/connectStatus.js";
 import { analyticsEvents } from "../analytics/analyticsEvents.js";
 import { recordUsageEvent } from "../analytics/usageStore.js";
 import { useBoard } from "../board/useBoard.js";

@@ -1,6 +1,6 @@
 /** What the first screen says of the agent programs on this machine. */
-import type { AgentAuthState } from "../../common/agents.js";
-import { joinWithAnd } from "../../common/joinWithAnd.js";
+import type { AgentAuthState } from "../../common/agents/agents.js";
+import { joinWithAnd } from "../../common/lib/joinWithAnd.js";
 import { authFoundCaveat, authFoundLabel, findAgentAccount } from "../agents/agentSignIn.js";
 import { CONNECT_AGENTS } from "../connect/antivirusAdvice.js";
 import { countNoun } from "../lib/shortTexts.js";

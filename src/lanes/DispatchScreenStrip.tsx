@@ -1,4 +1,4 @@
-import type { AutonomyAdvisory, DispatchVerdict } from "../../common/evidenceLinks.js";
+import type { AutonomyAdvisory, DispatchVerdict } from "../../common/board/evidenceLinks.js";
 import { Chip } from "../components/ui/Chip.js";
 import type { Tone } from "../components/ui/tone.js";
 

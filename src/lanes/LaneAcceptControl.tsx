@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { OVERRIDE_REASON_MAX } from "../../common/lanes.js";
+import { OVERRIDE_REASON_MAX } from "../../common/board/lanes.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { isWebShell } from "../lib/bridge.js";

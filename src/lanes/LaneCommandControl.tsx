@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
-import type { HeldLane } from "../../common/lanes.js";
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { HeldLane } from "../../common/board/lanes.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { Field } from "../components/ui/Field.js";

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
-import { FULL_HUMAN_HOLD_LEVEL } from "../../common/lanes.js";
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import { FULL_HUMAN_HOLD_LEVEL } from "../../common/board/lanes.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { autonomyLevelLabel } from "../board/stateLabels.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";

@@ -1,5 +1,5 @@
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
-import { RETURN_ON_TABLE_STATES } from "../../common/packet/states.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { RETURN_ON_TABLE_STATES } from "../../common/board/packet/states.js";
 import type { LedgerRow, WhoseMove } from "../board/ledger/ledgerRow.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Block } from "../components/ui/Block.js";

@@ -1,8 +1,8 @@
 import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { type ComponentProps, useCallback, useEffect, useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
-import type { PacketEventRequest } from "../../common/packetEvents.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { PacketEventRequest } from "../../common/board/packetEvents.js";
 import { makeReturnedWork, TASK } from "../../main/board/acceptance/testing/returnedWork.js";
 import { verifyReturnedPacket } from "../../main/board/acceptance/verifyReturned.js";
 import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";

@@ -1,7 +1,7 @@
 import { Fragment, type ReactNode, useEffect } from "react";
-import type { DispatchVerdict } from "../../common/evidenceLinks.js";
-import { safeAgentSlug } from "../../common/lanes.js";
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { DispatchVerdict } from "../../common/board/evidenceLinks.js";
+import { safeAgentSlug } from "../../common/board/lanes.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
 import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
 import { DispatchScreenStrip } from "./DispatchScreenStrip.js";

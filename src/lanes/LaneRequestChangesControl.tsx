@@ -1,4 +1,4 @@
-import { OPERATOR_TEXT_MAX } from "../../common/lanes.js";
+import { OPERATOR_TEXT_MAX } from "../../common/board/lanes.js";
 import { Button } from "../components/ui/Button.js";
 import { isWebShell } from "../lib/bridge.js";
 import { useLaneAct } from "./laneActs.js";

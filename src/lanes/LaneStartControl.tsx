@@ -1,6 +1,6 @@
 import { useState } from "react";
-import { laneControlId } from "../../common/lanes.js";
-import { MAKE_REPOSITORY_ACTION } from "../../common/repositoryProblemCopy.js";
+import { laneControlId } from "../../common/board/lanes.js";
+import { MAKE_REPOSITORY_ACTION } from "../../common/repository/repositoryProblemCopy.js";
 import { useErrorShownEvent } from "../analytics/useErrorShownEvent.js";
 import { Button } from "../components/ui/Button.js";
 import { isWebShell } from "../lib/bridge.js";

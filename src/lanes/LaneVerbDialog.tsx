@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { OPERATOR_TEXT_MAX } from "../../common/lanes.js";
+import { OPERATOR_TEXT_MAX } from "../../common/board/lanes.js";
 import { Button } from "../components/ui/Button.js";
 import { Dialog } from "../components/ui/Dialog.js";
 import { Facts } from "../components/ui/Facts.js";

@@ -1,5 +1,5 @@
-import { profileForAgent } from "../../common/agentVendors.js";
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import { profileForAgent } from "../../common/agents/agentVendors.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { LaneAcceptControl } from "./LaneAcceptControl.js";
 import { LaneRequestChangesControl } from "./LaneRequestChangesControl.js";
 import { type LaneActName, useLaneActsOfTask } from "./laneActs.js";

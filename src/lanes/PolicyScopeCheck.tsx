@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { PolicyOutcome } from "../../common/scopePolicy.js";
+import type { PolicyOutcome } from "../../common/verify/scopePolicy.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { getTavrinBridge } from "../lib/bridge.js";

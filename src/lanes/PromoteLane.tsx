@@ -1,6 +1,6 @@
 import { useState } from "react";
-import { laneControlId, OVERRIDE_REASON_MAX } from "../../common/lanes.js";
-import type { PromotionResult } from "../../common/promotion.js";
+import { laneControlId, OVERRIDE_REASON_MAX } from "../../common/board/lanes.js";
+import type { PromotionResult } from "../../common/board/promotion.js";
 import { Button } from "../components/ui/Button.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { isWebShell } from "../lib/bridge.js";

@@ -1,6 +1,10 @@
 import { X } from "lucide-react";
 import { useState } from "react";
-import type { Divergence, ReconcileRequest, ReconcileResponse } from "../../common/reconcile.js";
+import type {
+  Divergence,
+  ReconcileRequest,
+  ReconcileResponse,
+} from "../../common/hosted/reconcile.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { Quote } from "../components/ui/Quote.js";

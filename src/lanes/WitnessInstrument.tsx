@@ -1,6 +1,6 @@
 import { X } from "lucide-react";
 import { type CSSProperties, useMemo, useState } from "react";
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { Chip } from "../components/ui/Chip.js";

@@ -1,8 +1,11 @@
-import { ACCEPT_NEEDS_VERIFIED_WORK, type PacketEventRequest } from "../../common/packetEvents.js";
+import {
+  ACCEPT_NEEDS_VERIFIED_WORK,
+  type PacketEventRequest,
+} from "../../common/board/packetEvents.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { type AcceptRefusal, classifyAcceptRefusal, sentenceText } from "../lib/errorTexts.js";
 import { sendAct } from "../lib/sendAct.js";
-import type { LaneAct } from "./laneActs.js";
+import type { LaneAct } from "./laneAct.js";
 import type { VerifyState } from "./verifyState.js";
 
 /** Undefined: ready to accept. `override` is the reason as typed, also while it isn't on screen. */

@@ -1,4 +1,4 @@
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 
 /** What the read model says of the validated record as a whole. */
 

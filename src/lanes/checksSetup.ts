@@ -3,7 +3,7 @@ import type {
   VerifyCommitStatus,
   VerifyConfig,
   VerifyProposalNote,
-} from "../../common/verifyProposal.js";
+} from "../../common/verify/verifyProposal.js";
 import { normalizeFolderPath } from "../board/boardFolder.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { plainErrorText } from "../lib/errorTexts.js";

@@ -1,10 +1,10 @@
-import type { LaneAssignment } from "../../common/lanes.js";
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
-import type { PacketEventRequest } from "../../common/packetEvents.js";
+import type { LaneAssignment } from "../../common/board/lanes.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { PacketEventRequest } from "../../common/board/packetEvents.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import { sendAct } from "../lib/sendAct.js";
-import type { LaneAct } from "./laneActs.js";
+import type { LaneAct } from "./laneAct.js";
 import type { LaneTarget } from "./laneTarget.js";
 import { laneCommandOutcome, type UncertainLaneCommand } from "./uncertainCommand.js";
 

@@ -1,4 +1,4 @@
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 
 /**
  * Why the board's record can't be trusted. `changed`: an entry isn't what was written.

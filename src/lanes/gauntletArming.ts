@@ -1,5 +1,5 @@
 /** Whether a task must pass an adversarial review, and against whom. */
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { Tone } from "../components/ui/tone.js";
 
 export type GauntletArmingView = { taskId: string } & (

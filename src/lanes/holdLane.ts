@@ -1,8 +1,8 @@
-import { FULL_HUMAN_HOLD_LEVEL } from "../../common/lanes.js";
-import type { PacketEventResult } from "../../common/packetEvents.js";
+import { FULL_HUMAN_HOLD_LEVEL } from "../../common/board/lanes.js";
+import type { PacketEventResult } from "../../common/board/packetEvents.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sendAct } from "../lib/sendAct.js";
-import type { LaneAct } from "./laneActs.js";
+import type { LaneAct } from "./laneAct.js";
 import type { LaneHoldView } from "./laneHold.js";
 import type { LaneTarget } from "./laneTarget.js";
 

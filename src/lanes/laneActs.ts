@@ -2,6 +2,7 @@
  * What every act of the operator on a lane is at, with what he typed for it. It outlives the control
  * that began it: the board is read anew after each act, and often no longer offers that control.
  */
+
 import { useEffect } from "react";
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
@@ -9,6 +10,7 @@ import { notify } from "../lib/notify.js";
 import type { AcceptPhase } from "./acceptLane.js";
 import type { CommandPhase } from "./commandLane.js";
 import type { HoldPhase } from "./holdLane.js";
+import type { LaneAct } from "./laneAct.js";
 import { normalizePathKey } from "./laneRecords.js";
 import type { PromotionPhase } from "./promoteLane.js";
 import type { ChangesPhase } from "./requestChanges.js";
@@ -48,14 +50,6 @@ const watchers = new Map<string, number>();
 
 const keyOf = (name: LaneActName, { boardFolderPath, taskId, lane }: LanePlace) =>
   JSON.stringify([boardFolderPath, name, name === "checks" ? "" : taskId, lane]);
-
-export interface LaneAct<Phase> {
-  /** Undefined: nothing was begun, or nothing is left to tell. */
-  phase(): Phase | undefined;
-  set(phase: Phase | undefined): void;
-  /** Ends a step. If no control shows the act any more, the outcome is a toast. */
-  finish(phase: Phase | undefined, outcome: string): void;
-}
 
 export function laneAct<Name extends LaneActName>(
   name: Name,

@@ -10,9 +10,9 @@ import {
   laneControlId,
   type SteerCommand,
   safeAgentSlug,
-} from "../../common/lanes.js";
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
-import { byCollation } from "../../common/signalText.js";
+} from "../../common/board/lanes.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { byCollation } from "../../common/board/signalText.js";
 import type { TaskAssignmentSummary } from "../board/ledger/ledgerRow.js";
 import {
   hasLaneAssignmentProjection,

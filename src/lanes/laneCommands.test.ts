@@ -1,6 +1,6 @@
 // @vitest-environment node
 import { expect, test } from "vitest";
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { makeActBoard, TASK } from "../../main/board/acts/testing/actBoard.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import {

@@ -1,5 +1,5 @@
 /** What a task asks of the operator, and the words for what he can do. */
-import { isSettledState, type StateRead } from "../../common/packet/states.js";
+import { isSettledState, type StateRead } from "../../common/board/packet/states.js";
 import type { LedgerRow, NextAction, TruthGap } from "../board/ledger/ledgerRow.js";
 import { agentReportsWorking } from "../board/ledger/whoseMove.js";
 import type { Tone } from "../components/ui/tone.js";

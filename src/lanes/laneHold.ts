@@ -1,5 +1,5 @@
-import { type HeldLane, laneControlId, safeAgentSlug } from "../../common/lanes.js";
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import { type HeldLane, laneControlId, safeAgentSlug } from "../../common/board/lanes.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { normalizeTaskId } from "./laneTarget.js";
 
 /** Whether a lane is held. A lane is only ever free by a verified record. */

@@ -2,15 +2,15 @@
  * The records of one lane in a board's read model. A lane is judged by its newest records, and these
  * may have left the recent lists long ago, so both sources are read as one.
  */
-import { type LaneAssignment, safeAgentSlug } from "../../common/lanes.js";
+import { type LaneAssignment, safeAgentSlug } from "../../common/board/lanes.js";
 import type {
   LatestLaneReturn,
   OpsSnapshot,
   RecentDispatch,
   RecentSignal,
   RecentVerify,
-} from "../../common/opsSnapshot.js";
-import { isConsoleAct } from "../../common/packet/operatorActs.js";
+} from "../../common/board/opsSnapshot.js";
+import { isConsoleAct } from "../../common/board/packet/operatorActs.js";
 import { type LaneTarget, laneTarget } from "./laneTarget.js";
 
 interface LaneRecord {

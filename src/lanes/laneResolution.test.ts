@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
-import type { HeldLane } from "../../common/lanes.js";
-import type { EventChainStatus, RecentDispatch } from "../../common/opsSnapshot.js";
+import type { HeldLane } from "../../common/board/lanes.js";
+import type { EventChainStatus, RecentDispatch } from "../../common/board/opsSnapshot.js";
 import {
   eventChainDispatchRefusal,
   eventChainProblem,

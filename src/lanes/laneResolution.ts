@@ -1,5 +1,5 @@
-import { safeAgentSlug } from "../../common/lanes.js";
-import type { OpsSnapshot, RecentDispatch } from "../../common/opsSnapshot.js";
+import { safeAgentSlug } from "../../common/board/lanes.js";
+import type { OpsSnapshot, RecentDispatch } from "../../common/board/opsSnapshot.js";
 import { type LaneTarget, laneTarget, normalizeTaskId } from "./laneTarget.js";
 
 export type LaneResolution =

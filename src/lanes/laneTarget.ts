@@ -1,4 +1,4 @@
-import { laneControlId, safeAgentSlug } from "../../common/lanes.js";
+import { laneControlId, safeAgentSlug } from "../../common/board/lanes.js";
 
 /** The lane that an act of the operator is addressed to. */
 export interface LaneTarget {

@@ -1,4 +1,4 @@
-import { OPERATOR_TEXT_MAX } from "../../common/lanes.js";
+import { OPERATOR_TEXT_MAX } from "../../common/board/lanes.js";
 import { sentenceText } from "../lib/errorTexts.js";
 
 /** Sentences beside the lane's controls. */

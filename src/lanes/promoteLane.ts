@@ -2,10 +2,10 @@ import {
   PROMOTION_NEEDS_VERIFIED_WORK,
   type PromotionRequest,
   type PromotionResult,
-} from "../../common/promotion.js";
+} from "../../common/board/promotion.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sendAct } from "../lib/sendAct.js";
-import type { LaneAct } from "./laneActs.js";
+import type { LaneAct } from "./laneAct.js";
 
 /** Undefined: nothing was begun. */
 export type PromotionPhase =

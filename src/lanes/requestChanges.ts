@@ -1,9 +1,9 @@
-import type { DispatchRequest } from "../../common/dispatch.js";
-import type { PacketEventRequest } from "../../common/packetEvents.js";
+import type { DispatchRequest } from "../../common/board/dispatch.js";
+import type { PacketEventRequest } from "../../common/board/packetEvents.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sendAct } from "../lib/sendAct.js";
 import { readDefaultRepoPath } from "../settings/workSettings.js";
-import type { LaneAct } from "./laneActs.js";
+import type { LaneAct } from "./laneAct.js";
 
 /** Undefined: nothing was asked for. */
 export type ChangesPhase = { reason: string } & (

@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import type { PromotionResult } from "../../common/promotion.js";
-import type { ReconcileAnswer } from "../../common/reconcile.js";
+import type { PromotionResult } from "../../common/board/promotion.js";
+import type { ReconcileAnswer } from "../../common/hosted/reconcile.js";
 import { PromoteLane } from "./PromoteLane.js";
 import { mergeCommand } from "./promoteLane.js";
 import { ReconcilePanel } from "./ReconcilePanel.js";

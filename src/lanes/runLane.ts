@@ -1,4 +1,4 @@
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { checkRunSignIn } from "../agents/agentSignIn.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sendAct } from "../lib/sendAct.js";

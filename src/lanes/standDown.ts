@@ -1,7 +1,7 @@
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sendAct } from "../lib/sendAct.js";
 import type { GauntletArmingView } from "./gauntletArming.js";
-import type { LaneAct } from "./laneActs.js";
+import type { LaneAct } from "./laneAct.js";
 import { standDownReasonError } from "./laneTexts.js";
 
 /** Undefined: nothing was typed, or it is on the record. */

@@ -1,9 +1,9 @@
-import { workspaceNotMadeReason } from "../../common/dispatchErrors.js";
+import { workspaceNotMadeReason } from "../../common/board/dispatchErrors.js";
 import {
   madeRepositoryNotice,
   makeRepositoryProblem,
   repositoryProblem,
-} from "../../common/repositoryProblemCopy.js";
+} from "../../common/repository/repositoryProblemCopy.js";
 import { analyticsEvents } from "../analytics/analyticsEvents.js";
 import { recordUsageEvent } from "../analytics/usageStore.js";
 import { answerWithin } from "../lib/answerWithin.js";
@@ -13,7 +13,7 @@ import { pathName } from "../lib/pathName.js";
 import { sendAct } from "../lib/sendAct.js";
 import type { RunOutcome } from "../runs/runOutcome.js";
 import { readDefaultRepoPath } from "../settings/workSettings.js";
-import type { LaneAct } from "./laneActs.js";
+import type { LaneAct } from "./laneAct.js";
 
 export interface StartAgent {
   /** As the operator reads it. */

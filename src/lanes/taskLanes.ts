@@ -1,4 +1,4 @@
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { laneTargetsForTask } from "./laneAssignments.js";
 import { type LaneHoldView, laneHoldState } from "./laneHold.js";
 import { resolveLaneTarget } from "./laneResolution.js";

@@ -2,8 +2,8 @@
  * A steer or a reassignment whose answer was lost. It may be on the record, so it is only sent again
  * when the record shows that it isn't.
  */
-import type { LaneCommand } from "../../common/lanes.js";
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { LaneCommand } from "../../common/board/lanes.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { hasVerifiedChainHead } from "./chainHead.js";
 import { normalizePathKey } from "./laneRecords.js";
 import { normalizeTaskId } from "./laneTarget.js";

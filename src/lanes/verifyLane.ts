@@ -1,7 +1,7 @@
-import type { PacketVerificationRequest } from "../../common/packetVerification.js";
+import type { PacketVerificationRequest } from "../../common/board/packetVerification.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sendAct } from "../lib/sendAct.js";
-import type { LaneAct } from "./laneActs.js";
+import type { LaneAct } from "./laneAct.js";
 
 /** Undefined: no checks of this page run, and the last ones left nothing to tell. */
 export type ChecksPhase =

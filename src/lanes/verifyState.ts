@@ -3,9 +3,10 @@
  * main process judges the whole record by the same rules and has the last word; both are held
  * against one table of cases. This one decides what the operator is shown and offered.
  */
-import { textOrAbsent } from "../../common/json.js";
-import type { OpsSnapshot, RecentDispatch, RecentVerify } from "../../common/opsSnapshot.js";
-import { sameWorkspacePath, VERIFY_FAULTS } from "../../common/verifyPass.js";
+
+import type { OpsSnapshot, RecentDispatch, RecentVerify } from "../../common/board/opsSnapshot.js";
+import { textOrAbsent } from "../../common/lib/json.js";
+import { sameWorkspacePath, VERIFY_FAULTS } from "../../common/verify/verifyPass.js";
 import {
   highestChainPositioned,
   laneDispatches,

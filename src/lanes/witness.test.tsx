@@ -1,7 +1,7 @@
 import { appendFileSync } from "node:fs";
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { makeReturnedWork, TASK } from "../../main/board/acceptance/testing/returnedWork.js";
 import { verifyReturnedPacket } from "../../main/board/acceptance/verifyReturned.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";

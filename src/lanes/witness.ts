@@ -2,8 +2,8 @@
  * Whether a lane's exact return, the verification that names it and the record's head join, seen
  * from any place of the record. Nothing is taken from a stored verdict, and nothing is guessed.
  */
-import type { LatestLaneReturn, OpsSnapshot } from "../../common/opsSnapshot.js";
-import { sameWorkspacePath } from "../../common/verifyPass.js";
+import type { LatestLaneReturn, OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { sameWorkspacePath } from "../../common/verify/verifyPass.js";
 import {
   hasChainPosition,
   isLaneRecordFor,

@@ -1,5 +1,5 @@
 /** A lane as the record knew it at one of its places. */
-import type { LatestLaneReturn, OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { LatestLaneReturn, OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { hasChainPosition } from "./laneRecords.js";
 import { resolveLaneVerifyState, type VerifyState } from "./verifyState.js";
 

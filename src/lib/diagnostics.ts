@@ -2,7 +2,7 @@
  * A small log of what went wrong in this page, kept on this computer for the operator to copy. It
  * is written on paths that are already failing, so nothing in here ever throws.
  */
-import { isJsonObject, parseJson } from "../../common/json.js";
+import { isJsonObject, parseJson } from "../../common/lib/json.js";
 import { readStored, writeStored } from "./storedValues.js";
 
 const STORAGE_KEY = "corvane.runtime.diagnostics.v1";

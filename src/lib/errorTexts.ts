@@ -1,10 +1,10 @@
 /** What the main process said, out of what a failed call of the bridge throws. */
-import { LOCK_BUSY_PREFIX, NOT_STARTED } from "../../common/boardTexts.js";
+import { LOCK_BUSY_PREFIX, NOT_STARTED } from "../../common/board/boardTexts.js";
+import { evidenceMissingText, ILLEGAL_TRANSITION } from "../../common/board/packet/packet.js";
+import { ACCEPT_NEEDS_VERIFIED_WORK, ACCEPT_REFUSED } from "../../common/board/packetEvents.js";
 import { REMOTE_ERROR_PREFIX } from "../../common/bridge.js";
-import { errorMessageOf } from "../../common/errorMessage.js";
-import { isJsonObject } from "../../common/json.js";
-import { evidenceMissingText, ILLEGAL_TRANSITION } from "../../common/packet/packet.js";
-import { ACCEPT_NEEDS_VERIFIED_WORK, ACCEPT_REFUSED } from "../../common/packetEvents.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { isJsonObject } from "../../common/lib/json.js";
 
 const WRAPPER_RE = new RegExp(`^${REMOTE_ERROR_PREFIX}\\s+'[^']*':\\s*`, "i");
 /** `BoardWriteError: `, but not a bare `Error: `. */

@@ -1,4 +1,4 @@
-import { singleLine } from "../../common/signalText.js";
+import { singleLine } from "../../common/board/signalText.js";
 
 /** The text on one line, ended like a sentence. Nothing when there is none. */
 export function sentenceOf(text: string | null | undefined): string | undefined {

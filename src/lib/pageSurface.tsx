@@ -7,7 +7,7 @@ import {
   useState,
 } from "react";
 import { useLocation } from "react-router-dom";
-import { surfaceKey } from "../../common/navigation.js";
+import { surfaceKey } from "../../common/shell/navigation.js";
 import "./pageSurface.css";
 
 type SetReading = (reading: boolean) => void;

@@ -3,7 +3,7 @@
  * without a blank: every pattern begins where a word begins or at a fixed text, so that none takes
  * more than linear time.
  */
-import { type RedactedText, redactCredentialForms } from "../../common/credentialForms.js";
+import { type RedactedText, redactCredentialForms } from "../../common/lib/credentialForms.js";
 
 const MARK = "[REDACTED]";
 

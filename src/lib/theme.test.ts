@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { DAY_OPS_GROUND, NIGHT_OPS_GROUND } from "../../common/theme.js";
+import { DAY_OPS_GROUND, NIGHT_OPS_GROUND } from "../../common/lib/theme.js";
 
 const themeGuard = readFileSync("public/theme-guard.js", "utf8");
 const root = document.documentElement;

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { THEME_PREFERENCES, type ThemeName, type ThemePreference } from "../../common/theme.js";
+import { THEME_PREFERENCES, type ThemeName, type ThemePreference } from "../../common/lib/theme.js";
 import { readStored, writeStored } from "./storedValues.js";
 
 /** `public/theme-guard.js` reads the same key before the first paint. */

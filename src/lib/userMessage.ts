@@ -1,4 +1,4 @@
-import { singleLine } from "../../common/signalText.js";
+import { singleLine } from "../../common/board/signalText.js";
 import { errorDetailText, sentenceOf } from "./messageTexts.js";
 
 /** A failure as the operator reads it. */

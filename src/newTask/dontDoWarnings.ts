@@ -1,5 +1,5 @@
-import { dontDoLines } from "../../common/packet/newTask.js";
-import { isTestableDontDo } from "../drift/dontDo.js";
+import { dontDoLines } from "../../common/board/packet/newTask.js";
+import { isTestableDontDo } from "../drift/textCheck/dontDo.js";
 
 /** What the local check of returns will miss of these lines. Null: nothing to warn of. */
 export function dontDoWarnings(text: string): string | null {

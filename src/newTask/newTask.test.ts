@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { AgentAuthState, AgentProfile } from "../../common/agents.js";
+import type { AgentAuthState, AgentProfile } from "../../common/agents/agents.js";
 import { agentReadinessRows, defaultAgentChoice } from "../agents/agentReadiness.js";
 import { dontDoWarnings, looksLikeFilePath } from "./dontDoWarnings.js";
 import { type NewTaskFields, validateNewTask } from "./newTaskInput.js";

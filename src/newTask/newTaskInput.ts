@@ -6,7 +6,7 @@ import {
   DONT_DO_MAX_LINES,
   dontDoLines,
   parseListLines,
-} from "../../common/packet/newTask.js";
+} from "../../common/board/packet/newTask.js";
 
 export const TITLE_MAX = 180;
 export const OBJECTIVE_MAX = 30_000;

@@ -2,7 +2,7 @@ import { act, cleanup, renderHook } from "@testing-library/react";
 import { MemoryRouter, useLocation } from "react-router-dom";
 import { toast } from "sonner";
 import { afterEach, expect, test, vi } from "vitest";
-import type { CreateTaskResult } from "../../common/packet/newTask.js";
+import type { CreateTaskResult } from "../../common/board/packet/newTask.js";
 import { boardClient } from "../board/useBoard.js";
 import { closeNewTaskSheet, newTaskSheetStore, openNewTaskSheet } from "./newTaskSheetStore.js";
 import { type NewTaskOrder, useCreateTask } from "./useCreateTask.js";

@@ -1,6 +1,6 @@
 import { useRef, useState } from "react";
-import type { AgentProfile } from "../../common/agents.js";
-import type { CreateTaskResult } from "../../common/packet/newTask.js";
+import type { AgentProfile } from "../../common/agents/agents.js";
+import type { CreateTaskResult } from "../../common/board/packet/newTask.js";
 import { agentKindOf } from "../agents/agentNames.js";
 import { analyticsEvents } from "../analytics/analyticsEvents.js";
 import { recordUsageEvent } from "../analytics/usageStore.js";

@@ -2,7 +2,7 @@ import type {
   CrashDiagnosis,
   EventChainCheck,
   RequestedChainCheck,
-} from "../../common/boardRecord.js";
+} from "../../common/board/boardRecord.js";
 
 /** What a check of the board's record found. One judgement for every place that offers the check. */
 export type ChainCheckOutcome =

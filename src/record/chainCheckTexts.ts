@@ -1,4 +1,4 @@
-import type { EventChainCheck } from "../../common/boardRecord.js";
+import type { EventChainCheck } from "../../common/board/boardRecord.js";
 import type { Tone } from "../components/ui/tone.js";
 import { groupedCountNoun } from "../lib/shortTexts.js";
 import type { ChainCheckOutcome } from "./chainCheck.js";

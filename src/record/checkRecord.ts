@@ -1,4 +1,4 @@
-import type { CrashDiagnosis, EventChainCheck } from "../../common/boardRecord.js";
+import type { CrashDiagnosis, EventChainCheck } from "../../common/board/boardRecord.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { type ChainCheckOutcome, chainCheckOutcome } from "./chainCheck.js";
 

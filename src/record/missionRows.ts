@@ -4,8 +4,8 @@ import type {
   MissionTransmission,
   ReplayedMission,
   SynthesizedResponse,
-} from "../../common/missions.js";
-import { singleLine } from "../../common/signalText.js";
+} from "../../common/authority/missions.js";
+import { singleLine } from "../../common/board/signalText.js";
 import { clipOneLine, countNoun } from "../lib/shortTexts.js";
 import { clockTime } from "../lib/times.js";
 import { type ChainRecordRow, linkRows, type RecordBundle, type UnlinkedRow } from "./recordRow.js";

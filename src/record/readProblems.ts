@@ -1,4 +1,4 @@
-import { QUEUE_TRUNCATED } from "../../common/packet/queueScan.js";
+import { QUEUE_TRUNCATED } from "../../common/board/packet/queueScan.js";
 import type { ScanError } from "../board/boardState.js";
 import { errorWhyText } from "../board/boardStatus.js";
 import { type UserMessage, userMessage } from "../lib/userMessage.js";

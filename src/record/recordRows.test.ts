@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { expect, it } from "vitest";
-import type { MissionTransmission, ReplayedMission } from "../../common/missions.js";
+import type { MissionTransmission, ReplayedMission } from "../../common/authority/missions.js";
 import { parsePacket } from "../board/packetParser.js";
 import { missionToRecords } from "./missionRows.js";
 import { groupRecordsByDay } from "./recordDays.js";

@@ -1,4 +1,4 @@
-import { singleLine } from "../../common/signalText.js";
+import { singleLine } from "../../common/board/signalText.js";
 import { parseStrictIsoTime } from "../board/ledger/strictIsoTime.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { parseSignalBlocks } from "../board/signalBlocks.js";

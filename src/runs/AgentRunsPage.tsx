@@ -1,5 +1,5 @@
 import { useCallback, useMemo } from "react";
-import { RETURN_ON_TABLE_STATES } from "../../common/packet/states.js";
+import { RETURN_ON_TABLE_STATES } from "../../common/board/packet/states.js";
 import { type BoardState, presentRecord } from "../board/boardState.js";
 import { overrideAcceptedTaskIds } from "../board/ledger/overrides.js";
 import type { PacketRecord } from "../board/packetRecord.js";

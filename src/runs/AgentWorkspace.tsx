@@ -8,7 +8,7 @@ import {
   useRef,
   useState,
 } from "react";
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { BoardWriteBlockedBanner } from "../board/BoardWriteBlockedBanner.js";
 import { boardReadErrorMessage } from "../board/boardStatus.js";
 import type { PacketRecord } from "../board/packetRecord.js";

@@ -1,5 +1,5 @@
 import { memo } from "react";
-import type { AgentProfile } from "../../common/agents.js";
+import type { AgentProfile } from "../../common/agents/agents.js";
 import { Button } from "../components/ui/Button.js";
 import { PageLink } from "../components/ui/PageLink.js";
 import { agentRunModeLabel } from "./supervisedStart.js";

@@ -1,7 +1,7 @@
 import { memo, useEffect, useMemo, useRef, useState } from "react";
-import type { AgentProfile } from "../../common/agents.js";
+import type { AgentProfile } from "../../common/agents/agents.js";
+import type { DependencyRelease } from "../../common/authority/signedAcceptance.js";
 import { SIGNED_ACCEPTANCE_ENABLED } from "../../common/featureSwitches.js";
-import type { DependencyRelease } from "../../common/signedAcceptance.js";
 import type { Board } from "../board/boardClient.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { Button } from "../components/ui/Button.js";

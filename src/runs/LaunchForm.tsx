@@ -1,6 +1,6 @@
 import { memo, useMemo, useState } from "react";
-import type { AgentProfile } from "../../common/agents.js";
-import { profileForAgent } from "../../common/agentVendors.js";
+import type { AgentProfile } from "../../common/agents/agents.js";
+import { profileForAgent } from "../../common/agents/agentVendors.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { AddAgentForm } from "../agents/AddAgentForm.js";
 import { AgentDeclarationsList } from "../agents/AgentDeclarationsList.js";

@@ -1,5 +1,5 @@
 import { memo } from "react";
-import type { BoardUsage } from "../../common/startBrake.js";
+import type { BoardUsage } from "../../common/runs/startBrake.js";
 import { Button } from "../components/ui/Button.js";
 import { PageLink } from "../components/ui/PageLink.js";
 import { getTavrinBridge } from "../lib/bridge.js";

@@ -1,5 +1,5 @@
 import { memo, useCallback, useState } from "react";
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { packetStateMark } from "../board/packetStateMark.js";
 import { packetStateLabel } from "../board/stateLabels.js";

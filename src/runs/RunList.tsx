@@ -1,4 +1,4 @@
-import type { RunRecord, RunStatus } from "../../common/runs.js";
+import type { RunRecord, RunStatus } from "../../common/runs/runs.js";
 import { Button } from "../components/ui/Button.js";
 import { Chip } from "../components/ui/Chip.js";
 import { LinkButton } from "../components/ui/LinkButton.js";

@@ -1,6 +1,6 @@
 import { Maximize2 } from "lucide-react";
 import { memo, type ReactNode, useLayoutEffect, useRef, useState } from "react";
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { Button } from "../components/ui/Button.js";
 import { Card } from "../components/ui/Card.js";

@@ -1,4 +1,4 @@
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { notify } from "../lib/notify.js";
 import { retryRunAction, stopRunAction } from "./runActions.js";

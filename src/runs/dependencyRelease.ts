@@ -1,4 +1,4 @@
-import type { DependencyRelease } from "../../common/signedAcceptance.js";
+import type { DependencyRelease } from "../../common/authority/signedAcceptance.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 

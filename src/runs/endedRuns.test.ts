@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from "vitest";
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { usageAnalyticsStore } from "../analytics/usageStore.js";
 import { reportEndedRuns } from "./endedRuns.js";
 import { runRecord } from "./testing/runRecord.js";

@@ -1,5 +1,5 @@
 /** Tells the usage events of runs that ended, each run once. */
-import type { RunRecord, RunStatus } from "../../common/runs.js";
+import type { RunRecord, RunStatus } from "../../common/runs/runs.js";
 import { agentKindOf } from "../agents/agentNames.js";
 import { type AnalyticsEvent, analyticsEvents } from "../analytics/analyticsEvents.js";
 import { recordUsageEvent, usageAnalyticsStore } from "../analytics/usageStore.js";

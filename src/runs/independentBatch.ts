@@ -1,5 +1,5 @@
-import type { RunRecord } from "../../common/runs.js";
-import type { DependencyRelease } from "../../common/signedAcceptance.js";
+import type { DependencyRelease } from "../../common/authority/signedAcceptance.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import { dependencyWaitingText } from "./dependencyRelease.js";

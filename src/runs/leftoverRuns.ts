@@ -1,4 +1,4 @@
-import { isJsonObject, type JsonObject } from "../../common/json.js";
+import { isJsonObject, type JsonObject } from "../../common/lib/json.js";
 
 /** What an earlier start of the application left running, and what became of an attempt to stop it. */
 

@@ -1,4 +1,4 @@
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { normalizeFolderPath } from "../board/boardFolder.js";
 
 /** What the ledger reads of a supervised run. */

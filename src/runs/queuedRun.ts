@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { normalizeFolderPath } from "../board/boardFolder.js";
 import { onRunPushes } from "./runPushes.js";
 

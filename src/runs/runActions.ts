@@ -1,4 +1,4 @@
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import type { Notifier } from "../lib/notify.js";

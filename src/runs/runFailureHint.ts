@@ -1,4 +1,4 @@
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { stripTerminalEscapes } from "../lib/redaction.js";
 
 /** What agents print when something is missing that the operator can mend. The first one counts. */

@@ -2,8 +2,8 @@
  * Lists of runs. They are read again and again, and between reads the main process pushes each run
  * that changes.
  */
-import { isJsonObject } from "../../common/json.js";
-import type { RunRecord } from "../../common/runs.js";
+import { isJsonObject } from "../../common/lib/json.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { normalizeFolderPath } from "../board/boardFolder.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { isLiveStatus, runNeedsAttention } from "./runStatus.js";

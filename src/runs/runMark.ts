@@ -1,4 +1,4 @@
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import type { MarkState } from "../components/ui/Mark.js";
 import type { Tone } from "../components/ui/tone.js";
 import { runEndTone, runNeedsAttention, runStatusLabel } from "./runStatus.js";

@@ -1,4 +1,4 @@
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { redactSecrets } from "../lib/redaction.js";
 import { neverStarted } from "./runStatus.js";
 import { cleanRunTail } from "./runTail.js";

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { onRunPushes, readRunList } from "./runPushes.js";
 
 let push: (run: Pick<RunRecord, "runId" | "tail">) => void;

@@ -1,4 +1,4 @@
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 
 /**
  * The one way by which pushed runs reach the page. An agent that prints without a pause causes

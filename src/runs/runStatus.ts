@@ -1,5 +1,5 @@
 /** What a run's record says, in the words of every page. */
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { countNoun } from "../lib/shortTexts.js";
 
 /** A queued run counts: it will start by itself. */

@@ -1,4 +1,4 @@
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { runListTexts } from "./runListTexts.js";
 import { runFailureReason } from "./runOutcome.js";

@@ -1,6 +1,6 @@
 // @vitest-environment node
 import { expect, test, vi } from "vitest";
-import { RUN_TAIL_MAX_CHARS } from "../../common/runs.js";
+import { RUN_TAIL_MAX_CHARS } from "../../common/runs/runs.js";
 import { listRuns } from "../../main/runs/runControls.js";
 import { startRun } from "../../main/runs/runManager.js";
 import { activeRuns } from "../../main/runs/runRecords.js";

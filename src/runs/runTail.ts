@@ -1,5 +1,5 @@
-import { PRIVATE_KEY_BEGIN, PRIVATE_KEY_END } from "../../common/credentialForms.js";
-import { RUN_TAIL_MAX_CHARS } from "../../common/runs.js";
+import { PRIVATE_KEY_BEGIN, PRIVATE_KEY_END } from "../../common/lib/credentialForms.js";
+import { RUN_TAIL_MAX_CHARS } from "../../common/runs/runs.js";
 import { redactSecrets, sanitizeLogTail, stripTerminalEscapes } from "../lib/redaction.js";
 
 /**

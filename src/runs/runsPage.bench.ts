@@ -4,7 +4,7 @@ import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { MemoryRouter } from "react-router-dom";
 import { vi } from "vitest";
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { benchLimit, medianMs } from "../../main/platform/testing/benchLimits.js";
 import { testPacket } from "../board/testing/packets.js";
 import { AgentWorkspace } from "./AgentWorkspace.js";

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import type { AgentAuthState } from "../../common/agents.js";
-import type { DispatchResult } from "../../common/dispatch.js";
-import { workspaceNotMadeMessage } from "../../common/dispatchErrors.js";
+import type { AgentAuthState } from "../../common/agents/agents.js";
+import type { DispatchResult } from "../../common/board/dispatch.js";
+import { workspaceNotMadeMessage } from "../../common/board/dispatchErrors.js";
 import { testPacket } from "../board/testing/packets.js";
 import { addBoundaryRule } from "../boundaries/boundaryStore.js";
 import {

@@ -2,11 +2,11 @@
  * An agent gets to work in two steps, so that nothing is spent before the operator has seen what was
  * prepared. Both look again at what may have changed, and throw the sentence that stopped them.
  */
-import type { AgentProfile } from "../../common/agents.js";
+import type { AgentProfile } from "../../common/agents/agents.js";
+import type { DispatchResult } from "../../common/board/dispatch.js";
+import { workspaceNotMadeReason } from "../../common/board/dispatchErrors.js";
 import type { TavrinBridge } from "../../common/bridge.js";
-import type { DispatchResult } from "../../common/dispatch.js";
-import { workspaceNotMadeReason } from "../../common/dispatchErrors.js";
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { laneSignInGate } from "../agents/agentSignIn.js";
 import type { Board } from "../board/boardClient.js";
 import type { PacketRecord } from "../board/packetRecord.js";

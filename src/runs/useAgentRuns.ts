@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import { keepUnchanged } from "../lib/keepUnchanged.js";
 import { reportEndedRuns } from "./endedRuns.js";

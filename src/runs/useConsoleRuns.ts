@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { errorDetailText } from "../lib/messageTexts.js";
 import { isRunRecordShape, mergeRunRecords } from "./runList.js";
 import { runListTexts } from "./runListTexts.js";

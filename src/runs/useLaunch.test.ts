@@ -1,8 +1,8 @@
 import { act, cleanup, renderHook } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import type { AgentProfile } from "../../common/agents.js";
+import type { AgentProfile } from "../../common/agents/agents.js";
 import type { TavrinBridge } from "../../common/bridge.js";
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { testPacket } from "../board/testing/packets.js";
 import { notify } from "../lib/notify.js";
 import { runRecord } from "./testing/runRecord.js";

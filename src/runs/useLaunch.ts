@@ -1,5 +1,5 @@
 import { type RefObject, useRef, useState } from "react";
-import type { AgentProfile } from "../../common/agents.js";
+import type { AgentProfile } from "../../common/agents/agents.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import type { Board } from "../board/boardClient.js";
 import type { PacketRecord } from "../board/packetRecord.js";

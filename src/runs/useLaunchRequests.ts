@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { useLocation } from "react-router-dom";
-import { isJsonObject } from "../../common/json.js";
+import { isJsonObject } from "../../common/lib/json.js";
 import { useGoTo } from "../lib/goTo.js";
 
 export interface LaunchRequests {

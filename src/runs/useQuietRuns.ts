@@ -1,5 +1,5 @@
 import { useRef } from "react";
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import type { SeenRuns } from "../board/ledger/useLedger.js";
 import type { RunStoreState } from "./runList.js";
 import { useRunStore } from "./useAgentRuns.js";

@@ -1,4 +1,5 @@
-import { type Account, accountStatusView } from "../account/useAccount.js";
+import type { Account } from "../account/useAccount.js";
+import { accountStatusView } from "../account/useAccount.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { Card } from "../components/ui/Card.js";

@@ -1,5 +1,9 @@
 import { useMemo, useState } from "react";
-import { type AgentAuthState, type AgentProfile, isBuiltInAgentKind } from "../../common/agents.js";
+import {
+  type AgentAuthState,
+  type AgentProfile,
+  isBuiltInAgentKind,
+} from "../../common/agents/agents.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import {
   agentAccountBadge,

@@ -4,7 +4,7 @@ import {
   answerRefereePermission,
   askRefereePermission,
   useAutoRefereeConsent,
-} from "../drift/autoRefereeConsent.js";
+} from "../drift/referee/autoRefereeConsent.js";
 
 /** Whether referees may be asked without a press. Turning it on asks for the permission again. */
 export function AutoRefereeSection() {

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useShallow } from "zustand/shallow";
-import { THEME_LABEL, type ThemePreference } from "../../common/theme.js";
+import { THEME_LABEL, type ThemePreference } from "../../common/lib/theme.js";
 import { analyticsEvents } from "../analytics/analyticsEvents.js";
 import { UsageEventsSetting } from "../analytics/UsageEventsSetting.js";
 import { recordUsageEvent } from "../analytics/usageStore.js";

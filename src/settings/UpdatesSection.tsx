@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import type { TavrinBridge } from "../../common/bridge.js";
-import type { UpdateState } from "../../common/updates.js";
+import type { UpdateState } from "../../common/shell/updates.js";
 import { Button } from "../components/ui/Button.js";
 import { Progress } from "../components/ui/Progress.js";
 import { SettingsSection } from "./SettingsSection.js";

@@ -1,9 +1,9 @@
 /** The acts of "Connected apps": wiring the coding tools, mending their entries, trying one out. */
 import { useState } from "react";
 import { useShallow } from "zustand/shallow";
-import type { AgentProfile, BridgeCapability } from "../../common/agents.js";
+import type { AgentProfile, BridgeCapability } from "../../common/agents/agents.js";
+import type { ProvisionReport } from "../../common/agents/connectStatus.js";
 import type { TavrinBridge } from "../../common/bridge.js";
-import type { ProvisionReport } from "../../common/connectStatus.js";
 import { useBoard } from "../board/useBoard.js";
 import { connectFailureReport, provisionReportSentence } from "../connect/provisionView.js";
 import { sentenceText } from "../lib/errorTexts.js";

@@ -2,8 +2,8 @@
  * Tells what kind of thing arrived in a project's thread. Agents write these texts, so every rule
  * goes through them once: line by line, and never with a pattern that begins anew at each blank.
  */
-import type { ContextProof } from "../../common/contextProof.js";
-import { parseJson } from "../../common/json.js";
+import type { ContextProof } from "../../common/hosted/contextProof.js";
+import { parseJson } from "../../common/lib/json.js";
 import {
   type Artifact,
   type ArtifactContent,

@@ -1,4 +1,4 @@
-import type { Workflow } from "./projectRecord.js";
+import type { Workflow } from "./project/projectRecord.js";
 
 /** The words of the page on which a project begins, and where it leads. */
 

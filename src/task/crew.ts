@@ -1,6 +1,6 @@
-import type { AgentProfile, BridgeCapability } from "../../common/agents.js";
+import type { AgentProfile, BridgeCapability } from "../../common/agents/agents.js";
 import { agentDisplayName, isBuiltInAgentId, isValidAgentId } from "../agents/agentNames.js";
-import type { CrewLaneStatus, ProjectRecord } from "./projectRecord.js";
+import type { CrewLaneStatus, ProjectRecord } from "./project/projectRecord.js";
 
 /** The agents of a project, and what is said about each. */
 

@@ -5,7 +5,7 @@ import {
   type CrewLaneStatus,
   type DashboardItem,
   type ProjectRecord,
-} from "./projectRecord.js";
+} from "./project/projectRecord.js";
 import { taskPanelCopy } from "./taskPanelCopy.js";
 
 /** The lanes of a project's agents: how far each of them is. */

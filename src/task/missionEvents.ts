@@ -3,9 +3,9 @@ import {
   initOfMission,
   type MissionInitEvent,
   type OperatorActionEvent,
-} from "../../common/missions.js";
-import { slugOf } from "../../common/signalText.js";
-import type { ProjectRecord } from "./projectRecord.js";
+} from "../../common/authority/missions.js";
+import { slugOf } from "../../common/board/signalText.js";
+import type { ProjectRecord } from "./project/projectRecord.js";
 
 /** The lines that a project writes into its log on the board. */
 

@@ -3,12 +3,12 @@ import type {
   BroadcastEvent,
   MissionInitEvent,
   OperatorActionEvent,
-} from "../../common/missions.js";
+} from "../../common/authority/missions.js";
 import { getTavrinBridge, savedBoardFolderPath } from "../lib/bridge.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import { missionBroadcastEvent, missionInitEvent, operatorActionEvent } from "./missionEvents.js";
-import { operatorAsk } from "./projectMatch.js";
-import type { ChatMessage, ProjectRecord } from "./projectRecord.js";
+import { operatorAsk } from "./project/projectMatch.js";
+import type { ChatMessage, ProjectRecord } from "./project/projectRecord.js";
 
 export type MissionPost =
   | { ok: true }

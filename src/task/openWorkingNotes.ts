@@ -1,5 +1,5 @@
-import { repositoryBesideCopy } from "../../common/copyPlaces.js";
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import { assigneeToAgent } from "../agents/assignee.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { taskObjective } from "../board/taskObjective.js";
@@ -8,8 +8,8 @@ import { laneTargetsForTask } from "../lanes/laneAssignments.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
 import { readDefaultRepoPath } from "../settings/workSettings.js";
 import { startMissionLog } from "./missionLog.js";
-import { projectsStore } from "./projectsStore.js";
-import { isOfBoard, tasksOfProject } from "./tasksOfProject.js";
+import { projectsStore } from "./project/projectsStore.js";
+import { isOfBoard, tasksOfProject } from "./project/tasksOfProject.js";
 import { reportLogProblem } from "./thread/logProblem.js";
 
 /** The address of a task's project. A task has only one, and the first look makes it. */

@@ -1,4 +1,4 @@
-import type { ProjectPlan, ProofGate } from "./projectRecord.js";
+import type { ProjectPlan, ProofGate } from "./project/projectRecord.js";
 
 type LaneBasis = "lane-verification" | "lane-acceptance" | "lane-promotion" | "lane-reconciliation";
 

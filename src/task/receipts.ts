@@ -1,4 +1,4 @@
-import { type JsonObject, textOrAbsent } from "../../common/json.js";
+import { type JsonObject, textOrAbsent } from "../../common/lib/json.js";
 import { isWebShell, savedBoardFolderPath } from "../lib/bridge.js";
 
 /** What a decision's signed receipt may claim. */

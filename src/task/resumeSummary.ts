@@ -1,5 +1,5 @@
 import { countNoun, trimTrailingDots } from "../lib/shortTexts.js";
-import type { ProjectPlan } from "./projectRecord.js";
+import type { ProjectPlan } from "./project/projectRecord.js";
 
 /** What greets the operator who takes up a task again. Null: there is nothing to tell. */
 export function resumeSummary(resumed: {

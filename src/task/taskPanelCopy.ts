@@ -1,4 +1,4 @@
-import type { ProjectSource, Workflow } from "./projectRecord.js";
+import type { ProjectSource, Workflow } from "./project/projectRecord.js";
 
 /** The words of a project's task panel, also where a new project already shows them. */
 export const taskPanelCopy = {

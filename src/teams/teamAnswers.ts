@@ -1,5 +1,5 @@
-import { type JsonObject, objectsIn } from "../../common/json.js";
-import { nominationStatuses, uuidPattern } from "../../common/workspaces.js";
+import { nominationStatuses, uuidPattern } from "../../common/hosted/workspaces.js";
+import { type JsonObject, objectsIn } from "../../common/lib/json.js";
 import type { TeamWorkspace } from "./teamTexts.js";
 
 /** What the team service answers, read leniently: what isn't whole is left out, and the rest stays. */

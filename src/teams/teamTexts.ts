@@ -1,5 +1,5 @@
 /** The words of team workspaces and of the queue in which their reviewers decide. */
-import { isJsonObject } from "../../common/json.js";
+import { isJsonObject } from "../../common/lib/json.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import { trimTrailingDots } from "../lib/shortTexts.js";
 

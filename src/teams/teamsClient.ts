@@ -1,7 +1,7 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
 import type { TavrinBridge } from "../../common/bridge.js";
-import type { JsonObject } from "../../common/json.js";
-import type { TeamRequest } from "../../common/workspaces.js";
+import type { TeamRequest } from "../../common/hosted/workspaces.js";
+import type { JsonObject } from "../../common/lib/json.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import {
   type InvitationRow,

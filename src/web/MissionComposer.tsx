@@ -9,7 +9,7 @@ import { canStore } from "../lib/storedValues.js";
 import { SourceContextAttach } from "../task/attach/SourceContextAttach.js";
 import { emptyIntake, sourceFromIntake } from "../task/attachedSource.js";
 import { composerTexts, composerWorkflows } from "../task/composer.js";
-import { projectsStore } from "../task/projectsStore.js";
+import { projectsStore } from "../task/project/projectsStore.js";
 import "./missionComposer.css";
 
 type ComposerWorkflow = (typeof composerWorkflows)[number]["id"];

@@ -4,7 +4,7 @@ import { BoundaryPromptHost } from "../boundaries/BoundaryPromptHost.js";
 import { AppLayout } from "../components/shell/AppLayout.js";
 import { PageSurface } from "../lib/pageSurface.js";
 import { TaskPage } from "../task/page/TaskPage.js";
-import { useProjects } from "../task/projectsStore.js";
+import { useProjects } from "../task/project/projectsStore.js";
 import { MissionComposer } from "./MissionComposer.js";
 import { recentProjects } from "./recentProjects.js";
 import { WebSettingsPage } from "./WebSettingsPage.js";

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { profileForAgent } from "../../common/agentVendors.js";
+import { profileForAgent } from "../../common/agents/agentVendors.js";
 import { useBoard } from "../board/useBoard.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { Mark } from "../components/ui/Mark.js";
@@ -9,15 +9,15 @@ import {
   askRefereePermission,
   autoRefereeGate,
   useAutoRefereeConsent,
-} from "../drift/autoRefereeConsent.js";
-import { conflictRefereeRequest } from "../drift/conflictReferee.js";
+} from "../drift/referee/autoRefereeConsent.js";
+import { conflictRefereeRequest } from "../drift/referee/conflictReferee.js";
 import {
   type ConflictVerdictEntry,
   type ConflictVerdicts,
   checkConflict,
   useConflictVerdicts,
-} from "../drift/conflictVerdicts.js";
-import { useRefereeClosed } from "../drift/refereeAccess.js";
+} from "../drift/referee/conflictVerdicts.js";
+import { useRefereeClosed } from "../drift/referee/refereeAccess.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { useGoTo } from "../lib/goTo.js";
 import type { FileConflict } from "./fileConflicts.js";

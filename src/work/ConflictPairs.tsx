@@ -1,7 +1,7 @@
 import { useBoard } from "../board/useBoard.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
-import { useConflictVerdicts } from "../drift/conflictVerdicts.js";
 import { agentShortName } from "../drift/driftNotifications.js";
+import { useConflictVerdicts } from "../drift/referee/conflictVerdicts.js";
 import { useNow } from "../lib/useNow.js";
 import { ConflictCheck, DeclareAgentLinks, useAutoRefereeGate } from "./ConflictChecks.js";
 import { conflictSentence, type FileConflict } from "./fileConflicts.js";

@@ -1,7 +1,7 @@
-import { repositoryBesideCopy } from "../../common/copyPlaces.js";
-import { laneControlId } from "../../common/lanes.js";
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
-import type { PromotionResult } from "../../common/promotion.js";
+import { laneControlId } from "../../common/board/lanes.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { PromotionResult } from "../../common/board/promotion.js";
+import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import { useLaneActsOfTask } from "../lanes/laneActs.js";
 import { laneTargetsForTask } from "../lanes/laneAssignments.js";
 import { laneLandedAt } from "../lanes/laneRecords.js";

@@ -3,7 +3,7 @@ import path from "node:path";
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { MemoryRouter } from "react-router-dom";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { TASK_FILE_RE } from "../../common/packet/packet.js";
+import { TASK_FILE_RE } from "../../common/board/packet/packet.js";
 import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
 import { scanQueueFolder } from "../../main/board/queueScan.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";

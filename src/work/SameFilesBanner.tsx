@@ -1,8 +1,8 @@
 import { useMemo } from "react";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { Mark } from "../components/ui/Mark.js";
-import { useConflictVerdicts } from "../drift/conflictVerdicts.js";
 import { useFileConflicts } from "../drift/fileConflictsContext.js";
+import { useConflictVerdicts } from "../drift/referee/conflictVerdicts.js";
 import { classNames } from "../lib/classNames.js";
 import { ConflictPairs, OpenLinks } from "./ConflictPairs.js";
 import type { ConflictSummaryItem } from "./conflictTexts.js";

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { normalizeStateForRead } from "../../common/packet/states.js";
+import { normalizeStateForRead } from "../../common/board/packet/states.js";
 import type { SignalRecord } from "../board/packetRecord.js";
 import { useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";

@@ -1,7 +1,7 @@
 /** Agents write these texts. Twice as much of them may take little more than twice the time. */
 import { benchLimit, medianMs } from "../../main/platform/testing/benchLimits.js";
 import { testPacket } from "../board/testing/packets.js";
-import { detectDecisionDrift } from "../drift/decisionDrift.js";
+import { detectDecisionDrift } from "../drift/textCheck/decisionDrift.js";
 import { sanitizeLogTail } from "../lib/redaction.js";
 import { classifyTransmission } from "../task/classifyTransmission.js";
 import { detectFileConflicts } from "./fileConflicts.js";

@@ -6,8 +6,8 @@ import {
   acceptedStates,
   RETURN_ON_TABLE_STATES,
   type StateRead,
-} from "../../common/packet/states.js";
-import { workspaceKey } from "../../common/verifyPass.js";
+} from "../../common/board/packet/states.js";
+import { workspaceKey } from "../../common/verify/verifyPass.js";
 import { latestAgentSignal } from "../board/agentReturn.js";
 import type { PacketRecord, SignalRecord } from "../board/packetRecord.js";
 import { type ChangedFile, signalChangedFiles } from "./changedFiles.js";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { AutoRefereeVerdict } from "../../common/opsSnapshot.js";
+import type { AutoRefereeVerdict } from "../../common/board/opsSnapshot.js";
 import { dashSlug } from "../agents/assignee.js";
 import type { LedgerRow } from "../board/ledger/ledgerRow.js";
 import { ledgerRowOf } from "../board/testing/ledgerRows.js";

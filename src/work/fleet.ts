@@ -1,7 +1,7 @@
 /** How the runs of all open tasks keep to what the record says. */
-import type { AutoRefereeVerdict, OpsSnapshot } from "../../common/opsSnapshot.js";
-import { isSettledState } from "../../common/packet/states.js";
-import { byCollation } from "../../common/signalText.js";
+import type { AutoRefereeVerdict, OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { isSettledState } from "../../common/board/packet/states.js";
+import { byCollation } from "../../common/board/signalText.js";
 import type { LedgerRow, TruthGap } from "../board/ledger/ledgerRow.js";
 import { truthGapOrder } from "../board/ledger/whoseMove.js";
 import type { Tone } from "../components/ui/tone.js";

@@ -1,11 +1,11 @@
 /** The cards of My work: one for each project, and one for each task that no project has. */
-import { acceptedStates } from "../../common/packet/states.js";
+import { acceptedStates } from "../../common/board/packet/states.js";
 import type { LedgerRow } from "../board/ledger/ledgerRow.js";
 import { agentReportsWorking } from "../board/ledger/whoseMove.js";
 import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
 import type { Tone } from "../components/ui/tone.js";
-import type { ProjectRecord } from "../task/projectRecord.js";
-import { tasksOfProject } from "../task/tasksOfProject.js";
+import type { ProjectRecord } from "../task/project/projectRecord.js";
+import { tasksOfProject } from "../task/project/tasksOfProject.js";
 
 /** In the order in which their groups are shown. */
 export const JOB_STATES = [

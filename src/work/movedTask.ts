@@ -1,6 +1,6 @@
-import type { LaneAssignment } from "../../common/lanes.js";
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
-import { RETURN_ON_TABLE_STATES, type StateRead } from "../../common/packet/states.js";
+import type { LaneAssignment } from "../../common/board/lanes.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { RETURN_ON_TABLE_STATES, type StateRead } from "../../common/board/packet/states.js";
 import { latestLaneReturn } from "../lanes/laneRecords.js";
 
 /**

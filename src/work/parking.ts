@@ -2,7 +2,7 @@
 import { useEffect } from "react";
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
-import { PARK_VERB } from "../../common/packet/states.js";
+import { PARK_VERB } from "../../common/board/packet/states.js";
 import { boardClient } from "../board/useBoard.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { notify } from "../lib/notify.js";

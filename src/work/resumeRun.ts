@@ -1,8 +1,8 @@
-import { textOrAbsent } from "../../common/json.js";
-import { safeAgentSlug } from "../../common/lanes.js";
-import type { OpsSnapshot } from "../../common/opsSnapshot.js";
-import type { StateRead } from "../../common/packet/states.js";
-import type { RunRecord } from "../../common/runs.js";
+import { safeAgentSlug } from "../../common/board/lanes.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { StateRead } from "../../common/board/packet/states.js";
+import { textOrAbsent } from "../../common/lib/json.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import type { ResumableRun } from "../lanes/LaneOperatorControls.js";
 import { laneDispatches } from "../lanes/laneRecords.js";
 import { normalizeTaskId } from "../lanes/laneTarget.js";

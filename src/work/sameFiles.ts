@@ -1,8 +1,8 @@
 /** What My work and the review say of tasks whose returns changed the same files. */
-import type { AgentProfile } from "../../common/agents.js";
-import type { AutoRefereeGate } from "../drift/autoRefereeConsent.js";
-import { groupRefereeSkipNotes, type SkipNotes } from "../drift/conflictReferee.js";
-import type { ConflictVerdicts } from "../drift/conflictVerdicts.js";
+import type { AgentProfile } from "../../common/agents/agents.js";
+import type { AutoRefereeGate } from "../drift/referee/autoRefereeConsent.js";
+import { groupRefereeSkipNotes, type SkipNotes } from "../drift/referee/conflictReferee.js";
+import type { ConflictVerdicts } from "../drift/referee/conflictVerdicts.js";
 import { countNoun } from "../lib/shortTexts.js";
 import {
   type ConflictSummaryItem,

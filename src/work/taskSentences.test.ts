@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { StateRead } from "../../common/packet/states.js";
+import type { StateRead } from "../../common/board/packet/states.js";
 import { ledgerRowOf } from "../board/testing/ledgerRows.js";
 import { taskStorySentences } from "./taskStory.js";
 import { taskTimeline } from "./taskTimeline.js";

@@ -1,4 +1,4 @@
-import { acceptedStates, preDispatchStates } from "../../common/packet/states.js";
+import { acceptedStates, preDispatchStates } from "../../common/board/packet/states.js";
 import type { LedgerRow } from "../board/ledger/ledgerRow.js";
 import { type Liveness, livenessKindOf } from "../board/ledger/whoseMove.js";
 

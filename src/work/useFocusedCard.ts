@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { useLocation } from "react-router-dom";
-import { membersOf, textOrAbsent } from "../../common/json.js";
+import { membersOf, textOrAbsent } from "../../common/lib/json.js";
 import { boardFocusLink, focusRequestStep, notOnBoardText } from "../board/focusRequests.js";
 import { useBoard } from "../board/useBoard.js";
 import { useGoTo } from "../lib/goTo.js";

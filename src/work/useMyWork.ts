@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import type { RunRecord } from "../../common/runs.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { dashSlug } from "../agents/assignee.js";
 import type { LedgerRow } from "../board/ledger/ledgerRow.js";
 import { useLedger } from "../board/ledger/useLedger.js";
@@ -7,8 +7,8 @@ import { useBoard } from "../board/useBoard.js";
 import { laneControlVerified } from "../lanes/chainHead.js";
 import { runsForBoard } from "../runs/runList.js";
 import { useQuietRuns } from "../runs/useQuietRuns.js";
-import { useProjects } from "../task/projectsStore.js";
-import { isOfBoard } from "../task/tasksOfProject.js";
+import { useProjects } from "../task/project/projectsStore.js";
+import { isOfBoard } from "../task/project/tasksOfProject.js";
 import { type FleetSummary, fleetRows, fleetSummary } from "./fleet.js";
 import { buildJobCards, groupJobCards, type JobCard, type JobCardGroup } from "./jobCards.js";
 

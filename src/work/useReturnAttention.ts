@@ -1,5 +1,5 @@
 import { useEffect, useRef } from "react";
-import { RETURN_ON_TABLE_STATES } from "../../common/packet/states.js";
+import { RETURN_ON_TABLE_STATES } from "../../common/board/packet/states.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 

@@ -3,7 +3,7 @@ import {
   preDispatchStates,
   RETURN_ON_TABLE_STATES,
   type StateRead,
-} from "../../common/packet/states.js";
+} from "../../common/board/packet/states.js";
 import { agentReportLine, reportAge } from "../board/ledger/agentReport.js";
 import type { AgentReport, LedgerRow, RunHealth, WhoseMove } from "../board/ledger/ledgerRow.js";
 import { visibleAgentReport } from "../board/ledger/whoseMove.js";

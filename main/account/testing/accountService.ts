@@ -5,7 +5,12 @@
  */
 import { createHash, randomBytes } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { isJsonObject, type JsonObject, type JsonValue, parseJson } from "../../../common/json.js";
+import {
+  isJsonObject,
+  type JsonObject,
+  type JsonValue,
+  parseJson,
+} from "../../../common/lib/json.js";
 import { VERIFICATION_ORIGINS } from "../../../common/product.js";
 import { serveLocally } from "../../platform/testing/localServer.js";
 

@@ -1,7 +1,8 @@
 import { onTestFinished } from "vitest";
 import { createFakeDesktop } from "../../platform/testing/fakeDesktop.js";
 import { makeFolder } from "../../platform/testing/folders.js";
-import { type Account, createAccount } from "../account.js";
+import { createAccount } from "../account.js";
+import type { Account } from "../accountState.js";
 import { beginBrowserSignIn, pollBrowserSignIn } from "../browserSignIn.js";
 import type { CredentialStore } from "../operatorCreds.js";
 import { type AccountService, startAccountService } from "./accountService.js";

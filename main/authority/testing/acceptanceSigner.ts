@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import type { JsonObject } from "../../../common/json.js";
+import type { JsonObject } from "../../../common/lib/json.js";
 import type { AccountService } from "../../account/testing/accountService.js";
 import { sha256 } from "../../platform/sha256.js";
 import { makeFolder } from "../../platform/testing/folders.js";

@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import type { JsonObject } from "../../../common/json.js";
+import type { JsonObject } from "../../../common/lib/json.js";
 import type {
   AccountService,
   ReceivedRequest,

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { sameWorkspacePath } from "../../../common/verifyPass.js";
+import { sameWorkspacePath } from "../../../common/verify/verifyPass.js";
 import { makeBoard } from "../../record/testing/boards.js";
 import { chainOf } from "../lanes/testing/chain.js";
 import { type GateOptions, resolveChainAcceptGate } from "./acceptGate.js";

@@ -1,8 +1,8 @@
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
-import { isJsonObject, type JsonObject } from "../../../common/json.js";
-import { laneControlId, safeAgentSlug } from "../../../common/lanes.js";
-import { isConsoleAct } from "../../../common/packet/operatorActs.js";
-import { sameWorkspacePath, VERIFY_FAULTS } from "../../../common/verifyPass.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
+import { laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
+import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
+import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
+import { sameWorkspacePath, VERIFY_FAULTS } from "../../../common/verify/verifyPass.js";
 import { pathPresent } from "../../platform/wholeFiles.js";
 import { type AnchoredEventChainWalk, eventPathOf } from "../../record/headRecords.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";

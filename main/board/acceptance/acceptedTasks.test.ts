@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { NEEDS_OPERATOR } from "../../../common/packet/returns.js";
+import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
 import { chainOf, dispatchOf, pinOf } from "../lanes/testing/chain.js";
 import { acceptedTasksOf } from "./acceptedTasks.js";
 

@@ -1,10 +1,13 @@
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
-import type { AcceptedTask } from "../../../common/opsSnapshot.js";
-import { isConsoleAct } from "../../../common/packet/operatorActs.js";
-import { currentStateFromMarkdown, replaceOrInsertState } from "../../../common/packet/packet.js";
-import { NEEDS_OPERATOR } from "../../../common/packet/returns.js";
-import { acceptedStates, UNPROVEN_ACCEPT_STATE } from "../../../common/packet/states.js";
-import { isPassingVerify } from "../../../common/verifyPass.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
+import type { AcceptedTask } from "../../../common/board/opsSnapshot.js";
+import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
+import {
+  currentStateFromMarkdown,
+  replaceOrInsertState,
+} from "../../../common/board/packet/packet.js";
+import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
+import { acceptedStates, UNPROVEN_ACCEPT_STATE } from "../../../common/board/packet/states.js";
+import { isPassingVerify } from "../../../common/verify/verifyPass.js";
 import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 

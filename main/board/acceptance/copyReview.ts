@@ -1,8 +1,8 @@
 import path from "node:path";
-import { isJsonObject } from "../../../common/json.js";
-import type { LaneDiff } from "../../../common/laneDiff.js";
-import type { PolicyOutcome } from "../../../common/scopePolicy.js";
-import { requireString } from "../../../common/signalText.js";
+import { requireString } from "../../../common/board/signalText.js";
+import { isJsonObject } from "../../../common/lib/json.js";
+import type { LaneDiff } from "../../../common/verify/laneDiff.js";
+import type { PolicyOutcome } from "../../../common/verify/scopePolicy.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { computeLaneDiff } from "../../verify/laneDiff.js";
 import { enforceWorkspacePolicy, policyNotChecked } from "../../verify/scopePolicy.js";

@@ -1,5 +1,5 @@
-import type { ExamPinGrade } from "../../../common/packetVerification.js";
-import { singleLine } from "../../../common/signalText.js";
+import type { ExamPinGrade } from "../../../common/board/packetVerification.js";
+import { singleLine } from "../../../common/board/signalText.js";
 import { newlyIgnored } from "../../verify/commitRules.js";
 import { compareWithHead, filesTouchedSince } from "../../verify/copyContent.js";
 import { headCommit, withCopyView } from "../../verify/copyView.js";

@@ -1,12 +1,12 @@
 import { realpath } from "node:fs/promises";
 import path from "node:path";
-import type { ExamConfigHash, ExamConfigHashes } from "../../../common/examPin.js";
-import { isJsonObject, type JsonObject, type JsonValue } from "../../../common/json.js";
-import type { ExamPinGrade } from "../../../common/packetVerification.js";
+import type { ExamPinGrade } from "../../../common/board/packetVerification.js";
+import { isJsonObject, type JsonObject, type JsonValue } from "../../../common/lib/json.js";
 import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
 import { readPinnedCheckInputs } from "../../verify/checkInputsCompare.js";
 import { pinnedCheckout } from "../../verify/checkoutSettings.js";
 import type { LaneOrigin } from "../../verify/copyView.js";
+import type { ExamConfigHash, ExamConfigHashes } from "../../verify/dispatchPin.js";
 import type { Exam } from "../../verify/examFiles.js";
 import { readConfigHashes } from "../../verify/examPin.js";
 import type { CheckInputsBasis } from "../../verify/verifyWorkspace.js";

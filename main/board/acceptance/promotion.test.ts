@@ -2,7 +2,7 @@ import { chmodSync } from "node:fs";
 import { appendFile, mkdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
-import { signalBlock } from "../../../common/packet/signalBlock.js";
+import { signalBlock } from "../../../common/board/packet/signalBlock.js";
 import { fileError } from "../../platform/testing/fileHook.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { openBoardFolder } from "../../record/boardPathSafety.js";

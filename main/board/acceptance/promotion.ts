@@ -1,9 +1,12 @@
 import path from "node:path";
-import { errorMessageOf } from "../../../common/errorMessage.js";
-import { isJsonObject, type JsonObject } from "../../../common/json.js";
-import { laneControlId, OVERRIDE_REASON_MAX } from "../../../common/lanes.js";
-import { PROMOTION_NEEDS_VERIFIED_WORK, type PromotionResult } from "../../../common/promotion.js";
-import { requireString, singleLine } from "../../../common/signalText.js";
+import { laneControlId, OVERRIDE_REASON_MAX } from "../../../common/board/lanes.js";
+import {
+  PROMOTION_NEEDS_VERIFIED_WORK,
+  type PromotionResult,
+} from "../../../common/board/promotion.js";
+import { requireString, singleLine } from "../../../common/board/signalText.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
+import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
 import { boardOverlap } from "../../platform/folderOverlap.js";
 import { appendEventLine } from "../../record/appendEvent.js";
 import { EVENT_LOCK_LEASE_ENV, type EventLockLease } from "../../record/appendLock.js";

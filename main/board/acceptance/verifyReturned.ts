@@ -1,11 +1,11 @@
 import path from "node:path";
-import { errorMessageOf } from "../../../common/errorMessage.js";
-import { currentStateFromMarkdown } from "../../../common/packet/packet.js";
-import { signalBlock } from "../../../common/packet/signalBlock.js";
-import type { ExamPinGrade, PacketVerification } from "../../../common/packetVerification.js";
-import type { PolicyOutcome } from "../../../common/scopePolicy.js";
-import { requireString } from "../../../common/signalText.js";
-import type { CheckKind, VerifyOutcome } from "../../../common/verification.js";
+import { currentStateFromMarkdown } from "../../../common/board/packet/packet.js";
+import { signalBlock } from "../../../common/board/packet/signalBlock.js";
+import type { ExamPinGrade, PacketVerification } from "../../../common/board/packetVerification.js";
+import { requireString } from "../../../common/board/signalText.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
+import type { PolicyOutcome } from "../../../common/verify/scopePolicy.js";
+import type { CheckKind, VerifyOutcome } from "../../../common/verify/verification.js";
 import { readForeignText } from "../../platform/foreignText.js";
 import { sha256 } from "../../platform/sha256.js";
 import { appendEventLine } from "../../record/appendEvent.js";

@@ -1,5 +1,5 @@
-import { OPERATOR_TEXT_MAX, OVERRIDE_REASON_MAX } from "../../../common/lanes.js";
-import { ACCEPT_NEEDS_VERIFIED_WORK } from "../../../common/packetEvents.js";
+import { OPERATOR_TEXT_MAX, OVERRIDE_REASON_MAX } from "../../../common/board/lanes.js";
+import { ACCEPT_NEEDS_VERIFIED_WORK } from "../../../common/board/packetEvents.js";
 import { walkAnchoredEventChain } from "../../record/headRecords.js";
 import { resolveChainAcceptGate } from "../acceptance/acceptGate.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";

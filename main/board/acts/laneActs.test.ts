@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { PacketEventRequest } from "../../../common/packetEvents.js";
+import type { PacketEventRequest } from "../../../common/board/packetEvents.js";
 import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
 import { dispatchOf } from "../lanes/testing/chain.js";

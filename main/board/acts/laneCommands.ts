@@ -1,13 +1,13 @@
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import {
   LANE_COMMAND_REQUEST_ID_RE,
   type LaneAssignment,
   type LaneCommand,
   type LaneProjection,
   laneControlId,
-} from "../../../common/lanes.js";
-import { currentStateFromMarkdown } from "../../../common/packet/packet.js";
-import { singleLine } from "../../../common/signalText.js";
+} from "../../../common/board/lanes.js";
+import { currentStateFromMarkdown } from "../../../common/board/packet/packet.js";
+import { singleLine } from "../../../common/board/signalText.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { reassignRecord, steerRecord } from "../lanes/commandRecords.js";
 import { laneTarget } from "../lanes/fields.js";

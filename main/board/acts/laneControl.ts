@@ -2,7 +2,7 @@ import {
   FULL_HUMAN_HOLD_LEVEL,
   type LaneProjection,
   type LaneTarget,
-} from "../../../common/lanes.js";
+} from "../../../common/board/lanes.js";
 import { walkAnchoredEventChain } from "../../record/headRecords.js";
 import { holdRecord, releaseRecord, repairRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";

@@ -1,13 +1,13 @@
-import type { JsonObject } from "../../../common/json.js";
 import {
   type LaneAssignment,
   type LaneProjection,
   type LaneTarget,
   OPERATOR_TEXT_MAX,
-} from "../../../common/lanes.js";
-import type { SignalFields } from "../../../common/packet/signalBlock.js";
-import type { PacketEventResult } from "../../../common/packetEvents.js";
-import { singleLine } from "../../../common/signalText.js";
+} from "../../../common/board/lanes.js";
+import type { SignalFields } from "../../../common/board/packet/signalBlock.js";
+import type { PacketEventResult } from "../../../common/board/packetEvents.js";
+import { singleLine } from "../../../common/board/signalText.js";
+import type { JsonObject } from "../../../common/lib/json.js";
 import type { AppendedEvent, NewBoardEvent } from "../../record/appendEvent.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { isBlank } from "../lanes/fields.js";

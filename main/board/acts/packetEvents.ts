@@ -1,16 +1,19 @@
 import path from "node:path";
-import type { JsonObject } from "../../../common/json.js";
 import {
   assertTransition,
   normalizeStateForWrite,
   replaceOrInsertState,
   TASK_ID_RE,
-} from "../../../common/packet/packet.js";
-import { type SignalFields, signalBlock } from "../../../common/packet/signalBlock.js";
-import { parseSignalPayloads, type SignalPayload } from "../../../common/packet/signalPayloads.js";
-import type { PacketState } from "../../../common/packet/states.js";
-import type { PacketEventResult } from "../../../common/packetEvents.js";
-import { numericOrUndefined, requireString } from "../../../common/signalText.js";
+} from "../../../common/board/packet/packet.js";
+import { type SignalFields, signalBlock } from "../../../common/board/packet/signalBlock.js";
+import {
+  parseSignalPayloads,
+  type SignalPayload,
+} from "../../../common/board/packet/signalPayloads.js";
+import type { PacketState } from "../../../common/board/packet/states.js";
+import type { PacketEventResult } from "../../../common/board/packetEvents.js";
+import { numericOrUndefined, requireString } from "../../../common/board/signalText.js";
+import type { JsonObject } from "../../../common/lib/json.js";
 import { appendEventLine } from "../../record/appendEvent.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";

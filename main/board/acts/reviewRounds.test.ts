@@ -1,6 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import { expect, test } from "vitest";
-import type { PacketEventRequest } from "../../../common/packetEvents.js";
+import type { PacketEventRequest } from "../../../common/board/packetEvents.js";
 import { gauntletArmingFromEventPath } from "../lanes/reviewArming.js";
 import { gauntletFromEventPath } from "../lanes/reviewRounds.js";
 import { makeActBoard, TASK } from "./testing/actBoard.js";

@@ -4,14 +4,14 @@ import {
   type GauntletLane,
   type GauntletRecord,
   type GauntletStandDown,
-} from "../../../common/laneReviews.js";
-import type { ChainPlace, LaneTarget } from "../../../common/lanes.js";
+} from "../../../common/board/laneReviews.js";
+import type { ChainPlace, LaneTarget } from "../../../common/board/lanes.js";
 import {
   currentStateFromMarkdown,
   packetFieldFromMarkdown,
-} from "../../../common/packet/packet.js";
-import type { PacketEventResult } from "../../../common/packetEvents.js";
-import { singleLine } from "../../../common/signalText.js";
+} from "../../../common/board/packet/packet.js";
+import type { PacketEventResult } from "../../../common/board/packetEvents.js";
+import { singleLine } from "../../../common/board/signalText.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { laneTarget } from "../lanes/fields.js";
 import { findHeldLane } from "../lanes/laneControls.js";

@@ -1,8 +1,7 @@
-import { SAVED_PREFIX } from "../../../common/boardTexts.js";
-import { workspaceNotMadeMessage } from "../../../common/dispatchErrors.js";
-import type { DispatchPin } from "../../../common/examPin.js";
-import { createKeyedQueue } from "../../../common/keyedQueue.js";
-import { requireString } from "../../../common/signalText.js";
+import { SAVED_PREFIX } from "../../../common/board/boardTexts.js";
+import { workspaceNotMadeMessage } from "../../../common/board/dispatchErrors.js";
+import { requireString } from "../../../common/board/signalText.js";
+import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { findAgentRegistryEntry } from "../../agents/agentRegistry.js";
 import {
   assertRepositoryOutsideBoard,
@@ -10,6 +9,7 @@ import {
 } from "../../agents/boardWorkdir.js";
 import { existingFolderOf } from "../../agents/workFolder.js";
 import { type PreparedWorkspace, prepareWorkspace } from "../../verify/agentBridge.js";
+import type { DispatchPin } from "../../verify/dispatchPin.js";
 import { captureConfigPin, noteCheckInputsAhead } from "../../verify/examPin.js";
 import type { AskedDispatch } from "./dispatchRequest.js";
 import { bindPin } from "./examBinding.js";

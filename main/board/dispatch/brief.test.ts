@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { parseSignalPayloads } from "../../../common/packet/signalPayloads.js";
+import { parseSignalPayloads } from "../../../common/board/packet/signalPayloads.js";
 import { type BriefInput, buildDispatchMarkdown } from "./brief.js";
 import { sanitizeContinuityCanon, sanitizeWendrelBundle } from "./briefInputs.js";
 

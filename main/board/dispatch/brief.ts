@@ -1,6 +1,10 @@
-import type { DispatchCanon, DispatchMode, DispatchRevision } from "../../../common/dispatch.js";
-import type { WendrelBundle } from "../../../common/evidenceLinks.js";
-import type { StateRead } from "../../../common/packet/states.js";
+import type {
+  DispatchCanon,
+  DispatchMode,
+  DispatchRevision,
+} from "../../../common/board/dispatch.js";
+import type { WendrelBundle } from "../../../common/board/evidenceLinks.js";
+import type { StateRead } from "../../../common/board/packet/states.js";
 
 /** What the agent is given for one dispatch. */
 export interface BriefInput {

@@ -1,8 +1,8 @@
-import { CONTINUITY_CANON_MAX_CHARS } from "../../../common/continuityCanon.js";
-import type { DispatchCanon } from "../../../common/dispatch.js";
-import type { WendrelBundle, WendrelBundleRecord } from "../../../common/evidenceLinks.js";
-import { isJsonObject } from "../../../common/json.js";
-import { singleLine } from "../../../common/signalText.js";
+import { CONTINUITY_CANON_MAX_CHARS } from "../../../common/board/canon.js";
+import type { DispatchCanon } from "../../../common/board/dispatch.js";
+import type { WendrelBundle, WendrelBundleRecord } from "../../../common/board/evidenceLinks.js";
+import { singleLine } from "../../../common/board/signalText.js";
+import { isJsonObject } from "../../../common/lib/json.js";
 
 /**
  * Two optional parts of the brief come from the page and are checked here. A bad one is left out and

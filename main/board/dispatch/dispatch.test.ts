@@ -2,9 +2,9 @@ import { existsSync } from "node:fs";
 import { appendFile, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
-import type { DispatchResult } from "../../../common/dispatch.js";
-import type { LaneAssignment } from "../../../common/lanes.js";
-import { signalBlock } from "../../../common/packet/signalBlock.js";
+import type { DispatchResult } from "../../../common/board/dispatch.js";
+import type { LaneAssignment } from "../../../common/board/lanes.js";
+import { signalBlock } from "../../../common/board/packet/signalBlock.js";
 import { fileError } from "../../platform/testing/fileHook.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import {

@@ -1,20 +1,20 @@
 import path from "node:path";
-import { SAVED_PREFIX } from "../../../common/boardTexts.js";
-import type { DispatchResult } from "../../../common/dispatch.js";
-import { handoffFilenameForAgent } from "../../../common/lanes.js";
+import { SAVED_PREFIX } from "../../../common/board/boardTexts.js";
+import type { DispatchResult } from "../../../common/board/dispatch.js";
+import { handoffFilenameForAgent } from "../../../common/board/lanes.js";
 import {
   currentStateFromMarkdown,
   packetFieldFromMarkdown,
   packetTitleFromMarkdown,
   replaceOrInsertState,
-} from "../../../common/packet/packet.js";
-import { signalBlock } from "../../../common/packet/signalBlock.js";
-import { isAllowedTransition } from "../../../common/packet/states.js";
-import { singleLine } from "../../../common/signalText.js";
-import { compactTimestamp } from "../../../common/times.js";
+} from "../../../common/board/packet/packet.js";
+import { signalBlock } from "../../../common/board/packet/signalBlock.js";
+import { isAllowedTransition } from "../../../common/board/packet/states.js";
+import { singleLine } from "../../../common/board/signalText.js";
 import { readForeignText } from "../../platform/foreignText.js";
 import { errorCodeOf } from "../../platform/heldFiles.js";
 import { sha256 } from "../../platform/sha256.js";
+import { compactTimestamp } from "../../platform/times.js";
 import { packetNotUpdatedText, withLandedWarning } from "../../record/durableWrites.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";
 import { eventPathOf } from "../../record/headRecords.js";

@@ -1,7 +1,7 @@
-import type { DispatchMode, DispatchRevision } from "../../../common/dispatch.js";
-import { isJsonObject } from "../../../common/json.js";
-import { OPERATOR_TEXT_MAX } from "../../../common/lanes.js";
-import { requireString, singleLine } from "../../../common/signalText.js";
+import type { DispatchMode, DispatchRevision } from "../../../common/board/dispatch.js";
+import { OPERATOR_TEXT_MAX } from "../../../common/board/lanes.js";
+import { requireString, singleLine } from "../../../common/board/signalText.js";
+import { isJsonObject } from "../../../common/lib/json.js";
 import { type PacketTarget, packetTargetOf, requestObject } from "../packets/packetRequest.js";
 
 /** The name at the front of the refusals. */

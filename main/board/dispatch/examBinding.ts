@@ -1,9 +1,9 @@
 import path from "node:path";
-import type { DispatchPin } from "../../../common/examPin.js";
-import { isJsonObject, type JsonObject } from "../../../common/json.js";
+import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import type { PreparedWorkspace } from "../../verify/agentBridge.js";
 import { noteOfCheckout, pinnedCheckout, readCheckout } from "../../verify/checkoutSettings.js";
+import type { DispatchPin } from "../../verify/dispatchPin.js";
 import { readConfigHashes } from "../../verify/examPin.js";
 import { pinnedExam } from "../acceptance/pinnedDispatch.js";
 

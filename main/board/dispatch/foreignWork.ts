@@ -1,4 +1,4 @@
-import { createKeyedQueue } from "../../../common/keyedQueue.js";
+import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
 import { isStartedBoard } from "../../record/boardPathSafety.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";

@@ -1,4 +1,4 @@
-import type { AutoReground, LaneTarget, SteerCommand } from "../../../common/lanes.js";
+import type { AutoReground, LaneTarget, SteerCommand } from "../../../common/board/lanes.js";
 import { assertLaneFree } from "../lanes/laneControls.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 

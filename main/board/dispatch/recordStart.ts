@@ -1,6 +1,6 @@
 import path from "node:path";
-import { SAVED_PREFIX } from "../../../common/boardTexts.js";
-import { errorMessageOf } from "../../../common/errorMessage.js";
+import { SAVED_PREFIX } from "../../../common/board/boardTexts.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { isMissing } from "../../platform/heldFiles.js";
 import { createWholeFile, writeFileAtomic } from "../../platform/wholeFiles.js";
 import { appendEventLine } from "../../record/appendEvent.js";

@@ -2,10 +2,10 @@ import {
   GAUNTLET_REVIEW_POLICY,
   GAUNTLET_REVIEW_POLICY_NONE,
   type GauntletArmedLane,
-} from "../../../common/laneReviews.js";
-import { type LaneTarget, safeAgentSlug } from "../../../common/lanes.js";
-import { packetFieldFromMarkdown } from "../../../common/packet/packet.js";
-import { singleLine } from "../../../common/signalText.js";
+} from "../../../common/board/laneReviews.js";
+import { type LaneTarget, safeAgentSlug } from "../../../common/board/lanes.js";
+import { packetFieldFromMarkdown } from "../../../common/board/packet/packet.js";
+import { singleLine } from "../../../common/board/signalText.js";
 import type { DispatchRecord } from "../lanes/dispatchRecord.js";
 
 export type StatedReview = Pick<DispatchRecord, "reviewPolicy" | "adversary">;

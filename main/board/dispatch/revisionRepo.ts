@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import path from "node:path";
-import { isJsonObject } from "../../../common/json.js";
+import { isJsonObject } from "../../../common/lib/json.js";
 import { normalizedPath, pathSyntaxOf } from "../../platform/paths.js";
 import {
   type AnchoredEventChainWalk,

@@ -1,8 +1,8 @@
 import { realpath } from "node:fs/promises";
 import path from "node:path";
-import { isJsonObject } from "../../../common/json.js";
-import { laneControlId } from "../../../common/lanes.js";
-import type { RunStartInput } from "../../../common/runs.js";
+import { laneControlId } from "../../../common/board/lanes.js";
+import { isJsonObject } from "../../../common/lib/json.js";
+import type { RunStartInput } from "../../../common/runs/runs.js";
 import { normalizedPath } from "../../platform/paths.js";
 import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
 import { eventPathOf } from "../../record/headRecords.js";

@@ -1,7 +1,7 @@
 import path from "node:path";
-import { errorMessageOf } from "../../../common/errorMessage.js";
-import { isJsonObject, parseJson } from "../../../common/json.js";
-import { shownName } from "../../../common/signalText.js";
+import { shownName } from "../../../common/board/signalText.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
+import { isJsonObject, parseJson } from "../../../common/lib/json.js";
 import { errorCodeOf, isMissing, retryWhileHeld } from "../../platform/heldFiles.js";
 import { writeFileAtomic } from "../../platform/wholeFiles.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";

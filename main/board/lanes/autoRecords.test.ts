@@ -1,7 +1,7 @@
 import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
-import type { AutoRefereeRecordRequest, AutoRegroundRequest } from "../../../common/lanes.js";
+import type { AutoRefereeRecordRequest, AutoRegroundRequest } from "../../../common/board/lanes.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { makeBoard } from "../../record/testing/boards.js";

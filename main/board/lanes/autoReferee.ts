@@ -1,5 +1,8 @@
-import type { AutoRefereeRecordRequest, AutoRefereeRecordResult } from "../../../common/lanes.js";
-import { singleLine } from "../../../common/signalText.js";
+import type {
+  AutoRefereeRecordRequest,
+  AutoRefereeRecordResult,
+} from "../../../common/board/lanes.js";
+import { singleLine } from "../../../common/board/signalText.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { walkAnchoredEventChain } from "../../record/headRecords.js";
 import { canonicalTaskId, isBlank, isCanonicalTaskId } from "./fields.js";

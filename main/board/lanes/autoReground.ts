@@ -5,10 +5,10 @@ import {
   laneControlId,
   OPERATOR_TEXT_MAX,
   safeAgentSlug,
-} from "../../../common/lanes.js";
-import { currentStateFromMarkdown } from "../../../common/packet/packet.js";
-import type { StateRead } from "../../../common/packet/states.js";
-import { singleLine } from "../../../common/signalText.js";
+} from "../../../common/board/lanes.js";
+import { currentStateFromMarkdown } from "../../../common/board/packet/packet.js";
+import type { StateRead } from "../../../common/board/packet/states.js";
+import { singleLine } from "../../../common/board/signalText.js";
 import { readForeignText } from "../../platform/foreignText.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { autoRegroundRecord } from "./commandRecords.js";

@@ -1,5 +1,5 @@
 import path from "node:path";
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import {
   type AutoReground,
   LANE_COMMAND_REQUEST_ID_RE,
@@ -9,8 +9,8 @@ import {
   type ReassignCommand,
   type SteerCommand,
   safeAgentSlug,
-} from "../../../common/lanes.js";
-import { readsAsDate } from "../../../common/times.js";
+} from "../../../common/board/lanes.js";
+import { readsAsDate } from "../../platform/times.js";
 import {
   chainPlaceOf,
   isBlank,

@@ -1,15 +1,15 @@
 import path from "node:path";
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import {
   FULL_HUMAN_HOLD_LEVEL,
   type HeldLane,
   type LaneRelease,
   type LaneTarget,
   laneControlId,
-} from "../../../common/lanes.js";
-import { singleLine } from "../../../common/signalText.js";
-import { readsAsDate } from "../../../common/times.js";
+} from "../../../common/board/lanes.js";
+import { singleLine } from "../../../common/board/signalText.js";
 import { sha256 } from "../../platform/sha256.js";
+import { readsAsDate } from "../../platform/times.js";
 import {
   canonicalTaskId,
   chainPlaceOf,

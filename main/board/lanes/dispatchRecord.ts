@@ -1,13 +1,13 @@
 import path from "node:path";
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
-import type { DispatchMode } from "../../../common/dispatch.js";
-import type { DispatchPin } from "../../../common/examPin.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
+import type { DispatchMode } from "../../../common/board/dispatch.js";
 import type {
   GAUNTLET_REVIEW_POLICY,
   GAUNTLET_REVIEW_POLICY_NONE,
-} from "../../../common/laneReviews.js";
-import { type LaneTarget, laneControlId, safeAgentSlug } from "../../../common/lanes.js";
-import type { StateRead } from "../../../common/packet/states.js";
+} from "../../../common/board/laneReviews.js";
+import { type LaneTarget, laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
+import type { StateRead } from "../../../common/board/packet/states.js";
+import type { DispatchPin } from "../../verify/dispatchPin.js";
 import { isAgentId, isCanonicalTaskId, isOneLine, textFields } from "./fields.js";
 
 /** The record of one dispatch. It is the lane's new assignment, and every later gate goes by it. */

@@ -1,17 +1,17 @@
 import { randomBytes } from "node:crypto";
 import path from "node:path";
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
-import type { JsonObject } from "../../../common/json.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import {
   type ChainPlace,
   type LaneTarget,
   laneControlId,
   OPERATOR_TEXT_MAX,
   safeAgentSlug,
-} from "../../../common/lanes.js";
-import { TASK_ID_RE } from "../../../common/packet/packet.js";
-import { singleLine } from "../../../common/signalText.js";
-import { compactTimestamp } from "../../../common/times.js";
+} from "../../../common/board/lanes.js";
+import { TASK_ID_RE } from "../../../common/board/packet/packet.js";
+import { singleLine } from "../../../common/board/signalText.js";
+import type { JsonObject } from "../../../common/lib/json.js";
+import { compactTimestamp } from "../../platform/times.js";
 
 /**
  * The tests that lane records share. A validator never cleans a value, it compares the value with

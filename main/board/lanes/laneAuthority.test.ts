@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { LaneAssignment } from "../../../common/lanes.js";
+import type { LaneAssignment } from "../../../common/board/lanes.js";
 import { stableAgentIdIn } from "./agentIdentity.js";
 import { autoRegroundRecord, reassignRecord, steerRecord } from "./commandRecords.js";
 import { deriveLaneAuthority, evaluateLaneCommands, laneCommandFits } from "./laneAuthority.js";

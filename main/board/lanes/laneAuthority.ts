@@ -1,4 +1,4 @@
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import type {
   AutoReground,
   Delivery,
@@ -9,7 +9,7 @@ import type {
   LaneTarget,
   ReassignCommand,
   SteerCommand,
-} from "../../../common/lanes.js";
+} from "../../../common/board/lanes.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { autoRegroundFromTrustedRecord, laneCommandFromTrustedRecord } from "./commandRecords.js";
 import { dispatchFromTrustedRecord, type ProjectedDispatch } from "./dispatchRecord.js";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
-import type { HeldLane, LaneTarget } from "../../../common/lanes.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
+import type { HeldLane, LaneTarget } from "../../../common/board/lanes.js";
 import { reassignRecord } from "./commandRecords.js";
 import { holdRecord, releaseRecord, repairRecord } from "./controlRecords.js";
 import { laneTarget } from "./fields.js";

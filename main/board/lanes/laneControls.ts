@@ -1,5 +1,4 @@
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
-import { chainCanonicalJson } from "../../../common/chainCanonicalJson.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import {
   FULL_HUMAN_HOLD_LEVEL,
   type HeldLane,
@@ -7,9 +6,10 @@ import {
   type LaneTarget,
   laneControlId,
   safeAgentSlug,
-} from "../../../common/lanes.js";
-import { byCollation } from "../../../common/signalText.js";
-import { readsAsDate } from "../../../common/times.js";
+} from "../../../common/board/lanes.js";
+import { byCollation } from "../../../common/board/signalText.js";
+import { readsAsDate } from "../../platform/times.js";
+import { chainCanonicalJson } from "../../record/chainCanonicalJson.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { laneCommandFromTrustedRecord } from "./commandRecords.js";
 import {

@@ -1,5 +1,5 @@
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
-import type { LaneProjection } from "../../../common/lanes.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
+import type { LaneProjection } from "../../../common/board/lanes.js";
 import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { deriveLaneAuthority } from "./laneAuthority.js";

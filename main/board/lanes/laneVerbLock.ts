@@ -1,4 +1,4 @@
-import { createKeyedQueue } from "../../../common/keyedQueue.js";
+import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import {
   canonicalLockPath,
   type EventLockLease,

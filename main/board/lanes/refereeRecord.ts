@@ -1,11 +1,11 @@
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import {
   type AutoReferee,
   type AutoRefereeRecordRequest,
   laneControlId,
   type RefereeOutcome,
-} from "../../../common/lanes.js";
-import { readsAsDate } from "../../../common/times.js";
+} from "../../../common/board/lanes.js";
+import { readsAsDate } from "../../platform/times.js";
 import {
   chainPlaceOf,
   isBlank,

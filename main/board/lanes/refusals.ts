@@ -1,5 +1,5 @@
-import type { FormerAssignee, HeldLane } from "../../../common/lanes.js";
-import { singleLine } from "../../../common/signalText.js";
+import type { FormerAssignee, HeldLane } from "../../../common/board/lanes.js";
+import { singleLine } from "../../../common/board/signalText.js";
 
 /** The sentences that all lane gates share. The caller throws them; `verb` names what it refuses. */
 

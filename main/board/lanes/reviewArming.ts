@@ -1,4 +1,4 @@
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import {
   GAUNTLET_REVIEW_POLICY,
   GAUNTLET_REVIEW_POLICY_NONE,
@@ -6,8 +6,8 @@ import {
   type GauntletArmedLane,
   type GauntletArmingProjection,
   type GauntletStandDown,
-} from "../../../common/laneReviews.js";
-import { laneControlId, safeAgentSlug } from "../../../common/lanes.js";
+} from "../../../common/board/laneReviews.js";
+import { laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
 import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { laneCommandFromTrustedRecord } from "./commandRecords.js";

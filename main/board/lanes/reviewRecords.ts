@@ -1,4 +1,4 @@
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import {
   GAUNTLET_HEAD_RE,
   GAUNTLET_STAND_DOWN_ACTION,
@@ -8,9 +8,9 @@ import {
   type GauntletRoundOpened,
   type GauntletStandDown,
   type GauntletVerdict,
-} from "../../../common/laneReviews.js";
-import type { LaneTarget } from "../../../common/lanes.js";
-import { readsAsDate } from "../../../common/times.js";
+} from "../../../common/board/laneReviews.js";
+import type { LaneTarget } from "../../../common/board/lanes.js";
+import { readsAsDate } from "../../platform/times.js";
 import {
   chainPlaceOf,
   isAgentId,

@@ -1,4 +1,4 @@
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import type {
   GauntletLane,
   GauntletOperatorVerified,
@@ -6,7 +6,7 @@ import type {
   GauntletRecord,
   GauntletRoundOpened,
   GauntletVerdict,
-} from "../../../common/laneReviews.js";
+} from "../../../common/board/laneReviews.js";
 import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { gauntletFromTrustedRecord } from "./reviewRecords.js";

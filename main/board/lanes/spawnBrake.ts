@@ -1,6 +1,6 @@
 import path from "node:path";
-import type { LaneProjection } from "../../../common/lanes.js";
-import { TASK_ID_RE } from "../../../common/packet/packet.js";
+import type { LaneProjection } from "../../../common/board/lanes.js";
+import { TASK_ID_RE } from "../../../common/board/packet/packet.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { resolveStableAgentId } from "./agentIdentity.js";
 import { canonicalTaskId } from "./fields.js";

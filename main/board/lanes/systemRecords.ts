@@ -1,4 +1,4 @@
-import { errorMessageOf } from "../../../common/errorMessage.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import {
   type AppendedEvent,
   appendEventLine,

@@ -5,8 +5,8 @@ import { beforeEach, describe, expect, it } from "vitest";
 import {
   currentStateFromMarkdown,
   packetTaskIdFromMarkdown,
-} from "../../../common/packet/packet.js";
-import { parseSignalPayloads } from "../../../common/packet/signalPayloads.js";
+} from "../../../common/board/packet/packet.js";
+import { parseSignalPayloads } from "../../../common/board/packet/signalPayloads.js";
 import { makeFolder } from "../../platform/testing/folders.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { eventPathOf } from "../../record/headRecords.js";

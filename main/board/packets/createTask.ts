@@ -1,20 +1,20 @@
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
-import { isJsonObject } from "../../../common/json.js";
-import { createKeyedQueue } from "../../../common/keyedQueue.js";
 import {
   ACCEPTANCE_NONE_RECORDED,
   acceptanceCriteriaForWrite,
   type CreateTaskResult,
   DONT_DO_LABEL,
   dontDoForWrite,
-} from "../../../common/packet/newTask.js";
-import { normalizeStateForWrite, sanitizeSlug } from "../../../common/packet/packet.js";
-import { signalBlock } from "../../../common/packet/signalBlock.js";
-import type { PacketState } from "../../../common/packet/states.js";
-import { requireString, singleLine } from "../../../common/signalText.js";
-import { localTimestamp } from "../../../common/times.js";
+} from "../../../common/board/packet/newTask.js";
+import { normalizeStateForWrite, sanitizeSlug } from "../../../common/board/packet/packet.js";
+import { signalBlock } from "../../../common/board/packet/signalBlock.js";
+import type { PacketState } from "../../../common/board/packet/states.js";
+import { requireString, singleLine } from "../../../common/board/signalText.js";
+import { isJsonObject } from "../../../common/lib/json.js";
+import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { sha256 } from "../../platform/sha256.js";
+import { localTimestamp } from "../../platform/times.js";
 import { createWholeFile } from "../../platform/wholeFiles.js";
 import { eventLogMissingButAnchored } from "../../record/appendEvent.js";
 import { canonicalLockPath } from "../../record/appendLock.js";

@@ -1,18 +1,18 @@
 import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
-import { createKeyedQueue } from "../../../common/keyedQueue.js";
 import {
   currentStateFromMarkdown,
   packetTaskIdFromMarkdown,
   replaceOrInsertState,
   TASK_FILE_RE,
-} from "../../../common/packet/packet.js";
+} from "../../../common/board/packet/packet.js";
 import {
   type ArrivalOptions,
   arrivalPacketState,
   type PacketState,
-} from "../../../common/packet/states.js";
-import { singleLine } from "../../../common/signalText.js";
+} from "../../../common/board/packet/states.js";
+import { singleLine } from "../../../common/board/signalText.js";
+import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { FOREIGN_TEXT_MAX_BYTES, foreignTextOf } from "../../platform/foreignText.js";
 import { pause } from "../../platform/heldFiles.js";
 import { isPathInside } from "../../platform/paths.js";

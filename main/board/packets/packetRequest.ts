@@ -1,11 +1,11 @@
 import path from "node:path";
-import { isJsonObject, type JsonObject } from "../../../common/json.js";
 import {
   packetTaskIdFromMarkdown,
   TASK_FILE_RE,
   TASK_ID_RE,
-} from "../../../common/packet/packet.js";
-import { requireString } from "../../../common/signalText.js";
+} from "../../../common/board/packet/packet.js";
+import { requireString } from "../../../common/board/signalText.js";
+import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
 import { readForeignText } from "../../platform/foreignText.js";
 import { sha256 } from "../../platform/sha256.js";
 import { assertBoardPathSafe } from "../../record/boardPathSafety.js";

@@ -1,4 +1,4 @@
-import { byCodePoint, shownName } from "../../../common/signalText.js";
+import { byCodePoint, shownName } from "../../../common/board/signalText.js";
 
 /** The highest task number given out; its nine digits are also the most that a number can have. */
 export const TASK_NUMBER_MAX = 999_999_999;

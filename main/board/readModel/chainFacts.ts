@@ -1,13 +1,13 @@
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
-import { textOrAbsent } from "../../../common/json.js";
-import type { GauntletArmedLane, GauntletLane } from "../../../common/laneReviews.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
+import type { GauntletArmedLane, GauntletLane } from "../../../common/board/laneReviews.js";
 import type {
   AllTimeFacts,
   GauntletArmedStanding,
   GauntletLaneStanding,
   LaneFacts,
   ReviewFacts,
-} from "../../../common/opsSnapshot.js";
+} from "../../../common/board/opsSnapshot.js";
+import { textOrAbsent } from "../../../common/lib/json.js";
 import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { acceptedTasksOf } from "../acceptance/acceptedTasks.js";

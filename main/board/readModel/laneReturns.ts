@@ -1,8 +1,8 @@
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
-import { textOrAbsent } from "../../../common/json.js";
-import { laneControlId, safeAgentSlug } from "../../../common/lanes.js";
-import type { LatestLaneReturn, RecentDispatch } from "../../../common/opsSnapshot.js";
-import { isConsoleAct } from "../../../common/packet/operatorActs.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
+import { laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
+import type { LatestLaneReturn, RecentDispatch } from "../../../common/board/opsSnapshot.js";
+import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
+import { textOrAbsent } from "../../../common/lib/json.js";
 import type { GuardRun } from "../../guard/guardActivity.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 

@@ -1,9 +1,13 @@
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
-import { isJsonObject, textOrAbsent } from "../../../common/json.js";
-import { laneControlId } from "../../../common/lanes.js";
-import type { OpenLaneFacts, RecentDispatch, TrustedPlace } from "../../../common/opsSnapshot.js";
-import { isConsoleAct } from "../../../common/packet/operatorActs.js";
-import { sameWorkspacePath } from "../../../common/verifyPass.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
+import { laneControlId } from "../../../common/board/lanes.js";
+import type {
+  OpenLaneFacts,
+  RecentDispatch,
+  TrustedPlace,
+} from "../../../common/board/opsSnapshot.js";
+import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
+import { isJsonObject, textOrAbsent } from "../../../common/lib/json.js";
+import { sameWorkspacePath } from "../../../common/verify/verifyPass.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { dispatchLaneAgentId } from "../lanes/dispatchRecord.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";

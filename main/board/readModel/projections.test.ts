@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { walkEventChainText } from "../../record/eventChain.js";
 import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
 import { holdRecord } from "../lanes/controlRecords.js";

@@ -2,7 +2,7 @@ import { appendFileSync } from "node:fs";
 import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { describe, expect, it } from "vitest";
-import { EMPTY_SIGNAL_INGEST_REPORT } from "../../../common/packet/returns.js";
+import { EMPTY_SIGNAL_INGEST_REPORT } from "../../../common/board/packet/returns.js";
 import { makeFolder } from "../../platform/testing/folders.js";
 import { appendBoardEventLine, type NewBoardEvent } from "../../record/appendEvent.js";
 import { openBoardFolder } from "../../record/boardPathSafety.js";

@@ -1,8 +1,8 @@
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
-import { errorMessageOf } from "../../../common/errorMessage.js";
-import type { EventChainStatus, OpsSnapshot } from "../../../common/opsSnapshot.js";
-import { EMPTY_SIGNAL_INGEST_REPORT } from "../../../common/packet/returns.js";
+import type { EventChainStatus, OpsSnapshot } from "../../../common/board/opsSnapshot.js";
+import { EMPTY_SIGNAL_INGEST_REPORT } from "../../../common/board/packet/returns.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import {
   defaultAccessRegistry,
   enrichAccessProfiles,

@@ -1,6 +1,4 @@
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
-import { verifyCheckInputsOf } from "../../../common/checkInputs.js";
-import { isJsonObject, type JsonObject, textOrAbsent } from "../../../common/json.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import {
   type OpsSnapshot,
   PIN_STATUSES,
@@ -11,13 +9,15 @@ import {
   type RecentVerify,
   type RecentWake,
   type TrustedPlace,
-} from "../../../common/opsSnapshot.js";
+} from "../../../common/board/opsSnapshot.js";
 import {
   AGENT_ATTRIBUTIONS,
   ASSIGNMENT_STATUSES,
   SIGNAL_SOURCE_KINDS,
-} from "../../../common/packet/returns.js";
-import { numericOrUndefined } from "../../../common/signalText.js";
+} from "../../../common/board/packet/returns.js";
+import { numericOrUndefined } from "../../../common/board/signalText.js";
+import { isJsonObject, type JsonObject, textOrAbsent } from "../../../common/lib/json.js";
+import { verifyCheckInputsOf } from "../../../common/verify/checkInputs.js";
 import { textFields } from "../lanes/fields.js";
 
 export type RecentFeeds = Pick<

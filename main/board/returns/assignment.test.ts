@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { AgentSignalRecord } from "../../../common/packet/returns.js";
+import type { AgentSignalRecord } from "../../../common/board/packet/returns.js";
 import { reassignRecord } from "../lanes/commandRecords.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
 import { assignmentOf, chainOf, dispatchOf } from "../lanes/testing/chain.js";

@@ -1,11 +1,11 @@
-import { laneControlId, safeAgentSlug } from "../../../common/lanes.js";
-import { isConsoleAct } from "../../../common/packet/operatorActs.js";
+import { laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
+import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import {
   type AgentSignalRecord,
   NEEDS_OPERATOR,
   type ReportEvidenceRecord,
   type WithheldFields,
-} from "../../../common/packet/returns.js";
+} from "../../../common/board/packet/returns.js";
 import type { LaneCommandEvaluation } from "../lanes/laneAuthority.js";
 import { reportEvidenceFromSignal } from "./signalRecord.js";
 

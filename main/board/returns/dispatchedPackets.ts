@@ -1,4 +1,4 @@
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 
 export interface DispatchedPacket {

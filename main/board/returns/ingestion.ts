@@ -1,12 +1,12 @@
 import path from "node:path";
-import type { JsonObject } from "../../../common/json.js";
-import { isConsoleAct } from "../../../common/packet/operatorActs.js";
+import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import type {
   AgentSignalRecord,
   SignalDeferral,
   SignalIngestReport,
-} from "../../../common/packet/returns.js";
-import { NEEDS_OPERATOR } from "../../../common/packet/returns.js";
+} from "../../../common/board/packet/returns.js";
+import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
+import type { JsonObject } from "../../../common/lib/json.js";
 import { agentRegistryPathOf, readAgentRegistryFile } from "../../agents/agentRegistry.js";
 import { appendEventLine } from "../../record/appendEvent.js";
 import { withEventLogLock } from "../../record/appendLock.js";

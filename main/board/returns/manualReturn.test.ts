@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
-import { currentStateFromMarkdown } from "../../../common/packet/packet.js";
+import { currentStateFromMarkdown } from "../../../common/board/packet/packet.js";
 import { makeFolder } from "../../platform/testing/folders.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";

@@ -1,18 +1,24 @@
 import { randomBytes } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
-import type { AgentEntry } from "../../../common/agents.js";
-import { isJsonObject, type JsonObject } from "../../../common/json.js";
-import { safeAgentSlug } from "../../../common/lanes.js";
-import { isConsoleAct } from "../../../common/packet/operatorActs.js";
-import { safeTaskSlug, TASK_ID_RE } from "../../../common/packet/packet.js";
-import type { AgentSignalRecord, ManualReturnResult } from "../../../common/packet/returns.js";
-import { parseSignalPayloads } from "../../../common/packet/signalPayloads.js";
-import { ARRIVAL_GRADE_STATES, normalizeStateForRead } from "../../../common/packet/states.js";
-import { escapeSignalValue, requireString, singleLine } from "../../../common/signalText.js";
-import { compactTimestamp } from "../../../common/times.js";
+import type { AgentEntry } from "../../../common/agents/agents.js";
+import { safeAgentSlug } from "../../../common/board/lanes.js";
+import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
+import { safeTaskSlug, TASK_ID_RE } from "../../../common/board/packet/packet.js";
+import type {
+  AgentSignalRecord,
+  ManualReturnResult,
+} from "../../../common/board/packet/returns.js";
+import { parseSignalPayloads } from "../../../common/board/packet/signalPayloads.js";
+import {
+  ARRIVAL_GRADE_STATES,
+  normalizeStateForRead,
+} from "../../../common/board/packet/states.js";
+import { escapeSignalValue, requireString, singleLine } from "../../../common/board/signalText.js";
+import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
 import { agentRegistryPathOf, readAgentRegistryFile } from "../../agents/agentRegistry.js";
 import { sha256 } from "../../platform/sha256.js";
+import { compactTimestamp } from "../../platform/times.js";
 import { createWholeFile } from "../../platform/wholeFiles.js";
 import { appendEventLine } from "../../record/appendEvent.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../../record/boardPathSafety.js";

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
-import { isJsonObject, type JsonObject, parseJson } from "../../../common/json.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
+import { isJsonObject, type JsonObject, parseJson } from "../../../common/lib/json.js";
 import { isMissing } from "../../platform/heldFiles.js";
 import { readRegularFile } from "../../platform/regularFiles.js";
 import type { EventChainWalk } from "../../record/eventChain.js";

@@ -1,9 +1,9 @@
 import { realpath } from "node:fs/promises";
 import path from "node:path";
-import { errorMessageOf } from "../../../common/errorMessage.js";
-import { isJsonObject } from "../../../common/json.js";
-import type { ReturnReportResult } from "../../../common/packet/returns.js";
-import { requireString } from "../../../common/signalText.js";
+import type { ReturnReportResult } from "../../../common/board/packet/returns.js";
+import { requireString } from "../../../common/board/signalText.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
+import { isJsonObject } from "../../../common/lib/json.js";
 import { isPathInside } from "../../platform/paths.js";
 import { openRegularFile } from "../../platform/regularFiles.js";
 

@@ -2,9 +2,12 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import {
   packetFieldFromMarkdown,
   packetTaskIdFromMarkdown,
-} from "../../../common/packet/packet.js";
-import type { AgentSignalRecord } from "../../../common/packet/returns.js";
-import { everySignalBlock, type SignalPayload } from "../../../common/packet/signalPayloads.js";
+} from "../../../common/board/packet/packet.js";
+import type { AgentSignalRecord } from "../../../common/board/packet/returns.js";
+import {
+  everySignalBlock,
+  type SignalPayload,
+} from "../../../common/board/packet/signalPayloads.js";
 import { sha256 } from "../../platform/sha256.js";
 import type { ScannedSignalSource } from "../signalScan.js";
 import { signalRecordFromPayload } from "./signalRecord.js";

@@ -1,6 +1,6 @@
 import { describe } from "vitest";
-import { signalBlock } from "../../../common/packet/signalBlock.js";
-import { parseSignalPayloads } from "../../../common/packet/signalPayloads.js";
+import { signalBlock } from "../../../common/board/packet/signalBlock.js";
+import { parseSignalPayloads } from "../../../common/board/packet/signalPayloads.js";
 import { benchLimit, medianMs } from "../../platform/testing/benchLimits.js";
 
 const packet = `${"A sentence about the work.\n".repeat(30)}\n${signalBlock({

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { parseSignalPayloads } from "../../../common/packet/signalPayloads.js";
+import { parseSignalPayloads } from "../../../common/board/packet/signalPayloads.js";
 import type { SignalOrigin } from "../signalScan.js";
 import {
   isExcludedSignalPath,

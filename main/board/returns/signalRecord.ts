@@ -1,18 +1,22 @@
 import path from "node:path";
-import { safeAgentSlug } from "../../../common/lanes.js";
-import { isActOfOperator } from "../../../common/packet/operatorActs.js";
-import { packetFieldFromMarkdown, TASK_ID, TASK_ID_RE } from "../../../common/packet/packet.js";
+import { safeAgentSlug } from "../../../common/board/lanes.js";
+import { isActOfOperator } from "../../../common/board/packet/operatorActs.js";
+import {
+  packetFieldFromMarkdown,
+  TASK_ID,
+  TASK_ID_RE,
+} from "../../../common/board/packet/packet.js";
 import type {
   AgentAttribution,
   AgentSignalRecord,
   ReportEvidenceRecord,
   SignalSourceKind,
-} from "../../../common/packet/returns.js";
-import type { SignalPayload } from "../../../common/packet/signalPayloads.js";
-import { normalizeStateForRead } from "../../../common/packet/states.js";
-import { cleanSignalAction, literally } from "../../../common/signalText.js";
-import { isIsoDateTime } from "../../../common/times.js";
+} from "../../../common/board/packet/returns.js";
+import type { SignalPayload } from "../../../common/board/packet/signalPayloads.js";
+import { normalizeStateForRead } from "../../../common/board/packet/states.js";
+import { cleanSignalAction, literally } from "../../../common/board/signalText.js";
 import { sha256 } from "../../platform/sha256.js";
+import { isIsoDateTime } from "../../platform/times.js";
 import type { SignalOrigin } from "../signalScan.js";
 
 /** What a signal block becomes on the record, and what is known about who wrote it. */

@@ -1,13 +1,13 @@
-import type { BoardEventRecord } from "../../../common/boardRecord.js";
-import { textOrAbsent } from "../../../common/json.js";
-import { isConsoleAct } from "../../../common/packet/operatorActs.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
+import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import {
   AGENT_ATTRIBUTIONS,
   ASSIGNMENT_STATUSES,
   type FormerAssigneeReturn,
   NEEDS_OPERATOR,
   SIGNAL_SOURCE_KINDS,
-} from "../../../common/packet/returns.js";
+} from "../../../common/board/packet/returns.js";
+import { textOrAbsent } from "../../../common/lib/json.js";
 import { textFields } from "../lanes/fields.js";
 
 /**

@@ -6,9 +6,9 @@ import {
   type AuditResponse,
   FINDING_CATEGORIES,
   FINDING_SEVERITIES,
-} from "../../../common/audits.js";
-import { errorMessageOf } from "../../../common/errorMessage.js";
-import { isJsonObject, type JsonValue, parseJson, textsIn } from "../../../common/json.js";
+} from "../../../common/hosted/audits.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
+import { isJsonObject, type JsonValue, parseJson, textsIn } from "../../../common/lib/json.js";
 import { buildPrompt } from "./auditPrompt.js";
 import {
   checkCaps,

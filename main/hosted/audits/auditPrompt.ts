@@ -1,5 +1,5 @@
-import type { AgentAuditRequest } from "../../../common/audits.js";
-import { redactCredentialForms } from "../../../common/credentialForms.js";
+import type { AgentAuditRequest } from "../../../common/hosted/audits.js";
+import { redactCredentialForms } from "../../../common/lib/credentialForms.js";
 
 const AUTO_AUDIT_PROMPT_V1 = `You are the auditing agent in Ostrand.
 

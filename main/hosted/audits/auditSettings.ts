@@ -7,7 +7,7 @@ import {
   parseJson,
   textOfJson,
   textOrAbsent,
-} from "../../../common/json.js";
+} from "../../../common/lib/json.js";
 import { readBytes, writeFileAtomic } from "../../platform/wholeFiles.js";
 import type { WebhookConfig } from "./automationWebhooks.js";
 

@@ -1,9 +1,9 @@
 /** How many audits were completed on a day, in one small file for each day. */
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
-import type { AgentAuditResult, AuditUsage } from "../../../common/audits.js";
-import { isJsonObject, membersOf, parseJson } from "../../../common/json.js";
-import { createKeyedQueue } from "../../../common/keyedQueue.js";
+import type { AgentAuditResult, AuditUsage } from "../../../common/hosted/audits.js";
+import { isJsonObject, membersOf, parseJson } from "../../../common/lib/json.js";
+import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { readBytes, writeFileAtomic } from "../../platform/wholeFiles.js";
 
 /** Nothing audits an audit. */

@@ -1,10 +1,10 @@
-import { jsonPost } from "../../../common/accountFetch.js";
-import { boundedFetch, scrubSecrets } from "../../../common/boundedFetch.js";
+import { jsonPost } from "../../../common/account/accountFetch.js";
 import { type HostedDependencies, MODEL_TIMEOUT_MS } from "../../../common/hosted/callHosted.js";
 import { SYNTHESIZE_PATH } from "../../../common/hosted/fleetSynth.js";
-import { NO_HOSTED_SERVICE_MESSAGE } from "../../../common/hosted.js";
-import { isJsonObject, membersOf, parseJson } from "../../../common/json.js";
-import { paymentRequired } from "../../../common/prepaidBalanceCopy.js";
+import { NO_HOSTED_SERVICE_MESSAGE } from "../../../common/hosted/hosted.js";
+import { paymentRequired } from "../../../common/hosted/prepaidBalanceCopy.js";
+import { boundedFetch, scrubSecrets } from "../../../common/lib/boundedFetch.js";
+import { isJsonObject, membersOf, parseJson } from "../../../common/lib/json.js";
 import { isSet } from "../../../common/product.js";
 import type { AuditProvider } from "./agentAudit.js";
 

@@ -4,10 +4,14 @@
  */
 import { createHmac, randomInt } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
-import type { AutomationEventType, DeliveryRecord, ListedWebhook } from "../../../common/audits.js";
-import { boundedFetch } from "../../../common/boundedFetch.js";
-import type { JsonObject, JsonValue } from "../../../common/json.js";
-import { mapWithConcurrency } from "../../../common/mapWithConcurrency.js";
+import type {
+  AutomationEventType,
+  DeliveryRecord,
+  ListedWebhook,
+} from "../../../common/hosted/audits.js";
+import { boundedFetch } from "../../../common/lib/boundedFetch.js";
+import type { JsonObject, JsonValue } from "../../../common/lib/json.js";
+import { mapWithConcurrency } from "../../platform/mapWithConcurrency.js";
 import { sha256 } from "../../platform/sha256.js";
 
 export interface WebhookConfig extends ListedWebhook {

@@ -1,6 +1,6 @@
 /** How the service is told of a run that the operator's own key pays for: its spec, claim and outcome. */
-import type { ByoProvider } from "../../../common/account.js";
-import { errorMessageOf } from "../../../common/errorMessage.js";
+import type { ByoProvider } from "../../../common/account/account.js";
+import { byoProviderOf } from "../../../common/hosted/roadmapRouting.js";
 import {
   mapHttpError,
   type RoutingDependencies,
@@ -8,8 +8,8 @@ import {
   routingFetch,
 } from "../../../common/hosted/routing.js";
 import { isAmount } from "../../../common/hosted/routingAnswers.js";
-import { isJsonObject, type JsonObject } from "../../../common/json.js";
-import { byoProviderOf } from "../../../common/roadmapRouting.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
+import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
 
 export interface ByoDependencies extends RoutingDependencies {
   /** Renews a refused token, also while one is stored. */

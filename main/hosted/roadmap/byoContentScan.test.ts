@@ -1,5 +1,5 @@
 import { expect, it, test } from "vitest";
-import { redactCredentialForms } from "../../../common/credentialForms.js";
+import { redactCredentialForms } from "../../../common/lib/credentialForms.js";
 import { scanOutboundContent } from "./byoContentScan.js";
 
 it.each([

@@ -3,8 +3,9 @@
  * them. It knows obvious forms only, so what it doesn't find may still be there. Text of any length
  * takes time in proportion to it.
  */
-import { CREDENTIAL_FORMS, type CredentialKind } from "../../../common/credentialForms.js";
-import type { DataClass } from "../../../common/roadmapRouting.js";
+
+import type { DataClass } from "../../../common/hosted/roadmapRouting.js";
+import { CREDENTIAL_FORMS, type CredentialKind } from "../../../common/lib/credentialForms.js";
 
 export const CONTENT_SCANNER = "ostrand-desktop-patterns";
 export const CONTENT_SCANNER_VERSION = "1";

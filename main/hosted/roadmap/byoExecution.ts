@@ -6,6 +6,7 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import { validationFailure } from "../../../common/hosted/callHosted.js";
 import type { RoadmapTask } from "../../../common/hosted/fleetGenerate.js";
+import type { GenerateAnswer } from "../../../common/hosted/roadmapRouting.js";
 import {
   backendFailure,
   mapHttpError,
@@ -13,8 +14,7 @@ import {
   routingFetch,
 } from "../../../common/hosted/routing.js";
 import type { RoutingAuthorization } from "../../../common/hosted/routingAnswers.js";
-import type { JsonObject } from "../../../common/json.js";
-import type { GenerateAnswer } from "../../../common/roadmapRouting.js";
+import type { JsonObject } from "../../../common/lib/json.js";
 import { sha256 } from "../../platform/sha256.js";
 import type { ByoDependencies } from "./byoAccounts.js";
 import {

@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished, test } from "vitest";
-import type { JsonObject, JsonValue } from "../../../common/json.js";
+import type { JsonObject, JsonValue } from "../../../common/lib/json.js";
 import { serveLocally } from "../../platform/testing/localServer.js";
 import { callStructuredRoadmap, type StructuredRoadmapCall } from "./byoProviderAdapters.js";
 import { roadmapCanonicalJson } from "./byoRoadmapContract.js";

@@ -2,9 +2,9 @@
  * One call to one model provider with the operator's own key, for one roadmap. Nothing is tried on
  * another provider or model, and no failure holds the key or any of the provider's words.
  */
-import type { ByoProvider } from "../../../common/account.js";
-import { fetchAccountJson, jsonPost } from "../../../common/accountFetch.js";
-import { errorMessageOf } from "../../../common/errorMessage.js";
+import type { ByoProvider } from "../../../common/account/account.js";
+import { fetchAccountJson, jsonPost } from "../../../common/account/accountFetch.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import {
   isJsonObject,
   type JsonObject,
@@ -12,7 +12,7 @@ import {
   membersOf,
   objectsIn,
   parseJson,
-} from "../../../common/json.js";
+} from "../../../common/lib/json.js";
 import { outsideAddress } from "../outsideServices.js";
 
 /** As long as the service itself gives a provider. */

@@ -2,16 +2,17 @@
  * What a roadmap has to be that the operator's own provider made: the same as the hosted service asks
  * of its own.
  */
-import { errorMessageOf } from "../../../common/errorMessage.js";
+
+import type { GenerateRequest } from "../../../common/hosted/roadmapRouting.js";
+import { WORKFLOWS, type Workflow } from "../../../common/hosted/workflows.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import {
   filledText,
   isJsonObject,
   type JsonObject,
   type JsonValue,
   parseJson,
-} from "../../../common/json.js";
-import type { GenerateRequest } from "../../../common/roadmapRouting.js";
-import { WORKFLOWS, type Workflow } from "../../../common/workflows.js";
+} from "../../../common/lib/json.js";
 
 /** The service names the one it expects, and a run with another one stops. */
 export const PROMPT_TEMPLATE_VERSION = "generate-prompt-v1";

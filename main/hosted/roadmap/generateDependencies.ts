@@ -1,6 +1,6 @@
-import type { ProviderKeys } from "../../../common/account.js";
+import type { ProviderKeys } from "../../../common/account/account.js";
 import type { PlanningDependencies } from "../../../common/hosted/fleetGenerate.js";
-import type { Account } from "../../account/account.js";
+import type { Account } from "../../account/accountState.js";
 import { getAccountSessionGeneration, refreshAccessToken } from "../../account/tokenRefresh.js";
 import { hostedDependencies } from "../hostedDependencies.js";
 import type { ByoDependencies } from "./byoAccounts.js";

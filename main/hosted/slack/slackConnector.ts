@@ -4,14 +4,14 @@
  */
 import { randomBytes } from "node:crypto";
 import path from "node:path";
-import { isJsonObject, membersOf, parseJson } from "../../../common/json.js";
-import { createKeyedQueue } from "../../../common/keyedQueue.js";
-import { parseUrl } from "../../../common/parseUrl.js";
 import type {
   SlackConnection,
   SlackConnectorAdded,
   SlackConnectorRemoved,
-} from "../../../common/slack.js";
+} from "../../../common/hosted/slack.js";
+import { isJsonObject, membersOf, parseJson } from "../../../common/lib/json.js";
+import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
+import { parseUrl } from "../../../common/lib/parseUrl.js";
 import {
   readSealed,
   removeOwnFile,

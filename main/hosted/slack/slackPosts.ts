@@ -1,8 +1,8 @@
 /** Posts a message exactly as the operator approved it, once, and only with its record on the board. */
 import { randomUUID } from "node:crypto";
-import { boundedFetch } from "../../../common/boundedFetch.js";
-import { membersOf, textOrAbsent } from "../../../common/json.js";
-import type { SlackPrepared, SlackSent } from "../../../common/slack.js";
+import type { SlackPrepared, SlackSent } from "../../../common/hosted/slack.js";
+import { boundedFetch } from "../../../common/lib/boundedFetch.js";
+import { membersOf, textOrAbsent } from "../../../common/lib/json.js";
 import { appendExternalPost, type ExternalPostRequest } from "../../board/externalPosts.js";
 import { sha256 } from "../../platform/sha256.js";
 import { outsideAddress } from "../outsideServices.js";

@@ -1,4 +1,4 @@
-import type { JsonObject, JsonValue } from "../../../common/json.js";
+import type { JsonObject, JsonValue } from "../../../common/lib/json.js";
 import type {
   AccountService,
   ReceivedRequest,

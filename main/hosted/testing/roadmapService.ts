@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { isJsonObject, type JsonObject } from "../../../common/json.js";
+import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
 import type { ServiceAnswer } from "../../account/testing/accountService.js";
 import type { HostedService } from "./hostedService.js";
 

@@ -1,5 +1,5 @@
 import { createHash, randomBytes, randomUUID } from "node:crypto";
-import { isJsonObject, type JsonObject, membersOf, parseJson } from "../../../common/json.js";
+import { isJsonObject, type JsonObject, membersOf, parseJson } from "../../../common/lib/json.js";
 import type {
   AccountService,
   ReceivedRequest,

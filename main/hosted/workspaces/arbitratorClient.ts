@@ -1,12 +1,12 @@
 import { ARBITRATOR_FLOWS_ENABLED } from "../../../common/featureSwitches.js";
-import { isJsonObject, type JsonObject } from "../../../common/json.js";
 import {
   ARBITRATOR_ACTIONS,
   type ArbitratorAction,
   nominationStatuses,
   type WorkspaceCallResult,
-} from "../../../common/workspaces.js";
-import type { Account } from "../../account/account.js";
+} from "../../../common/hosted/workspaces.js";
+import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
+import type { Account } from "../../account/accountState.js";
 import {
   callWorkspaceService,
   isHash,

@@ -1,11 +1,11 @@
-import { isJsonObject, type JsonObject } from "../../../common/json.js";
-import { INVITATION_PREFIX } from "../../../common/product.js";
 import {
   TEAM_ACTIONS,
   type TeamAction,
   type WorkspaceCallResult,
-} from "../../../common/workspaces.js";
-import type { Account } from "../../account/account.js";
+} from "../../../common/hosted/workspaces.js";
+import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
+import { INVITATION_PREFIX } from "../../../common/product.js";
+import type { Account } from "../../account/accountState.js";
 import {
   callWorkspaceService,
   isHash,

@@ -1,12 +1,12 @@
 /** What the calls about a shared workspace have in common. Each client brings its own sentences. */
 
-import { fetchAccountJson } from "../../../common/accountFetch.js";
-import { NO_HOSTED_SERVICE_MESSAGE } from "../../../common/hosted.js";
-import type { JsonObject } from "../../../common/json.js";
+import { fetchAccountJson } from "../../../common/account/accountFetch.js";
+import { NO_HOSTED_SERVICE_MESSAGE } from "../../../common/hosted/hosted.js";
+import { uuidPattern, type WorkspaceCallResult } from "../../../common/hosted/workspaces.js";
+import type { JsonObject } from "../../../common/lib/json.js";
 import { isSet } from "../../../common/product.js";
-import { uuidPattern, type WorkspaceCallResult } from "../../../common/workspaces.js";
-import type { Account } from "../../account/account.js";
 import { runWithAccountRefresh } from "../../account/accountAuthRetry.js";
+import type { Account } from "../../account/accountState.js";
 import {
   accountRefreshDependencies,
   getAccountSessionGeneration,

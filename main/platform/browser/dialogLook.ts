@@ -1,6 +1,10 @@
 import { createRequire } from "node:module";
-import { escapeHtml } from "../../../common/html.js";
-import { DAY_OPS_GROUND, NIGHT_OPS_GROUND, type ThemePreference } from "../../../common/theme.js";
+import { escapeHtml } from "../../../common/lib/html.js";
+import {
+  DAY_OPS_GROUND,
+  NIGHT_OPS_GROUND,
+  type ThemePreference,
+} from "../../../common/lib/theme.js";
 import type { Ground } from "./dialogWindow.js";
 import { imageAddress } from "./groundPage.js";
 

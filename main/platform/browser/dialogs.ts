@@ -1,5 +1,5 @@
 import path from "node:path";
-import type { ThemePreference } from "../../../common/theme.js";
+import type { ThemePreference } from "../../../common/lib/theme.js";
 import type { AppWindow, Dialogs, FolderName } from "../desktop.js";
 import { dialogGround } from "./dialogLook.js";
 import {

@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { escapeHtml } from "../../../common/html.js";
+import { escapeHtml } from "../../../common/lib/html.js";
 import type { WindowOptions } from "../desktop.js";
 
 /** What a new window shows until its page is there: nothing but its colour. */

@@ -1,5 +1,5 @@
-import { escapeHtml } from "../../../common/html.js";
-import type { ThemePreference } from "../../../common/theme.js";
+import { escapeHtml } from "../../../common/lib/html.js";
+import type { ThemePreference } from "../../../common/lib/theme.js";
 import type { PathPicker } from "../desktop.js";
 import { dialogPage } from "./dialogLook.js";
 

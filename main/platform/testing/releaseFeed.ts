@@ -1,5 +1,5 @@
 import { createHash, generateKeyPairSync, sign } from "node:crypto";
-import type { JsonValue } from "../../../common/json.js";
+import type { JsonValue } from "../../../common/lib/json.js";
 import { serveLocally } from "./localServer.js";
 
 /** A feed of signed releases for tests, on this machine. */

@@ -1,5 +1,5 @@
 import { writeFile } from "node:fs/promises";
-import type { JsonObject } from "../../../common/json.js";
+import type { JsonObject } from "../../../common/lib/json.js";
 import { computeChainHash } from "../eventChain.js";
 import { eventPathOf, writeEventChainHeadAnchor } from "../headRecords.js";
 

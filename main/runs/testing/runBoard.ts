@@ -2,7 +2,7 @@ import { chmod, mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises
 import os from "node:os";
 import path from "node:path";
 import { onTestFinished, vi } from "vitest";
-import type { RunStartInput } from "../../../common/runs.js";
+import type { RunStartInput } from "../../../common/runs/runs.js";
 import { dispatchOf, pinOf } from "../../board/lanes/testing/chain.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { openBoardFolder } from "../../record/boardPathSafety.js";

@@ -1,4 +1,4 @@
-import { safeAgentSlug } from "../../../common/lanes.js";
+import { safeAgentSlug } from "../../../common/board/lanes.js";
 import type { PacketRecord, SignalRecord } from "../packetRecord.js";
 import type { AgentReport, TaskAssignmentSummary } from "./ledgerRow.js";
 import { actionOf } from "./signals.js";

@@ -1,4 +1,4 @@
-import type { StateRead } from "../../../common/packet/states.js";
+import type { StateRead } from "../../../common/board/packet/states.js";
 import type {
   AttentionPill,
   LaneAttention,

@@ -1,5 +1,5 @@
-import { isConsoleAct } from "../../../common/packet/operatorActs.js";
-import { arrivalPacketState, normalizeStateForRead } from "../../../common/packet/states.js";
+import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
+import { arrivalPacketState, normalizeStateForRead } from "../../../common/board/packet/states.js";
 import type { NormalizedRun } from "../../runs/normalizedRun.js";
 import { isRunAlive, runDiedSilently } from "../../runs/normalizedRun.js";
 import type { PacketRecord } from "../packetRecord.js";

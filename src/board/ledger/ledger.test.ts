@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import type { HeldLane } from "../../../common/lanes.js";
-import type { StateRead } from "../../../common/packet/states.js";
-import type { RunRecord } from "../../../common/runs.js";
+import type { HeldLane } from "../../../common/board/lanes.js";
+import type { StateRead } from "../../../common/board/packet/states.js";
+import type { RunRecord } from "../../../common/runs/runs.js";
 import { runRecord } from "../../runs/testing/runRecord.js";
 import type { PacketRecord } from "../packetRecord.js";
 import { testPacket } from "../testing/packets.js";

@@ -1,4 +1,4 @@
-import { acceptedStates } from "../../../common/packet/states.js";
+import { acceptedStates } from "../../../common/board/packet/states.js";
 import { runFailureReason } from "../../runs/runOutcome.js";
 import { runEndTone } from "../../runs/runStatus.js";
 import type { PacketRecord } from "../packetRecord.js";

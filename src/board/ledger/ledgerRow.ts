@@ -1,5 +1,5 @@
-import type { HeldLane, ProjectionIntegrity } from "../../../common/lanes.js";
-import type { StateRead } from "../../../common/packet/states.js";
+import type { HeldLane, ProjectionIntegrity } from "../../../common/board/lanes.js";
+import type { StateRead } from "../../../common/board/packet/states.js";
 import type { NormalizedRun } from "../../runs/normalizedRun.js";
 import type { PacketRecord } from "../packetRecord.js";
 

@@ -1,4 +1,4 @@
-import type { StateRead } from "../../../common/packet/states.js";
+import type { StateRead } from "../../../common/board/packet/states.js";
 import type { PacketRecord, SignalRecord } from "../packetRecord.js";
 import type { NextAction } from "./ledgerRow.js";
 import { dispatchCliHint, lastSignalAction, lastSignalVerdict } from "./nextActionTexts.js";

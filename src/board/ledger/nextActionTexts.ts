@@ -1,5 +1,5 @@
-import type { DispatchMode } from "../../../common/dispatch.js";
-import { singleLine } from "../../../common/signalText.js";
+import type { DispatchMode } from "../../../common/board/dispatch.js";
+import { singleLine } from "../../../common/board/signalText.js";
 import { isValidAgentId } from "../../agents/agentNames.js";
 import type { SignalRecord } from "../packetRecord.js";
 import { actionOf } from "./signals.js";

@@ -1,4 +1,4 @@
-import type { OpsSnapshot } from "../../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 
 /**
  * The tasks that were accepted without passing checks. A later change request takes that back, and so

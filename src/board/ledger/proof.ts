@@ -1,4 +1,4 @@
-import type { HeldLane } from "../../../common/lanes.js";
+import type { HeldLane } from "../../../common/board/lanes.js";
 import { clipOneLine, countNoun } from "../../lib/shortTexts.js";
 import type { PacketRecord } from "../packetRecord.js";
 import type { ProofState } from "./ledgerRow.js";

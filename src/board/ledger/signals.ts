@@ -1,4 +1,4 @@
-import { cleanSignalAction } from "../../../common/signalText.js";
+import { cleanSignalAction } from "../../../common/board/signalText.js";
 import type { PacketRecord, SignalRecord } from "../packetRecord.js";
 import { isOperatorSignalAction } from "../signalBlocks.js";
 

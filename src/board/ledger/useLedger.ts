@@ -1,7 +1,7 @@
 import { useMemo } from "react";
-import type { HeldLane } from "../../../common/lanes.js";
-import type { OpsSnapshot } from "../../../common/opsSnapshot.js";
-import type { RunRecord } from "../../../common/runs.js";
+import type { HeldLane } from "../../../common/board/lanes.js";
+import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
+import type { RunRecord } from "../../../common/runs/runs.js";
 import { reassignedTaskIds, taskAssignmentSummaries } from "../../lanes/laneAssignments.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
 import { useNow } from "../../lib/useNow.js";

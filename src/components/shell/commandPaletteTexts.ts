@@ -1,4 +1,4 @@
-import type { Workflow } from "../../task/projectRecord.js";
+import type { Workflow } from "../../task/project/projectRecord.js";
 
 export const commandPaletteTexts = {
   placeholder: "Search commands, tasks, and actions…",

@@ -1,5 +1,5 @@
-import { type MenuCommandSource, RAIL_DESTINATIONS } from "../../../common/navigation.js";
-import { THEME_PREFERENCES, type ThemePreference } from "../../../common/theme.js";
+import { THEME_PREFERENCES, type ThemePreference } from "../../../common/lib/theme.js";
+import { type MenuCommandSource, RAIL_DESTINATIONS } from "../../../common/shell/navigation.js";
 import type { NavigatedBy, ShortcutKey, TaskSource } from "../../analytics/analyticsEvents.js";
 
 export type MenuAction =

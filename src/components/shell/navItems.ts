@@ -1,5 +1,5 @@
 import { Copy, Hexagon, LayoutGrid, Rows3, Scale, Settings, Users } from "lucide-react";
-import { RAIL_DESTINATIONS, type RailDestination } from "../../../common/navigation.js";
+import { RAIL_DESTINATIONS, type RailDestination } from "../../../common/shell/navigation.js";
 import { isWebShell } from "../../lib/bridge.js";
 import type { LucideIcon } from "../ui/Icon.js";
 

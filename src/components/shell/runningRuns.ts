@@ -1,6 +1,6 @@
 import type { TavrinBridge } from "../../../common/bridge.js";
-import { isJsonObject } from "../../../common/json.js";
-import { RUN_STATUSES, type RunStatus } from "../../../common/runs.js";
+import { isJsonObject } from "../../../common/lib/json.js";
+import { RUN_STATUSES, type RunStatus } from "../../../common/runs/runs.js";
 import { errorDetailText } from "../../lib/messageTexts.js";
 import { errorScreenCopy as copy } from "./errorScreenCopy.js";
 

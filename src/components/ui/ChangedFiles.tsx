@@ -1,4 +1,4 @@
-import type { LaneDiffFile } from "../../../common/laneDiff.js";
+import type { LaneDiffFile } from "../../../common/verify/laneDiff.js";
 import "./measured.css";
 import "./changedFiles.css";
 

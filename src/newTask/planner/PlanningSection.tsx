@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import type { DataClass } from "../../../common/roadmapRouting.js";
+import type { DataClass } from "../../../common/hosted/roadmapRouting.js";
 import { Button } from "../../components/ui/Button.js";
 import { Choice } from "../../components/ui/Choice.js";
 import { isWebShell } from "../../lib/bridge.js";

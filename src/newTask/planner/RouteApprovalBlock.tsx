@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { RoutingDecision } from "../../../common/roadmapRouting.js";
+import type { RoutingDecision } from "../../../common/hosted/roadmapRouting.js";
 import { Button } from "../../components/ui/Button.js";
 import { Field } from "../../components/ui/Field.js";
 import { TextArea } from "../../components/ui/TextInput.js";

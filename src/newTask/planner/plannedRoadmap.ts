@@ -1,12 +1,17 @@
-import { BYO_PROVIDERS } from "../../../common/account.js";
+import { BYO_PROVIDERS } from "../../../common/account/account.js";
+import type { RoutingDecision } from "../../../common/hosted/roadmapRouting.js";
 import {
   isAmount,
   isTextOrNull,
   parseRoutingDecision,
 } from "../../../common/hosted/routingAnswers.js";
-import { isJsonObject, isTextList, type JsonObject, type JsonValue } from "../../../common/json.js";
-import type { RoutingDecision } from "../../../common/roadmapRouting.js";
-import type { GeneratedRoadmap } from "../../task/projectRecord.js";
+import {
+  isJsonObject,
+  isTextList,
+  type JsonObject,
+  type JsonValue,
+} from "../../../common/lib/json.js";
+import type { GeneratedRoadmap } from "../../task/project/projectRecord.js";
 
 /** A model's plan, as it is accepted from the service: whole, or not at all. */
 export interface PlannedRoadmap extends GeneratedRoadmap {

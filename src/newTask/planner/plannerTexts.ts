@@ -1,4 +1,4 @@
-import type { RoutingDecision } from "../../../common/roadmapRouting.js";
+import type { RoutingDecision } from "../../../common/hosted/roadmapRouting.js";
 import { truncateWithEllipsis } from "../../lib/shortTexts.js";
 import { OBJECTIVE_MAX } from "../newTaskInput.js";
 import type { PlannedRoadmap } from "./plannedRoadmap.js";

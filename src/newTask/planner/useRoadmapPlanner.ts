@@ -3,7 +3,7 @@ import type {
   GenerateAnswer,
   GenerateRequest,
   RoutingDecision,
-} from "../../../common/roadmapRouting.js";
+} from "../../../common/hosted/roadmapRouting.js";
 import { checkBoundary } from "../../boundaries/checkBoundary.js";
 import { getBridge } from "../../lib/bridge.js";
 import { plainErrorText } from "../../lib/errorTexts.js";

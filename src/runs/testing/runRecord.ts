@@ -1,4 +1,4 @@
-import type { RunRecord } from "../../../common/runs.js";
+import type { RunRecord } from "../../../common/runs/runs.js";
 
 /** A run that ended well. */
 export const runRecord = (runId: string, changes: Partial<RunRecord> = {}): RunRecord => ({

@@ -1,5 +1,5 @@
 import { vi } from "vitest";
-import type { RunRecord } from "../../../common/runs.js";
+import type { RunRecord } from "../../../common/runs/runs.js";
 
 /** A bridge that lists these runs. The answer pushes one of them as the main process does. */
 export function stubRuns(runs: readonly RunRecord[], more: object = {}): (run: RunRecord) => void {

@@ -8,7 +8,7 @@ import { countNoun } from "../../lib/shortTexts.js";
 import { chooseDirection, chosenArtifactId, repeatRuling } from "../decisions/chooseDirection.js";
 import { useRuling } from "../decisions/rulings.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
-import type { ProjectRecord } from "../projectRecord.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
 import { canRecordDecisionLocally, decisionRecordLabel } from "../receipts.js";
 import { focusThreadInput } from "../thread/ThreadReply.js";
 import { ArtifactBody } from "./ArtifactBody.js";

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { ContextProof, ContextProofResult } from "../../../common/contextProof.js";
+import type { ContextProof, ContextProofResult } from "../../../common/hosted/contextProof.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Facts } from "../../components/ui/Facts.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";

@@ -3,7 +3,7 @@ import { getTavrinBridge } from "../../lib/bridge.js";
 import { compareWithDecisions } from "../launch/compareWithDecisions.js";
 import { useTaskPage, useTaskPageStore } from "../page/taskPageStore.js";
 import { useHostedReviewAccess } from "../page/useHostedReviewAccess.js";
-import type { ProjectRecord } from "../projectRecord.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
 
 interface Props {
   project: ProjectRecord;

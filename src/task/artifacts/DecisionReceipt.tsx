@@ -8,7 +8,7 @@ import {
   type SignatureCheckState,
   useSignatureCheck,
 } from "../decisions/SignatureCheck.js";
-import type { DecisionProof } from "../projectRecord.js";
+import type { DecisionProof } from "../project/projectRecord.js";
 import { hasPolicyDetails, receiptStatus } from "../receipts.js";
 import "./artifacts.css";
 

@@ -2,9 +2,13 @@ import { X } from "lucide-react";
 import { useState } from "react";
 import { Banner } from "../../components/ui/Banner.js";
 import { Button } from "../../components/ui/Button.js";
-import type { DriftFlag } from "../../drift/decisionDrift.js";
-import { DRIFT_FLAG_LIMIT, driftFlagKey, driftFlagSourceLabels } from "../../drift/driftFlags.js";
-import { DriftSides } from "../../drift/LocalCheckResult.js";
+import type { DriftFlag } from "../../drift/textCheck/decisionDrift.js";
+import {
+  DRIFT_FLAG_LIMIT,
+  driftFlagKey,
+  driftFlagSourceLabels,
+} from "../../drift/textCheck/driftFlags.js";
+import { DriftSides } from "../../drift/textCheck/LocalCheckResult.js";
 import { SignatureCheck } from "../decisions/SignatureCheck.js";
 
 const HEADINGS: Readonly<Record<DriftFlag["source"], string>> = {

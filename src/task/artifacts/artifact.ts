@@ -1,5 +1,5 @@
-import type { ContextProof } from "../../../common/contextProof.js";
-import { isJsonObject, isText, isTextList } from "../../../common/json.js";
+import type { ContextProof } from "../../../common/hosted/contextProof.js";
+import { isJsonObject, isText, isTextList } from "../../../common/lib/json.js";
 
 /** What an agent or the hosted review returned, as the kind of thing it is. */
 export type Artifact = ArtifactFacts & ArtifactContent;

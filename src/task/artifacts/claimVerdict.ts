@@ -1,4 +1,4 @@
-import { isJsonObject, type JsonObject } from "../../../common/json.js";
+import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
 import { EVIDENCE_SERVICE, nullOnFailure } from "../../board/evidenceService.js";
 import { redactContextSecrets } from "../../lib/redaction.js";
 import { countNoun } from "../../lib/shortTexts.js";

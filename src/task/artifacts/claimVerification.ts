@@ -1,4 +1,4 @@
-import type { JsonObject } from "../../../common/json.js";
+import type { JsonObject } from "../../../common/lib/json.js";
 import {
   askService,
   EVIDENCE_SERVICE,

@@ -1,4 +1,4 @@
-import { escapeHtml } from "../../../common/html.js";
+import { escapeHtml } from "../../../common/lib/html.js";
 
 /**
  * The document in which markup of an agent is drawn. Its frame allows no scripts, forms or windows;

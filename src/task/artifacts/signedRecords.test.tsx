@@ -1,8 +1,8 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, it, vi } from "vitest";
 import * as wendrel from "../../board/wendrelClient.js";
-import type { DriftFlag } from "../../drift/decisionDrift.js";
-import type { DecisionProof } from "../projectRecord.js";
+import type { DriftFlag } from "../../drift/textCheck/decisionDrift.js";
+import type { DecisionProof } from "../project/projectRecord.js";
 import { DecisionReceipt } from "./DecisionReceipt.js";
 import { DriftFlagStrip } from "./DriftFlagStrip.js";
 

@@ -8,7 +8,7 @@ import { isWebShell } from "../../lib/bridge.js";
 import { uncommittedReturnNote } from "../../work/LandLanes.js";
 import { LaneChanges } from "../../work/review/LaneChanges.js";
 import { useLaneDiff } from "../../work/review/useLaneDiff.js";
-import type { ProjectRecord } from "../projectRecord.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
 
 /** What each agent of the project really changed in its isolated copy, before anything is accepted. */
 export function LaneDiffView({ project: { crewStatus = [] } }: { project: ProjectRecord }) {

@@ -2,7 +2,7 @@ import {
   acceptedStates,
   RETURN_ON_TABLE_STATES,
   type StateRead,
-} from "../../../common/packet/states.js";
+} from "../../../common/board/packet/states.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { useBoard } from "../../board/useBoard.js";
 import { Disclosure } from "../../components/ui/Disclosure.js";
@@ -22,7 +22,7 @@ import { resumeRunChoice } from "../../work/resumeRun.js";
 import { type BoardRead, crewLaneKey, type LaneEvidence } from "../laneEvidence.js";
 import { noteLaneAct } from "../page/laneAnchors.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
-import type { CrewLaneStatus } from "../projectRecord.js";
+import type { CrewLaneStatus } from "../project/projectRecord.js";
 
 interface Props {
   lane: CrewLaneStatus;

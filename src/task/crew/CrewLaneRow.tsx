@@ -10,7 +10,7 @@ import { middleElide } from "../../lib/shortTexts.js";
 import { localTime } from "../../lib/times.js";
 import { type BoardRead, crewLaneKey, type LaneEvidence } from "../laneEvidence.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
-import type { CrewLaneStatus, ProjectRecord } from "../projectRecord.js";
+import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
 import { CrewLaneControls } from "./CrewLaneControls.js";
 import { copyToClipboard, openHandoffFile, readHandoff, showHandoffInFolder } from "./crewFiles.js";
 import { crewStatusLabel, returnedLaneLabel } from "./crewTexts.js";

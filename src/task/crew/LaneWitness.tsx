@@ -2,7 +2,7 @@ import { agentDisplayName } from "../../agents/agentNames.js";
 import { WitnessInstrument } from "../../lanes/WitnessInstrument.js";
 import { crewLaneKey } from "../laneEvidence.js";
 import { useBoardRead, useTaskPage, useTaskPageStore } from "../page/taskPageStore.js";
-import type { ProjectRecord } from "../projectRecord.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
 
 /** The record of one agent's return, as the operator resolves it. */
 export function LaneWitness({ project }: { project: ProjectRecord }) {

@@ -1,17 +1,17 @@
 import { useRef, useState } from "react";
-import { errorMessageOf } from "../../../common/errorMessage.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { boardClient } from "../../board/useBoard.js";
 import { Button } from "../../components/ui/Button.js";
 import { Dialog } from "../../components/ui/Dialog.js";
 import { Field } from "../../components/ui/Field.js";
 import { TextArea } from "../../components/ui/TextInput.js";
-import { type DriftFlag, detectDecisionDrift } from "../../drift/decisionDrift.js";
+import { type DriftFlag, detectDecisionDrift } from "../../drift/textCheck/decisionDrift.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { sendAct } from "../../lib/sendAct.js";
 import { useTaskPage, useTaskPageStore } from "../page/taskPageStore.js";
-import type { CrewLaneStatus, ProjectRecord } from "../projectRecord.js";
-import { projectsStore } from "../projectsStore.js";
+import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
+import { projectsStore } from "../project/projectsStore.js";
 import { captureReturn } from "../thread/captureReturn.js";
 import { crewEntriesOf } from "./crewSummary.js";
 

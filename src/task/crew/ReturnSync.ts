@@ -7,7 +7,7 @@ import { useWithoutOutput } from "../../runs/useQuietRuns.js";
 import { useSeededDecisions } from "../decisions/useSeededDecisions.js";
 import { sourceIdentity } from "../laneEvidence.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
-import type { ProjectRecord } from "../projectRecord.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
 import { takeInBoard } from "./takeInBoard.js";
 
 /**

@@ -1,12 +1,12 @@
 // @vitest-environment node
 import { expect, test } from "vitest";
-import type { OpsSnapshot } from "../../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { makeActBoard, TASK } from "../../../main/board/acts/testing/actBoard.js";
 import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";
 import { runRecord } from "../../runs/testing/runRecord.js";
 import { withCrewUpdates } from "../crewStatus.js";
-import { newProjectRecord } from "../newProject.js";
-import type { CrewLaneStatus, ProjectRecord } from "../projectRecord.js";
+import { newProjectRecord } from "../project/newProject.js";
+import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
 import { crewStatusFromBoard } from "./crewFromBoard.js";
 import { projectTaskIds } from "./projectTasks.js";
 

@@ -2,12 +2,12 @@
  * How far a project's agents are by the board, whoever wrote it. An agent of whom the board tells
  * nothing newer than the project knows keeps what is known of it: records leave the lists one day.
  */
-import type { OpsSnapshot, RecentDispatch, RecentWake } from "../../../common/opsSnapshot.js";
-import { NEEDS_OPERATOR } from "../../../common/packet/returns.js";
-import type { RunRecord } from "../../../common/runs.js";
+import type { OpsSnapshot, RecentDispatch, RecentWake } from "../../../common/board/opsSnapshot.js";
+import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
+import type { RunRecord } from "../../../common/runs/runs.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
 import { crewReadyToBrief, projectCrew, returnedLaneNote } from "../crew.js";
-import type { CrewLaneStatus, ProjectRecord } from "../projectRecord.js";
+import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
 import {
   type CrewRecords,
   type CrewReturn,

@@ -4,10 +4,10 @@ import type {
   RecentDispatch,
   RecentSignal,
   RecentWake,
-} from "../../../common/opsSnapshot.js";
-import { isConsoleAct } from "../../../common/packet/operatorActs.js";
-import { NEEDS_OPERATOR } from "../../../common/packet/returns.js";
-import type { RunRecord } from "../../../common/runs.js";
+} from "../../../common/board/opsSnapshot.js";
+import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
+import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
+import type { RunRecord } from "../../../common/runs/runs.js";
 import { namesAgent } from "../../agents/assignee.js";
 import { taskDispatches } from "../../lanes/laneRecords.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";

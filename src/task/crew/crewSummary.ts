@@ -1,5 +1,5 @@
 import { agentDisplayName } from "../../agents/agentNames.js";
-import type { CrewLaneStatus, ProjectRecord } from "../projectRecord.js";
+import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
 
 /** How far the agents of a project are, all together. */
 

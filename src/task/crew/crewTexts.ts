@@ -1,6 +1,6 @@
 import type { Tone } from "../../components/ui/tone.js";
 import type { VerifyState } from "../../lanes/verifyState.js";
-import type { CrewLaneStatus } from "../projectRecord.js";
+import type { CrewLaneStatus } from "../project/projectRecord.js";
 
 export interface LaneLabel {
   label: string;

@@ -1,8 +1,8 @@
-import type { OpsSnapshot, RecentDispatch } from "../../../common/opsSnapshot.js";
+import type { OpsSnapshot, RecentDispatch } from "../../../common/board/opsSnapshot.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
-import { mentionsProject } from "../projectMatch.js";
-import type { ProjectRecord } from "../projectRecord.js";
-import { tasksOfProject } from "../tasksOfProject.js";
+import { mentionsProject } from "../project/projectMatch.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
+import { tasksOfProject } from "../project/tasksOfProject.js";
 
 /** Every hand-off of a project's launch begins its note like this. */
 export function projectNote(projectId: string, words: string): string {

@@ -1,5 +1,5 @@
 import { agentDisplayName } from "../../agents/agentNames.js";
-import type { CrewLaneStatus } from "../projectRecord.js";
+import type { CrewLaneStatus } from "../project/projectRecord.js";
 import { crewNotReturned } from "./crewSummary.js";
 
 /** What an agent that doesn't return by itself is asked to write, for the operator to hand to it. */

@@ -1,8 +1,8 @@
 /** What the thread says of a look for returns that the operator asked for. */
-import type { OpsSnapshot } from "../../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { countNoun } from "../../lib/shortTexts.js";
-import type { ChatMessage, CrewLaneStatus } from "../projectRecord.js";
+import type { ChatMessage, CrewLaneStatus } from "../project/projectRecord.js";
 import { crewNames, crewNotReturned } from "./crewSummary.js";
 
 /** `name` is a part of the message's id. */

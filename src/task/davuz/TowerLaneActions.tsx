@@ -1,4 +1,4 @@
-import type { OpsSnapshot } from "../../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { useBoard } from "../../board/useBoard.js";
 import { LaneCommandControl } from "../../lanes/LaneCommandControl.js";
 import { LaneHoldControl } from "../../lanes/LaneHoldControl.js";

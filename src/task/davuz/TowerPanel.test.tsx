@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
-import type { RecentWake } from "../../../common/opsSnapshot.js";
+import type { RecentWake } from "../../../common/board/opsSnapshot.js";
 import { makeActBoard } from "../../../main/board/acts/testing/actBoard.js";
 import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";
 import { boardClient } from "../../board/useBoard.js";

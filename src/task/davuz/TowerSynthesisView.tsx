@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from "react";
-import type { OpsSnapshot } from "../../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Disclosure } from "../../components/ui/Disclosure.js";
 import { countNoun } from "../../lib/shortTexts.js";

@@ -8,7 +8,7 @@ import {
   Scale,
   Signature,
 } from "lucide-react";
-import type { OpsSnapshot } from "../../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { Icon } from "../../components/ui/Icon.js";
 import { Mark } from "../../components/ui/Mark.js";
 import { Measured } from "../../components/ui/Measured.js";

@@ -1,4 +1,4 @@
-import type { OpsSnapshot } from "../../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { Card } from "../../components/ui/Card.js";
 import { Chip } from "../../components/ui/Chip.js";
 import type { Tone } from "../../components/ui/tone.js";

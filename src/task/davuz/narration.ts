@@ -4,9 +4,9 @@ import type {
   RecentVerify,
   RecentWake,
   TrustedPlace,
-} from "../../../common/opsSnapshot.js";
-import { singleLine } from "../../../common/signalText.js";
-import { isPassingVerify } from "../../../common/verifyPass.js";
+} from "../../../common/board/opsSnapshot.js";
+import { singleLine } from "../../../common/board/signalText.js";
+import { isPassingVerify } from "../../../common/verify/verifyPass.js";
 import { clipOneLine } from "../../lib/shortTexts.js";
 
 export const TOWER_TICK_LIMIT = 50;

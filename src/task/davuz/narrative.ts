@@ -1,4 +1,4 @@
-import { textOrAbsent } from "../../../common/json.js";
+import { textOrAbsent } from "../../../common/lib/json.js";
 import { NARRATIVE_ENABLED } from "../../../common/product.js";
 import {
   askService,

@@ -1,4 +1,4 @@
-import type { OpsSnapshot, RecentSignal } from "../../../common/opsSnapshot.js";
+import type { OpsSnapshot, RecentSignal } from "../../../common/board/opsSnapshot.js";
 import { latestDispatchFor, signalsOfRound } from "../../lanes/laneRecords.js";
 import { assignmentStatusClass } from "./narration.js";
 

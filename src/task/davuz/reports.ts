@@ -1,8 +1,8 @@
 /** What agents reported of their tasks, and how the latest check binds it. */
-import type { OpsSnapshot, RecentSignal, RecentVerify } from "../../../common/opsSnapshot.js";
-import { isConsoleAct } from "../../../common/packet/operatorActs.js";
-import { NEEDS_OPERATOR } from "../../../common/packet/returns.js";
-import { sameWorkspacePath } from "../../../common/verifyPass.js";
+import type { OpsSnapshot, RecentSignal, RecentVerify } from "../../../common/board/opsSnapshot.js";
+import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
+import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
+import { sameWorkspacePath } from "../../../common/verify/verifyPass.js";
 import { latestDispatchFor, taskDispatches } from "../../lanes/laneRecords.js";
 import { clipOneLine } from "../../lib/shortTexts.js";
 import {

@@ -1,5 +1,9 @@
 /** "How's it going?", answered by a board's record alone: each sentence names the records behind it. */
-import type { OpsSnapshot, RecentDispatch, RecentVerify } from "../../../common/opsSnapshot.js";
+import type {
+  OpsSnapshot,
+  RecentDispatch,
+  RecentVerify,
+} from "../../../common/board/opsSnapshot.js";
 import { clipOneLine, countNoun } from "../../lib/shortTexts.js";
 import {
   type Activity,

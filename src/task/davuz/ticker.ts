@@ -1,6 +1,6 @@
 /** The records of a board as sentences, one for each and the newest first. */
-import type { GauntletRecord } from "../../../common/laneReviews.js";
-import type { HeldLane, LaneCommand, LaneRelease } from "../../../common/lanes.js";
+import type { GauntletRecord } from "../../../common/board/laneReviews.js";
+import type { HeldLane, LaneCommand, LaneRelease } from "../../../common/board/lanes.js";
 import type {
   OpsSnapshot,
   RecentAuthorityEvent,
@@ -8,7 +8,7 @@ import type {
   RecentReportEvidence,
   RecentSignal,
   RecentVerify,
-} from "../../../common/opsSnapshot.js";
+} from "../../../common/board/opsSnapshot.js";
 import { pathName } from "../../lib/pathName.js";
 import { clipOneLine, countNoun } from "../../lib/shortTexts.js";
 import {

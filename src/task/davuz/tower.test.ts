@@ -1,7 +1,7 @@
 // @vitest-environment node
 import { appendFileSync } from "node:fs";
 import { beforeEach, expect, test } from "vitest";
-import type { OpsSnapshot, RecentSignal, RecentVerify } from "../../../common/opsSnapshot.js";
+import type { OpsSnapshot, RecentSignal, RecentVerify } from "../../../common/board/opsSnapshot.js";
 import { makeActBoard, TASK } from "../../../main/board/acts/testing/actBoard.js";
 import { pinOf } from "../../../main/board/lanes/testing/chain.js";
 import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";

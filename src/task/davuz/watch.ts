@@ -1,6 +1,6 @@
 /** How the record and the agents are, beside what happened: observations, never assurances. */
-import type { AgentProfile } from "../../../common/agents.js";
-import type { OpsSnapshot } from "../../../common/opsSnapshot.js";
+import type { AgentProfile } from "../../../common/agents/agents.js";
+import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { TOWER_WATCHDOG_LIMIT, type TowerTick } from "./narration.js";
 import type { TowerTicker } from "./ticker.js";

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { CanonDecision } from "../../../common/continuityCanon.js";
+import type { CanonDecision } from "../../../common/board/canon.js";
 import { Button } from "../../components/ui/Button.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
 import { Measured } from "../../components/ui/Measured.js";
@@ -10,8 +10,8 @@ import {
   deleteCanonDecision,
   editCanonDecisionText,
   reorderCanonDecisions,
-} from "../continuityCanon.js";
-import { projectsStore } from "../projectsStore.js";
+} from "../canon/canonChanges.js";
+import { projectsStore } from "../project/projectsStore.js";
 import { reorderedDecisionIds } from "./decisionOrder.js";
 import { SignatureCheck } from "./SignatureCheck.js";
 

@@ -1,14 +1,14 @@
 import { type FormEvent, useRef, useState } from "react";
-import type { ContinuityCanon } from "../../../common/continuityCanon.js";
+import type { ContinuityCanon } from "../../../common/board/canon.js";
 import { Button } from "../../components/ui/Button.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Disclosure } from "../../components/ui/Disclosure.js";
 import { TextInput } from "../../components/ui/TextInput.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { useKeptFocus } from "../../lib/useKeptFocus.js";
-import { DECISION_CHARS } from "../continuityCanon.js";
-import type { ProjectRecord } from "../projectRecord.js";
-import { projectsStore } from "../projectsStore.js";
+import { DECISION_CHARS } from "../canon/canonChanges.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
+import { projectsStore } from "../project/projectsStore.js";
 import { DecisionCard } from "./DecisionCard.js";
 import { isCanonEmpty } from "./decisionOrder.js";
 import "./decisions.css";

@@ -11,8 +11,8 @@ import { getTavrinBridge, savedBoardFolderPath } from "../../lib/bridge.js";
 import { plainErrorText, writeWarningOf } from "../../lib/errorTexts.js";
 import type { Artifact } from "../artifacts/artifact.js";
 import { compareColumns } from "../artifacts/compareColumns.js";
-import type { ChatMessage, ProjectRecord } from "../projectRecord.js";
-import { projectsStore } from "../projectsStore.js";
+import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
+import { projectsStore } from "../project/projectsStore.js";
 import { noteRuling } from "./rulings.js";
 
 const QUESTION_CHARS = 280;

@@ -1,4 +1,4 @@
-import type { ContinuityCanon } from "../../../common/continuityCanon.js";
+import type { ContinuityCanon } from "../../../common/board/canon.js";
 
 /** Threads that were resolved don't count. */
 export function isCanonEmpty(canon: ContinuityCanon | undefined): boolean {

@@ -1,13 +1,13 @@
-import { stripDontDoPrefix } from "../../drift/dontDo.js";
-import { extractPacketDecisions } from "../../drift/packetDecisions.js";
+import { stripDontDoPrefix } from "../../drift/textCheck/dontDo.js";
+import { extractPacketDecisions } from "../../drift/textCheck/packetDecisions.js";
 import { truncateWithEllipsis } from "../../lib/shortTexts.js";
 import {
   appendCanonDecisionRecord,
   DECISION_CHARS,
   emptyContinuityCanon,
   MAX_DECISIONS,
-} from "../continuityCanon.js";
-import type { ProjectRecord } from "../projectRecord.js";
+} from "../canon/canonChanges.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
 
 /** The most that one look takes over. */
 const MAX_SEEDED = 25;

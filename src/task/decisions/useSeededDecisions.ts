@@ -1,8 +1,8 @@
 import { useEffect } from "react";
 import { boardClient, useBoard } from "../../board/useBoard.js";
-import type { ProjectRecord } from "../projectRecord.js";
-import { projectsStore } from "../projectsStore.js";
-import { tasksOfProject } from "../tasksOfProject.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
+import { projectsStore } from "../project/projectsStore.js";
+import { tasksOfProject } from "../project/tasksOfProject.js";
 
 /**
  * Takes what the board's tasks ask for over as decisions, once when a project is opened. One that was

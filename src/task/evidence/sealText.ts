@@ -1,7 +1,7 @@
 import type {
   EvidenceExportResult,
   ReleasePackVerification,
-} from "../../../common/evidencePack.js";
+} from "../../../common/authority/evidencePack.js";
 import type { Tone } from "../../components/ui/tone.js";
 
 export type ExportedPack = Extract<EvidenceExportResult, { ok: true }>;

@@ -1,6 +1,6 @@
-import { errorMessageOf } from "../../../common/errorMessage.js";
-import { canonPromptLines } from "../canonPrompt.js";
-import type { ChatMessage, ProjectRecord } from "../projectRecord.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
+import { canonPromptLines } from "../canon/canonPrompt.js";
+import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
 
 /** What a hosted review is told of the conversation and of what the operator decided. */
 

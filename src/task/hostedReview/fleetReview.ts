@@ -1,5 +1,5 @@
-import type { HostedResult } from "../../../common/hosted.js";
-import type { FleetReview, FleetReviewRequest } from "../../../common/hostedReviews.js";
+import type { HostedResult } from "../../../common/hosted/hosted.js";
+import type { FleetReview, FleetReviewRequest } from "../../../common/hosted/hostedReviews.js";
 import { getBridge } from "../../lib/bridge.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 

@@ -1,6 +1,6 @@
 import { afterEach, expect, it } from "vitest";
-import { appendCanonDecisionRecord, emptyContinuityCanon } from "../continuityCanon.js";
-import { newProjectRecord } from "../newProject.js";
+import { appendCanonDecisionRecord, emptyContinuityCanon } from "../canon/canonChanges.js";
+import { newProjectRecord } from "../project/newProject.js";
 import { askFleetReview, fleetReviewResultText } from "./fleetReview.js";
 import { buildHostedReviewRequest } from "./reviewRequest.js";
 

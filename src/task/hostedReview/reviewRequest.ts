@@ -1,7 +1,7 @@
-import type { FleetReviewRequest } from "../../../common/hostedReviews.js";
+import type { FleetReviewRequest } from "../../../common/hosted/hostedReviews.js";
 import { mapTexts } from "../../lib/mapTexts.js";
 import { redactContextSecrets } from "../../lib/redaction.js";
-import type { ProjectPlan, ProjectRecord, ProjectSource } from "../projectRecord.js";
+import type { ProjectPlan, ProjectRecord, ProjectSource } from "../project/projectRecord.js";
 import {
   clipReviewText,
   hostedReviewPromptLimit,

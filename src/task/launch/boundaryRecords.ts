@@ -1,12 +1,12 @@
 /** What the operator's boundaries decided about an act, in the thread of its project. */
-import { LANE_LABELS, type LaneKind } from "../../../common/boundaryRules.js";
-import { errorMessageOf } from "../../../common/errorMessage.js";
+import { LANE_LABELS, type LaneKind } from "../../../common/guard/boundaryRules.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { EVIDENCE_SERVICE, isServiceConfigured } from "../../board/evidenceService.js";
 import type { BoundaryDecision } from "../../boundaries/boundaryConfirm.js";
 import { checkBoundary } from "../../boundaries/checkBoundary.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
-import type { ChatMessage, ProjectRecord } from "../projectRecord.js";
-import { projectsStore } from "../projectsStore.js";
+import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
+import { projectsStore } from "../project/projectsStore.js";
 
 type Project = Pick<ProjectRecord, "id" | "title">;
 

@@ -1,4 +1,4 @@
-import { errorMessageOf } from "../../../common/errorMessage.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { readWallet } from "../../account/credits.js";
 import {
   buildDecisionPrompt,
@@ -7,7 +7,7 @@ import {
 } from "../../drift/automatedComparison.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import type { TaskPageStore } from "../page/taskPageStore.js";
-import { projectsStore } from "../projectsStore.js";
+import { projectsStore } from "../project/projectsStore.js";
 import { isAllowedByBoundary } from "./boundaryRecords.js";
 
 /** As much of a return as the service compares. */

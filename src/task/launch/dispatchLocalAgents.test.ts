@@ -1,11 +1,13 @@
 // @vitest-environment node
+
 import { expect, test } from "vitest";
-import type { DispatchRequest } from "../../../common/dispatch.js";
+import type { DispatchRequest } from "../../../common/board/dispatch.js";
 import { runRecord } from "../../runs/testing/runRecord.js";
-import { newProjectRecord } from "../newProject.js";
-import type { CrewLaneStatus, ProjectSource } from "../projectRecord.js";
-import { dispatchLocalAgents, type LocalLaunch } from "./dispatchLocalAgents.js";
+import { newProjectRecord } from "../project/newProject.js";
+import type { CrewLaneStatus, ProjectSource } from "../project/projectRecord.js";
+import { dispatchLocalAgents } from "./dispatchLocalAgents.js";
 import { launchSummaryText } from "./laneOutcome.js";
+import type { LocalLaunch } from "./localLaunch.js";
 
 const made = newProjectRecord(
   { ask: "Sort the list", workflow: "build", agents: ["codex", "cursor", "claude"] },

@@ -1,59 +1,30 @@
-import { type AgentProfile, isManagedRunAgent } from "../../../common/agents.js";
-import type { TavrinBridge } from "../../../common/bridge.js";
-import type { DispatchCanon, DispatchResult } from "../../../common/dispatch.js";
-import { errorMessageOf } from "../../../common/errorMessage.js";
+import { isManagedRunAgent } from "../../../common/agents/agents.js";
+import type { DispatchCanon, DispatchResult } from "../../../common/board/dispatch.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { laneSignInGate } from "../../agents/agentSignIn.js";
 import { recordCanonSnapshot } from "../../board/wendrelClient.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
+import { dispatchCanonFor } from "../canon/dispatchCanon.js";
 import { reviewerText } from "../crew.js";
-import { dispatchCanonFor } from "../dispatchCanon.js";
-import type { CrewLaneStatus, ProjectRecord } from "../projectRecord.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
 import {
   dispatchModeFor,
   hasAttachedSource,
   needsSource,
   sourceRequiredMessage,
-} from "../projectSource.js";
+} from "../project/projectSource.js";
 import {
   crewLaneFromLaunch,
   HANDED_OVER,
-  type LaunchedPacket,
   type LocalLaneOutcome,
   type LocalLaunchResult,
   notHandedOverNote,
 } from "./laneOutcome.js";
 import { agentLoopObjective, launchNote } from "./launchWords.js";
+import type { HashedPacket, LocalLaunch } from "./localLaunch.js";
 import { type HandedOver, openApp, regrounded, sent, startRun } from "./startAgents.js";
 import { type WorkPlace, workPlaceOf } from "./workPlace.js";
-
-export interface LocalLaunch {
-  project: ProjectRecord;
-  boardFolderPath: string;
-  bridge: Pick<
-    TavrinBridge,
-    | "probeAgentAuth"
-    | "inspectRepository"
-    | "createTask"
-    | "dispatchPacket"
-    | "startAgentRun"
-    | "launchAgent"
-  >;
-  /** Those that the operator's rules let through, in the project's order. */
-  crew: readonly string[];
-  supervisedRunHeld: readonly string[];
-  /** The board's list; null when it couldn't be read. */
-  agents: readonly AgentProfile[] | null;
-  defaultRepoPath: string | null;
-  /** The task that the project is about, while nobody has been given it. */
-  ownPacket?: HashedPacket | undefined;
-  /** Each time that an agent is further. `isOutcome`: nothing more will be done for it. */
-  onLane: (lane: CrewLaneStatus, isOutcome: boolean) => void;
-}
-
-export interface HashedPacket extends LaunchedPacket {
-  hash: string | undefined;
-}
 
 /**
  * Hands one packet to each agent of a project, and then starts them. All hand-offs come first: an

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { addBoundaryRule, clearBoundaryRules } from "../../boundaries/boundaryStore.js";
 import { createTaskPageStore } from "../page/taskPageStore.js";
-import { projectsStore } from "../projectsStore.js";
+import { projectsStore } from "../project/projectsStore.js";
 import { compareWithDecisions } from "./compareWithDecisions.js";
 import { runHostedReview } from "./runHostedReview.js";
 

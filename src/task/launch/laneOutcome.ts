@@ -1,12 +1,12 @@
 /** What became of one agent in a launch, and how the operator reads it. */
-import type { LaunchAgentResult } from "../../../common/agents.js";
-import type { DispatchResult } from "../../../common/dispatch.js";
-import { workspaceNotMadeReason } from "../../../common/dispatchErrors.js";
-import type { RunRecord } from "../../../common/runs.js";
+import type { LaunchAgentResult } from "../../../common/agents/agents.js";
+import type { DispatchResult } from "../../../common/board/dispatch.js";
+import { workspaceNotMadeReason } from "../../../common/board/dispatchErrors.js";
+import type { RunRecord } from "../../../common/runs/runs.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { plainErrorText, runRefusalText, writeWarningOf } from "../../lib/errorTexts.js";
 import { bridgeCapabilityFor } from "../crew.js";
-import type { CrewLaneStatus } from "../projectRecord.js";
+import type { CrewLaneStatus } from "../project/projectRecord.js";
 
 export interface LocalLaneOutcome {
   agentId: string;

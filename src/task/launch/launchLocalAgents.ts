@@ -1,5 +1,5 @@
-import { LANE_LABELS } from "../../../common/boundaryRules.js";
-import type { OpsSnapshot } from "../../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
+import { LANE_LABELS } from "../../../common/guard/boundaryRules.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { boardClient } from "../../board/useBoard.js";
@@ -10,17 +10,18 @@ import { clockTime } from "../../lib/times.js";
 import { readDefaultRepoPath } from "../../settings/workSettings.js";
 import { tellCrew } from "../crew/crewMessage.js";
 import { projectCrew } from "../crew.js";
-import type { CrewLaneStatus, ProjectRecord } from "../projectRecord.js";
-import { projectsStore } from "../projectsStore.js";
-import { runForProject } from "../projectWork.js";
-import { isOfBoard } from "../tasksOfProject.js";
+import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
+import { projectsStore } from "../project/projectsStore.js";
+import { runForProject } from "../project/projectWork.js";
+import { isOfBoard } from "../project/tasksOfProject.js";
 import {
   postBoundaryHold,
   recordBoundaryConsent,
   recordBoundaryProceedOnce,
 } from "./boundaryRecords.js";
-import { dispatchLocalAgents, type HashedPacket } from "./dispatchLocalAgents.js";
+import { dispatchLocalAgents } from "./dispatchLocalAgents.js";
 import { isHandedOver, type LocalLaunchResult, launchSummaryText } from "./laneOutcome.js";
+import type { HashedPacket } from "./localLaunch.js";
 
 /** Puts a project's agents to work, as far as the operator's boundaries allow. One at a time. */
 export function launchLocalAgents(projectId: string): Promise<void> {

@@ -1,9 +1,9 @@
 /** What the agents of a launch are told: the operator's words, and how they are to answer. */
 import { truncateWithEllipsis } from "../../lib/shortTexts.js";
 import { projectNote } from "../crew/projectTasks.js";
-import { operatorAsk } from "../projectMatch.js";
-import type { ProjectRecord } from "../projectRecord.js";
-import { needsSource } from "../projectSource.js";
+import { operatorAsk } from "../project/projectMatch.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
+import { needsSource } from "../project/projectSource.js";
 
 type Project = Pick<ProjectRecord, "id" | "title" | "chat" | "source" | "workflow">;
 

@@ -1,15 +1,15 @@
-import { errorMessageOf } from "../../../common/errorMessage.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { boardClient } from "../../board/useBoard.js";
-import { detectDecisionDrift } from "../../drift/decisionDrift.js";
+import { detectDecisionDrift } from "../../drift/textCheck/decisionDrift.js";
 import { clockTime } from "../../lib/times.js";
 import { classifyTransmission } from "../classifyTransmission.js";
 import { askFleetReview, fleetReviewResultText } from "../hostedReview/fleetReview.js";
 import { buildHostedReviewRequest } from "../hostedReview/reviewRequest.js";
 import { provenPlan } from "../page/laneAnchors.js";
 import type { TaskPageStore } from "../page/taskPageStore.js";
-import type { ProjectRecord } from "../projectRecord.js";
-import { projectsStore } from "../projectsStore.js";
-import { runForProject } from "../projectWork.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
+import { projectsStore } from "../project/projectsStore.js";
+import { runForProject } from "../project/projectWork.js";
 import { isAllowedByBoundary } from "./boundaryRecords.js";
 
 /** Has the hosted service review a project, wherever the operator goes meanwhile. One at a time. */

@@ -1,13 +1,13 @@
 /** An agent that has its hand-off is put to work: in a run of the console's, or in its own program. */
-import type { DispatchCanon, DispatchResult } from "../../../common/dispatch.js";
+
+import type { DispatchCanon, DispatchResult } from "../../../common/board/dispatch.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import { countStartedRun } from "../../runs/startedRuns.js";
 import { requireStarted } from "../../runs/supervisedStart.js";
 import { bridgeCapabilityFor, supervisedRunStartedNote } from "../crew.js";
-import { operatorAsk } from "../projectMatch.js";
-import { dispatchModeFor, workFolderFor } from "../projectSource.js";
-import type { LocalLaunch } from "./dispatchLocalAgents.js";
+import { operatorAsk } from "../project/projectMatch.js";
+import { dispatchModeFor, workFolderFor } from "../project/projectSource.js";
 import {
   HELD_RUN,
   handedOverNote,
@@ -17,6 +17,7 @@ import {
   openedAppText,
   RUN_WITHOUT_COPY,
 } from "./laneOutcome.js";
+import type { LocalLaunch } from "./localLaunch.js";
 import type { WorkPlace } from "./workPlace.js";
 
 export interface HandedOver {

@@ -1,7 +1,7 @@
 import type { TavrinBridge } from "../../../common/bridge.js";
 import { answerWithin } from "../../lib/answerWithin.js";
-import type { ProjectRecord } from "../projectRecord.js";
-import { sandboxRepoPathFor, workFolderFor } from "../projectSource.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
+import { sandboxRepoPathFor, workFolderFor } from "../project/projectSource.js";
 
 /** Where the agents of a launch work: in copies of a repository, or else in a folder itself. */
 export type WorkPlace =

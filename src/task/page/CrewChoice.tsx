@@ -5,8 +5,8 @@ import { Button } from "../../components/ui/Button.js";
 import { Icon } from "../../components/ui/Icon.js";
 import { Menu, MenuItem } from "../../components/ui/Menu.js";
 import { projectCrew } from "../crew.js";
-import type { ProjectRecord } from "../projectRecord.js";
-import { projectsStore } from "../projectsStore.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
+import { projectsStore } from "../project/projectsStore.js";
 
 /** Which of the board's agents get the work. It is settled once they have it. */
 export function CrewChoice({ project }: { project: ProjectRecord }) {

@@ -10,7 +10,7 @@ import { RecordedDecisionsPanel } from "../decisions/RecordedDecisionsPanel.js";
 import { EvidencePackPanel } from "../evidence/EvidencePackPanel.js";
 import { SampleProjectPanel } from "../preview/SampleProjectPanel.js";
 import { TaskPreviewPane } from "../preview/TaskPreviewPane.js";
-import type { ProjectRecord } from "../projectRecord.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
 import { AuditChainView } from "../proof/AuditChainView.js";
 import { TASK_TABS, type TaskTab } from "../taskTabs.js";
 import { type TaskPageStore, useTaskPage, useTaskPageStore } from "./taskPageStore.js";

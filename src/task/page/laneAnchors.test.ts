@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import type { OpsSnapshot } from "../../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import type { BoardRead, LaneEvidence } from "../laneEvidence.js";
-import type { ProjectRecord } from "../projectRecord.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
 import { laneProofGates } from "../proofGates.js";
 import { noteLaneAct, provenPlan } from "./laneAnchors.js";
 import { createTaskPageStore } from "./taskPageStore.js";

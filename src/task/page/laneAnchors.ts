@@ -1,11 +1,11 @@
 import { useMemo } from "react";
-import { acceptedStates } from "../../../common/packet/states.js";
+import { acceptedStates } from "../../../common/board/packet/states.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { useBoard } from "../../board/useBoard.js";
 import { laneTargetsForTask } from "../../lanes/laneAssignments.js";
 import { laneLandedAt } from "../../lanes/laneRecords.js";
 import { type BoardRead, crewLaneKey } from "../laneEvidence.js";
-import type { CrewLaneStatus, ProjectPlan, ProjectRecord } from "../projectRecord.js";
+import type { CrewLaneStatus, ProjectPlan, ProjectRecord } from "../project/projectRecord.js";
 import { deriveProofGates, type LaneProofFacts } from "../proofGates.js";
 import { type ReturnAnchorEntry, returnAnchorMatches } from "../returnAnchor.js";
 import {

@@ -11,8 +11,8 @@ import {
   isBlockedReturn,
 } from "../crew/crewSummary.js";
 import { crewLaneKey, type LaneEvidence } from "../laneEvidence.js";
-import type { ProjectRecord } from "../projectRecord.js";
-import { hasAttachedSource, needsSource, sourceRequiredMessage } from "../projectSource.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
+import { hasAttachedSource, needsSource, sourceRequiredMessage } from "../project/projectSource.js";
 
 /** Where a project stands, why, and what moves it on. */
 export interface MissionStatus {

@@ -1,5 +1,5 @@
-import type { ProjectRecord } from "../projectRecord.js";
-import { projectsStore } from "../projectsStore.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
+import { projectsStore } from "../project/projectsStore.js";
 import { resumeSummary } from "../resumeSummary.js";
 import { taskPanelCopy } from "../taskPanelCopy.js";
 import type { TaskPageStore } from "./taskPageStore.js";

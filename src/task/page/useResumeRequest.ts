@@ -1,6 +1,6 @@
 import { useEffect, useRef } from "react";
 import { useLocation, useNavigate } from "react-router-dom";
-import { isJsonObject } from "../../../common/json.js";
+import { isJsonObject } from "../../../common/lib/json.js";
 
 /** Takes a task up again when the address that led here asks for it: once, also after a reload. */
 export function useResumeRequest(resume: () => void): void {

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { Button } from "../../components/ui/Button.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Quote } from "../../components/ui/Quote.js";
-import type { ProjectPlan, ProjectRecord, ProjectSource } from "../projectRecord.js";
+import type { ProjectPlan, ProjectRecord, ProjectSource } from "../project/projectRecord.js";
 import {
   previewSourceKindLabels,
   proofGateLabels,

@@ -1,12 +1,12 @@
 import { useState } from "react";
-import type { SourceScanResult } from "../../../common/sourceScan.js";
+import type { SourceScanResult } from "../../../common/verify/sourceScan.js";
 import { Button } from "../../components/ui/Button.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Facts } from "../../components/ui/Facts.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
-import type { ProjectSource } from "../projectRecord.js";
+import type { ProjectSource } from "../project/projectRecord.js";
 import { SourceActs } from "../source/TaskSourceEditor.js";
 import type { SourceLook } from "../source/useSourceInspection.js";
 import { previewSourceKindLabels } from "./previewTexts.js";

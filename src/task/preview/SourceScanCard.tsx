@@ -1,6 +1,6 @@
-import { isText } from "../../../common/json.js";
+import { isText } from "../../../common/lib/json.js";
 import { PRODUCT_VERSION } from "../../../common/product.js";
-import type { SourceScanResult } from "../../../common/sourceScan.js";
+import type { SourceScanResult } from "../../../common/verify/sourceScan.js";
 import { Banner } from "../../components/ui/Banner.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Facts } from "../../components/ui/Facts.js";

@@ -4,7 +4,7 @@ import type { Tone } from "../../components/ui/tone.js";
 import { hasAnyReturnedCrew, hasLaunchedCrew } from "../crew/crewSummary.js";
 import { sourceIdentity } from "../laneEvidence.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
-import type { ProjectRecord } from "../projectRecord.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
 import { type SourceLook, useSourceInspection } from "../source/useSourceInspection.js";
 import { taskPanelCopy } from "../taskPanelCopy.js";
 import { SourceBench } from "./SourceBench.js";

@@ -1,8 +1,8 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, it } from "vitest";
-import { newProjectRecord } from "../newProject.js";
 import { createTaskPageStore, TaskPageContext } from "../page/taskPageStore.js";
-import type { ProjectRecord } from "../projectRecord.js";
+import { newProjectRecord } from "../project/newProject.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
 import { reviewLanes } from "./reviewLanes.js";
 import { SampleProjectPanel } from "./SampleProjectPanel.js";
 import { SourceWorkbench } from "./SourceWorkbench.js";

@@ -1,6 +1,6 @@
 import type { MarkState } from "../../components/ui/Mark.js";
 import type { Tone } from "../../components/ui/tone.js";
-import type { ProjectRecord, ProjectSource, ProofGate } from "../projectRecord.js";
+import type { ProjectRecord, ProjectSource, ProofGate } from "../project/projectRecord.js";
 
 /** The words of the preview that a project shows of itself. */
 

@@ -1,4 +1,4 @@
-import type { PlanStep, ProjectPlan, ProjectRecord, ProofGate } from "../projectRecord.js";
+import type { PlanStep, ProjectPlan, ProjectRecord, ProofGate } from "../project/projectRecord.js";
 import { isPromotionOrVerificationBasis } from "../proofGates.js";
 import { crewReviewText } from "./previewTexts.js";
 

@@ -1,6 +1,6 @@
-import { isJsonObject, isText } from "../../../common/json.js";
+import { isJsonObject, isText } from "../../../common/lib/json.js";
 import { SEVERITIES, type Severity } from "../artifacts/artifact.js";
-import type { ProjectRecord } from "../projectRecord.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
 
 /** What a sample project shows of the thing it is about. */
 export interface SamplePreview {

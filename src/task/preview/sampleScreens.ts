@@ -1,6 +1,6 @@
 import type { Tone } from "../../components/ui/tone.js";
 import { SEVERITIES, type Severity } from "../artifacts/artifact.js";
-import type { ProjectRecord } from "../projectRecord.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
 import type { ProjectChainStats } from "../proof/projectChainFeed.js";
 import { previewSlug } from "./previewTexts.js";
 import {

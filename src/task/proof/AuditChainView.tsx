@@ -9,7 +9,7 @@ import { Rows } from "../../components/ui/Rows.js";
 import { dayAndClock, daySpanLabel } from "../../lib/times.js";
 import { BridgeLogVerify } from "../../record/BridgeLogVerify.js";
 import type { ChainRecordRow } from "../../record/recordRow.js";
-import type { ProjectRecord } from "../projectRecord.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
 import type { ProjectChainStats } from "./projectChainFeed.js";
 import { useProjectChain } from "./useProjectChain.js";
 import "./auditChain.css";

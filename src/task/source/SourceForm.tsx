@@ -6,7 +6,7 @@ import { SelectControl } from "../../components/ui/SelectControl.js";
 import { TextArea, TextInput } from "../../components/ui/TextInput.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
-import type { ProjectSource } from "../projectRecord.js";
+import type { ProjectSource } from "../project/projectRecord.js";
 import { taskPanelCopy } from "../taskPanelCopy.js";
 
 const SOURCE_KINDS = [

@@ -7,7 +7,7 @@ import { Mark } from "../../components/ui/Mark.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { Quote } from "../../components/ui/Quote.js";
 import type { Artifact } from "../artifacts/artifact.js";
-import type { ChatMessage } from "../projectRecord.js";
+import type { ChatMessage } from "../project/projectRecord.js";
 import { ArtifactCard } from "./ArtifactCard.js";
 import { SHOWN_BESIDE_ARTIFACT, sourceChangeNotice, speakerLabel } from "./messageWords.js";
 import { LAUNCH_CHIP } from "./threadInput.js";

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import type { AgentSignalRecord } from "../../../common/packet/returns.js";
+import type { AgentSignalRecord } from "../../../common/board/packet/returns.js";
 import { createTaskPageStore } from "../page/taskPageStore.js";
-import { projectsStore } from "../projectsStore.js";
+import { projectsStore } from "../project/projectsStore.js";
 import { captureReturn, returnArtifact } from "./captureReturn.js";
 
 const REST = "… The rest of this return is in docs/returns/codex.txt";

@@ -1,12 +1,12 @@
-import type { ManualReturnResult } from "../../../common/packet/returns.js";
+import type { ManualReturnResult } from "../../../common/board/packet/returns.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
-import type { DriftFlag } from "../../drift/decisionDrift.js";
+import type { DriftFlag } from "../../drift/textCheck/decisionDrift.js";
 import type { Artifact } from "../artifacts/artifact.js";
 import { classifyTransmission } from "../classifyTransmission.js";
 import { tellCrew } from "../crew/crewMessage.js";
 import type { TaskPageStore } from "../page/taskPageStore.js";
-import type { CrewLaneStatus } from "../projectRecord.js";
-import { projectsStore } from "../projectsStore.js";
+import type { CrewLaneStatus } from "../project/projectRecord.js";
+import { projectsStore } from "../project/projectsStore.js";
 
 export interface SavedReturn {
   lane: CrewLaneStatus;

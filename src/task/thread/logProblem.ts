@@ -1,5 +1,5 @@
 import type { MissionPost } from "../missionLog.js";
-import { projectsStore } from "../projectsStore.js";
+import { projectsStore } from "../project/projectsStore.js";
 import { taskPanelCopy } from "../taskPanelCopy.js";
 
 const PROBLEMS = {

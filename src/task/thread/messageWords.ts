@@ -1,5 +1,5 @@
 import { lowerFirst } from "../../lib/shortTexts.js";
-import type { ChatMessage } from "../projectRecord.js";
+import type { ChatMessage } from "../project/projectRecord.js";
 import { taskPanelCopy } from "../taskPanelCopy.js";
 
 /** How the stored words of a message read on the page. */

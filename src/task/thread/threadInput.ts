@@ -5,9 +5,9 @@ import { clockTime } from "../../lib/times.js";
 import { buildAttachedContext, type SourceIntake, sourceFromIntake } from "../attachedSource.js";
 import { launchLocalAgents } from "../launch/launchLocalAgents.js";
 import { appendBroadcastForMessage, appendOperatorActionEvent } from "../missionLog.js";
-import type { ChatMessage, ProjectSource } from "../projectRecord.js";
-import { sourceChangeDetail, sourceKindLabels } from "../projectSource.js";
-import { projectsStore } from "../projectsStore.js";
+import type { ChatMessage, ProjectSource } from "../project/projectRecord.js";
+import { sourceChangeDetail, sourceKindLabels } from "../project/projectSource.js";
+import { projectsStore } from "../project/projectsStore.js";
 import { taskPanelCopy } from "../taskPanelCopy.js";
 import { reportLogProblem } from "./logProblem.js";
 

@@ -1,4 +1,4 @@
-import { errorMessageOf } from "../../../common/errorMessage.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { GOOGLE_SIGN_IN_SCRIPT } from "../../../common/product.js";
 import { googleClientId } from "../webBuild.js";
 import { exchangeSignIn, failed, type WebSignInResult } from "./signInRequests.js";

@@ -1,4 +1,4 @@
-import { errorMessageOf } from "../../../common/errorMessage.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { MICROSOFT_AUTHORITY, MICROSOFT_SCOPES } from "../../../common/product.js";
 import { microsoftClientId } from "../webBuild.js";
 import { exchangeSignIn, failed, type WebSignInResult } from "./signInRequests.js";

@@ -2,9 +2,9 @@ import {
   type AccountFetchResponse,
   fetchAccountJson,
   jsonPost,
-} from "../../../common/accountFetch.js";
-import { errorMessageOf } from "../../../common/errorMessage.js";
-import { filledText, type JsonObject, membersOf } from "../../../common/json.js";
+} from "../../../common/account/accountFetch.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
+import { filledText, type JsonObject, membersOf } from "../../../common/lib/json.js";
 import { hasWebSession, storeWebSession } from "../../account/webSession.js";
 import { webApiBase } from "../webBuild.js";
 

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { LaneDiff } from "../../../common/laneDiff.js";
+import type { LaneDiff } from "../../../common/verify/laneDiff.js";
 import { ChangedFiles } from "../../components/ui/ChangedFiles.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Diff } from "../../components/ui/Diff.js";

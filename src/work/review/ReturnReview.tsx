@@ -1,4 +1,4 @@
-import { profileForAgent } from "../../../common/agentVendors.js";
+import { profileForAgent } from "../../../common/agents/agentVendors.js";
 import { newestAgentReturn } from "../../board/agentReturn.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { taskObjectiveLine } from "../../board/taskObjective.js";
@@ -16,7 +16,7 @@ import { latestLaneReturn } from "../../lanes/laneRecords.js";
 import { laneVerifyRecord, type VerifyState } from "../../lanes/verifyState.js";
 import { timeAgo } from "../../lib/times.js";
 import { useNow } from "../../lib/useNow.js";
-import type { ProjectRecord } from "../../task/projectRecord.js";
+import type { ProjectRecord } from "../../task/project/projectRecord.js";
 import { useAutoRefereeGate } from "../ConflictChecks.js";
 import { ConflictPairs } from "../ConflictPairs.js";
 import { signalChangedFiles } from "../changedFiles.js";

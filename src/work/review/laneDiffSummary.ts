@@ -1,4 +1,4 @@
-import type { LaneDiff } from "../../../common/laneDiff.js";
+import type { LaneDiff } from "../../../common/verify/laneDiff.js";
 import { countNoun } from "../../lib/shortTexts.js";
 
 const STAT_RE = /(\d+) files? changed(?:, (\d+) insertions?\(\+\))?(?:, (\d+) deletions?\(-\))?/;

@@ -1,6 +1,6 @@
 /** What was checked of a return, and what wasn't and why: silence is never a result. */
-import type { AutoRefereeVerdict } from "../../../common/opsSnapshot.js";
-import { companyLabel } from "../../drift/refereeChoice.js";
+import type { AutoRefereeVerdict } from "../../../common/board/opsSnapshot.js";
+import { companyLabel } from "../../drift/referee/refereeChoice.js";
 import type { ReviewedDecisions } from "../../drift/reviewDecisions.js";
 import { countNoun, lowerFirst, trimTrailingDots } from "../../lib/shortTexts.js";
 import { isoDateOrUnknown } from "../../lib/times.js";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { LaneDiff } from "../../../common/laneDiff.js";
+import type { LaneDiff } from "../../../common/verify/laneDiff.js";
 import { taskObjectiveLine } from "../../board/taskObjective.js";
 import { parseScopeVerdict } from "../scopeVerdict.js";
 import { laneDiffSummary } from "./laneDiffSummary.js";

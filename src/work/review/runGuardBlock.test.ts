@@ -1,6 +1,6 @@
 // @vitest-environment node
 import { beforeEach, expect, test } from "vitest";
-import type { OpsSnapshot, RunGuardSummary } from "../../../common/opsSnapshot.js";
+import type { OpsSnapshot, RunGuardSummary } from "../../../common/board/opsSnapshot.js";
 import { makeActBoard, TASK } from "../../../main/board/acts/testing/actBoard.js";
 import { pinOf } from "../../../main/board/lanes/testing/chain.js";
 import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";

@@ -1,9 +1,9 @@
-import type { AgentKind } from "../../../common/agents.js";
+import type { AgentKind } from "../../../common/agents/agents.js";
 import type {
   GuardActivityRow,
   OpsSnapshot,
   RunGuardSummary,
-} from "../../../common/opsSnapshot.js";
+} from "../../../common/board/opsSnapshot.js";
 import { type GuardLook, guardAnsweredLine } from "../../connect/guardLook.js";
 import { eventChainProblem } from "../../lanes/eventChainProblem.js";
 import type { LaneVerifyRecord } from "../../lanes/verifyState.js";

@@ -1,5 +1,5 @@
-import type { LaneDiff } from "../../../common/laneDiff.js";
-import type { OpsSnapshot } from "../../../common/opsSnapshot.js";
+import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
+import type { LaneDiff } from "../../../common/verify/laneDiff.js";
 import { latestLaneReturn } from "../../lanes/laneRecords.js";
 import { trustedDispatchPin } from "../../lanes/verifyState.js";
 import { getTavrinBridge } from "../../lib/bridge.js";

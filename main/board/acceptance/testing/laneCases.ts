@@ -2,7 +2,7 @@
  * Lanes as their records tell them, and what the two judges of a lane say: the accept gate, which
  * reads the whole record, and the page, which reads the board's read model.
  */
-import type { GauntletRecord } from "../../../../common/laneReviews.js";
+import type { GauntletRecord } from "../../../../common/board/laneReviews.js";
 import type { VerifyState } from "../../../../src/lanes/verifyState.js";
 import { reassignRecord } from "../../lanes/commandRecords.js";
 import { laneTarget } from "../../lanes/fields.js";

@@ -1,7 +1,7 @@
 import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { onTestFinished } from "vitest";
-import type { DispatchRequest } from "../../../../common/dispatch.js";
+import type { DispatchRequest } from "../../../../common/board/dispatch.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../../record/headRecords.js";
 import { makeBoard } from "../../../record/testing/boards.js";
 import {

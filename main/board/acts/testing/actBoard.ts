@@ -1,6 +1,6 @@
 import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
-import type { PacketEventRequest } from "../../../../common/packetEvents.js";
+import type { PacketEventRequest } from "../../../../common/board/packetEvents.js";
 import { appendBoardEventLine, type NewBoardEvent } from "../../../record/appendEvent.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../../record/headRecords.js";
 import { makeBoard } from "../../../record/testing/boards.js";

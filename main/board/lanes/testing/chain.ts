@@ -1,8 +1,8 @@
-import type { BoardEventRecord } from "../../../../common/boardRecord.js";
-import type { DispatchPin } from "../../../../common/examPin.js";
-import type { JsonObject } from "../../../../common/json.js";
-import { laneControlId } from "../../../../common/lanes.js";
+import type { BoardEventRecord } from "../../../../common/board/boardRecord.js";
+import { laneControlId } from "../../../../common/board/lanes.js";
+import type { JsonObject } from "../../../../common/lib/json.js";
 import { computeChainHash } from "../../../record/eventChain.js";
+import type { DispatchPin } from "../../../verify/dispatchPin.js";
 import { type DispatchRecord, dispatchRecord } from "../dispatchRecord.js";
 
 /** Records as a walk of a log that holds them would give them. */

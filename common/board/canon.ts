@@ -1,0 +1,146 @@
+import { isJsonObject } from "../lib/json.js";
+
+/**
+ * A project's continuity canon: the operator's decisions, the recent state and the open threads
+ * that travel with every hand-off. The page keeps it; the board holds a copy.
+ */
+
+export interface ContinuityCanon {
+  version: 1;
+  projectId: string;
+  updatedAt: string;
+  /** In the operator's order, at most 50. */
+  decisions: readonly CanonDecision[];
+  /** How many were dropped off the front. */
+  droppedDecisionCount: number;
+  /** Oldest first, at most 10. */
+  currentState: readonly CanonStateEntry[];
+  /** Oldest first, at most 20. */
+  openThreads: readonly CanonThread[];
+}
+
+/** Chosen among candidates, taken over from the board's tasks, or typed as a rule. */
+export const CANON_DECISION_ORIGINS = ["choose", "acceptance", "authored"] as const;
+export type CanonDecisionOrigin = (typeof CANON_DECISION_ORIGINS)[number];
+
+export interface CanonDecision {
+  id: string;
+  decisionText: string;
+  /** What was turned down. */
+  alternatives: readonly string[];
+  decidedAt: string;
+  origin: CanonDecisionOrigin;
+  artifactId?: string;
+  /** These three name the signed record on the hosted platform. */
+  tavrinTaskId?: string;
+  signedRecordId?: string;
+  verifyUrl?: string;
+}
+
+export interface CanonStateEntry {
+  id: string;
+  label: string;
+  detail: string;
+  at: string;
+}
+
+export interface CanonThread {
+  id: string;
+  text: string;
+  openedAt: string;
+  status: "open" | "resolved";
+  resolvedAt?: string;
+}
+
+/** `<board>/.corvane/continuity-canon.json`. */
+export interface ContinuityCanonFile {
+  version: 1;
+  /** By project id. */
+  canons: Readonly<Record<string, ContinuityCanon>>;
+}
+
+/**
+ * How long a canon may be in an agent's brief: all lines with one character more for each, in UTF-16
+ * code units.
+ */
+export const CONTINUITY_CANON_MAX_CHARS = 8000;
+
+export type StoredCanonRead =
+  /** `dropped` names the entries that don't hold, such as `decisions[2]`. */
+  | { canon: ContinuityCanon; dropped: string[] }
+  | { problem: "not-an-object" | "version" | "unnamed" };
+
+/** A canon as it was stored, without the entries that don't hold. The others stay as they are. */
+export function readStoredCanon(stored: unknown): StoredCanonRead {
+  if (!isJsonObject(stored)) return { problem: "not-an-object" };
+  const { version, projectId, updatedAt, droppedDecisionCount } = stored;
+  if (version !== 1) return { problem: "version" };
+  if (!isFilledText(projectId) || !isFilledText(updatedAt)) return { problem: "unnamed" };
+  const dropped: string[] = [];
+  const entriesOf = <Entry>(list: string, isEntry: (entry: unknown) => entry is Entry): Entry[] => {
+    const entries: readonly unknown[] = Array.isArray(stored[list]) ? stored[list] : [];
+    return entries.filter((entry, index): entry is Entry => {
+      const holds = isEntry(entry);
+      if (!holds) dropped.push(`${list}[${index}]`);
+      return holds;
+    });
+  };
+  const canon: ContinuityCanon = {
+    version,
+    projectId,
+    updatedAt,
+    decisions: entriesOf("decisions", isCanonDecision),
+    droppedDecisionCount: wholeCount(droppedDecisionCount),
+    currentState: entriesOf("currentState", isCanonStateEntry),
+    openThreads: entriesOf("openThreads", isCanonThread),
+  };
+  return { canon, dropped };
+}
+
+function isCanonDecision(value: unknown): value is CanonDecision {
+  return (
+    isJsonObject(value) &&
+    isFilledText(value.id) &&
+    typeof value.decisionText === "string" &&
+    Array.isArray(value.alternatives) &&
+    value.alternatives.every((alternative) => typeof alternative === "string") &&
+    isFilledText(value.decidedAt) &&
+    CANON_DECISION_ORIGINS.some((origin) => origin === value.origin) &&
+    [value.artifactId, value.tavrinTaskId, value.signedRecordId, value.verifyUrl].every(
+      isTextOrAbsent,
+    )
+  );
+}
+
+function isCanonStateEntry(value: unknown): value is CanonStateEntry {
+  return (
+    isJsonObject(value) &&
+    isFilledText(value.id) &&
+    typeof value.label === "string" &&
+    typeof value.detail === "string" &&
+    isFilledText(value.at)
+  );
+}
+
+function isCanonThread(value: unknown): value is CanonThread {
+  return (
+    isJsonObject(value) &&
+    isFilledText(value.id) &&
+    typeof value.text === "string" &&
+    isFilledText(value.openedAt) &&
+    (value.status === "open" || value.status === "resolved") &&
+    isTextOrAbsent(value.resolvedAt)
+  );
+}
+
+function isFilledText(value: unknown): value is string {
+  return typeof value === "string" && value !== "";
+}
+
+function isTextOrAbsent(value: unknown): boolean {
+  return value === undefined || typeof value === "string";
+}
+
+function wholeCount(value: unknown): number {
+  return typeof value === "number" && Number.isFinite(value) && value >= 0 ? Math.floor(value) : 0;
+}

@@ -1,0 +1,140 @@
+import { errorMessageOf } from "../lib/errorMessage.js";
+import { isJsonObject, parseJsonOrThrow } from "../lib/json.js";
+
+/** The kinds of start that an autonomy boundary can judge. */
+export const LANE_KINDS = [
+  "local-dispatch",
+  "supervised-run",
+  "hosted-review",
+  "fleet-call",
+  "drift-compare",
+] as const;
+export type LaneKind = (typeof LANE_KINDS)[number];
+
+/** How a refusal or a question names them. */
+export const LANE_LABELS: Record<LaneKind, string> = {
+  "local-dispatch": "a local agent handoff",
+  "supervised-run": "a supervised run start",
+  "hosted-review": "a hosted review",
+  "fleet-call": "a fleet call",
+  "drift-compare": "a decision comparison",
+};
+
+export type BoundaryVerb = "free" | "ask-first" | "never";
+
+/** Severity: of several rules that match, the highest wins. */
+export const VERB_RANK: Record<BoundaryVerb, number> = { never: 3, "ask-first": 2, free: 1 };
+
+/** The operator's rule for what may start without a question. `*` matches all. */
+export interface BoundaryRule {
+  id: string;
+  /** An agent id, compared exactly. */
+  agent: string;
+  kind: LaneKind | "*";
+  projectId: string;
+  verb: BoundaryVerb;
+  note?: string;
+  createdAt: string;
+}
+
+/** What a start is judged by; null matches only `*`. */
+export interface BoundaryInput {
+  kind: LaneKind;
+  agent: string | null;
+  projectId: string | null;
+}
+
+export interface BoundaryVerdict {
+  verb: BoundaryVerb;
+  /** Null: no rule matched. */
+  matchedRule: BoundaryRule | null;
+}
+
+/** The most severe matching rule decides; between equals, the earlier one. */
+export function evaluateBoundary(
+  rules: readonly BoundaryRule[],
+  input: BoundaryInput,
+): BoundaryVerdict {
+  let winner: BoundaryRule | null = null;
+  for (const rule of rules) {
+    const matches =
+      (rule.kind === "*" || rule.kind === input.kind) &&
+      (rule.agent === "*" || rule.agent === input.agent) &&
+      (rule.projectId === "*" || rule.projectId === input.projectId);
+    if (matches && (!winner || VERB_RANK[rule.verb] > VERB_RANK[winner.verb])) winner = rule;
+  }
+  return { verb: winner?.verb ?? "free", matchedRule: winner };
+}
+
+export function describeRuleScope(
+  rule: Pick<BoundaryRule, "agent" | "kind" | "projectId" | "note">,
+): string {
+  return [
+    `agent: ${rule.agent === "*" ? "any agent" : rule.agent}`,
+    `lane: ${rule.kind === "*" ? "any lane" : rule.kind}`,
+    `project: ${rule.projectId === "*" ? "all projects" : rule.projectId}`,
+    ...(rule.note ? [`note: ${rule.note}`] : []),
+  ].join(", ");
+}
+
+const AGENT_IDS_BY_LABEL: Record<string, string> = {
+  claude: "claude",
+  "claude-code": "claude",
+  "claude code": "claude",
+  codex: "codex",
+  cursor: "cursor",
+  "cursor agent": "cursor",
+  copilot: "copilot",
+  "github copilot": "copilot",
+};
+
+/** The id that a built-in agent's display label stands for; null for every other label. */
+export function agentIdFromLabel(label: string): string | null {
+  const key = label.trim().toLowerCase();
+  return Object.hasOwn(AGENT_IDS_BY_LABEL, key) ? (AGENT_IDS_BY_LABEL[key] ?? null) : null;
+}
+
+/** Rules are never read in part: the broken one may be a `never`. */
+export type BoundaryStoreState =
+  | { state: "absent" }
+  | { state: "unreadable"; error: string }
+  | { state: "valid"; rules: BoundaryRule[] };
+
+/** Reads the stored document. `isRule`: the page and the main process each judge a rule themselves. */
+export function parseBoundaryRules(
+  text: string,
+  isRule: (value: unknown) => value is BoundaryRule,
+): Exclude<BoundaryStoreState, { state: "absent" }> {
+  const unreadable = (error: string) => ({ state: "unreadable", error }) as const;
+  let value: unknown;
+  try {
+    value = parseJsonOrThrow(text);
+  } catch (error) {
+    return unreadable(`corrupt JSON: ${errorMessageOf(error)}`);
+  }
+  if (!isJsonObject(value)) return unreadable("stored value is not an object");
+  if (value.version !== 1 || !Array.isArray(value.rules)) {
+    return unreadable("unsupported version or missing rules array");
+  }
+  const stored: unknown[] = value.rules;
+  const rules = stored.filter(isRule);
+  return rules.length === stored.length
+    ? { state: "valid", rules }
+    : unreadable("a stored rule failed shape validation");
+}
+
+/** Any text may name an agent. */
+export function hasBoundaryRuleShape(value: unknown): value is BoundaryRule {
+  if (!isJsonObject(value)) return false;
+  const { id, agent, kind, projectId, verb, note, createdAt } = value;
+  return (
+    [id, agent, projectId].every((field) => typeof field === "string" && field !== "") &&
+    (kind === "*" || LANE_KINDS.some((known) => known === kind)) &&
+    typeof verb === "string" &&
+    Object.hasOwn(VERB_RANK, verb) &&
+    (note === undefined || typeof note === "string") &&
+    typeof createdAt === "string"
+  );
+}
+
+export type BoundarySyncResult = { ok: true; count: number } | { ok: false; error: string };

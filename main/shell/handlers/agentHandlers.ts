@@ -1,0 +1,40 @@
+import path from "node:path";
+import { saveAccessProfile } from "../../agents/accessRegistry.js";
+import { probeAgentAuth } from "../../agents/agentAuthProbe.js";
+import { detectInstalledAgents } from "../../agents/agentDetect.js";
+import {
+  approveConfiguredLaunchCommand,
+  readLaunchCommandApprovalState,
+  revokeConfiguredLaunchCommand,
+} from "../../agents/launchApproval.js";
+import {
+  repairAgentRegistryDefaults,
+  saveAgentProfile,
+  setAgentDeclaration,
+} from "../../agents/registryEdits.js";
+import type { Shell } from "../shell.js";
+import type { RequestHandlers } from "./requestHandlers.js";
+
+/** The board's agents. Approvals of their commands lie in the data folder, never on the board. */
+export function agentHandlers({ dataFolder }: Pick<Shell, "dataFolder">): RequestHandlers {
+  return {
+    "board:detectAgents": () => detectInstalledAgents(),
+    "board:probeAgentAuth"(_request, workFolder) {
+      if (workFolder === undefined) return probeAgentAuth();
+      if (typeof workFolder !== "string" || !path.isAbsolute(workFolder)) {
+        throw new Error("probeAgentAuth: workFolderPath must be an absolute path");
+      }
+      return probeAgentAuth(undefined, { projectDir: workFolder });
+    },
+    "board:saveAgentProfile": (_request, input) => saveAgentProfile(input),
+    "board:setAgentDeclaration": (_request, input) => setAgentDeclaration(input),
+    "board:repairAgentRegistryDefaults": (_request, board) => repairAgentRegistryDefaults(board),
+    "board:saveAccessProfile": (_request, input) => saveAccessProfile(input),
+    "board:launchCommandApprovalState": (_request, input) =>
+      readLaunchCommandApprovalState(input, dataFolder),
+    "board:approveLaunchCommand": (_request, input) =>
+      approveConfiguredLaunchCommand(input, dataFolder),
+    "board:revokeLaunchCommand": (_request, input) =>
+      revokeConfiguredLaunchCommand(input, dataFolder),
+  };
+}

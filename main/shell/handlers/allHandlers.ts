@@ -1,0 +1,34 @@
+import type { Shell } from "../shell.js";
+import { accountHandlers } from "./accountHandlers.js";
+import { agentHandlers } from "./agentHandlers.js";
+import { authorityHandlers } from "./authorityHandlers.js";
+import { automationHandlers } from "./automationHandlers.js";
+import { boardHandlers } from "./boardHandlers.js";
+import { connectHandlers } from "./connectHandlers.js";
+import { hostedHandlers } from "./hostedHandlers.js";
+import { maintenanceHandlers } from "./maintenanceHandlers.js";
+import type { RequestHandlers } from "./requestHandlers.js";
+import { runHandlers } from "./runHandlers.js";
+import { slackHandlers } from "./slackHandlers.js";
+import { sourceHandlers } from "./sourceHandlers.js";
+import { updateHandlers } from "./updateHandlers.js";
+import { windowHandlers } from "./windowHandlers.js";
+
+/** The handler modules of all subjects; a new one adds its line. */
+export function allHandlers(shell: Shell): RequestHandlers[] {
+  return [
+    accountHandlers(shell),
+    agentHandlers(shell),
+    authorityHandlers(shell),
+    automationHandlers(shell),
+    boardHandlers(shell),
+    connectHandlers(shell),
+    runHandlers(shell),
+    hostedHandlers(shell),
+    maintenanceHandlers(),
+    slackHandlers(shell),
+    sourceHandlers(shell),
+    updateHandlers(shell),
+    windowHandlers(shell),
+  ];
+}

@@ -1,0 +1,182 @@
+import { chmod, mkdir, readdir, rename, rm, symlink, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { beforeEach, expect, test, vi } from "vitest";
+import {
+  createFakeDesktop,
+  type FakeDesktop,
+  openPlainWindow,
+} from "../../platform/testing/fakeDesktop.js";
+import { makeFolder } from "../../platform/testing/folders.js";
+import { makeBoard } from "../../record/testing/boards.js";
+import { boardWatchListeners } from "../boardWatch.js";
+import { createKnownBoards } from "../knownBoards.js";
+import { boardHandlers } from "./boardHandlers.js";
+import { registerMessageChannels, registerRequestChannels } from "./requestHandlers.js";
+
+let desktop: FakeDesktop;
+let shell: Parameters<typeof boardHandlers>[0];
+
+beforeEach(async () => {
+  const dataFolder = await makeFolder("user-");
+  desktop = createFakeDesktop({ folders: { documents: path.join(dataFolder, "docs") } });
+  shell = { desktop, dataFolder, knownBoards: createKnownBoards(), lastConnectedBoardFolder: null };
+  registerRequestChannels(desktop.channels, [boardHandlers(shell)]);
+  registerMessageChannels(desktop.channels, boardWatchListeners(shell));
+  await openPlainWindow(desktop);
+});
+
+const knownBoards = () => desktop.windows.all().map((window) => shell.knownBoards.boardsOf(window));
+
+test("only a folder that the operator chose becomes a board", async () => {
+  const folder = await makeFolder();
+  const scan = (...payloads: unknown[]) => desktop.request("board:scanFolder", payloads);
+  await expect(scan("board")).rejects.toThrow("scanFolder: folderPath must be an absolute path");
+  await expect(scan(folder)).rejects.toThrow("isn't a board");
+  await expect(scan(folder, { connect: "true" })).rejects.toThrow("isn't a board");
+  expect(await readdir(folder)).toEqual([]);
+  expect(knownBoards()).toEqual([[]]);
+
+  expect(await scan(folder, { connect: true })).toMatchObject({ packets: [], errors: [] });
+  expect(knownBoards()).toEqual([[folder]]);
+  expect(shell.lastConnectedBoardFolder).toBe(folder);
+  await expect(scan(path.join(folder, "gone"), { connect: true })).rejects.toThrow("doesn't exist");
+  expect(knownBoards()).toEqual([[folder]]);
+
+  const identities = { boardFolderPath: folder, workspaces: [], roots: [] };
+  expect(await desktop.request("board:repoIdentities", [identities])).toMatchObject({ ok: true });
+  const other = { window: await openPlainWindow(desktop) };
+  expect(await desktop.request("board:repoIdentities", [identities], other)).toEqual({
+    ok: false,
+    reason: "not a board this window opened",
+  });
+});
+
+test("the first board needs no question", async () => {
+  const folder = path.join(desktop.facts.folder("documents"), "Ostrand");
+  expect(await desktop.request("board:connectDefaultBoard")).toEqual({ ok: true, folder });
+  expect(await readdir(folder)).toEqual([]);
+  desktop.facts.folders.documents = path.join(shell.dataFolder, "Dropbox");
+  expect(await desktop.request("board:connectDefaultBoard")).toEqual({
+    ok: true,
+    folder: path.join(shell.dataFolder, "board"),
+  });
+});
+
+test("a reference that an agent wrote never starts a program", async () => {
+  const folder = await makeFolder();
+  const at = (name: string) => path.join(folder, name);
+  await writeFile(at("run"), "#!/bin/sh\n");
+  await chmod(at("run"), 0o755);
+  await writeFile(at("a.desktop"), "[Desktop Entry]\n");
+  await symlink(at("a.desktop"), at("notes.md"));
+  await writeFile(at("report.pdf"), "");
+  const open = (reference: unknown) => desktop.request("board:openReference", [reference]);
+  const refused: [string, string][] = [
+    ["tool.EXE", ".exe"],
+    ["tool.exe. ", ".exe"],
+    [".bat", ".bat"],
+    ["Tool.AppImage", ".appimage"],
+    ["run", "executable file"],
+    ["notes.md", ".desktop"],
+  ];
+  for (const [name, shown] of refused) {
+    await expect(open(at(name))).rejects.toThrow(
+      `openReference: refusing to launch an executable/script (${shown}).`,
+    );
+  }
+  await expect(open(" ")).rejects.toThrow("openReference: reference must be a non-empty string");
+  expect(await open("https://example.com/setup.exe")).toBe(true);
+  expect(await open(at("report.pdf"))).toBe(true);
+  expect(await open(folder)).toBe(true);
+  expect(desktop.openedPaths).toEqual([at("report.pdf"), folder]);
+});
+
+test("a boundary for an agent's id stops a dispatch that is sent with its label", async () => {
+  const boardFolderPath = await makeBoard();
+  const rule = { id: "r", agent: "security-reviewer", kind: "*", projectId: "*", verb: "never" };
+  await desktop.request("boundary:sync", [[{ ...rule, createdAt: "" }]]);
+  const payload = { boardFolderPath, agent: "Security Reviewer", agentId: "security-reviewer" };
+  await expect(desktop.request("board:dispatchPacket", [payload])).rejects.toThrow(
+    "Held by your boundary (main process): Ostrand refused a local agent handoff",
+  );
+  await expect(desktop.request("board:dispatchPacket", [{ boardFolderPath }])).rejects.toThrow(
+    "[ipc-validation] board:dispatchPacket: payload.agent",
+  );
+});
+
+const pushes = () => desktop.opened[0]?.pushes.map(({ payload }) => payload) ?? [];
+const watch = (folderPath: string, subscriptionId: string) =>
+  desktop.send("board:watchFolder", [{ folderPath, subscriptionId }]);
+/** Until the watch stands: there is no answer to wait for. */
+const watching = (folder: string) =>
+  expect
+    .poll(() => shell.lastConnectedBoardFolder)
+    .toBe(folder)
+    .then(settled);
+const settled = () => new Promise((resolve) => setTimeout(resolve, 100));
+const quiet = () => new Promise((resolve) => setTimeout(resolve, 500));
+
+test("a burst of changes makes one push, and a replaced file is still watched", async () => {
+  const board = await makeBoard();
+  const packet = path.join(board, "queue", "TASK-0001-a.md");
+  watch(board, "board-watch-1");
+  await watching(board);
+  for (let write = 0; write < 10; write++) await writeFile(packet, `${write}`);
+  await quiet();
+  expect(pushes()).toMatchObject([{ folderPath: board, filename: "queue/TASK-0001-a.md" }]);
+
+  await writeFile(`${packet}.new`, "new");
+  await rename(`${packet}.new`, packet);
+  await quiet();
+  await writeFile(packet, "after the rename");
+  await quiet();
+  expect(pushes()).toHaveLength(3);
+
+  await mkdir(path.join(board, "inbox", "codex"));
+  await writeFile(path.join(board, "inbox", "codex", "a.md"), "");
+  await quiet();
+  expect(pushes().at(-1)).toMatchObject({ filename: "inbox/codex/a.md" });
+
+  const unheard = [".tavrin/events.md", "docs/a.md", "queue/a.MD", "queue/a.txt"];
+  for (const name of unheard) await writeFile(path.join(board, name), "");
+  await quiet();
+  expect(pushes()).toHaveLength(4);
+});
+
+test("the watch follows the newest subscription and ends with the page", async () => {
+  const [a, b] = [await makeBoard(), await makeBoard()];
+  const change = async (board: string) => {
+    await writeFile(path.join(board, "handoffs", "a.md"), String(Math.random()));
+    await quiet();
+    return pushes().length;
+  };
+  watch(a, "1");
+  await watching(a);
+  watch(b, "2");
+  await watching(b);
+  expect(await change(a)).toBe(0);
+  expect(await change(b)).toBe(1);
+  desktop.send("board:unwatchFolder", [{ subscriptionId: "2" }]);
+  await watching(a);
+  expect(await change(a)).toBe(2);
+  desktop.opened[0]?.load("app:new");
+  expect(await change(a)).toBe(2);
+});
+
+test("a folder that is no board is not watched, and stays as it is", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const folder = await makeFolder();
+  watch("queue", "1");
+  watch(folder, "1");
+  await expect.poll(() => warn.mock.calls.length).toBe(2);
+  expect(await readdir(folder)).toEqual([]);
+  expect(knownBoards()).toEqual([[]]);
+  warn.mockRestore();
+  await desktop.request("board:scanFolder", [folder, { connect: true }]);
+  watch(folder, "1");
+  await settled();
+  await writeFile(path.join(folder, "queue", "a.md"), "");
+  await quiet();
+  expect(pushes()).toHaveLength(1);
+  await rm(folder, { recursive: true });
+});

@@ -1,0 +1,77 @@
+import { appendFile } from "node:fs/promises";
+import { join } from "node:path";
+import {
+  nextNeedingReplace,
+  provisionFailure,
+  provisionRefusal,
+} from "../../../common/agents/connectStatus.js";
+import { nodeHookProbe, provisionAgents } from "../../agents/connectRunner.js";
+import { checkGuardInstall } from "../../guard/guardDryRun.js";
+import { createGuardDryRunner } from "../../guard/guardDryRunner.js";
+import { guardProgramPolicy } from "../../guard/guardPrograms.js";
+import { readGuardRuleSettings, saveGuardRuleSettings } from "../../guard/guardRuleSettings.js";
+import { claudeSettingsPath, readGuardSetup } from "../../guard/guardSetup.js";
+import { createGuardStatusReader } from "../../guard/guardStatusReader.js";
+import type { Shell } from "../shell.js";
+import type { RequestHandlers } from "./requestHandlers.js";
+
+type ConnectState = Pick<
+  Shell,
+  | "dataFolder"
+  | "desktop"
+  | "firstConnectAt"
+  | "lastAttachedSourceTarget"
+  | "lastConnectedBoardFolder"
+  | "mainLaunchedAt"
+  | "provisionNeedingReplace"
+>;
+
+/** Connecting the coding tools, and the guard that Connect sets up. No request names the board. */
+export function connectHandlers(shell: ConnectState): RequestHandlers {
+  const { facts } = shell.desktop;
+  const place = { isPackaged: facts.packaged, resourcesPath: facts.resourcesFolder };
+  const readSetup = () =>
+    readGuardSetup({
+      settingsPath: claudeSettingsPath(facts.folder("home")),
+      board: shell.lastConnectedBoardFolder,
+      programs: guardProgramPolicy(place),
+    });
+  const status = createGuardStatusReader({
+    look: async () => checkGuardInstall(await readSetup()),
+    board: () => shell.lastConnectedBoardFolder,
+  });
+  const dryRun = createGuardDryRunner({
+    readSetup,
+    connectedAt: () => shell.firstConnectAt,
+    launchedAt: shell.mainLaunchedAt,
+    appendLine: (line) => appendFile(join(shell.dataFolder, "first-run-walk.jsonl"), line),
+    log: (line) => console.info(line),
+  });
+
+  return {
+    async "agents:provision"(_request, { targets, force }) {
+      const request = { targets, force: force === true };
+      const refusal = provisionRefusal(request, shell.provisionNeedingReplace);
+      if (refusal) return refusal;
+      const board = shell.lastConnectedBoardFolder;
+      if (!board) return provisionFailure("no_board", "Connect a Ostrand board folder first.");
+      const source = shell.lastAttachedSourceTarget;
+      const repo = source && nodeHookProbe.isDirectory(source) ? source : undefined;
+      shell.firstConnectAt ??= Date.now();
+      // Even a run that failed may have written the guard's hook anew.
+      const report = await provisionAgents(place, { board, repo, ...request }).finally(() =>
+        status.forget(),
+      );
+      shell.provisionNeedingReplace = nextNeedingReplace(
+        shell.provisionNeedingReplace,
+        report.perAgent,
+      );
+      return report;
+    },
+    "guard:status": () => status.fresh(),
+    "guard:statusRecent": () => status.recent(),
+    "guard:dryRun": () => dryRun(),
+    "guardRules:read": (_request, input) => readGuardRuleSettings(input),
+    "guardRules:set": (_request, input) => saveGuardRuleSettings(input),
+  };
+}

@@ -1,0 +1,92 @@
+import { AUTO_REGROUND_REFUSED } from "../../../common/board/lanes.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
+import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
+import { appendAutoReferee } from "../../board/lanes/autoReferee.js";
+import { appendAutoReground } from "../../board/lanes/autoReground.js";
+import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
+import { clearStaleEventLock } from "../../record/clearLock.js";
+import type { RequestHandlers } from "./requestHandlers.js";
+
+/** What the system records by itself, the append lock's Clear, and a broadcast that nobody carries. */
+export function maintenanceHandlers(): RequestHandlers {
+  return {
+    // The page's drift loop must go on whatever these two answer, so they never throw.
+    "board:appendAutoReground": (_request, payload) =>
+      onSafeBoard(payload, AUTO_REGROUND_REFUSED, (boardFolderPath, fields) =>
+        appendAutoReground({
+          boardFolderPath,
+          taskId: textOf(fields.taskId),
+          agentId: textOf(fields.agentId),
+          regroundedDecisionId: textOf(fields.regroundedDecisionId),
+          note: textOf(fields.note),
+        }),
+      ),
+    "board:appendAutoReferee": (_request, payload) =>
+      onSafeBoard(payload, "auto_referee refused: ", (boardFolderPath, fields) =>
+        appendAutoReferee({
+          boardFolderPath,
+          taskId: textOf(fields.taskId),
+          agentId: textOf(fields.agentId),
+          signalId: textOf(fields.signalId),
+          summary: textOf(fields.summary),
+          decisionIds: Array.isArray(fields.decisionIds) ? fields.decisionIds.map(textOf) : [],
+          outcome: textOf(fields.outcome),
+          // No outcome goes with a negative count: a missing one is refused.
+          contradictionCount:
+            typeof fields.contradictionCount === "number" ? fields.contradictionCount : -1,
+          refereeVendor: typeof fields.refereeVendor === "string" ? fields.refereeVendor : null,
+        }),
+      ),
+
+    "board:clearStaleLock"(_request, boardFolderPath, options) {
+      const board = String(boardFolderPath ?? "");
+      assertBoardPathSafe(board);
+      const confirmUnreadable = isJsonObject(options) && options.confirmUnreadable === true;
+      return clearStaleEventLock(board, { confirmUnreadable });
+    },
+
+    "fleet:dispatchBroadcast": (_request, payload) => refuseBroadcast(payload),
+  };
+}
+
+async function onSafeBoard<Result>(
+  payload: unknown,
+  refused: string,
+  append: (boardFolderPath: string, fields: JsonObject) => Promise<Result>,
+): Promise<Result | { ok: false; reason: string }> {
+  const fields = isJsonObject(payload) ? payload : {};
+  const boardFolderPath = textOf(fields.boardFolderPath);
+  if (!boardFolderPath) return { ok: false, reason: `${refused}boardFolderPath is required.` };
+  try {
+    assertBoardPathSafe(boardFolderPath);
+    return await append(boardFolderPath, fields);
+  } catch (error) {
+    return { ok: false, reason: errorMessageOf(error) };
+  }
+}
+
+/** There is no transport, so the most complete request is refused too. */
+function refuseBroadcast(payload: unknown): never {
+  const refuse = (problem: string): never => {
+    throw new Error(`fleetDispatchBroadcast: ${problem}`);
+  };
+  if (!isJsonObject(payload)) return refuse("input must be an object");
+  const requireText = (value: unknown, name: string) => {
+    if (typeof value !== "string" || value === "") refuse(`${name} must be a non-empty string`);
+  };
+  for (const name of ["broadcastId", "missionId", "text"]) requireText(payload[name], name);
+  const { targets, recordCount } = payload;
+  if (!Array.isArray(targets) || targets.length === 0) {
+    return refuse("targets must be a non-empty array");
+  }
+  for (const [index, target] of targets.entries()) requireText(target, `targets[${index}]`);
+  for (const name of ["bundleHash", "scope", "dispatchedAt"]) requireText(payload[name], name);
+  if (!Number.isFinite(recordCount)) refuse("recordCount must be a finite number");
+  throw new Error(
+    "Broadcast transport is unavailable. Assign recorded tasks through Agent runs; no broadcast was sent.",
+  );
+}
+
+function textOf(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}

@@ -1,0 +1,122 @@
+import path from "node:path";
+import { isJsonObject } from "../../../common/lib/json.js";
+import type { ForeignKillApproval } from "../../../common/runs/leftovers.js";
+import type { RunStartInput } from "../../../common/runs/runs.js";
+import { launchConfiguredAgent } from "../../agents/agentLaunch.js";
+import { assertLaneAdmitsSpawn } from "../../board/lanes/spawnBrake.js";
+import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
+import { enforceNeverOrThrow } from "../../runs/autonomyEnforce.js";
+import { budgetCeilingFromEnv, setBudgetCeiling } from "../../runs/budgetCeiling.js";
+import { assertSpawnWithinBudget, measureBoardBurnAsync } from "../../runs/budgetGuard.js";
+import { describeGovernor } from "../../runs/resourceGovernor.js";
+import { assertAgentSignedInForRun } from "../../runs/runAuthGate.js";
+import { approveRunCommand, describeRunCommand } from "../../runs/runCommandConsent.js";
+import {
+  listRunsForBoard,
+  NOT_RETRYABLE,
+  retainedStartInput,
+  retryRun,
+  stopRun,
+} from "../../runs/runControls.js";
+import { startRun } from "../../runs/runManager.js";
+import { publicRunInput } from "../../runs/runRecords.js";
+import {
+  reclaimLeftovers,
+  settledStartupSurvey,
+  surveyLeftovers,
+} from "../../runs/startupLeftovers.js";
+import { budgetCeilingFile } from "../runSupervisor.js";
+import type { Shell } from "../shell.js";
+import type { RequestHandlers } from "./requestHandlers.js";
+
+export function runHandlers({ dataFolder }: Pick<Shell, "dataFolder">): RequestHandlers {
+  /** Refuses in this order, before anything of the run exists. */
+  const admitRun = async ({ boardFolderPath, taskId, agent, workspace }: RunStartInput) => {
+    await enforceNeverOrThrow({ kind: "supervised-run", agent, projectId: null }, dataFolder);
+    await assertLaneAdmitsSpawn({ boardFolderPath, taskId, agent, verb: "supervised run" });
+    await assertAgentSignedInForRun(boardFolderPath, agent, workspace);
+  };
+
+  return {
+    async "run:start"(_request, payload) {
+      const input = publicRunInput(payload);
+      await admitRun(input);
+      return await startRun(input);
+    },
+    async "run:retry"(_request, id) {
+      const runId = String(id);
+      const input = retainedStartInput(runId);
+      if (!input) throw new Error(NOT_RETRYABLE);
+      await admitRun(input);
+      return await retryRun(runId);
+    },
+    "run:stop": (_request, runId) => stopRun(String(runId)),
+    "run:list"(_request, boardFolderPath) {
+      if (boardFolderPath !== undefined && typeof boardFolderPath !== "string") {
+        throw new Error("Invalid run-history board path.");
+      }
+      return listRunsForBoard(boardFolderPath);
+    },
+    "run:describeCommand": (_request, payload) =>
+      describeRunCommand(field(payload, "boardFolderPath"), field(payload, "agentId")),
+    "run:approveCommand": (_request, payload) =>
+      approveRunCommand(
+        field(payload, "boardFolderPath"),
+        field(payload, "agentId"),
+        field(payload, "fingerprint"),
+      ),
+
+    /** A detached start can't be stopped later: this is the last place for a hold or a ceiling. */
+    async "board:launchAgent"(_request, payload) {
+      const { boardFolderPath, agentId } = payload;
+      const named = new Map<string, unknown>(Object.entries(payload)).get("taskId");
+      const taskId = typeof named === "string" ? named : "";
+      const start = { kind: "local-dispatch", agent: agentId, projectId: null } as const;
+      await enforceNeverOrThrow(start, dataFolder);
+      await assertLaneAdmitsSpawn({ boardFolderPath, taskId, agentId, verb: "agent wake" });
+      assertSpawnWithinBudget(boardFolderPath, agentId, taskId);
+      return await launchConfiguredAgent(payload, dataFolder);
+    },
+
+    "budget:getCeiling": () => budgetCeilingFromEnv(),
+    "budget:setCeiling": (_request, value) =>
+      setBudgetCeiling(budgetCeilingFile(dataFolder), value),
+    async "budget:readUsage"(_request, folder) {
+      if (typeof folder !== "string" || folder.trim() === "") {
+        throw new Error("Choose a board first.");
+      }
+      assertBoardPathSafe(folder);
+      return { ...(await measureBoardBurnAsync(folder)), ceiling: budgetCeilingFromEnv() };
+    },
+
+    "resource:describe": () => describeGovernor(),
+    "resource:survey": () => surveyLeftovers(),
+    "resource:startupSurvey": () => settledStartupSurvey(),
+    "resource:reclaim"(_request, payload) {
+      const { boardFolderPath, repoPaths = [] } = payload;
+      const approvals = new Map<string, unknown>(Object.entries(payload)).get(
+        "approvedForeignKills",
+      );
+      return reclaimLeftovers({
+        boardFolderPath,
+        approvedForeignKills: approvalsOf(approvals),
+        repoPaths: repoPaths.filter((repoPath) => path.isAbsolute(repoPath)),
+      });
+    },
+  };
+}
+
+/** What isn't an approval is dropped, never repaired: each can end in a signal to a process. */
+function approvalsOf(value: unknown): ForeignKillApproval[] {
+  if (!Array.isArray(value)) return [];
+  return value.filter(isJsonObject).flatMap(({ pid, startedAt }) => {
+    if (typeof pid !== "number" || !Number.isInteger(pid) || pid <= 0) return [];
+    return [{ pid, startedAt: typeof startedAt === "string" ? startedAt : null }];
+  });
+}
+
+function field(payload: unknown, key: string): string {
+  const value = isJsonObject(payload) ? payload[key] : undefined;
+  if (typeof value !== "string" || value.trim() === "") throw new Error(`Missing ${key}`);
+  return value;
+}

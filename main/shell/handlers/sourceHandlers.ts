@@ -1,0 +1,67 @@
+import path from "node:path";
+import { membersOf } from "../../../common/lib/json.js";
+import { repositoryExists } from "../../repository/repositoryExists.js";
+import { inspectRepository } from "../../repository/repositoryInspect.js";
+import { inspectSource } from "../../verify/sourceInspector.js";
+import { scanSource } from "../../verify/sourceScanner.js";
+import {
+  proposeVerifyConfig,
+  writeProposedVerifyConfig,
+} from "../../verify/verifyConfigProposal.js";
+import type { Shell } from "../shell.js";
+import { makeRepositoryFromApp, pickSource } from "../sourcePicker.js";
+import type { RequestHandlers } from "./requestHandlers.js";
+
+/** The operator's sources and repositories. */
+export function sourceHandlers(
+  shell: Pick<Shell, "desktop" | "windowState" | "lastAttachedSourceTarget">,
+): RequestHandlers {
+  return {
+    async "board:inspectSource"(_request, payload) {
+      const { kind, target } = membersOf(payload);
+      const asked = textOr(kind, "none");
+      if (asked !== "none" && textOr(target, "").trim() === "") {
+        throw new Error("inspectSource: target must be a non-empty string");
+      }
+      return await inspectSource(asked, textOr(target, ""));
+    },
+    "board:scanSource"(_request, payload) {
+      const { kind, target } = membersOf(payload);
+      return scanSource({ kind: textOr(kind, "none"), target: textOr(target, "") });
+    },
+    async "board:pickSourceTarget"(_request, payload) {
+      const picked = await pickSource(shell, textOr(membersOf(payload).kind, "folder"));
+      // Agent provisioning takes its repository from here, never from a request.
+      if (picked !== null) shell.lastAttachedSourceTarget = picked;
+      return picked;
+    },
+
+    "board:inspectRepository": (_request, input) => inspectRepository(input.path),
+    "board:repositoryExists": async (_request, input) => ({
+      exists: await repositoryExists(input.path),
+    }),
+    "board:makeRepository": (request, input) =>
+      makeRepositoryFromApp(shell, input.path, request.window),
+
+    async "board:generateVerifyConfig"(_request, payload) {
+      const proposal = await proposeVerifyConfig(absolutePath("generateVerifyConfig", payload));
+      return { ...proposal, detectedScripts: proposal.config.checks.map(({ name }) => name) };
+    },
+    "board:writeVerifyConfig"(_request, payload) {
+      const folder = absolutePath("writeVerifyConfig", payload);
+      return writeProposedVerifyConfig(folder, membersOf(payload).overwrite === true);
+    },
+  };
+}
+
+function textOr(value: unknown, otherwise: string): string {
+  return typeof value === "string" ? value : otherwise;
+}
+
+function absolutePath(operation: string, payload: unknown): string {
+  const folder = textOr(membersOf(payload).workspacePath, "");
+  if (!path.isAbsolute(folder)) {
+    throw new Error(`${operation}: workspacePath must be an absolute path`);
+  }
+  return folder;
+}

@@ -1,0 +1,35 @@
+import { WINDOW_TITLE } from "../../../common/product.js";
+import { createDriftNotifier } from "../driftNotification.js";
+import { osMajorToken } from "../launchFacts.js";
+import type { Shell } from "../shell.js";
+import type { RequestHandlers } from "./requestHandlers.js";
+
+export function windowHandlers(shell: Shell): RequestHandlers {
+  const { facts } = shell.desktop;
+  return {
+    async "ui:setTheme"(_request, { theme }) {
+      // Loaded first, or a theme saved before the window exists would wipe its remembered place.
+      await shell.windowState.load();
+      shell.windowState.save({ theme });
+      shell.desktop.dialogs.setTheme(theme);
+      return { ok: true };
+    },
+    "window:setTitle"({ window }, { title }) {
+      if (window.isDestroyed()) return { ok: false };
+      window.setTitle(title.replace(/[\r\n]+/g, " ").trim() || WINDOW_TITLE);
+      return { ok: true };
+    },
+    "window:requestAttention"({ window }) {
+      if (window.isDestroyed()) return { ok: false, flashed: false };
+      // An operator who is looking needs no flash.
+      const flashed = !window.isFocused();
+      if (flashed) window.flash(true);
+      return { ok: true, flashed };
+    },
+    "window:launchFacts": () => ({
+      windowRestored: shell.windowWasRestored,
+      osMajor: osMajorToken(facts.platform, facts.systemVersion),
+    }),
+    "desktop:notifyDrift": createDriftNotifier(shell),
+  };
+}

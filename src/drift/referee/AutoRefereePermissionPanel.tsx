@@ -1,0 +1,35 @@
+import { useId } from "react";
+import { Button } from "../../components/ui/Button.js";
+import { answerRefereePermission, useAutoRefereeConsent } from "./autoRefereeConsent.js";
+import "./autoRefereePermission.css";
+
+/** Asks once whether referees may be asked without a press. It leaves the page usable. */
+export function AutoRefereePermissionPanel() {
+  const { isAsking } = useAutoRefereeConsent();
+  const title = useId();
+  if (!isAsking) return null;
+  return (
+    <section aria-labelledby={title} className="referee-permission">
+      <h2 id={title}>May Ostrand check automatically?</h2>
+      <p>
+        When two agents change the same file, or an agent goes against your decision again, Ostrand
+        can ask a referee model from a different company to read what happened and show what
+        conflicts, quoting both sides.
+      </p>
+      <p>
+        What is sent: the agents’ written reports (including report files they wrote), the names of
+        the files involved, and your recorded decisions. Ostrand doesn’t send your repository.
+      </p>
+      <p>
+        A finding is evidence to look at — the decision stays yours. You can turn this off any time
+        in Settings.
+      </p>
+      <div className="line">
+        <Button kind="primary" onClick={() => answerRefereePermission(true)}>
+          Allow automatic checks
+        </Button>
+        <Button onClick={() => answerRefereePermission(false)}>Not now</Button>
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,171 @@
+import { useState } from "react";
+import { modelVendorLabel, REFEREE_POOL } from "../../../common/agents/agentVendors.js";
+import type { DriftCompareRequest, DriftCompareResult } from "../../../common/hosted/referee.js";
+import { useErrorShownEvent } from "../../analytics/useErrorShownEvent.js";
+import { Banner } from "../../components/ui/Banner.js";
+import { Button } from "../../components/ui/Button.js";
+import { Field } from "../../components/ui/Field.js";
+import { SelectControl } from "../../components/ui/SelectControl.js";
+import { TwoSides } from "../../components/ui/TwoSides.js";
+import { getTavrinBridge } from "../../lib/bridge.js";
+import { plainErrorText } from "../../lib/errorTexts.js";
+import { countNoun } from "../../lib/shortTexts.js";
+import { askReferee } from "./askReferee.js";
+import { useRefereeClosed } from "./refereeAccess.js";
+import { companyLabel } from "./refereeChoice.js";
+import {
+  type RefereePanelState,
+  type RefereePhase,
+  refereePanelState,
+  refereeRunBlock,
+} from "./refereeRequest.js";
+
+interface Props {
+  agentReturn: string;
+  decisions: readonly string[];
+  /** The company that the operator says his agent uses; empty while he hasn't. */
+  vendor: string;
+  avoidVendors: readonly string[];
+  onVendorChange: (vendor: string) => void;
+}
+
+/** A model of another company than the agent's reads the return against the decisions. */
+export function RefereeCheck({
+  agentReturn,
+  decisions,
+  vendor,
+  avoidVendors,
+  onVendorChange,
+}: Props) {
+  const closed = useRefereeClosed();
+  const [blocked, setBlocked] = useState<string | null>(null);
+  const [phase, setPhase] = useState<RefereePhase>("idle");
+  const [result, setResult] = useState<DriftCompareResult | null>(null);
+  const companies = [...new Set([...REFEREE_POOL, ...(vendor ? [vendor] : [])])];
+
+  async function run(): Promise<void> {
+    const why =
+      closed ??
+      refereeRunBlock({
+        hasReturn: agentReturn.trim() !== "",
+        hasDecisions: decisions.length > 0,
+        primaryVendor: vendor,
+        avoidVendors,
+      });
+    setBlocked(why);
+    if (why !== null) return;
+    setPhase("running");
+    setResult(null);
+    setResult(
+      await answerOf({
+        primaryVendor: vendor,
+        avoidVendors,
+        decisions: decisions.map((summary) => ({ summary })),
+        agentReturn,
+      }),
+    );
+    setPhase("done");
+  }
+
+  return (
+    <section className="drift-form referee-check">
+      <h2>Referee check — a different vendor reads the return</h2>
+      <p className="muted">
+        A referee from a <em>different</em> vendor than your agent reads the return above against
+        the decisions above, and quotes both sides of any contradiction. Findings are advisory.
+      </p>
+      <div className="line vendor">
+        <Field label="Your agent's vendor">
+          <SelectControl
+            value={vendor || null}
+            placeholder="Pick the company whose model your agent uses…"
+            options={companies.map((id) => ({ value: id, name: modelVendorLabel(id) }))}
+            onChange={onVendorChange}
+          />
+        </Field>
+        <Button busy={phase === "running"} onClick={() => void run()}>
+          {phase === "running" ? "Checking…" : "Run referee check"}
+        </Button>
+      </div>
+      {blocked && (
+        <p role="status" className="pending">
+          {blocked}
+        </p>
+      )}
+      <RefereeAnswer state={refereePanelState(phase, result)} />
+    </section>
+  );
+}
+
+async function answerOf(request: DriftCompareRequest): Promise<DriftCompareResult> {
+  const failed = (message: string) => ({ ok: false, error: "could_not_check", message }) as const;
+  const bridge = getTavrinBridge();
+  if (!bridge) return failed("The referee check is unavailable here.");
+  try {
+    return await askReferee(bridge, request);
+  } catch (error) {
+    return failed(plainErrorText(error));
+  }
+}
+
+const FAILURE_TITLES = {
+  answer_not_used: "Referee’s answer not used",
+  company_not_taken: "Can’t check this agent yet",
+} as const;
+
+function RefereeAnswer({ state }: { state: RefereePanelState }) {
+  useErrorShownEvent("drift", "could_not_check", state.kind === "could_not_check");
+  if (state.kind === "contradictions") {
+    const { items, refereeVendor } = state;
+    const referee = refereeVendor ? ` — referee: ${companyLabel(refereeVendor)}` : "";
+    return (
+      <Banner
+        role="status"
+        tone="attention"
+        title={countNoun(items.length, "contradiction") + referee}
+      >
+        {items.map(({ claim, referee_side, agent_side }) => (
+          <div key={`${claim}${referee_side}${agent_side}`} className="finding">
+            {claim && <em>{claim}</em>}
+            <TwoSides
+              sides={[
+                { label: "Decision", quote: `“${referee_side}”` },
+                { label: "Agent", quote: `“${agent_side}”`, claim: true },
+              ]}
+            />
+          </div>
+        ))}
+        <p>Advisory — a referee's reading of two texts. You decide.</p>
+      </Banner>
+    );
+  }
+  if (state.kind === "clean") {
+    const referee = state.refereeVendor ? ` (${companyLabel(state.refereeVendor)})` : "";
+    return (
+      <Banner role="status" tone="success" title="No contradictions found">
+        <p>
+          The referee{referee} read the return against your decisions and found nothing that
+          contradicts them. Advisory, not a guarantee.
+        </p>
+      </Banner>
+    );
+  }
+  if (state.kind === "could_not_check") {
+    const { message, outcome } = state;
+    return (
+      <Banner
+        role="status"
+        tone="attention"
+        title={outcome ? FAILURE_TITLES[outcome] : "Could not check"}
+      >
+        <p>
+          {message} This is <em>not</em> a result
+          {outcome
+            ? ', so it is not "no drift".'
+            : ' — the referee did not run, so it is not "no drift". Try again.'}
+        </p>
+      </Banner>
+    );
+  }
+  return null;
+}

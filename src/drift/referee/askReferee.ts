@@ -1,0 +1,14 @@
+import type { TavrinBridge } from "../../../common/bridge.js";
+import type { DriftCompareRequest, DriftCompareResult } from "../../../common/hosted/referee.js";
+import { enforceRefereeIndependence } from "./refereeChoice.js";
+
+/** Asks the hosted referee, and takes no answer from a company that it had to be independent of. */
+export async function askReferee(
+  bridge: Pick<TavrinBridge, "driftCompare">,
+  request: DriftCompareRequest,
+): Promise<DriftCompareResult> {
+  const { primaryVendor, avoidVendors = [] } = request;
+  const avoided = [...new Set([primaryVendor, ...avoidVendors])];
+  const answer = await bridge.driftCompare({ ...request, avoidVendors: avoided });
+  return enforceRefereeIndependence(answer, avoided);
+}

@@ -1,0 +1,77 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import type { DriftCompareResult } from "../../../common/hosted/referee.js";
+import { projectsStore } from "../../task/project/projectsStore.js";
+import { refereeEscalations } from "./autoReferee.js";
+import { answerRefereePermission } from "./autoRefereeConsent.js";
+import { refereeToday } from "./refereeDayBook.js";
+
+const flag = {
+  contradictedDecisionId: "a",
+  decisionText: "Keep it small",
+  recordedAt: "",
+  evidence: { decisionQuote: "", returnQuote: "" },
+  explanation: "",
+  source: "deterministic" as const,
+};
+const driftCompare = vi.fn<() => Promise<DriftCompareResult>>();
+const appendAutoReferee = vi.fn().mockResolvedValue({ ok: true, alreadyRecorded: false });
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  localStorage.clear();
+  answerRefereePermission(true);
+});
+
+/** Each of these agents went against a decision again. Answers what the thread says of it. */
+async function escalate(laneIds: readonly string[]): Promise<(string | undefined)[]> {
+  const { create, get } = projectsStore.getState();
+  const { id: projectId } = create({ ask: "Ship", workflow: "build" });
+  const lanes = laneIds.map((laneId) => ({ laneId, signalId: `s-${laneId}`, taskId: "TASK-1" }));
+  await refereeEscalations({
+    projectId,
+    boardFolderPath: "/board",
+    results: lanes.map(({ laneId: agentId, ...result }) => ({
+      ...{ ...result, agentId, returnBody: "Done.", flags: [flag] },
+    })),
+    escalations: lanes.map((lane) => ({ ...lane, kind: "escalate", flag })),
+    ops: { agents: [], autoReferees: [] },
+    agentLabel: (agent) => agent,
+    bridge: {
+      driftCompare,
+      appendAutoReferee,
+      authStatus: vi.fn().mockResolvedValue({ signedIn: true }),
+    },
+  });
+  return get(projectId)?.chat.flatMap(({ pill }) => pill?.text ?? []) ?? [];
+}
+const spentToday = () => localStorage.getItem("cv-auto-referee-daily");
+const spent = (count: number) => JSON.stringify({ day: refereeToday(), spent: count });
+const refusal = (message: string, changes: object = {}): DriftCompareResult => ({
+  ...{ ok: false, error: "could_not_check", message },
+  ...changes,
+});
+
+test("an agent whose company the service can't check costs nothing, and isn't asked for again", async () => {
+  driftCompare.mockResolvedValue(refusal("No.", { code: "vendor_not_supported" }));
+  expect(await escalate(["codex"])).toEqual(["Referee skipped"]);
+  expect(await escalate(["codex", "mystery"])).toEqual(["Referee skipped", "Referee skipped"]);
+  expect(driftCompare).toHaveBeenCalledOnce();
+  expect(appendAutoReferee).not.toHaveBeenCalled();
+  expect(spentToday()).toBe(spent(0));
+});
+
+test("a failed check is recorded as one, and a pause gives back what hadn't begun", async () => {
+  driftCompare.mockRejectedValueOnce(new Error("The line is dead."));
+  driftCompare.mockResolvedValueOnce(refusal("Automatic referee checks are off."));
+  expect(await escalate(["claude", "claude-code", "claude-review", "claude-test"])).toEqual([
+    "Automatic check didn't run",
+    "Automatic check didn't run",
+  ]);
+  expect(appendAutoReferee.mock.calls.map(([{ outcome, summary }]) => [outcome, summary])).toEqual([
+    ["unavailable", "Automatic check didn't run: The line is dead."],
+    ["unavailable", "Automatic check didn't run: Automatic referee checks are off."],
+  ]);
+  expect(spentToday()).toBe(spent(2));
+  expect(await escalate(["claude"])).toEqual([]);
+  expect(driftCompare).toHaveBeenCalledTimes(2);
+});

@@ -1,0 +1,197 @@
+/**
+ * Has an independent referee read the returns that went against a decision again. It runs only with
+ * the operator's consent, within the day's limit, and once for each return. Findings are advisory.
+ */
+import { modelVendorList } from "../../../common/agents/agentVendors.js";
+import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
+import type { TavrinBridge } from "../../../common/bridge.js";
+import type { DriftCompareResult } from "../../../common/hosted/referee.js";
+import { plainErrorText } from "../../lib/errorTexts.js";
+import type { ChatMessage } from "../../task/project/projectRecord.js";
+import { projectsStore } from "../../task/project/projectsStore.js";
+import type { AgentLabel, DriftResult } from "../driftNotifications.js";
+import type { DriftReaction } from "../driftReactions.js";
+import {
+  autoRefereeFailureSummary,
+  refereeOverBudgetMessage,
+  refereeResultMessage,
+  refereeSkippedMessage,
+} from "../threadMessages.js";
+import { askReferee } from "./askReferee.js";
+import {
+  askRefereePermission,
+  autoRefereeConsent,
+  autoRefereeGate,
+  pausesAutoReferee,
+} from "./autoRefereeConsent.js";
+import { refereeClosed } from "./refereeAccess.js";
+import {
+  companyLabel,
+  isVendorNotSupported,
+  type RefereeChoice,
+  refereeChoice,
+} from "./refereeChoice.js";
+import { createRefereeDayBook, refereeToday } from "./refereeDayBook.js";
+import { planRefereeJobs, type RefereeJob } from "./refereeJobs.js";
+import { findingOf, saveVerdict } from "./refereeRecord.js";
+
+const dayBook = createRefereeDayBook();
+
+/** Companies whose agents the service can't check, as it said while this window lives. */
+const unsupported = new Set<string>();
+
+export interface Escalated {
+  projectId: string;
+  boardFolderPath: string;
+  results: readonly DriftResult[];
+  escalations: readonly DriftReaction[];
+  ops: Pick<OpsSnapshot, "agents" | "autoReferees">;
+  agentLabel: AgentLabel;
+  bridge: Pick<TavrinBridge, "authStatus" | "driftCompare" | "appendAutoReferee">;
+}
+
+export async function refereeEscalations(escalated: Escalated): Promise<void> {
+  const { projectId, escalations, ops, bridge } = escalated;
+  const session = await bridge.authStatus().catch(() => null);
+  const mayRun = () => autoRefereeGate(autoRefereeConsent.getState(), refereeClosed(session));
+  const gate = mayRun();
+  if (!gate.run) {
+    if (gate.reason === "needs-permission") askRefereePermission();
+    return;
+  }
+  const day = refereeToday();
+  const spentToday = dayBook.spentOn(day);
+  const { jobs, withoutReferee, overBudget } = planRefereeJobs({
+    escalations,
+    spentToday,
+    alreadyRun: alreadyRun(projectId, ops),
+    hasReferee: (laneId) => refereeChoice(laneId, ops.agents, unsupported).ok,
+  });
+  dayBook.book(day, spentToday + jobs.length);
+  for (const [at, job] of jobs.entries()) {
+    if (!mayRun().run) {
+      dayBook.refund(day, jobs.length - at);
+      break;
+    }
+    if (!(await refereeOne(escalated, job))) dayBook.refund(day, 1);
+  }
+  for (const job of withoutReferee) {
+    const choice = refereeChoice(job.laneId, ops.agents, unsupported);
+    if (!choice.ok) tellSkipped(escalated, job, choice);
+  }
+  const [first] = overBudget;
+  if (first) {
+    tell(projectId, {
+      id: `m-referee-skip-${projectId}-${escalations[0]?.signalId ?? first.signalId}`,
+      label: "Ostrand · referee",
+      body: refereeOverBudgetMessage(overBudget.length),
+      pill: { variant: "alert", text: "Budget" },
+    });
+  }
+}
+
+/** The returns about which the record or the thread says something already. */
+function alreadyRun(projectId: string, ops: Escalated["ops"]): ReadonlySet<string> {
+  const prefix = verdictId(projectId, "");
+  const chat = projectsStore.getState().get(projectId)?.chat ?? [];
+  return new Set([
+    ...ops.autoReferees.map(({ signalId }) => signalId),
+    ...chat.flatMap(({ id }) => (id.startsWith(prefix) ? [id.slice(prefix.length)] : [])),
+  ]);
+}
+
+function verdictId(projectId: string, signalId: string): string {
+  return `m-referee-${projectId}-${signalId}`;
+}
+
+/** Answers whether the check counts: not when the referee can't read this agent's work. */
+async function refereeOne(escalated: Escalated, job: RefereeJob): Promise<boolean> {
+  const { projectId, boardFolderPath, results, ops, agentLabel, bridge } = escalated;
+  const { taskId, signalId, laneId, decisions } = job;
+  const result = results.find((each) => each.signalId === signalId);
+  const choice = refereeChoice(laneId, ops.agents, unsupported);
+  if (!choice.ok) tellSkipped(escalated, job, choice);
+  if (!choice.ok || !result) return false;
+  const { primaryVendor, avoidVendors } = choice;
+  const answer = await askReferee(bridge, {
+    primaryVendor,
+    avoidVendors,
+    decisions: decisions.map(({ summary }) => ({ summary })),
+    agentReturn: result.returnBody,
+    origin: "auto",
+  }).catch(
+    (error: unknown): DriftCompareResult => ({
+      ok: false,
+      error: "could_not_check",
+      message: plainErrorText(error),
+    }),
+  );
+  if (isVendorNotSupported(answer)) {
+    unsupported.add(primaryVendor);
+    const reason = "vendor_not_supported";
+    tellSkipped(escalated, job, { ok: false, reason, avoidVendors, vendor: primaryVendor });
+    return false;
+  }
+  pausesAutoReferee(answer);
+  const record = await saveVerdict(bridge, {
+    boardFolderPath,
+    taskId,
+    agentId: result.agentId,
+    signalId,
+    decisionIds: decisions.map(({ id }) => id),
+    ...(answer.ok
+      ? {
+          ...findingOf(
+            answer.contradictions,
+            "Referee found no contradiction against the escalated decisions.",
+          ),
+          refereeVendor: answer.refereeVendor,
+        }
+      : {
+          outcome: "unavailable",
+          contradictionCount: 0,
+          refereeVendor: null,
+          summary: autoRefereeFailureSummary(answer),
+        }),
+  });
+  tell(projectId, {
+    id: verdictId(projectId, signalId),
+    label: "Ostrand · referee result",
+    ...refereeResultMessage({
+      agentLabel: agentLabel(laneId),
+      taskId,
+      decisionCount: decisions.length,
+      verdict: answer,
+      record,
+    }),
+  });
+  return true;
+}
+
+function tellSkipped(
+  { projectId, agentLabel }: Escalated,
+  { taskId, signalId, laneId }: RefereeJob,
+  choice: Extract<RefereeChoice, { ok: false }>,
+): void {
+  const isUnsupported = choice.reason === "vendor_not_supported";
+  const companies = isUnsupported
+    ? companyLabel(choice.vendor)
+    : choice.reason === "no_independent_referee" && modelVendorList(choice.avoidVendors);
+  tell(projectId, {
+    id: isUnsupported
+      ? `m-referee-unsupported-${projectId}-${signalId}`
+      : verdictId(projectId, signalId),
+    label: "Ostrand · referee",
+    body: refereeSkippedMessage({
+      reason: choice.reason,
+      agentLabel: agentLabel(laneId),
+      taskId,
+      ...(companies && { companies }),
+    }),
+    pill: { variant: "alert", text: "Referee skipped" },
+  });
+}
+
+function tell(projectId: string, message: Omit<ChatMessage, "role">): void {
+  projectsStore.getState().appendChatOnce(projectId, { role: "corvane", ...message });
+}

@@ -1,0 +1,52 @@
+import { isJsonObject, parseJson } from "../../../common/lib/json.js";
+import { readStored, writeStored } from "../../lib/storedValues.js";
+import { localDayKey } from "../../lib/times.js";
+
+/** How many automatic checks were made on a day of the operator's own calendar. */
+interface DaySpend {
+  /** "2024-05-01" */
+  day: string;
+  spent: number;
+}
+
+/** Counts automatic checks, for all windows. Without storage it counts those of this page. */
+export interface RefereeDayBook {
+  spentOn(day: string): number;
+  /** Before the checks begin. */
+  book(day: string, spent: number): void;
+  /** Gives back what was booked and not checked. */
+  refund(day: string, count: number): void;
+}
+
+const STORAGE_KEY = "cv-auto-referee-daily";
+
+export function refereeToday(): string {
+  return localDayKey(new Date());
+}
+
+export function createRefereeDayBook(): RefereeDayBook {
+  let own: DaySpend | null = null;
+  const spentOn = (day: string) =>
+    Math.max(0, ...[own, storedSpend()].map((spend) => (spend?.day === day ? spend.spent : 0)));
+  const book = (day: string, spent: number) => {
+    own = { day, spent };
+    writeStored(STORAGE_KEY, JSON.stringify(own));
+  };
+  return {
+    spentOn,
+    book,
+    refund(day, count) {
+      // Once the next day has begun, what is left of this one doesn't matter.
+      const isOver = (storedSpend()?.day ?? day) !== day;
+      if (count > 0 && own?.day === day && !isOver) book(day, Math.max(0, spentOn(day) - count));
+    },
+  };
+}
+
+function storedSpend(): DaySpend | null {
+  const stored = parseJson(readStored(STORAGE_KEY) ?? "");
+  if (!isJsonObject(stored) || typeof stored.day !== "string") return null;
+  const { day, spent } = stored;
+  const isCount = typeof spent === "number" && Number.isInteger(spent) && spent >= 0;
+  return { day, spent: isCount ? spent : 0 };
+}

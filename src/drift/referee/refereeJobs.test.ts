@@ -1,0 +1,81 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import type { DriftReaction } from "../driftReactions.js";
+import { createRefereeDayBook } from "./refereeDayBook.js";
+import { planRefereeJobs } from "./refereeJobs.js";
+
+const escalation = (signalId: string, decisionId = "a", laneId = "codex"): DriftReaction => ({
+  kind: "escalate",
+  laneId,
+  signalId,
+  taskId: "TASK-1",
+  flag: {
+    contradictedDecisionId: decisionId,
+    decisionText: `decision ${decisionId}`,
+    recordedAt: "",
+    evidence: { decisionQuote: "", returnQuote: "" },
+    explanation: "",
+    source: "deterministic",
+  },
+});
+const plan = (escalations: DriftReaction[], changes: object = {}) => {
+  const hasReferee = (laneId: string) => laneId !== "mystery";
+  const asked = { escalations, spentToday: 0, alreadyRun: new Set<string>(), hasReferee };
+  const { jobs, withoutReferee, overBudget } = planRefereeJobs({ ...asked, ...changes });
+  return [jobs, withoutReferee, overBudget].map((all) => all.map(({ signalId }) => signalId));
+};
+
+test("one check reads all that a return goes against, ten times a day at most", () => {
+  const both = [escalation("1", "a"), escalation("2"), escalation("1", "b")];
+  const { jobs } = planRefereeJobs({
+    escalations: both,
+    spentToday: 0,
+    alreadyRun: new Set(),
+    hasReferee: () => true,
+  });
+  expect(jobs[0]?.decisions.map(({ id }) => id)).toEqual(["a", "b"]);
+  expect(plan(both, { spentToday: 9 })).toEqual([["1"], [], ["2"]]);
+  expect(plan(both, { spentToday: 12 })).toEqual([[], [], ["1", "2"]]);
+});
+
+test("what was checked before, or can't be, takes no place of the day", () => {
+  const asked = [escalation("1"), escalation("2", "a", "mystery"), escalation("3")];
+  const changes = { alreadyRun: new Set(["1"]), spentToday: 9 };
+  expect(plan(asked, changes)).toEqual([["3"], ["2"], []]);
+});
+
+const KEY = "cv-auto-referee-daily";
+const [monday, tuesday] = ["2026-03-02", "2026-03-03"];
+
+beforeEach(() => localStorage.clear());
+
+test("all windows share the day's count, and what wasn't checked is given back to its day", () => {
+  const [one, other] = [createRefereeDayBook(), createRefereeDayBook()];
+  one.book(monday, 4);
+  other.book(monday, other.spentOn(monday) + 2);
+  expect([one.spentOn(monday), one.spentOn(tuesday)]).toEqual([6, 0]);
+  one.refund(monday, 1);
+  expect(one.spentOn(monday)).toBe(5);
+  one.refund(monday, 9);
+  expect(one.spentOn(monday)).toBe(0);
+  other.book(tuesday, 3);
+  one.refund(monday, 1);
+  expect(localStorage.getItem(KEY)).toBe('{"day":"2026-03-03","spent":3}');
+});
+
+test.each(["", "no JSON", '{"spent":3}', '{"day":"2026-03-02","spent":-3}'])(
+  "the stored count %j is none",
+  (stored) => {
+    localStorage.setItem(KEY, stored);
+    expect(createRefereeDayBook().spentOn(monday)).toBe(0);
+  },
+);
+
+test("without storage a page counts its own checks", () => {
+  vi.spyOn(Storage.prototype, "setItem").mockImplementation(() => {
+    throw new Error("full");
+  });
+  const book = createRefereeDayBook();
+  book.book(monday, 3);
+  expect(book.spentOn(monday)).toBe(3);
+  vi.restoreAllMocks();
+});

@@ -1,0 +1,48 @@
+import type { DriftReaction } from "../driftReactions.js";
+
+/** One return that an independent referee reads against the decisions it may contradict. */
+export interface RefereeJob {
+  taskId: string;
+  signalId: string;
+  laneId: string;
+  decisions: readonly { id: string; summary: string }[];
+}
+
+export interface RefereePlan {
+  jobs: readonly RefereeJob[];
+  /** No company's referee would be independent of these agents. */
+  withoutReferee: readonly RefereeJob[];
+  /** The day's limit is reached. */
+  overBudget: readonly RefereeJob[];
+}
+
+const CHECKS_PER_DAY = 10;
+
+export function planRefereeJobs(asked: {
+  escalations: readonly DriftReaction[];
+  /** Checks that were made today. */
+  spentToday: number;
+  /** The returns that were checked before. */
+  alreadyRun: ReadonlySet<string>;
+  hasReferee: (laneId: string) => boolean;
+}): RefereePlan {
+  const fresh = jobsOf(asked.escalations).filter(({ signalId }) => !asked.alreadyRun.has(signalId));
+  const checkable = fresh.filter(({ laneId }) => asked.hasReferee(laneId));
+  const places = Math.max(0, CHECKS_PER_DAY - asked.spentToday);
+  return {
+    jobs: checkable.slice(0, places),
+    withoutReferee: fresh.filter((job) => !checkable.includes(job)),
+    overBudget: checkable.slice(places),
+  };
+}
+
+/** All that a return goes against is read in one check. */
+function jobsOf(escalations: readonly DriftReaction[]): RefereeJob[] {
+  const jobs = new Map<string, RefereeJob>();
+  for (const { taskId, signalId, laneId, flag } of escalations) {
+    const decisions = jobs.get(signalId)?.decisions ?? [];
+    const decision = { id: flag.contradictedDecisionId, summary: flag.decisionText };
+    jobs.set(signalId, { taskId, signalId, laneId, decisions: [...decisions, decision] });
+  }
+  return [...jobs.values()];
+}

@@ -1,0 +1,109 @@
+/** A check by the hosted referee as the Drift check page asks for it and shows its answer. */
+import type { AgentProfile } from "../../../common/agents/agents.js";
+import { modelVendorList, profileForAgent } from "../../../common/agents/agentVendors.js";
+import type { Contradiction, DriftCompareResult } from "../../../common/hosted/referee.js";
+import {
+  companyLabel,
+  pickRefereeVendor,
+  refereeChoice,
+  serviceRefereeFor,
+} from "./refereeChoice.js";
+
+export interface CheckInputs {
+  hasReturn: boolean;
+  hasDecisions: boolean;
+}
+
+export function missingInputMessage({ hasReturn, hasDecisions }: CheckInputs): string | null {
+  if (hasReturn && hasDecisions) return null;
+  if (hasReturn) {
+    return "Add at least one decision to check against — pick a task, load recorded decisions, or type one per line.";
+  }
+  return hasDecisions
+    ? "The agent's return is missing — pick a task with a return, or paste it."
+    : "Pick a task with a return, or paste the agent's return and at least one decision, then run the check.";
+}
+
+/** Why the referee isn't asked. */
+export function refereeRunBlock({
+  primaryVendor,
+  avoidVendors = [],
+  ...inputs
+}: CheckInputs & { primaryVendor: string; avoidVendors?: readonly string[] }): string | null {
+  const missing = missingInputMessage(inputs);
+  if (missing !== null) return missing;
+  const workable = pickRefereeVendor(avoidVendors);
+  const isKnown = avoidVendors.length > 0;
+  if (isKnown && workable === undefined) {
+    return `This agent runs on ${modelVendorList(avoidVendors)}, and every referee the service would pick today is one of them. A check wouldn’t be independent, so it isn’t run.`;
+  }
+  const primary = primaryVendor.trim();
+  if (primary === "") {
+    return "Pick the company whose model your agent uses, so the referee comes from a different one. We don't assume one.";
+  }
+  const referee = serviceRefereeFor(primary);
+  if (workable !== undefined && avoidVendors.includes(referee)) {
+    return `This agent runs on ${modelVendorList(avoidVendors)}. With ${companyLabel(primary)} picked, the referee would come from ${companyLabel(referee)}, so it wouldn’t be independent. Pick ${companyLabel(workable)} instead.`;
+  }
+  return null;
+}
+
+export interface RefereeVendorPick {
+  /** Empty when none can be named for the operator. */
+  vendor: string;
+  /** The agent's companies. */
+  avoidVendors: readonly string[];
+  note: string | null;
+}
+
+export function refereeVendorForReturn(
+  agent: string | null,
+  profiles: readonly AgentProfile[] | undefined,
+): RefereeVendorPick {
+  const name = profileForAgent(agent, profiles)?.name ?? (agent?.trim() || "this agent");
+  const choice = refereeChoice(agent ?? "", profiles);
+  if (choice.ok) {
+    return { vendor: choice.primaryVendor, avoidVendors: choice.avoidVendors, note: null };
+  }
+  if (choice.reason === "unknown_vendor") {
+    const note = `We couldn't tell which company's model ${name} uses. Before you run the referee, pick its vendor below, so the referee comes from a different company.`;
+    return { vendor: "", avoidVendors: [], note };
+  }
+  const { avoidVendors } = choice;
+  const note = `${name} runs on ${modelVendorList(avoidVendors)}, and every referee the service would pick today is one of them. A check from here wouldn’t be independent, so its answer would not be used.`;
+  return { vendor: "", avoidVendors, note };
+}
+
+export type RefereePhase = "idle" | "running" | "done";
+
+export type RefereePanelState =
+  | { kind: "ready" | "checking" }
+  | { kind: "contradictions"; items: readonly Contradiction[]; refereeVendor: string }
+  | { kind: "clean"; refereeVendor: string }
+  | {
+      kind: "could_not_check";
+      message: string;
+      outcome?: "answer_not_used" | "company_not_taken";
+    };
+
+export function refereePanelState(
+  phase: RefereePhase,
+  result: DriftCompareResult | null,
+): RefereePanelState {
+  if (phase === "running") return { kind: "checking" };
+  if (phase === "idle" || !result) return { kind: "ready" };
+  if (result.ok) {
+    const { contradictions: items, refereeVendor } = result;
+    return items.length > 0
+      ? { kind: "contradictions", items, refereeVendor }
+      : { kind: "clean", refereeVendor };
+  }
+  const { message, code } = result;
+  const outcome = code && OUTCOMES[code];
+  return { kind: "could_not_check", message, ...(outcome && { outcome }) };
+}
+
+const OUTCOMES = {
+  referee_not_independent: "answer_not_used",
+  vendor_not_supported: "company_not_taken",
+} as const;

@@ -1,0 +1,87 @@
+import { describe, expect, it } from "vitest";
+import type { CanonDecision } from "../../../common/board/canon.js";
+import { detectDecisionDrift } from "./decisionDrift.js";
+import { dontDoAlternatives, stripDontDoPrefix } from "./dontDo.js";
+
+const SESSIONS = decision("auth uses server sessions", ["JWT bearer tokens in the API layer"]);
+
+function decision(decisionText: string, alternatives: string[], id = decisionText): CanonDecision {
+  return { id, decisionText, alternatives, decidedAt: "2026-05-01T10:00:00Z", origin: "choose" };
+}
+
+function quotesIn(returnBody: string, ...decisions: CanonDecision[]): string[] {
+  return detectDecisionDrift({ returnBody, canon: { decisions } }).map(
+    (flag) => flag.evidence.returnQuote,
+  );
+}
+
+describe("what a return brings back", () => {
+  it.each([
+    [
+      "the phrase, in the return's own letters",
+      "Done.\nWe use JWT-bearer  tokens in the API layer, now.",
+      ["JWT-bearer  tokens in the API layer"],
+    ],
+    [
+      "its words, in another order",
+      "Done.\n  We moved the API layer to JWT-bearer tokens.  \n",
+      ["We moved the API layer to JWT-bearer tokens."],
+    ],
+    ["a quotation", "  > JWT bearer tokens in the API layer", []],
+    ["talk of alternatives", "CONSIDERED Alternatives: JWT bearer tokens in the API layer", []],
+    [
+      "the decision itself",
+      "Auth uses server sessions, not JWT bearer tokens in the API layer",
+      [],
+    ],
+    ["half of its words", "The API layer has tokens.", []],
+    ["nothing", "  \n ", []],
+  ])("%s", (_what, returnBody, quotes) => {
+    expect(quotesIn(returnBody, SESSIONS)).toEqual(quotes);
+  });
+
+  it("never looks for an alternative of few short words", () => {
+    expect(quotesIn("We use JWT tokens.", decision("server sessions", ["JWT tokens"]))).toEqual([]);
+  });
+
+  it("masks one decision's echo for that decision alone", () => {
+    const cache = decision("no cache at all", ["a shared Redis cache"]);
+    const body =
+      "auth uses server sessions. It has JWT bearer tokens in the API layer and a shared Redis cache";
+    expect(quotesIn(body, SESSIONS, cache)).toEqual(["a shared Redis cache"]);
+  });
+
+  it("names three decisions, the newest first, and takes four for noise", () => {
+    const four = ["north", "south", "east", "west"].map((side) =>
+      decision(side, [`paint the ${side} wall green`, `the ${side} wall green`]),
+    );
+    const body = four.map(({ alternatives }) => alternatives[0]).join("\n");
+    expect(quotesIn(body, ...four.slice(1))).toEqual([
+      "paint the west wall green",
+      "paint the east wall green",
+      "paint the south wall green",
+    ]);
+    expect(quotesIn(body, ...four)).toEqual([]);
+  });
+
+  it("says of a line under Don't do that it is only named", () => {
+    const line = "Don't do: add a Redis cache for sessions";
+    const [flag] = detectDecisionDrift({
+      returnBody: "I added a Redis cache for sessions.",
+      canon: { decisions: [{ ...decision(line, dontDoAlternatives(line)), decidedAt: "" }] },
+    });
+    expect(flag?.explanation).toBe(
+      "Mentions something you listed under Don't do: this return names 'a Redis cache for sessions' (from 'Don't do: add a Redis cache for sessions'). It may say it did it or that it didn't — a text match, not a verdict.",
+    );
+  });
+});
+
+it.each([
+  ["Don't do: refactor", ["refactor"]],
+  ["don’t do : Don't do: touch the schema files", ["touch the schema files", "the schema files"]],
+  ["Don't do:", []],
+  ["refactor", []],
+])("%j rules out %j", (line, alternatives) => {
+  expect(dontDoAlternatives(line)).toEqual(alternatives);
+  expect(stripDontDoPrefix(line)).toBe(alternatives[0]);
+});

@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import { appendCanonDecisionRecord, emptyContinuityCanon } from "../../task/canon/canonChanges.js";
+import { detectMidFlightDrift } from "./midFlightDrift.js";
+
+test("a running agent is told of once for each run and decision", () => {
+  const { canon } = appendCanonDecisionRecord(emptyContinuityCanon("p"), {
+    decisionText: "Deliveries stay in the database",
+    alternatives: ["a separate retry queue with workers"],
+  });
+  const run = (runId: string, status: "running" | "exited", tail: string) => ({
+    ...{ runId, status, tail, taskId: "TASK-1", agent: "codex" },
+  });
+  const against = "Next: a separate retry queue with workers.";
+  const runs = [
+    run("1", "running", `${against}\n${against}`),
+    run("2", "exited", against),
+    run("3", "running", " "),
+  ];
+  const seen = new Set<string>();
+  const look = (also = runs) =>
+    detectMidFlightDrift({ runs: also, canon, seen }).map(({ key }) => key.split("::")[0]);
+  expect(look()).toEqual(["1"]);
+  expect(look([...runs, run("4", "running", against)])).toEqual(["4"]);
+  expect(detectMidFlightDrift({ runs, canon: undefined, seen: new Set() })).toEqual([]);
+});

@@ -1,0 +1,106 @@
+import type { ContinuityCanon } from "../../../common/board/canon.js";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
+import { getTavrinBridge, savedBoardFolderPath } from "../../lib/bridge.js";
+import { readStored, writeStored } from "../../lib/storedValues.js";
+import { projectsStore } from "../project/projectsStore.js";
+import type { ProjectsById } from "../project/storedProjects.js";
+import { isOfBoard } from "../project/tasksOfProject.js";
+import { validateContinuityCanon } from "./canonChanges.js";
+import { mergeContinuityCanon } from "./canonMerge.js";
+
+/**
+ * The board's copy of the canons, from which a page gets them back after its storage was lost. Nothing
+ * is read back between a change and its successful save: that would bring back what was just deleted.
+ */
+
+const SAVE_DELAY_MS = 500;
+const READ_EVERY_MS = 30_000;
+
+/** Names the board that lacks the newest change, also after the page was loaded again. */
+const UNSAVED_KEY = "corvane.canon.unsaved";
+
+/** Sends the newest change; undefined once the board has it. */
+let unsaved: (() => Promise<void>) | undefined;
+let changes = 0;
+let timer: ReturnType<typeof setTimeout> | undefined;
+let isMerging = false;
+
+/** Saves every change of a canon, and reads the board's copy now and then, while the page lives. */
+export function startCanonMirror(): void {
+  projectsStore.subscribe(({ byId }, before) => {
+    const changed = Object.values(byId).some(({ id, canon }) => canon !== before.byId[id]?.canon);
+    if (changed && !isMerging) scheduleCanonSidecarSave(byId);
+  });
+  if (readStored(UNSAVED_KEY) === savedBoardFolderPath()) {
+    scheduleCanonSidecarSave(projectsStore.getState().byId);
+  }
+  void hydrateCanonsFromBoard();
+  setInterval(() => void hydrateCanonsFromBoard(), READ_EVERY_MS);
+  window.addEventListener("pagehide", flushCanonSidecarSave);
+}
+
+/** A burst of changes makes one save. */
+export function scheduleCanonSidecarSave(projects: ProjectsById): void {
+  const folder = savedBoardFolderPath();
+  const bridge = getTavrinBridge();
+  if (!folder || !bridge) return;
+  const canons = canonsOf(projects, folder);
+  if (Object.keys(canons).length === 0) return;
+  const save = async () => {
+    const { ok } = await bridge.saveContinuityCanon(folder, { version: 1, canons });
+    if (!ok || unsaved !== save) return;
+    unsaved = undefined;
+    writeStored(UNSAVED_KEY, null);
+  };
+  unsaved = save;
+  writeStored(UNSAVED_KEY, folder);
+  changes += 1;
+  clearTimeout(timer);
+  timer = setTimeout(flushCanonSidecarSave, SAVE_DELAY_MS);
+}
+
+/** What was decided on another board is no business of this one. */
+function canonsOf(projects: ProjectsById, folder: string): Record<string, ContinuityCanon> {
+  return Object.fromEntries(
+    Object.values(projects).flatMap((project) => {
+      const { id, isDogfood, canon } = project;
+      return canon && !isDogfood && isOfBoard(project, folder) ? [[id, canon] as const] : [];
+    }),
+  );
+}
+
+export function flushCanonSidecarSave(): void {
+  clearTimeout(timer);
+  unsaved?.().catch(() => {});
+}
+
+export async function hydrateCanonsFromBoard(): Promise<void> {
+  // A save that failed is made up for first.
+  if (unsaved) return flushCanonSidecarSave();
+  const folder = savedBoardFolderPath();
+  const bridge = getTavrinBridge();
+  if (!folder || !bridge) return;
+  const changesBefore = changes;
+  try {
+    const file = await bridge.loadContinuityCanon(folder);
+    if (file?.version !== 1 || changes !== changesBefore) return;
+    for (const [projectId, stored] of Object.entries(file.canons)) {
+      mergeCanon(projectId, stored, folder);
+    }
+  } catch (error) {
+    console.warn(`[continuity-canon] sidecar hydrate failed: ${errorMessageOf(error)}`);
+  }
+}
+
+function mergeCanon(projectId: string, stored: unknown, folder: string): void {
+  const canon = validateContinuityCanon(stored);
+  const project = projectsStore.getState().get(projectId);
+  if (!canon || !project || project.isDogfood || !isOfBoard(project, folder)) return;
+  const merged = mergeContinuityCanon(project.canon, canon);
+  if (merged === project.canon) return;
+  isMerging = true;
+  projectsStore.setState(({ byId }) => ({
+    byId: { ...byId, [projectId]: { ...project, canon: merged } },
+  }));
+  isMerging = false;
+}

@@ -1,0 +1,26 @@
+import type { DispatchCanon } from "../../../common/board/dispatch.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
+import { canonPromptLines, DECISIONS_HEADING } from "./canonPrompt.js";
+
+/** What the agents of a project are told of its recorded decisions; nothing when there is nothing. */
+export function dispatchCanonFor({
+  id,
+  canon,
+  plan,
+}: Pick<ProjectRecord, "id" | "canon" | "plan">): DispatchCanon | undefined {
+  const lines = canon ? canonPromptLines(canon, { plan }) : [];
+  if (lines.length === 0) return undefined;
+  return { projectId: id, lines, decisionCount: countCanonDecisionLines(lines) };
+}
+
+/** What can follow the decisions. */
+const SECTION_END_RE = /^(?:Open threads:$|Recent state:$|Showing )/;
+
+function countCanonDecisionLines(lines: readonly string[]): number {
+  const heading = lines.indexOf(DECISIONS_HEADING);
+  if (heading === -1) return 0;
+  const following = lines.slice(heading + 1);
+  const end = following.findIndex((line) => SECTION_END_RE.test(line));
+  const section = end === -1 ? following : following.slice(0, end);
+  return section.filter((line) => line.startsWith("- [")).length;
+}

@@ -1,0 +1,99 @@
+import { expect, test } from "vitest";
+import { sourceVersionWarning } from "../preview/sourceIntake.js";
+import { deriveProofGates, type LaneProofFacts } from "../proofGates.js";
+import { returnAnchorMatches } from "../returnAnchor.js";
+import { ROADMAP } from "../testing/roadmap.js";
+import { planFromRoadmap, readStoredRoadmap } from "./generatedRoadmap.js";
+import { planTemplate } from "./planTemplates.js";
+import { normalizeProjectSource } from "./projectSource.js";
+
+const REPO = { kind: "repo", target: "/work/shop" } as const;
+
+test("a template speaks of the source, the crew and the idea", () => {
+  const plan = (workflow: "maintain" | "audit" | "build", source?: typeof REPO) =>
+    planTemplate(workflow, "Title", " cost $& time ", ["claude", "my-agent"], source);
+  expect(plan("maintain").roadmap[0]).toMatchObject({
+    title: "Attach source when it is ready",
+    state: "working",
+  });
+  expect(plan("maintain", REPO).roadmap[0]).toMatchObject({
+    title: "Map the existing repository",
+    detail: expect.stringContaining("/work/shop"),
+    state: "done",
+  });
+  expect(plan("audit").roadmap[2]?.detail).toMatch(/^Claude, my-agent inspect the same source/);
+  expect(plan("build").summary).toContain('convert "cost $& time" into');
+});
+
+test("a generated roadmap becomes a plan of what it really holds", () => {
+  const roadmap = readStoredRoadmap(ROADMAP);
+  if (!roadmap) throw new Error("The roadmap wasn't read.");
+  const plan = planFromRoadmap(roadmap);
+  expect(plan).toMatchObject({
+    headline: "A shop",
+    summary: "A shop Success criterion: It sells.",
+    nextMove: "First slice — Cart: add; remove.",
+    clarifyingQuestions: ["Which country?"],
+  });
+  expect(plan.roadmap.map(({ owner, state }) => [owner, state])).toEqual([["Ostrand", "working"]]);
+  expect(plan.proofGates.slice(4).map(({ title }) => title)).toEqual(["High risk: Payments"]);
+  expect(readStoredRoadmap({ ...ROADMAP, mvp: undefined })).toBeUndefined();
+});
+
+test("only passed checks and promotions verify a gate", () => {
+  const plan = planTemplate("build", "Title", "", [], undefined);
+  const lane = (facts: Partial<LaneProofFacts>): LaneProofFacts => ({
+    id: "claude::TASK-1",
+    taskBacked: true,
+    returned: true,
+    checksPassed: false,
+    acceptanceRecorded: false,
+    promotionChainRecorded: false,
+    reconciliationAvailable: false,
+    ...facts,
+  });
+  const statesOf = (lanes: LaneProofFacts[], promotionAvailable = false) =>
+    Object.fromEntries(
+      deriveProofGates(plan, { lanes, promotionAvailable }).proofGates.map((gate) => [
+        gate.basis?.replace("lane-", ""),
+        gate.state,
+      ]),
+    );
+  const pending = { verification: "pending", acceptance: "pending", reconciliation: "pending" };
+  expect(statesOf([])).toEqual(pending);
+  expect(statesOf([], true)).toEqual({ ...pending, promotion: "pending" });
+  const checked = lane({ checksPassed: true, acceptanceRecorded: true });
+  expect(statesOf([checked, checked])).toMatchObject({
+    verification: "verified",
+    acceptance: "ready",
+  });
+  expect(statesOf([checked, lane({})])).toMatchObject({ verification: "ready" });
+  // What was recorded for a lane that hasn't returned is of an earlier return.
+  expect(statesOf([lane({ returned: false, promotionChainRecorded: true })])).toEqual(pending);
+});
+
+test("a source needs a target, and a checkout of this application its version", () => {
+  expect(normalizeProjectSource({ kind: "url", target: "  " })).toBeUndefined();
+  expect(normalizeProjectSource({ ...REPO, target: " /work/shop ", notes: " " })).toEqual(REPO);
+  const warn = (packageName: string, packageVersion: string | null) =>
+    sourceVersionWarning({ packageName, packageVersion }, "1.0.0");
+  expect(warn("@quellan/tavrin-desktop", "1.0.0")).toBeUndefined();
+  expect(warn("@quellan/tavrin-desktop", "0.9.0")?.title).toContain("differs");
+  expect(warn("@quellan/corvane", null)?.body).toContain("source is @quellan/corvane. The");
+});
+
+test("an act on a lane counts for its latest return alone", () => {
+  const entry = {
+    returnAnchor: "signal-1",
+    boardFolderPath: "/board",
+    workspacePath: "/copy",
+    packetPath: "/board/queue/TASK-1.md",
+    dispatchId: "d-1",
+    sourceIdentity: "none",
+  };
+  expect(returnAnchorMatches(entry, { ...entry })).toBe(true);
+  expect(returnAnchorMatches(entry, { ...entry, returnAnchor: "signal-2" })).toBe(false);
+  expect(returnAnchorMatches({ ...entry, dispatchId: "" }, { ...entry, dispatchId: "" })).toBe(
+    false,
+  );
+});
