@@ -1,10 +1,6 @@
 /**
  * Everything that passes between the page and the main process, declared once. The bridge object
  * `tavrin`, the main process's handlers and the page's client are all typed from here.
- *
- * A subject that is being built replaces the `unknown` of its channels with the types it keeps in
- * `common/`. Arguments are what the page promises to send; a handler receives them as `unknown`
- * and checks them itself.
  */
 
 import type {
@@ -189,386 +185,362 @@ import type {
 } from "./verify/sourceScan.js";
 import type { ProposedConfigWritten, VerifyConfigPreview } from "./verify/verifyProposal.js";
 
-interface Request<Args extends unknown[] = [], Answer = unknown> {
-  args: Args;
-  answer: Answer;
-}
+/** Gives a row the types of its arguments and its answer. It is never run. */
+function call<Signature extends (...args: never) => unknown>(_signature: Signature): void {}
 
-export interface RequestChannels {
+/**
+ * The page's requests, one a row: the operation of `tavrin`, its channel, its arguments and its
+ * answer. `main/shell/handlers/requestHandlers.ts` says how to add one.
+ */
+export const REQUESTS = {
   // Board folder, packets and record
-  "board:pickFolder": Request<[], string | null>;
-  "board:connectDefaultBoard": Request<[], DefaultBoardAnswer>;
-  "board:scanFolder": Request<[folderPath: string, options?: QueueScanRequest], QueueScanResult>;
-  "board:createTask": Request<[input: CreateTaskRequest], CreateTaskResult>;
-  "board:appendPacketEvent": Request<[input: PacketEventRequest], PacketEventResult>;
-  "board:appendEvidenceRef": Request<[input: EvidenceRefRequest], EvidenceRefResult>;
-  "board:appendAutoReground": Request<[input: AutoRegroundRequest], AutoRegroundResult>;
-  "board:appendAutoReferee": Request<[input: AutoRefereeRecordRequest], AutoRefereeRecordResult>;
-  "board:ingestManualAgentReturn": Request<[input: ManualReturnRequest], ManualReturnResult>;
-  "board:dispatchPacket": Request<[input: DispatchRequest], DispatchResult>;
-  "board:readOpsSnapshot": Request<[folderPath: string], OpsSnapshot>;
-  "board:readProjectTruth": Request<[folderPath: string], ProjectTruthRead>;
-  "board:verifyEventChain": Request<[folderPath: string], RequestedChainCheck>;
-  "board:lockDiagnosis": Request<[boardFolderPath: string], EventLockDiagnosis>;
-  "board:clearStaleLock": Request<
-    [boardFolderPath: string, options?: { confirmUnreadable: boolean }],
-    ClearLockResult
-  >;
-  "board:crashDiagnosis": Request<[boardFolderPath: string], CrashDiagnosis>;
-  "board:repairCrashLeftovers": Request<[boardFolderPath: string], CrashRepairResult>;
-  "mission:loadMostRecent": Request<[boardFolderPath: string], ReplayedMission | null>;
-  "mission:list": Request<[boardFolderPath: string], MissionListEntry[]>;
-  "mission:load": Request<[{ boardFolderPath: string; missionId: string }], ReplayedMission | null>;
-  "mission:appendEvent": Request<[request: AppendMissionEventRequest], { ok: true }>;
-  "mission:generateId": Request<[], string>;
+  pickBoardFolder: ["board:pickFolder", call<() => string | null>],
+  connectDefaultBoard: ["board:connectDefaultBoard", call<() => DefaultBoardAnswer>],
+  scanBoardFolder: [
+    "board:scanFolder",
+    call<(folderPath: string, options?: QueueScanRequest) => QueueScanResult>,
+  ],
+  createTask: ["board:createTask", call<(input: CreateTaskRequest) => CreateTaskResult>],
+  appendPacketEvent: [
+    "board:appendPacketEvent",
+    call<(input: PacketEventRequest) => PacketEventResult>,
+  ],
+  appendEvidenceRef: [
+    "board:appendEvidenceRef",
+    call<(input: EvidenceRefRequest) => EvidenceRefResult>,
+  ],
+  appendAutoReground: [
+    "board:appendAutoReground",
+    call<(input: AutoRegroundRequest) => AutoRegroundResult>,
+  ],
+  appendAutoReferee: [
+    "board:appendAutoReferee",
+    call<(input: AutoRefereeRecordRequest) => AutoRefereeRecordResult>,
+  ],
+  ingestManualAgentReturn: [
+    "board:ingestManualAgentReturn",
+    call<(input: ManualReturnRequest) => ManualReturnResult>,
+  ],
+  dispatchPacket: ["board:dispatchPacket", call<(input: DispatchRequest) => DispatchResult>],
+  readOpsSnapshot: ["board:readOpsSnapshot", call<(folderPath: string) => OpsSnapshot>],
+  readProjectTruth: ["board:readProjectTruth", call<(folderPath: string) => ProjectTruthRead>],
+  verifyEventChain: ["board:verifyEventChain", call<(folderPath: string) => RequestedChainCheck>],
+  boardLockDiagnosis: [
+    "board:lockDiagnosis",
+    call<(boardFolderPath: string) => EventLockDiagnosis>,
+  ],
+  boardClearStaleLock: [
+    "board:clearStaleLock",
+    call<(boardFolderPath: string, options?: { confirmUnreadable?: boolean }) => ClearLockResult>,
+  ],
+  boardCrashDiagnosis: ["board:crashDiagnosis", call<(boardFolderPath: string) => CrashDiagnosis>],
+  boardRepairCrashLeftovers: [
+    "board:repairCrashLeftovers",
+    call<(boardFolderPath: string) => CrashRepairResult>,
+  ],
+  missionLoadMostRecent: [
+    "mission:loadMostRecent",
+    call<(boardFolderPath: string) => ReplayedMission | null>,
+  ],
+  missionList: ["mission:list", call<(boardFolderPath: string) => MissionListEntry[]>],
+  missionLoad: [
+    "mission:load",
+    call<(input: { boardFolderPath: string; missionId: string }) => ReplayedMission | null>,
+  ],
+  missionAppendEvent: [
+    "mission:appendEvent",
+    call<(request: AppendMissionEventRequest) => { ok: true }>,
+  ],
+  missionGenerateId: ["mission:generateId", call<() => string>],
 
   // Lanes, verification and repository configuration
-  "board:verifyWorkspace": Request<[input: PacketVerificationRequest], PacketVerification>;
-  "board:enforcePolicy": Request<[input: LaneCopyRequest], PolicyOutcome>;
-  "board:laneDiff": Request<[input: LaneCopyRequest], LaneDiff>;
-  "board:reconcileLane": Request<[input: ReconcileRequest], ReconcileAnswer>;
-  "board:promoteLane": Request<[input: PromotionRequest], PromotionResult>;
-  "board:signAcceptance": Request<[request: SignAcceptanceRequest], SignAcceptanceResult>;
-  "board:readDependencyRelease": Request<
-    [request: DependencyReleaseRequest],
-    DependencyReleaseResult
-  >;
-  "board:readReturnReport": Request<[input: ReturnReportRequest], ReturnReportResult>;
-  "board:repoIdentities": Request<[input: RepoIdentitiesRequest], RepoIdentities>;
-  "board:generateVerifyConfig": Request<[input: { workspacePath: string }], VerifyConfigPreview>;
-  "board:writeVerifyConfig": Request<
-    [input: { workspacePath: string; overwrite?: boolean }],
-    ProposedConfigWritten
-  >;
+  verifyWorkspace: [
+    "board:verifyWorkspace",
+    call<(input: PacketVerificationRequest) => PacketVerification>,
+  ],
+  enforcePolicy: ["board:enforcePolicy", call<(input: LaneCopyRequest) => PolicyOutcome>],
+  laneDiff: ["board:laneDiff", call<(input: LaneCopyRequest) => LaneDiff>],
+  reconcileLane: ["board:reconcileLane", call<(input: ReconcileRequest) => ReconcileAnswer>],
+  promoteLane: ["board:promoteLane", call<(input: PromotionRequest) => PromotionResult>],
+  signAcceptance: [
+    "board:signAcceptance",
+    call<(request: SignAcceptanceRequest) => SignAcceptanceResult>,
+  ],
+  readDependencyRelease: [
+    "board:readDependencyRelease",
+    call<(request: DependencyReleaseRequest) => DependencyReleaseResult>,
+  ],
+  readReturnReport: [
+    "board:readReturnReport",
+    call<(input: ReturnReportRequest) => ReturnReportResult>,
+  ],
+  repoIdentities: ["board:repoIdentities", call<(input: RepoIdentitiesRequest) => RepoIdentities>],
+  generateVerifyConfig: [
+    "board:generateVerifyConfig",
+    call<(input: { workspacePath: string }) => VerifyConfigPreview>,
+  ],
+  writeVerifyConfig: [
+    "board:writeVerifyConfig",
+    call<(input: { workspacePath: string; overwrite?: boolean }) => ProposedConfigWritten>,
+  ],
 
   // Agents
-  "board:detectAgents": Request<[], KnownAgent[]>;
+  detectAgents: ["board:detectAgents", call<() => KnownAgent[]>],
   /** With the folder that an agent would work in: its own settings can supply a sign-in. */
-  "board:probeAgentAuth": Request<[workFolderPath?: string], AgentAuthState[]>;
-  "agents:provision": Request<[input: ProvisionRequest], ProvisionReport>;
-  "board:launchAgent": Request<[input: LaunchAgentRequest], LaunchAgentResult>;
-  "board:approveLaunchCommand": Request<
-    [input: ApproveLaunchCommandRequest],
-    ApproveLaunchCommandResult
-  >;
-  "board:revokeLaunchCommand": Request<[input: LaunchCommandRequest], RevokeLaunchCommandResult>;
-  "board:launchCommandApprovalState": Request<[input: LaunchCommandRequest], LaunchApprovalState>;
-  "board:saveAgentProfile": Request<[input: SaveAgentProfileRequest], AgentEditResult>;
-  "board:setAgentDeclaration": Request<[input: SetAgentDeclarationRequest], AgentEditResult>;
-  "board:repairAgentRegistryDefaults": Request<
-    [boardFolderPath: string],
-    AgentRegistryRepairResult
-  >;
-  "board:saveAccessProfile": Request<[input: SaveAccessProfileRequest], SaveAccessProfileResult>;
+  probeAgentAuth: ["board:probeAgentAuth", call<(workFolderPath?: string) => AgentAuthState[]>],
+  provisionAgents: ["agents:provision", call<(input?: ProvisionRequest | null) => ProvisionReport>],
+  launchAgent: ["board:launchAgent", call<(input: LaunchAgentRequest) => LaunchAgentResult>],
+  approveLaunchCommand: [
+    "board:approveLaunchCommand",
+    call<(input: ApproveLaunchCommandRequest) => ApproveLaunchCommandResult>,
+  ],
+  revokeLaunchCommand: [
+    "board:revokeLaunchCommand",
+    call<(input: LaunchCommandRequest) => RevokeLaunchCommandResult>,
+  ],
+  launchCommandApprovalState: [
+    "board:launchCommandApprovalState",
+    call<(input: LaunchCommandRequest) => LaunchApprovalState>,
+  ],
+  saveAgentProfile: [
+    "board:saveAgentProfile",
+    call<(input: SaveAgentProfileRequest) => AgentEditResult>,
+  ],
+  setAgentDeclaration: [
+    "board:setAgentDeclaration",
+    call<(input: SetAgentDeclarationRequest) => AgentEditResult>,
+  ],
+  repairAgentRegistryDefaults: [
+    "board:repairAgentRegistryDefaults",
+    call<(boardFolderPath: string) => AgentRegistryRepairResult>,
+  ],
+  saveAccessProfile: [
+    "board:saveAccessProfile",
+    call<(input: SaveAccessProfileRequest) => SaveAccessProfileResult>,
+  ],
 
   // Runs, budget and leftovers
-  "run:list": Request<[boardFolderPath?: string], RunEventPayload[]>;
-  "run:start": Request<[input: RunStartInput], RunEventPayload>;
-  "run:stop": Request<[runId: string], boolean>;
-  "run:retry": Request<[runId: string], RunEventPayload>;
-  "run:describeCommand": Request<[input: RunCommandRequest], RunCommandDescription>;
-  "run:approveCommand": Request<[input: ApproveRunCommandRequest], { approved: true }>;
-  "boundary:sync": Request<[rules: BoundaryRule[]], BoundarySyncResult>;
-  "budget:getCeiling": Request<[], number>;
-  "budget:setCeiling": Request<[value: number], number>;
-  "budget:readUsage": Request<[folder: string], BoardUsage>;
-  "resource:describe": Request<[], GovernorDescription>;
-  "resource:survey": Request<[], ReclaimSurvey>;
-  "resource:startupSurvey": Request<[], ReclaimSurvey | null>;
-  "resource:reclaim": Request<[input: ReclaimRequest], ReclaimOutcome>;
+  listAgentRuns: ["run:list", call<(boardFolderPath?: string) => RunEventPayload[]>],
+  startAgentRun: ["run:start", call<(input: RunStartInput) => RunEventPayload>],
+  stopAgentRun: ["run:stop", call<(runId: string) => boolean>],
+  retryAgentRun: ["run:retry", call<(runId: string) => RunEventPayload>],
+  describeRunCommand: [
+    "run:describeCommand",
+    call<(input: RunCommandRequest) => RunCommandDescription>,
+  ],
+  approveRunCommand: [
+    "run:approveCommand",
+    call<(input: ApproveRunCommandRequest) => { approved: true }>,
+  ],
+  syncBoundaryRules: ["boundary:sync", call<(rules: BoundaryRule[]) => BoundarySyncResult>],
+  getBudgetCeiling: ["budget:getCeiling", call<() => number>],
+  setBudgetCeiling: ["budget:setCeiling", call<(value: number) => number>],
+  getBoardUsage: ["budget:readUsage", call<(folder: string) => BoardUsage>],
+  describeResources: ["resource:describe", call<() => GovernorDescription>],
+  surveyResources: ["resource:survey", call<() => ReclaimSurvey>],
+  startupResourceSurvey: ["resource:startupSurvey", call<() => ReclaimSurvey | null>],
+  reclaimResources: ["resource:reclaim", call<(input: ReclaimRequest) => ReclaimOutcome>],
 
   // Sources, repositories and files
-  "board:pickSourceTarget": Request<[input: { kind: SourceKind }], string | null>;
-  "board:inspectSource": Request<[input: SourceTarget], SourceInspection>;
-  "board:scanSource": Request<[input: SourceTarget], SourceScanResult>;
-  "board:repositoryExists": Request<[input: { path: string }], { exists: boolean }>;
-  "board:inspectRepository": Request<[input: { path: string }], RepositoryInspection>;
-  "board:makeRepository": Request<[input: { path: string }], MakeRepositoryResult>;
-  "board:openReference": Request<[reference: string]>;
-  "board:showItemInFolder": Request<[targetPath: string], true>;
-  "board:pickEvidenceFile": Request<[], string | null>;
+  pickSourceTarget: [
+    "board:pickSourceTarget",
+    call<(input: { kind: SourceKind }) => string | null>,
+  ],
+  inspectSource: ["board:inspectSource", call<(input: SourceTarget) => SourceInspection>],
+  scanSource: ["board:scanSource", call<(input: SourceTarget) => SourceScanResult>],
+  repositoryExists: [
+    "board:repositoryExists",
+    call<(input: { path: string }) => { exists: boolean }>,
+  ],
+  inspectRepository: [
+    "board:inspectRepository",
+    call<(input: { path: string }) => RepositoryInspection>,
+  ],
+  makeRepository: ["board:makeRepository", call<(input: { path: string }) => MakeRepositoryResult>],
+  openReference: ["board:openReference", call<(reference: string) => unknown>],
+  showItemInFolder: ["board:showItemInFolder", call<(targetPath: string) => true>],
+  pickEvidenceFile: ["board:pickEvidenceFile", call<() => string | null>],
 
   // Command guard
-  "guard:status": Request<[], GuardInstallState>;
-  "guard:statusRecent": Request<[], RecentGuardStatus>;
-  "guard:dryRun": Request<[], GuardDryRunResult>;
-  "guardRules:read": Request<[input: { boardFolderPath: string }], GuardRulesRead>;
-  "guardRules:set": Request<[input: GuardRulesChangeRequest], GuardRulesSaveResult>;
+  guardStatus: ["guard:status", call<() => GuardInstallState>],
+  guardStatusRecent: ["guard:statusRecent", call<() => RecentGuardStatus>],
+  guardDryRun: ["guard:dryRun", call<() => GuardDryRunResult>],
+  readGuardRules: ["guardRules:read", call<(boardFolderPath: string) => GuardRulesRead>],
+  setGuardRules: ["guardRules:set", call<(input: GuardRulesChangeRequest) => GuardRulesSaveResult>],
 
   // Authority, continuity and proof
-  "authority:readSnapshot": Request<[boardFolderPath: string], AuthoritySnapshot>;
-  "authority:fileDispute": Request<[request: FileDisputeRequest], Filed<DisputeRecord>>;
-  "authority:resolveDispute": Request<[request: ResolveDisputeRequest], Filed<ResolutionRecord>>;
-  "authority:fileOperatorOverride": Request<
-    [request: OperatorOverrideRequest],
-    Filed<OperatorOverride>
-  >;
-  "canon:load": Request<[boardFolderPath: string], ContinuityCanonFile | null>;
-  "canon:save": Request<[boardFolderPath: string, doc: ContinuityCanonFile], SidecarSaveResult>;
-  "wendrel:links:load": Request<[boardFolderPath: string], WendrelLinksDocument | null>;
-  "wendrel:links:save": Request<
-    [boardFolderPath: string, doc: WendrelLinksDocument],
-    SidecarSaveResult
-  >;
-  "evidence:export": Request<[request: EvidenceExportRequest], EvidenceExportResult>;
-  "tavrin:decision-write-through": Request<
-    [request: DecisionWriteThroughRequest],
-    DecisionWriteThroughResult
-  >;
-  "orchestration:createPlan": Request<[request: CreatePlanRequest], CreatePlanResult>;
-  "orchestration:recordAttempt": Request<[request: RecordAttemptRequest], RecordAttemptResult>;
-  "orchestration:status": Request<[request: { boardFolderPath: string }], OrchestrationStatus>;
+  readAuthoritySnapshot: [
+    "authority:readSnapshot",
+    call<(boardFolderPath: string) => AuthoritySnapshot>,
+  ],
+  fileDispute: [
+    "authority:fileDispute",
+    call<(request: FileDisputeRequest) => Filed<DisputeRecord>>,
+  ],
+  resolveDispute: [
+    "authority:resolveDispute",
+    call<(request: ResolveDisputeRequest) => Filed<ResolutionRecord>>,
+  ],
+  fileOperatorOverride: [
+    "authority:fileOperatorOverride",
+    call<(request: OperatorOverrideRequest) => Filed<OperatorOverride>>,
+  ],
+  loadContinuityCanon: [
+    "canon:load",
+    call<(boardFolderPath: string) => ContinuityCanonFile | null>,
+  ],
+  saveContinuityCanon: [
+    "canon:save",
+    call<(boardFolderPath: string, doc: ContinuityCanonFile) => SidecarSaveResult>,
+  ],
+  loadWendrelLinks: [
+    "wendrel:links:load",
+    call<(boardFolderPath: string) => WendrelLinksDocument | null>,
+  ],
+  saveWendrelLinks: [
+    "wendrel:links:save",
+    call<(boardFolderPath: string, doc: WendrelLinksDocument) => SidecarSaveResult>,
+  ],
+  evidenceExport: [
+    "evidence:export",
+    call<(request: EvidenceExportRequest) => EvidenceExportResult>,
+  ],
+  tavrinDecisionWriteThrough: [
+    "tavrin:decision-write-through",
+    call<(request: DecisionWriteThroughRequest) => DecisionWriteThroughResult>,
+  ],
+  orchestrationCreatePlan: [
+    "orchestration:createPlan",
+    call<(request: CreatePlanRequest) => CreatePlanResult>,
+  ],
+  orchestrationRecordAttempt: [
+    "orchestration:recordAttempt",
+    call<(request: RecordAttemptRequest) => RecordAttemptResult>,
+  ],
+  orchestrationStatus: [
+    "orchestration:status",
+    call<(request: { boardFolderPath: string }) => OrchestrationStatus>,
+  ],
 
   // Hosted services and outbound integrations
-  "fleet:synthesize": Request<[input: unknown], HostedResult<{ response: JsonValue }>>;
-  "fleet:generate": Request<[input: GenerateRequest], GenerateAnswer>;
-  "fleet:approveGenerate": Request<[input: GenerateApprovalRequest], GenerateAnswer>;
-  "fleet:review": Request<[input: FleetReviewRequest], HostedResult<{ response: FleetReview }>>;
-  "fleet:compare": Request<
-    [input: FleetCompareRequest],
-    HostedResult<{ response: FleetComparison }>
-  >;
-  "fleet:credits": Request<[], HostedResult<{ wallet: JsonValue }>>;
-  "fleet:verifyContextProof": Request<[verifyUrl: string], ContextProofResult>;
-  "fleet:isAuthConfigured": Request<[], boolean>;
-  "fleet:dispatchBroadcast": Request<[input: unknown], never>;
-  "corvane:driftCompare": Request<[request: DriftCompareRequest], DriftCompareResult>;
-  "team:request": Request<[input: TeamRequest], WorkspaceCallResult>;
-  "arbitrator:request": Request<[input: ArbitratorRequest], WorkspaceCallResult>;
-  "arbitrator:nominateAcceptedTask": Request<[input: NominateRequest], NominationOutcome>;
-  "audit:runNow": Request<[input: RunAuditRequest], AuditRun>;
-  "audit:getSettings": Request<[], AuditSettings>;
-  "audit:setEnabled": Request<[enabled: boolean], { ok: true; enabled: boolean }>;
-  "automation:listWebhooks": Request<[], ListedWebhook[]>;
-  "automation:listDeliveries": Request<[], DeliveryRecord[]>;
-  "slack:connectors": Request<[], SlackConnection[]>;
-  "slack:addConnector": Request<[input: AddSlackConnectorRequest], SlackConnectorAdded>;
-  "slack:removeConnector": Request<[id: string], SlackConnectorRemoved>;
-  "slack:prepare": Request<[input: PrepareSlackRequest], SlackPrepared>;
-  "slack:send": Request<[input: SendSlackRequest], SlackSent>;
-  "analytics:ready": Request<[], boolean>;
-  "analytics:send": Request<[batch: readonly AnalyticsWireEvent[]], AnalyticsSendAnswer>;
+  fleetSynthesize: [
+    "fleet:synthesize",
+    call<(input: unknown) => HostedResult<{ response: JsonValue }>>,
+  ],
+  fleetGenerate: ["fleet:generate", call<(input: GenerateRequest) => GenerateAnswer>],
+  fleetApproveGenerate: [
+    "fleet:approveGenerate",
+    call<(input: GenerateApprovalRequest) => GenerateAnswer>,
+  ],
+  fleetReview: [
+    "fleet:review",
+    call<(input: FleetReviewRequest) => HostedResult<{ response: FleetReview }>>,
+  ],
+  fleetCompare: [
+    "fleet:compare",
+    call<(input: FleetCompareRequest) => HostedResult<{ response: FleetComparison }>>,
+  ],
+  fleetCredits: ["fleet:credits", call<() => HostedResult<{ wallet: JsonValue }>>],
+  verifyContextProof: ["fleet:verifyContextProof", call<(verifyUrl: string) => ContextProofResult>],
+  fleetIsAuthConfigured: ["fleet:isAuthConfigured", call<() => boolean>],
+  fleetDispatchBroadcast: ["fleet:dispatchBroadcast", call<(input: unknown) => never>],
+  driftCompare: [
+    "corvane:driftCompare",
+    call<(request: DriftCompareRequest) => DriftCompareResult>,
+  ],
+  teamRequest: ["team:request", call<(input: TeamRequest) => WorkspaceCallResult>],
+  arbitratorRequest: [
+    "arbitrator:request",
+    call<(input: ArbitratorRequest) => WorkspaceCallResult>,
+  ],
+  arbitratorNominateAcceptedTask: [
+    "arbitrator:nominateAcceptedTask",
+    call<(input: NominateRequest) => NominationOutcome>,
+  ],
+  auditRunNow: ["audit:runNow", call<(input: RunAuditRequest) => AuditRun>],
+  auditGetSettings: ["audit:getSettings", call<() => AuditSettings>],
+  auditSetEnabled: ["audit:setEnabled", call<(enabled: boolean) => { ok: true; enabled: boolean }>],
+  automationListWebhooks: ["automation:listWebhooks", call<() => ListedWebhook[]>],
+  automationListDeliveries: ["automation:listDeliveries", call<() => DeliveryRecord[]>],
+  slackConnectors: ["slack:connectors", call<() => SlackConnection[]>],
+  slackAddConnector: [
+    "slack:addConnector",
+    call<(input: AddSlackConnectorRequest) => SlackConnectorAdded>,
+  ],
+  slackRemoveConnector: ["slack:removeConnector", call<(id: string) => SlackConnectorRemoved>],
+  slackPrepare: ["slack:prepare", call<(input: PrepareSlackRequest) => SlackPrepared>],
+  slackSend: ["slack:send", call<(input: SendSlackRequest) => SlackSent>],
+  analyticsReady: ["analytics:ready", call<() => boolean>],
+  analyticsSend: [
+    "analytics:send",
+    call<(batch: readonly AnalyticsWireEvent[]) => AnalyticsSendAnswer>,
+  ],
 
   // Account and credentials
-  "auth:status": Request<[], AccountSessionDescription>;
-  "auth:begin-browser": Request<[], BrowserSignInBegun | BrowserSignInFailure>;
-  "auth:poll-browser": Request<[], BrowserSignInState>;
-  "auth:cancel-browser": Request<[], { ok: true }>;
-  "auth:confirm-browser": Request<
-    [accept: boolean | null, confirmationId: string | null],
-    BrowserSignInState
-  >;
-  "auth:logout": Request<[], LogoutResult>;
-  "operator:describeJwt": Request<[], OperatorJwtDescription>;
-  "operator:setProviderKey": Request<[provider: string, key: string], CredentialWriteOutcome>;
-  "operator:describeProviderKeys": Request<[], ProviderKeysDescription>;
-  "drafts:read": Request<[input: DraftRequest], DraftReadResult>;
-  "drafts:save": Request<[input: SaveDraftRequest], DraftResult>;
-  "drafts:clear": Request<[input: ClearDraftRequest], DraftResult>;
+  authStatus: ["auth:status", call<() => AccountSessionDescription>],
+  beginBrowserSignIn: ["auth:begin-browser", call<() => BrowserSignInBegun | BrowserSignInFailure>],
+  pollBrowserSignIn: ["auth:poll-browser", call<() => BrowserSignInState>],
+  cancelBrowserSignIn: ["auth:cancel-browser", call<() => { ok: true }>],
+  confirmBrowserSignIn: [
+    "auth:confirm-browser",
+    call<(accept: boolean, confirmationId: string) => BrowserSignInState>,
+  ],
+  logout: ["auth:logout", call<() => LogoutResult>],
+  operatorDescribeJwt: ["operator:describeJwt", call<() => OperatorJwtDescription>],
+  operatorSetProviderKey: [
+    "operator:setProviderKey",
+    call<(provider: string, key: string) => CredentialWriteOutcome>,
+  ],
+  operatorDescribeProviderKeys: [
+    "operator:describeProviderKeys",
+    call<() => ProviderKeysDescription>,
+  ],
+  draftRead: ["drafts:read", call<(input: DraftRequest) => DraftReadResult>],
+  draftSave: ["drafts:save", call<(input: SaveDraftRequest) => DraftResult>],
+  draftClear: ["drafts:clear", call<(input: ClearDraftRequest) => DraftResult>],
 
   // Window, notifications and updates
-  "ui:setTheme": Request<[input: { theme: ThemePreference }], { ok: true }>;
-  "window:setTitle": Request<[input: { title: string }], { ok: boolean }>;
-  "window:requestAttention": Request<
-    [input: { reason: "return" }],
-    { ok: boolean; flashed: boolean }
-  >;
-  "window:launchFacts": Request<[], LaunchFacts>;
-  "desktop:notifyDrift": Request<[input: DriftNotificationRequest], DriftNotificationAnswer>;
-  "updates:getState": Request<[], UpdateState>;
-  "updates:check": Request<[], UpdateState>;
-  "updates:download": Request<[], UpdateState>;
-  "updates:install": Request<[], boolean>;
-}
+  setThemePreference: ["ui:setTheme", call<(theme: ThemePreference) => { ok: true }>],
+  setWindowTitle: ["window:setTitle", call<(title: string) => { ok: boolean }>],
+  requestAttention: [
+    "window:requestAttention",
+    call<(input: { reason: "return" }) => { ok: boolean; flashed: boolean }>,
+  ],
+  launchFacts: ["window:launchFacts", call<() => LaunchFacts>],
+  notifyDrift: [
+    "desktop:notifyDrift",
+    call<(input: DriftNotificationRequest) => DriftNotificationAnswer>,
+  ],
+  getUpdateState: ["updates:getState", call<() => UpdateState>],
+  checkForUpdates: ["updates:check", call<() => UpdateState>],
+  downloadUpdate: ["updates:download", call<() => UpdateState>],
+  installUpdate: ["updates:install", call<() => boolean>],
+} as const;
 
-export type RequestChannel = keyof RequestChannels;
-export type ChannelArgs<C extends RequestChannel> = RequestChannels[C]["args"];
-export type ChannelAnswer<C extends RequestChannel> = RequestChannels[C]["answer"];
+type Requests = typeof REQUESTS;
 
-/** The request operations of `tavrin`, each fixed to its own channel. */
-export const REQUEST_OPERATIONS = {
-  pickBoardFolder: "board:pickFolder",
-  connectDefaultBoard: "board:connectDefaultBoard",
-  scanBoardFolder: "board:scanFolder",
-  createTask: "board:createTask",
-  appendPacketEvent: "board:appendPacketEvent",
-  appendEvidenceRef: "board:appendEvidenceRef",
-  appendAutoReground: "board:appendAutoReground",
-  appendAutoReferee: "board:appendAutoReferee",
-  ingestManualAgentReturn: "board:ingestManualAgentReturn",
-  dispatchPacket: "board:dispatchPacket",
-  readOpsSnapshot: "board:readOpsSnapshot",
-  readProjectTruth: "board:readProjectTruth",
-  verifyEventChain: "board:verifyEventChain",
-  boardLockDiagnosis: "board:lockDiagnosis",
-  boardClearStaleLock: "board:clearStaleLock",
-  boardCrashDiagnosis: "board:crashDiagnosis",
-  boardRepairCrashLeftovers: "board:repairCrashLeftovers",
-  missionLoadMostRecent: "mission:loadMostRecent",
-  missionList: "mission:list",
-  missionLoad: "mission:load",
-  missionAppendEvent: "mission:appendEvent",
-  missionGenerateId: "mission:generateId",
+export type RequestOperation = keyof Requests;
+export type RequestChannel = Requests[RequestOperation][0];
 
-  verifyWorkspace: "board:verifyWorkspace",
-  enforcePolicy: "board:enforcePolicy",
-  laneDiff: "board:laneDiff",
-  reconcileLane: "board:reconcileLane",
-  promoteLane: "board:promoteLane",
-  signAcceptance: "board:signAcceptance",
-  readDependencyRelease: "board:readDependencyRelease",
-  readReturnReport: "board:readReturnReport",
-  repoIdentities: "board:repoIdentities",
-  generateVerifyConfig: "board:generateVerifyConfig",
-  writeVerifyConfig: "board:writeVerifyConfig",
-
-  detectAgents: "board:detectAgents",
-  probeAgentAuth: "board:probeAgentAuth",
-  provisionAgents: "agents:provision",
-  launchAgent: "board:launchAgent",
-  approveLaunchCommand: "board:approveLaunchCommand",
-  revokeLaunchCommand: "board:revokeLaunchCommand",
-  launchCommandApprovalState: "board:launchCommandApprovalState",
-  saveAgentProfile: "board:saveAgentProfile",
-  setAgentDeclaration: "board:setAgentDeclaration",
-  repairAgentRegistryDefaults: "board:repairAgentRegistryDefaults",
-  saveAccessProfile: "board:saveAccessProfile",
-
-  listAgentRuns: "run:list",
-  startAgentRun: "run:start",
-  stopAgentRun: "run:stop",
-  retryAgentRun: "run:retry",
-  describeRunCommand: "run:describeCommand",
-  approveRunCommand: "run:approveCommand",
-  syncBoundaryRules: "boundary:sync",
-  getBudgetCeiling: "budget:getCeiling",
-  setBudgetCeiling: "budget:setCeiling",
-  getBoardUsage: "budget:readUsage",
-  describeResources: "resource:describe",
-  surveyResources: "resource:survey",
-  startupResourceSurvey: "resource:startupSurvey",
-  reclaimResources: "resource:reclaim",
-
-  pickSourceTarget: "board:pickSourceTarget",
-  inspectSource: "board:inspectSource",
-  scanSource: "board:scanSource",
-  repositoryExists: "board:repositoryExists",
-  inspectRepository: "board:inspectRepository",
-  makeRepository: "board:makeRepository",
-  openReference: "board:openReference",
-  showItemInFolder: "board:showItemInFolder",
-  pickEvidenceFile: "board:pickEvidenceFile",
-
-  guardStatus: "guard:status",
-  guardStatusRecent: "guard:statusRecent",
-  guardDryRun: "guard:dryRun",
-  readGuardRules: "guardRules:read",
-  setGuardRules: "guardRules:set",
-
-  readAuthoritySnapshot: "authority:readSnapshot",
-  fileDispute: "authority:fileDispute",
-  resolveDispute: "authority:resolveDispute",
-  fileOperatorOverride: "authority:fileOperatorOverride",
-  loadContinuityCanon: "canon:load",
-  saveContinuityCanon: "canon:save",
-  loadWendrelLinks: "wendrel:links:load",
-  saveWendrelLinks: "wendrel:links:save",
-  evidenceExport: "evidence:export",
-  tavrinDecisionWriteThrough: "tavrin:decision-write-through",
-  orchestrationCreatePlan: "orchestration:createPlan",
-  orchestrationRecordAttempt: "orchestration:recordAttempt",
-  orchestrationStatus: "orchestration:status",
-
-  fleetSynthesize: "fleet:synthesize",
-  fleetGenerate: "fleet:generate",
-  fleetApproveGenerate: "fleet:approveGenerate",
-  fleetReview: "fleet:review",
-  fleetCompare: "fleet:compare",
-  fleetCredits: "fleet:credits",
-  verifyContextProof: "fleet:verifyContextProof",
-  fleetIsAuthConfigured: "fleet:isAuthConfigured",
-  fleetDispatchBroadcast: "fleet:dispatchBroadcast",
-  driftCompare: "corvane:driftCompare",
-  teamRequest: "team:request",
-  arbitratorRequest: "arbitrator:request",
-  arbitratorNominateAcceptedTask: "arbitrator:nominateAcceptedTask",
-  auditRunNow: "audit:runNow",
-  auditGetSettings: "audit:getSettings",
-  auditSetEnabled: "audit:setEnabled",
-  automationListWebhooks: "automation:listWebhooks",
-  automationListDeliveries: "automation:listDeliveries",
-  slackConnectors: "slack:connectors",
-  slackAddConnector: "slack:addConnector",
-  slackRemoveConnector: "slack:removeConnector",
-  slackPrepare: "slack:prepare",
-  slackSend: "slack:send",
-  analyticsReady: "analytics:ready",
-  analyticsSend: "analytics:send",
-
-  authStatus: "auth:status",
-  beginBrowserSignIn: "auth:begin-browser",
-  pollBrowserSignIn: "auth:poll-browser",
-  cancelBrowserSignIn: "auth:cancel-browser",
-  confirmBrowserSignIn: "auth:confirm-browser",
-  logout: "auth:logout",
-  operatorDescribeJwt: "operator:describeJwt",
-  operatorSetProviderKey: "operator:setProviderKey",
-  operatorDescribeProviderKeys: "operator:describeProviderKeys",
-  draftRead: "drafts:read",
-  draftSave: "drafts:save",
-  draftClear: "drafts:clear",
-
-  setThemePreference: "ui:setTheme",
-  setWindowTitle: "window:setTitle",
-  requestAttention: "window:requestAttention",
-  launchFacts: "window:launchFacts",
-  notifyDrift: "desktop:notifyDrift",
-  getUpdateState: "updates:getState",
-  checkForUpdates: "updates:check",
-  downloadUpdate: "updates:download",
-  installUpdate: "updates:install",
-} as const satisfies Record<string, RequestChannel>;
-
-type Operations = typeof REQUEST_OPERATIONS;
-type OperationWithout = Exclude<RequestChannel, Operations[keyof Operations]>;
-/** Does not compile while a channel has no operation. */
-const everyChannelHasAnOperation: [OperationWithout] extends [never] ? true : OperationWithout =
-  true;
-void everyChannelHasAnOperation;
-
-export const REQUEST_CHANNELS: readonly RequestChannel[] = Object.values(REQUEST_OPERATIONS);
-
-type Operation<C extends RequestChannel> = (...args: ChannelArgs<C>) => Promise<ChannelAnswer<C>>;
-type Unsubscribe = () => void;
-
-/** Operations whose arguments the bridge puts into shape before it sends them. */
-interface ShapedOperations {
-  scanBoardFolder(
-    folderPath: string,
-    options?: QueueScanRequest,
-  ): Promise<ChannelAnswer<"board:scanFolder">>;
-  boardClearStaleLock(
-    boardFolderPath: string,
-    options?: { confirmUnreadable?: boolean },
-  ): Promise<ChannelAnswer<"board:clearStaleLock">>;
-  confirmBrowserSignIn(
-    accept: boolean,
-    confirmationId: string,
-  ): Promise<ChannelAnswer<"auth:confirm-browser">>;
-  provisionAgents(
-    input?: ChannelArgs<"agents:provision">[0] | null,
-  ): Promise<ChannelAnswer<"agents:provision">>;
-  readGuardRules(boardFolderPath: string): Promise<ChannelAnswer<"guardRules:read">>;
-  setThemePreference(theme: ThemePreference): Promise<ChannelAnswer<"ui:setTheme">>;
-  setWindowTitle(title: string): Promise<ChannelAnswer<"window:setTitle">>;
-}
-
-type PlainOperations = {
-  [O in Exclude<keyof Operations, keyof ShapedOperations>]: Operation<Operations[O]>;
+type RequestOperations = {
+  [Operation in keyof Requests]: Parameters<Requests[Operation][1]>[0] extends (
+    ...args: infer Args
+  ) => infer Answer
+    ? (...args: Args) => Promise<Answer>
+    : never;
 };
 
+/** What the handler of each channel answers. */
+export type ChannelAnswers = {
+  [Operation in RequestOperation as Requests[Operation][0]]: Awaited<
+    ReturnType<RequestOperations[Operation]>
+  >;
+};
+
+type Unsubscribe = () => void;
+
 /** The one object the page gets from the main process: `window.tavrin`. */
-export interface TavrinBridge extends PlainOperations, ShapedOperations {
+export interface TavrinBridge extends RequestOperations {
   onRunEvent(callback: (event: PushChannels["run:event"]) => void): Unsubscribe;
   onUpdateState(callback: (state: PushChannels["updates:state"]) => void): Unsubscribe;
   onMenuCommand(callback: (command: string, source: MenuCommandSource) => void): Unsubscribe;
@@ -597,11 +569,6 @@ export interface MessageChannels {
 }
 
 export type MessageChannel = keyof MessageChannels;
-
-export const MESSAGE_CHANNELS: readonly MessageChannel[] = [
-  "board:watchFolder",
-  "board:unwatchFolder",
-];
 
 export interface MenuCommandPayload {
   command: MenuCommand;

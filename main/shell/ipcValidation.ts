@@ -2,6 +2,7 @@
  * Checks the shape of what the page sends before a handler sees it. Structure only: what a value
  * means (is the path absolute, inside the board?) is the handler's own question.
  */
+import type { RequestChannel } from "../../common/bridge.js";
 import { THEME_PREFERENCES } from "../../common/lib/theme.js";
 import type { ChannelRequest, Channels } from "../platform/desktop.js";
 
@@ -216,7 +217,7 @@ const schemas = {
   "ui:setTheme": vObject({ theme: vEnum(THEME_PREFERENCES) }),
   "window:setTitle": vObject({ title: vString({ max: 200 }) }),
   "window:requestAttention": vObject({ reason: vEnum(["return"]) }),
-};
+} satisfies { [C in RequestChannel]?: Validator<unknown> };
 
 /** What the handler of a checked channel gets, by channel. */
 export type CheckedPayloads = { [C in keyof typeof schemas]: ValueOf<(typeof schemas)[C]> };

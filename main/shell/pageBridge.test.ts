@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test } from "vitest";
-import { REQUEST_CHANNELS, type TavrinBridge } from "../../common/bridge.js";
+import { REQUESTS, type TavrinBridge } from "../../common/bridge.js";
 import { createPageBridge } from "./pageBridge.js";
 
 let sent: unknown[][];
@@ -29,9 +29,9 @@ function call(operation: keyof TavrinBridge, ...args: unknown[]): void {
   Reflect.apply(bridge[operation], undefined, args);
 }
 
-test("has 136 operations, 131 of them requests on a channel of their own", () => {
-  expect(Object.keys(bridge)).toHaveLength(136);
-  expect(new Set(REQUEST_CHANNELS).size).toBe(131);
+test("each request has a channel of its own", () => {
+  const channels = Object.values(REQUESTS).map(([channel]) => channel);
+  expect(channels).toEqual([...new Set(channels)]);
 });
 
 test.each<[keyof TavrinBridge, unknown[], unknown[]]>([

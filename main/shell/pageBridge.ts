@@ -7,8 +7,9 @@ import {
   type MessageChannel,
   type NotificationOpenPayload,
   type PushChannel,
-  REQUEST_OPERATIONS,
+  REQUESTS,
   type RequestChannel,
+  type RequestOperation,
   type TavrinBridge,
 } from "../../common/bridge.js";
 import type { PageTransport } from "../platform/desktop.js";
@@ -21,13 +22,14 @@ export function createPageBridge(transport: PageTransport): TavrinBridge {
     transport.on(channel, listener);
 
   const plainOperations = Object.fromEntries(
-    Object.entries(REQUEST_OPERATIONS).map(([operation, channel]) => [
+    Object.entries(REQUESTS).map(([operation, [channel]]) => [
       operation,
       (...payloads: unknown[]) => request(channel, ...payloads),
     ]),
   );
 
-  // A value of another type is never turned into an answer or a confirmation.
+  // These put their arguments into shape first, and never turn a value of another type into an
+  // answer or a confirmation.
   const shapedOperations = {
     scanBoardFolder(folderPath: unknown, options: unknown) {
       const known = field(options, "known");
@@ -55,7 +57,7 @@ export function createPageBridge(transport: PageTransport): TavrinBridge {
     readGuardRules: (boardFolderPath: unknown) => request("guardRules:read", { boardFolderPath }),
     setThemePreference: (theme: unknown) => request("ui:setTheme", { theme }),
     setWindowTitle: (title: unknown) => request("window:setTitle", { title }),
-  };
+  } satisfies { [O in RequestOperation]?: (...args: unknown[]) => Promise<unknown> };
 
   const menuCommands = heldChannel(on, "menu:command", menuCommandOf);
   const notificationOpens = heldChannel(on, "notification:open", notificationOpenOf);
@@ -79,7 +81,7 @@ export function createPageBridge(transport: PageTransport): TavrinBridge {
     },
   };
 
-  // The table of operations is complete by its type; only `fromEntries` forgets their names.
+  // The table of requests is complete by its type; only `fromEntries` forgets their names.
   return { ...plainOperations, ...shapedOperations, ...subscriptions } as unknown as TavrinBridge;
 }
 

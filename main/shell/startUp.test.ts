@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promis
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { REQUESTS } from "../../common/bridge.js";
 import { createFakeDesktop, type FakeDesktop } from "../platform/testing/fakeDesktop.js";
 import { createRunRecord, type RunEventSink } from "../runs/runRecords.js";
 import type { Launch } from "./launch.js";
@@ -71,7 +72,7 @@ function mainWindow() {
 test("the page can ask every channel from its first moment", async () => {
   await start();
   expect(mainWindow().address()).toBe(PAGE);
-  expect(desktop.handledChannels()).toHaveLength(131);
+  expect(desktop.handledChannels()).toHaveLength(Object.keys(REQUESTS).length);
   await expect(desktop.request("window:setTitle", [{ title: "TASK-1\r\nnow" }])).resolves.toEqual({
     ok: true,
   });

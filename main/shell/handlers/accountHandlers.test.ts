@@ -18,7 +18,7 @@ test("drafts go with the account that signs out, and provider keys stay", async 
     background: "",
   });
   const handlers = accountHandlers({ account, dataFolder: folder, desktop });
-  registerRequestChannels(desktop.channels, [handlers]);
+  registerRequestChannels(desktop.channels, handlers);
   const draft = { scope: "team:w1", draft: { text: "Hello" } };
   expect(await desktop.request("drafts:save", [draft])).toMatchObject({ reason: "signed_out" });
 

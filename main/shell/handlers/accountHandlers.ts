@@ -22,7 +22,7 @@ export function accountHandlers({
   account,
   dataFolder,
   desktop,
-}: Pick<Shell, "account" | "dataFolder" | "desktop">): RequestHandlers {
+}: Pick<Shell, "account" | "dataFolder" | "desktop">) {
   const { store } = account;
   const keys = { dataFolder, secrets: store.secrets };
   const drafts = {
@@ -69,7 +69,7 @@ export function accountHandlers({
       saveDraft(drafts, field(input, "scope"), field(input, "draft")),
     "drafts:clear": (_request, input) =>
       clearDraft(drafts, field(input, "scope"), field(input, "messageId")),
-  };
+  } satisfies RequestHandlers;
 }
 
 function field(payload: unknown, name: string): unknown {

@@ -16,7 +16,7 @@ import type { Shell } from "../shell.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 
 /** The board's agents. Approvals of their commands lie in the data folder, never on the board. */
-export function agentHandlers({ dataFolder }: Pick<Shell, "dataFolder">): RequestHandlers {
+export function agentHandlers({ dataFolder }: Pick<Shell, "dataFolder">) {
   return {
     "board:detectAgents": () => detectInstalledAgents(),
     "board:probeAgentAuth"(_request, workFolder) {
@@ -36,5 +36,5 @@ export function agentHandlers({ dataFolder }: Pick<Shell, "dataFolder">): Reques
       approveConfiguredLaunchCommand(input, dataFolder),
     "board:revokeLaunchCommand": (_request, input) =>
       revokeConfiguredLaunchCommand(input, dataFolder),
-  };
+  } satisfies RequestHandlers;
 }

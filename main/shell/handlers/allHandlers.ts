@@ -7,28 +7,28 @@ import { boardHandlers } from "./boardHandlers.js";
 import { connectHandlers } from "./connectHandlers.js";
 import { hostedHandlers } from "./hostedHandlers.js";
 import { maintenanceHandlers } from "./maintenanceHandlers.js";
-import type { RequestHandlers } from "./requestHandlers.js";
+import type { AllRequestHandlers } from "./requestHandlers.js";
 import { runHandlers } from "./runHandlers.js";
 import { slackHandlers } from "./slackHandlers.js";
 import { sourceHandlers } from "./sourceHandlers.js";
 import { updateHandlers } from "./updateHandlers.js";
 import { windowHandlers } from "./windowHandlers.js";
 
-/** The handler modules of all subjects; a new one adds its line. */
-export function allHandlers(shell: Shell): RequestHandlers[] {
-  return [
-    accountHandlers(shell),
-    agentHandlers(shell),
-    authorityHandlers(shell),
-    automationHandlers(shell),
-    boardHandlers(shell),
-    connectHandlers(shell),
-    runHandlers(shell),
-    hostedHandlers(shell),
-    maintenanceHandlers(),
-    slackHandlers(shell),
-    sourceHandlers(shell),
-    updateHandlers(shell),
-    windowHandlers(shell),
-  ];
+/** The handlers of all subjects. Doesn't compile while a channel has none. */
+export function allHandlers(shell: Shell): AllRequestHandlers {
+  return {
+    ...accountHandlers(shell),
+    ...agentHandlers(shell),
+    ...authorityHandlers(shell),
+    ...automationHandlers(shell),
+    ...boardHandlers(shell),
+    ...connectHandlers(shell),
+    ...runHandlers(shell),
+    ...hostedHandlers(shell),
+    ...maintenanceHandlers(),
+    ...slackHandlers(shell),
+    ...sourceHandlers(shell),
+    ...updateHandlers(shell),
+    ...windowHandlers(shell),
+  };
 }

@@ -32,11 +32,7 @@ interface AuthorityShell extends Pick<Shell, "account" | "dataFolder"> {
 }
 
 /** Disputes and rulings, the logs of the operator's projects, and what others can check of them. */
-export function authorityHandlers({
-  account,
-  dataFolder,
-  desktop,
-}: AuthorityShell): RequestHandlers {
+export function authorityHandlers({ account, dataFolder, desktop }: AuthorityShell) {
   return {
     "authority:readSnapshot": (_request, board) => readAuthoritySnapshot(board),
     "authority:fileDispute": (_request, input) => fileDispute(input),
@@ -66,5 +62,5 @@ export function authorityHandlers({
       const dependencies = { ...hostedDependencies(account), dataFolder, retryScratch: {} };
       return withAuthRefreshRetry(account, () => recordDecisionWriteThrough(input, dependencies));
     },
-  };
+  } satisfies RequestHandlers;
 }

@@ -20,10 +20,7 @@ import type { RequestHandlers } from "./requestHandlers.js";
 const MAX_RECENT_DELIVERIES = 100;
 
 /** Automatic audits, and the operator's programs that hear of them. */
-export function automationHandlers({
-  account,
-  dataFolder,
-}: Pick<Shell, "account" | "dataFolder">): RequestHandlers {
+export function automationHandlers({ account, dataFolder }: Pick<Shell, "account" | "dataFolder">) {
   /** Oldest first, and gone with the process: the projects' logs keep the audits themselves. */
   const recentDeliveries: DeliveryRecord[] = [];
   const provider = buildDefaultAuditProvider({
@@ -68,5 +65,5 @@ export function automationHandlers({
       return webhooks.map(({ signingSecret: _kept, ...listed }) => listed);
     },
     "automation:listDeliveries": () => recentDeliveries.toReversed(),
-  };
+  } satisfies RequestHandlers;
 }

@@ -20,7 +20,7 @@ beforeEach(async () => {
   const dataFolder = await makeFolder("user-");
   desktop = createFakeDesktop({ folders: { documents: path.join(dataFolder, "docs") } });
   shell = { desktop, dataFolder, knownBoards: createKnownBoards(), lastConnectedBoardFolder: null };
-  registerRequestChannels(desktop.channels, [boardHandlers(shell)]);
+  registerRequestChannels(desktop.channels, boardHandlers(shell));
   registerMessageChannels(desktop.channels, boardWatchListeners(shell));
   await openPlainWindow(desktop);
 });

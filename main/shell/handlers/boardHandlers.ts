@@ -32,7 +32,7 @@ import type { RequestHandlers } from "./requestHandlers.js";
 /** The board: its folder, its tasks, what is done with them, and its record. */
 export function boardHandlers(
   shell: Pick<Shell, "desktop" | "dataFolder" | "knownBoards" | "lastConnectedBoardFolder">,
-): RequestHandlers {
+) {
   const { dialogs, system, windows } = shell.desktop;
   return {
     "board:pickFolder": () =>
@@ -93,7 +93,7 @@ export function boardHandlers(
         { title: "Attach evidence file", button: "Attach", allow: "files" },
         windows.focused(),
       ),
-  };
+  } satisfies RequestHandlers;
 }
 
 function safeBoard(board: unknown): string {

@@ -33,7 +33,7 @@ beforeEach(async () => {
     mainLaunchedAt: Date.now(),
     provisionNeedingReplace: new Set(),
   };
-  registerRequestChannels(desktop.channels, [agentHandlers(shell), connectHandlers(shell)]);
+  registerRequestChannels(desktop.channels, { ...agentHandlers(shell), ...connectHandlers(shell) });
   bridge = createPageBridge({
     request: (channel, ...payloads) => desktop.request(channel, payloads),
     send: () => {},

@@ -27,7 +27,7 @@ type ConnectState = Pick<
 >;
 
 /** Connecting the coding tools, and the guard that Connect sets up. No request names the board. */
-export function connectHandlers(shell: ConnectState): RequestHandlers {
+export function connectHandlers(shell: ConnectState) {
   const { facts } = shell.desktop;
   const place = { isPackaged: facts.packaged, resourcesPath: facts.resourcesFolder };
   const readSetup = () =>
@@ -73,5 +73,5 @@ export function connectHandlers(shell: ConnectState): RequestHandlers {
     "guard:dryRun": () => dryRun(),
     "guardRules:read": (_request, input) => readGuardRuleSettings(input),
     "guardRules:set": (_request, input) => saveGuardRuleSettings(input),
-  };
+  } satisfies RequestHandlers;
 }

@@ -34,7 +34,7 @@ export function hostedHandlers({
   dataFolder,
   desktop,
   launch: { outsideBase },
-}: HostedShell): RequestHandlers {
+}: HostedShell) {
   const dependencies = hostedDependencies(account);
   const analytics = analyticsTransport(outsideBase);
   const { secrets } = desktop;
@@ -78,5 +78,5 @@ export function hostedHandlers({
       const { detail, ...answer } = await sendAnalytics(batch, analytics);
       return answer;
     },
-  };
+  } satisfies RequestHandlers;
 }

@@ -8,7 +8,7 @@ import { clearStaleEventLock } from "../../record/clearLock.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 
 /** What the system records by itself, the append lock's Clear, and a broadcast that nobody carries. */
-export function maintenanceHandlers(): RequestHandlers {
+export function maintenanceHandlers() {
   return {
     // The page's drift loop must go on whatever these two answer, so they never throw.
     "board:appendAutoReground": (_request, payload) =>
@@ -46,7 +46,7 @@ export function maintenanceHandlers(): RequestHandlers {
     },
 
     "fleet:dispatchBroadcast": (_request, payload) => refuseBroadcast(payload),
-  };
+  } satisfies RequestHandlers;
 }
 
 async function onSafeBoard<Result>(

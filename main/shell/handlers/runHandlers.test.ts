@@ -25,7 +25,10 @@ let desktop: FakeDesktop;
 beforeEach(async () => {
   dataFolder = await makeFolder("user-");
   desktop = createFakeDesktop();
-  registerRequestChannels(desktop.channels, [runHandlers({ dataFolder }), maintenanceHandlers()]);
+  registerRequestChannels(desktop.channels, {
+    ...runHandlers({ dataFolder }),
+    ...maintenanceHandlers(),
+  });
   await openPlainWindow(desktop);
 });
 

@@ -29,7 +29,7 @@ import { budgetCeilingFile } from "../runSupervisor.js";
 import type { Shell } from "../shell.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 
-export function runHandlers({ dataFolder }: Pick<Shell, "dataFolder">): RequestHandlers {
+export function runHandlers({ dataFolder }: Pick<Shell, "dataFolder">) {
   /** Refuses in this order, before anything of the run exists. */
   const admitRun = async ({ boardFolderPath, taskId, agent, workspace }: RunStartInput) => {
     await enforceNeverOrThrow({ kind: "supervised-run", agent, projectId: null }, dataFolder);
@@ -103,7 +103,7 @@ export function runHandlers({ dataFolder }: Pick<Shell, "dataFolder">): RequestH
         repoPaths: repoPaths.filter((repoPath) => path.isAbsolute(repoPath)),
       });
     },
-  };
+  } satisfies RequestHandlers;
 }
 
 /** What isn't an approval is dropped, never repaired: each can end in a signal to a process. */

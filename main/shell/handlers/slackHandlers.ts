@@ -20,7 +20,7 @@ interface SlackShell extends Pick<Shell, "dataFolder"> {
 export function slackHandlers(
   { dataFolder, desktop: { secrets }, launch: { outsideBase } }: SlackShell,
   isEnabled = SLACK_CONNECTOR_ENABLED,
-): RequestHandlers {
+) {
   const slack: SlackDependencies = {
     dataFolder,
     secrets,
@@ -34,5 +34,5 @@ export function slackHandlers(
     "slack:removeConnector": (_request, id) => removeSlackConnector(slack, id),
     "slack:prepare": (_request, input) => prepareSlackMessage(slack, input),
     "slack:send": (_request, input) => sendApprovedSlackMessage(slack, input),
-  };
+  } satisfies RequestHandlers;
 }

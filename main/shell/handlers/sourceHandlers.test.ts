@@ -24,7 +24,7 @@ beforeEach(async () => {
   desktop = createFakeDesktop();
   const windowState = openWindowStateStore(path.join(folder.path, "window-state.json"));
   shell = { desktop, windowState, lastAttachedSourceTarget: null };
-  registerRequestChannels(desktop.channels, [sourceHandlers(shell)]);
+  registerRequestChannels(desktop.channels, sourceHandlers(shell));
   const size = { width: 1, height: 1, minimumWidth: 1, minimumHeight: 1 };
   await desktop.windows.open({ title: "", background: "", ...size });
 });

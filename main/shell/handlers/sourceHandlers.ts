@@ -15,7 +15,7 @@ import type { RequestHandlers } from "./requestHandlers.js";
 /** The operator's sources and repositories. */
 export function sourceHandlers(
   shell: Pick<Shell, "desktop" | "windowState" | "lastAttachedSourceTarget">,
-): RequestHandlers {
+) {
   return {
     async "board:inspectSource"(_request, payload) {
       const { kind, target } = membersOf(payload);
@@ -51,7 +51,7 @@ export function sourceHandlers(
       const folder = absolutePath("writeVerifyConfig", payload);
       return writeProposedVerifyConfig(folder, membersOf(payload).overwrite === true);
     },
-  };
+  } satisfies RequestHandlers;
 }
 
 function textOr(value: unknown, otherwise: string): string {

@@ -4,7 +4,7 @@ import { quitAfterSettle } from "../quit.js";
 import type { Shell } from "../shell.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 
-export function updateHandlers(shell: Shell): RequestHandlers {
+export function updateHandlers(shell: Shell) {
   const { facts, windows } = shell.desktop;
   const updater = createAppUpdater({
     ...shell.launch.updates,
@@ -22,5 +22,5 @@ export function updateHandlers(shell: Shell): RequestHandlers {
     "updates:check": () => updater.checkForAppUpdate(),
     "updates:download": () => updater.downloadAppUpdate(),
     "updates:install": () => updater.installAppUpdate(),
-  };
+  } satisfies RequestHandlers;
 }

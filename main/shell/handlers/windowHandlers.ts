@@ -4,7 +4,7 @@ import { osMajorToken } from "../launchFacts.js";
 import type { Shell } from "../shell.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 
-export function windowHandlers(shell: Shell): RequestHandlers {
+export function windowHandlers(shell: Shell) {
   const { facts } = shell.desktop;
   return {
     async "ui:setTheme"(_request, { theme }) {
@@ -31,5 +31,5 @@ export function windowHandlers(shell: Shell): RequestHandlers {
       osMajor: osMajorToken(facts.platform, facts.systemVersion),
     }),
     "desktop:notifyDrift": createDriftNotifier(shell),
-  };
+  } satisfies RequestHandlers;
 }
