@@ -1,15 +1,14 @@
 import path from "node:path";
 import { SECRET_PATHSPECS } from "./firstCommitRules.js";
-import { type GitRunner, type GitStepAnswer, type GitStepFailure, gitStep } from "./git.js";
+import type { GitAnswer, GitFailure } from "./git/answers.js";
+import { headCommit } from "./git/headCommit.js";
+import { gitStep, MAKE_STEP } from "./gitStep.js";
 import { listNames, NAMED_FILES } from "./listedNames.js";
 
 /** Finds and stages the files of a first commit. Git never reads one that looks like a secret. */
 
 /** Runs one git step that writes to the repository. */
-export type WriteStep = (
-  gitArguments: readonly string[],
-  input?: Uint8Array,
-) => Promise<GitStepAnswer>;
+export type WriteStep = (gitArguments: readonly string[], input?: Uint8Array) => Promise<GitAnswer>;
 
 /** No line for each file whose line ends git would convert. */
 export const QUIET_LINE_ENDINGS = ["-c", "core.safecrlf=false"] as const;
@@ -28,12 +27,8 @@ export interface SecretCheck {
 }
 
 /** What a first commit would save that usually holds passwords or keys, before anything is staged. */
-export async function secretsTheCommitWouldSave(
-  runner: GitRunner,
-  top: string,
-): Promise<SecretCheck | GitStepFailure> {
-  const find = (...listed: string[]) =>
-    listNames(runner, top, [...listed, "--", ...SECRET_PATHSPECS]);
+export async function secretsTheCommitWouldSave(top: string): Promise<SecretCheck | GitFailure> {
+  const find = (...listed: string[]) => listNames(top, [...listed, "--", ...SECRET_PATHSPECS]);
   const cached = await find("--cached");
   if (!cached.ok) return cached;
   let stagedNames = cached.kept;
@@ -61,7 +56,7 @@ export async function secretsTheCommitWouldSave(
 
 export type AddAnswer =
   | { ok: true }
-  | { ok: false; step: "secret-check" | "add"; failure: GitStepFailure }
+  | { ok: false; step: "secret-check" | "add"; failure: GitFailure }
   /** Git can't save a repository that has no commit. */
   | { ok: false; step: "inner-repository"; folders: string[] }
   | AddStoppedBySecrets;
@@ -78,19 +73,15 @@ export interface AddStoppedBySecrets {
 }
 
 /** Stages what adding everything would stage, or nothing at all when a secret is among it. */
-export async function addAllButSecrets(
-  write: WriteStep,
-  runner: GitRunner,
-  top: string,
-): Promise<AddAnswer> {
+export async function addAllButSecrets(write: WriteStep, top: string): Promise<AddAnswer> {
   const wouldAdd = ["--others", "--modified", "--exclude-standard"];
-  const listed = await listNames(runner, top, wouldAdd, { holdOthers: true });
+  const listed = await listNames(top, wouldAdd, { holdOthers: true });
   if (!listed.ok) return { ok: false, step: "secret-check", failure: listed };
   const stop = (files: string[], incomplete: boolean) =>
-    stoppedBySecrets(runner, top, files, { more: listed.more, incomplete });
+    stoppedBySecrets(top, files, { more: listed.more, incomplete });
   if (listed.incomplete || listed.more) return await stop(listed.kept, true);
   if (listed.kept.length > 0) {
-    const deleted = await listNames(runner, top, ["--deleted"]);
+    const deleted = await listNames(top, ["--deleted"]);
     if (!deleted.ok) return { ok: false, step: "secret-check", failure: deleted };
     if (deleted.incomplete || deleted.more) return await stop(listed.kept, true);
     const present = listed.kept.filter((name) => !deleted.kept.includes(name));
@@ -98,19 +89,18 @@ export async function addAllButSecrets(
     const unstaged = await unstage(write, listed.kept);
     if (!unstaged.ok) return { ok: false, step: "add", failure: unstaged };
   }
-  const folders = await innerRepositoriesWithoutCommit(runner, top, listed.others);
+  const folders = await innerRepositoriesWithoutCommit(top, listed.others);
   if (folders.length > 0) return { ok: false, step: "inner-repository", folders };
   const added = await stageByName(write, listed.others);
   return added.ok ? { ok: true } : { ok: false, step: "add", failure: added };
 }
 
 async function stoppedBySecrets(
-  runner: GitRunner,
   top: string,
   files: string[],
   { more, incomplete }: { more: boolean; incomplete: boolean },
 ): Promise<AddStoppedBySecrets> {
-  const onList = await onGitsList(runner, top, files);
+  const onList = await onGitsList(top, files);
   return {
     ok: false,
     step: "secrets",
@@ -123,31 +113,27 @@ async function stoppedBySecrets(
 }
 
 /** Takes names off git's list, without reading the files. */
-export function unstage(write: WriteStep, names: readonly string[]): Promise<GitStepAnswer> {
+export function unstage(write: WriteStep, names: readonly string[]): Promise<GitAnswer> {
   return inBatches((batch) => write([...UNSTAGE, "--", ...batch]), names);
 }
 
 /** Those of the names that are on git's list; null when git couldn't say. */
-async function onGitsList(
-  runner: GitRunner,
-  top: string,
-  names: readonly string[],
-): Promise<Set<string> | null> {
+async function onGitsList(top: string, names: readonly string[]): Promise<Set<string> | null> {
   const found = new Set<string>();
+  let whole = true;
   const answer = await inBatches(async (batch) => {
     const list = ["--literal-pathspecs", "ls-files", "-z", "--cached", "--", ...batch];
-    const listed = await gitStep(runner, list, top);
+    const listed = await gitStep(top, list);
     if (!listed.ok) return listed;
-    if (listed.stdoutCut) return { ok: false, detail: "" };
-    for (const name of listed.stdout.split("\0")) found.add(name);
+    whole &&= !listed.cut;
+    for (const name of listed.value.split("\0")) found.add(name);
     return listed;
   }, names);
-  return answer.ok ? found : null;
+  return answer.ok && whole ? found : null;
 }
 
 /** The first of them. Git lists a repository inside another one as "sub/". */
 async function innerRepositoriesWithoutCommit(
-  runner: GitRunner,
   top: string,
   names: readonly Buffer[],
 ): Promise<string[]> {
@@ -155,8 +141,7 @@ async function innerRepositoriesWithoutCommit(
   for (const name of names) {
     if (!isInnerRepository(name) || found.length === NAMED_FILES) continue;
     const folder = name.subarray(0, -1).toString();
-    const head = ["rev-parse", "--verify", "--quiet", "HEAD"];
-    const answer = await gitStep(runner, head, path.join(top, folder));
+    const answer = await headCommit(path.join(top, folder), MAKE_STEP);
     if (!answer.ok && !answer.missing && !answer.timedOut) found.push(folder);
   }
   return found;
@@ -167,8 +152,8 @@ function isInnerRepository(name: Buffer): boolean {
 }
 
 /** Stages exactly these names, given as the bytes that git listed. */
-async function stageByName(write: WriteStep, names: readonly Buffer[]): Promise<GitStepAnswer> {
-  if (names.length === 0) return { ok: true, stdout: "" };
+async function stageByName(write: WriteStep, names: readonly Buffer[]): Promise<GitAnswer> {
+  if (names.length === 0) return { ok: true, value: "" };
   const end = Buffer.from([0]);
   const input = names.flatMap((name) => [
     isInnerRepository(name) ? name.subarray(0, -1) : name,
@@ -183,10 +168,10 @@ const BATCH_CHARS = 8000;
 
 /** Runs a step for as many names at a time as fit a command line. The first failure ends it. */
 export async function inBatches(
-  run: (names: readonly string[]) => Promise<GitStepAnswer>,
+  run: (names: readonly string[]) => Promise<GitAnswer>,
   names: readonly string[],
-): Promise<GitStepAnswer> {
-  let answer: GitStepAnswer = { ok: true, stdout: "" };
+): Promise<GitAnswer> {
+  let answer: GitAnswer = { ok: true, value: "" };
   let batch: string[] = [];
   let size = 0;
   for (const name of names) {

@@ -78,7 +78,7 @@ it("gives git as many names at a time as a command line takes", async () => {
   const sizes: number[] = [];
   const run = async (names: readonly string[]) => {
     sizes.push(names.length);
-    return { ok: true, stdout: "" } as const;
+    return { ok: true, value: "" } as const;
   };
   await inBatches(
     run,

@@ -1,5 +1,6 @@
 import { dependencyFolderOf, isSecretFile } from "./firstCommitRules.js";
-import { type GitRunner, type GitStepFailure, gitStep } from "./git.js";
+import type { GitFailure } from "./git/answers.js";
+import { gitStep } from "./gitStep.js";
 
 /** Reads git's listings name by name, so that a folder of any size is judged whole. */
 
@@ -75,11 +76,10 @@ export interface SavedListing extends SecretListing {
 
 /** Judges the output of a git command that lists names with a zero byte behind each. */
 export async function listSavedNames(
-  runner: GitRunner,
   folder: string,
   gitArguments: readonly string[],
   { holdOthers = false }: { holdOthers?: boolean } = {},
-): Promise<SavedListing | GitStepFailure> {
+): Promise<SavedListing | GitFailure> {
   const kept: string[] = [];
   const others: Buffer[] = [];
   const dependencies = new Set<string>();
@@ -100,7 +100,7 @@ export async function listSavedNames(
       else others.push(raw);
     }
   });
-  const answer = await gitStep(runner, gitArguments, folder, {
+  const answer = await gitStep(folder, gitArguments, {
     onStdout: (chunk) => reader.take(chunk),
   });
   if (!answer.ok) return answer;
@@ -117,10 +117,9 @@ export async function listSavedNames(
 
 /** The same for `git ls-files`. */
 export function listNames(
-  runner: GitRunner,
   folder: string,
   listArguments: readonly string[],
   options?: { holdOthers?: boolean },
-): Promise<SecretListing | GitStepFailure> {
-  return listSavedNames(runner, folder, ["ls-files", "-z", ...listArguments], options);
+): Promise<SecretListing | GitFailure> {
+  return listSavedNames(folder, ["ls-files", "-z", ...listArguments], options);
 }

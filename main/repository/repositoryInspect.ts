@@ -1,14 +1,17 @@
 import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
-import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import type { RepositoryInspection } from "../../common/repository/repository.js";
 import { bounded, TIMED_OUT } from "../platform/deadlines.js";
-import { errorCodeOf } from "../platform/heldFiles.js";
 import { normalizedPath } from "../platform/paths.js";
-import { defaultGitRunner, type GitRunResult, gitReason } from "./git.js";
+import { type GitFailure, saysNoRepository } from "./git/answers.js";
+import { headCommit } from "./git/headCommit.js";
+import { isWorkTree } from "./git/isWorkTree.js";
+import { topFolder } from "./git/topFolder.js";
 
 /** For each question to the file system: a drive may not answer. */
 export const STAT_TIMEOUT_MS = 5000;
+/** For each question to git, for the same reason. */
+export const GIT_QUESTION = { timeLimitMs: 15_000, keepPart: true };
 
 /** Whether a folder can host agent work. Changes nothing and never fails. */
 export async function inspectRepository(folder: unknown): Promise<RepositoryInspection> {
@@ -24,27 +27,20 @@ async function stateOf(folder: string): Promise<Verdict> {
   if (status === TIMED_OUT) return { state: "timeout" };
   if (!status?.isDirectory()) return { state: "missing" };
 
-  const inside = await ask(folder, "--is-inside-work-tree");
-  if ("state" in inside) return inside;
-  if (inside.code !== 0) {
-    if (/not a git repository/i.test(inside.stderr)) return { state: "not-git" };
-    const detail = gitReason(inside.stderr) || `git exited ${inside.code}`;
-    return { state: "git-error", detail };
-  }
-  if (inside.stdout.trim() !== "true") return { state: "not-git" };
+  const inside = await isWorkTree(folder, GIT_QUESTION);
+  if (!inside.ok) return saysNoRepository(inside) ? { state: "not-git" } : stateOfFailure(inside);
+  if (!inside.value) return { state: "not-git" };
 
-  const commit = await ask(folder, "--verify", "--quiet", "HEAD^{commit}");
-  if ("state" in commit) return commit;
-  if (commit.code === 0) return { state: "ok" };
-  return await withoutCommits(folder);
+  const commit = await headCommit(folder, GIT_QUESTION);
+  if (commit.ok) return { state: "ok" };
+  return commit.code === undefined ? stateOfFailure(commit) : await withoutCommits(folder);
 }
 
 /** A first commit saves the whole repository, so its top is named when it isn't the given folder. */
 async function withoutCommits(folder: string): Promise<Verdict> {
-  const answer = await ask(folder, "--show-toplevel");
-  const printed = "state" in answer || answer.code !== 0 ? "" : answer.stdout.trim();
-  if (printed === "") return { state: "no-commits" };
-  const top = path.resolve(printed);
+  const answer = await topFolder(folder, GIT_QUESTION);
+  if (!answer.ok) return { state: "no-commits" };
+  const top = path.resolve(answer.value);
   const comparableTop = await comparablePath(top);
   const comparableFolder = comparableTop && (await comparablePath(folder));
   if (!comparableFolder) return { state: "timeout" };
@@ -53,16 +49,9 @@ async function withoutCommits(folder: string): Promise<Verdict> {
     : { state: "no-commits", repository: top };
 }
 
-/** One question to `git rev-parse`, or the state that its failure to answer stands for. */
-async function ask(folder: string, ...question: string[]): Promise<GitRunResult | Verdict> {
-  try {
-    const run = await defaultGitRunner(["rev-parse", ...question], folder);
-    return run.timedOut ? { state: "timeout" } : run;
-  } catch (error) {
-    if (errorCodeOf(error) === "ENOENT") return { state: "git-missing" };
-    const detail = errorMessageOf(error);
-    return { state: "git-error", detail };
-  }
+function stateOfFailure({ missing, timedOut, detail }: GitFailure): Verdict {
+  if (missing) return { state: "git-missing" };
+  return timedOut ? { state: "timeout" } : { state: "git-error", detail };
 }
 
 /**

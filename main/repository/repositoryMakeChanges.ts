@@ -13,15 +13,12 @@ import {
   type WriteStep,
 } from "./firstCommitFiles.js";
 import { EXCLUDE_MARKER } from "./firstCommitRules.js";
-import {
-  type GitStepAnswer,
-  type GitStepFailure,
-  gitStep,
-  makeRepositoryGitRunner,
-} from "./git.js";
+import type { GitAnswer, GitFailure } from "./git/answers.js";
+import { gitFilePaths } from "./git/gitFolder.js";
+import { gitStep } from "./gitStep.js";
 import { createNameReader, listNames, listSavedNames, NAMED_FILES } from "./listedNames.js";
+import { GIT_QUESTION } from "./repositoryInspect.js";
 import {
-  askGitPaths,
   GIT_PATHS_MISSING,
   type GitFiles,
   isThere,
@@ -60,7 +57,7 @@ export async function makeChanges(plan: MakePlan): Promise<MakeRepositoryResult>
     });
 
   if (isNew) {
-    const init = await gitStep(makeRepositoryGitRunner, ["init"], top);
+    const init = await gitStep(top, ["init"]);
     if (!init.ok) throw fail(failureAt("init", init));
     initialized = true;
   }
@@ -70,7 +67,7 @@ export async function makeChanges(plan: MakePlan): Promise<MakeRepositoryResult>
 
   if (plan.writeExclude) {
     await writeExclude(files.exclude, fail);
-    const check = await secretsTheCommitWouldSave(makeRepositoryGitRunner, top);
+    const check = await secretsTheCommitWouldSave(top);
     if (!check.ok) throw fail(failureAt("secret-check", check));
     const secrets = secretRefusal(check);
     if (secrets) throw refuse(secrets);
@@ -94,9 +91,9 @@ async function filesAfterInit(
   top: string,
   fail: (failure: Failure) => MakeStopped,
 ): Promise<GitFiles> {
-  const found = await askGitPaths(top, ["info/exclude", "index.lock"]);
-  if ("ok" in found) throw fail(failureAt("git-path", found));
-  const [exclude, indexLock] = found;
+  const found = await gitFilePaths(top, ["info/exclude", "index.lock"], GIT_QUESTION);
+  if (!found.ok) throw fail(failureAt("git-path", found));
+  const [exclude, indexLock] = found.value;
   if (!exclude || !indexLock) throw fail({ step: "git-path", detail: GIT_PATHS_MISSING });
   return { exclude, indexLock };
 }
@@ -116,10 +113,10 @@ async function saveSetting(
   files: GitFiles,
   setting: string,
   value: string,
-): Promise<GitStepAnswer> {
+): Promise<GitAnswer> {
   const lockOf = async () => {
-    const found = await askGitPaths(top, ["config.lock"]);
-    return "ok" in found ? undefined : found[0];
+    const found = await gitFilePaths(top, ["config.lock"], GIT_QUESTION);
+    return found.ok ? found.value[0] : undefined;
   };
   const lock = files.settingsLock ?? lockOf;
   return await writeStep(top, lock, ["config", "--local", setting, value]);
@@ -131,8 +128,8 @@ async function writeStep(
   lock: string | (() => Promise<string | undefined>),
   gitArguments: readonly string[],
   input?: Uint8Array,
-): Promise<GitStepAnswer> {
-  const answer = await gitStep(makeRepositoryGitRunner, gitArguments, top, { input });
+): Promise<GitAnswer> {
+  const answer = await gitStep(top, gitArguments, { input });
   if (answer.ok || !answer.timedOut) return answer;
   const lockFile = typeof lock === "string" ? lock : await lock();
   const isLeft = lockFile !== undefined && (await isThere(lockFile)) === true;
@@ -145,7 +142,7 @@ async function addFiles(
   fail: (failure: Failure) => MakeStopped,
   refuse: (refusal: Refusal) => MakeStopped,
 ): Promise<void> {
-  const added = await addAllButSecrets(write, makeRepositoryGitRunner, top);
+  const added = await addAllButSecrets(write, top);
   if (added.ok) return;
   if (added.step === "inner-repository") {
     throw refuse({ reason: "inner-repository", files: added.folders });
@@ -171,17 +168,14 @@ async function checkWhatIsStaged(
   top: string,
   fail: (failure: Failure) => MakeStopped,
 ): Promise<void> {
-  const staged = await listNames(makeRepositoryGitRunner, top, ["--cached"]);
+  const staged = await listNames(top, ["--cached"]);
   if (!staged.ok) throw fail(failureAt("secret-check", staged));
   const { kept, more, incomplete } = staged;
   if (kept.length === 0) {
     if (incomplete) throw fail({ step: "secret-check", detail: "", incomplete: true });
     return;
   }
-  const takenOff = await unstage(
-    (gitArguments) => gitStep(makeRepositoryGitRunner, gitArguments, top),
-    kept,
-  );
+  const takenOff = await unstage((gitArguments) => gitStep(top, gitArguments), kept);
   throw fail({
     step: "secret-check",
     detail: "",
@@ -203,7 +197,7 @@ async function readBack(
   },
 ): Promise<MakeRepositoryResult> {
   const list = ["ls-tree", "-r", "-z", "--full-tree", "--name-only", "HEAD"];
-  const saved = await listSavedNames(makeRepositoryGitRunner, top, list);
+  const saved = await listSavedNames(top, list);
   if (!saved.ok || saved.incomplete) return { state: "made", ...made, savedUnchecked: true };
   if (saved.kept.length > 0) {
     const { path: folder, repository, initialized } = made;
@@ -237,17 +231,17 @@ async function innerRepositories(top: string): Promise<string[]> {
     if (name !== undefined && found.length < NAMED_FILES) found.push(name);
   });
   const list = ["ls-tree", "-r", "-z", "--full-tree", "HEAD"];
-  await gitStep(makeRepositoryGitRunner, list, top, { onStdout: (chunk) => reader.take(chunk) });
+  await gitStep(top, list, { onStdout: (chunk) => reader.take(chunk) });
   return found;
 }
 
-function failureAt(step: Failure["step"], failure: GitStepFailure): Failure {
-  const { detail, timedOut, stopUnconfirmed, busy, lockFile } = failure;
+function failureAt(step: Failure["step"], failure: GitFailure): Failure {
+  const { detail, timedOut, busy, lockFile } = failure;
   return {
     step,
     detail,
-    ...(timedOut && { timedOut }),
-    ...(stopUnconfirmed && { stopUnconfirmed }),
+    // Something that left git's process group may still run.
+    ...(timedOut && { timedOut, stopUnconfirmed: true }),
     ...(busy && { busy }),
     ...(lockFile !== undefined && { lockFile }),
   };

@@ -9,9 +9,13 @@ import { bounded, TIMED_OUT } from "../platform/deadlines.js";
 import { earlierWritesAreDone, readExclude } from "./excludeFile.js";
 import { type SecretCheck, secretsTheCommitWouldSave } from "./firstCommitFiles.js";
 import { EXCLUDE_MARKER } from "./firstCommitRules.js";
-import { defaultGitRunner, type GitStepFailure, gitStep, makeRepositoryGitRunner } from "./git.js";
+import type { GitFailure } from "./git/answers.js";
+import { gitFilePaths, isInGitFolder } from "./git/gitFolder.js";
+import { askGit } from "./git/runner.js";
+import { topFolder } from "./git/topFolder.js";
+import { gitStep } from "./gitStep.js";
 import { protectedFolder } from "./protectedFolders.js";
-import { inspectRepository, STAT_TIMEOUT_MS } from "./repositoryInspect.js";
+import { GIT_QUESTION, inspectRepository, STAT_TIMEOUT_MS } from "./repositoryInspect.js";
 
 /** The checks of one make: everything that can refuse comes before the first change. */
 
@@ -80,7 +84,7 @@ export async function checkBeforeChanging(
   const writeExclude = exclude === "to write";
   if (files && !writeExclude) {
     // The rules in place stay as they are, so they can be judged before anything changes.
-    const check = await secretsTheCommitWouldSave(makeRepositoryGitRunner, top);
+    const check = await secretsTheCommitWouldSave(top);
     if (!check.ok) throw refuseHere(refusalOf(check));
     const secrets = secretRefusal(check);
     if (secrets) throw refuseHere(secrets);
@@ -99,15 +103,15 @@ export async function checkBeforeChanging(
 type Refuse = (refusal: Refusal) => MakeStopped;
 
 async function topOf(folder: string, refuse: Refuse): Promise<string> {
-  const answer = await gitStep(defaultGitRunner, ["rev-parse", "--show-toplevel"], folder);
+  const answer = await topFolder(folder, GIT_QUESTION);
   if (!answer.ok) throw refuse(refusalOf(answer));
-  return path.resolve(answer.stdout.trim());
+  return path.resolve(answer.value);
 }
 
 /** A repository made there would nest in another's history. */
 async function refuseInsideGitDir(folder: string, refuse: Refuse): Promise<void> {
-  const answer = await gitStep(defaultGitRunner, ["rev-parse", "--is-inside-git-dir"], folder);
-  if (answer.ok && answer.stdout.trim() === "true") throw refuse({ reason: "inside-git-dir" });
+  const answer = await isInGitFolder(folder, GIT_QUESTION);
+  if (answer.ok && answer.value) throw refuse({ reason: "inside-git-dir" });
   if (answer.ok) return;
   // Outside every repository git fails this question, as it should.
   if (answer.missing) throw refuse({ reason: "git-missing" });
@@ -117,9 +121,10 @@ async function refuseInsideGitDir(folder: string, refuse: Refuse): Promise<void>
 export const GIT_PATHS_MISSING = "it didn't say where the repository keeps its files";
 
 async function filesOfRepository(top: string, refuse: Refuse): Promise<GitFiles> {
-  const found = await askGitPaths(top, ["info/exclude", "index.lock", "config.lock"]);
-  if ("ok" in found) throw refuse(refusalOf(found));
-  const [exclude, indexLock, settingsLock] = found;
+  const names = ["info/exclude", "index.lock", "config.lock"];
+  const found = await gitFilePaths(top, names, GIT_QUESTION);
+  if (!found.ok) throw refuse(refusalOf(found));
+  const [exclude, indexLock, settingsLock] = found.value;
   if (!exclude || !indexLock || !settingsLock) {
     throw refuse({ reason: "git-error", detail: GIT_PATHS_MISSING });
   }
@@ -127,18 +132,6 @@ async function filesOfRepository(top: string, refuse: Refuse): Promise<GitFiles>
   if (locked === TIMED_OUT) throw refuse({ reason: "timeout" });
   if (locked) throw refuse({ reason: "git-busy", lockFile: indexLock });
   return { exclude, indexLock, settingsLock };
-}
-
-/** Where git keeps files of its own, as absolute paths in the order asked. */
-export async function askGitPaths(
-  top: string,
-  names: readonly string[],
-): Promise<string[] | GitStepFailure> {
-  const question = ["rev-parse", ...names.flatMap((name) => ["--git-path", name])];
-  const answer = await gitStep(defaultGitRunner, question, top);
-  if (!answer.ok) return answer;
-  const lines = answer.stdout.split("\n").map((line) => line.trim());
-  return lines.filter((line) => line !== "").map((line) => path.resolve(top, line));
 }
 
 async function judgeExclude(
@@ -149,9 +142,9 @@ async function judgeExclude(
   const text = await readExclude(exclude);
   if (text === TIMED_OUT) throw refuse({ reason: "timeout" });
   if (text.includes(EXCLUDE_MARKER)) return "written before";
-  const staged = await gitStep(makeRepositoryGitRunner, ["ls-files", "-z", "--cached"], top);
+  const staged = await gitStep(top, ["ls-files", "-z", "--cached"]);
   // Nothing staged and no commit: as new as a plain folder.
-  const isUntouched = staged.ok && staged.stdout === "" && !staged.stdoutCut;
+  const isUntouched = staged.ok && staged.value === "";
   return isUntouched ? "to write" : "own rules";
 }
 
@@ -162,7 +155,7 @@ async function identityToSave(
   given: GitIdentity | null,
   { refuse, refuseHere }: { refuse: Refuse; refuseHere: Refuse },
 ): Promise<MakePlan["identityToSave"]> {
-  const ask = (...question: string[]) => gitStep(defaultGitRunner, question, top);
+  const ask = (...question: string[]) => askGit(top, question, GIT_QUESTION);
   let answer = await ask("var", "GIT_AUTHOR_IDENT");
   if (answer.ok) answer = await ask("var", "GIT_COMMITTER_IDENT");
   if (answer.ok) return [];
@@ -173,7 +166,7 @@ async function identityToSave(
 
   const setting = async (name: string) => {
     const value = await ask("config", "--get", name);
-    return value.ok ? value.stdout.trim() : "";
+    return value.ok ? value.value.trim() : "";
   };
   const [name, email] = [await setting("user.name"), await setting("user.email")];
   if (files?.settingsLock !== undefined) {
@@ -190,7 +183,7 @@ async function identityToSave(
   return parts;
 }
 
-function refusalOf(failure: GitStepFailure): Refusal {
+function refusalOf(failure: GitFailure): Refusal {
   if (failure.missing) return { reason: "git-missing" };
   if (failure.timedOut) return { reason: "timeout" };
   const { detail, lockFile } = failure;

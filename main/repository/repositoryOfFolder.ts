@@ -2,7 +2,11 @@ import { statSync } from "node:fs";
 import path from "node:path";
 import { nearestExistingFolder, sameFolder } from "../platform/folderOverlap.js";
 import { readRegularTextSync } from "../platform/regularFiles.js";
-import { callGit, cleanGitEnvironment } from "./git.js";
+import type { GitAnswer, GitFailure } from "./git/answers.js";
+import { sharedGitFolder } from "./git/gitFolder.js";
+import { askGit } from "./git/runner.js";
+import { topFolder } from "./git/topFolder.js";
+import { listWorktrees } from "./git/worktrees.js";
 
 /** What git says about the repository that a folder belongs to. */
 export type RepositoryAnswer =
@@ -19,7 +23,15 @@ export interface Unanswered {
 
 /** The longest wait for each answer of git. */
 const GIT_ANSWER_TIMEOUT_MS = 5000;
-const GIT_OUTPUT_LIMIT = 1024 * 1024;
+
+const STRICTLY = {
+  timeLimitMs: GIT_ANSWER_TIMEOUT_MS,
+  atMost: 1024 * 1024,
+  // Stricter than elsewhere: not even the settings files that somebody named may change the answer.
+  standardSettingsFiles: true,
+  // A folder can lie on a file system of its own below its repository.
+  variables: { GIT_DISCOVERY_ACROSS_FILESYSTEM: "1" },
+};
 
 /**
  * All that git says when neither the folder nor one above it holds a repository. Other failures
@@ -41,12 +53,12 @@ export async function repositoryOfFolder(folder: string): Promise<RepositoryAnsw
   const from = nearestExistingFolder(folder);
   const storage = await gitStorageOf(from);
   if (storage.kind !== "path") return storage;
-  const top = pathOf(await askGit(["-C", from, ...REV_PARSE, "--show-toplevel"]));
+  const top = pathOf(await topFolder(from, STRICTLY));
   if (top.kind !== "path") return top;
 
-  const listed = await askGit(["-C", from, "worktree", "list", "--porcelain", "-z"]);
-  if (listed.kind !== "printed") return unanswered(listed.reason);
-  const trees = parseWorkingTrees(decoded(listed.stdout));
+  const listed = await listWorktrees(from, STRICTLY);
+  if (!listed.ok) return unanswered(reasonOf(listed));
+  const trees = parseWorkingTrees(listed.value);
   if (!trees) return unanswered(UNCHECKED_REASONS.workingTreesUnreadable);
 
   const configured = await configuredWorkingTree(storage.path);
@@ -61,81 +73,35 @@ export async function repositoryOfFolder(folder: string): Promise<RepositoryAnsw
 
 type PathAnswer = { kind: "path"; path: string } | Unanswered;
 
-const REV_PARSE = ["rev-parse", "--path-format=absolute"];
-
 /** The common git folder of the repository that the folder is in. */
 export async function gitStorageOf(folder: string): Promise<PathAnswer | { kind: "none" }> {
-  const answer = await askGit(["-C", folder, ...REV_PARSE, "--git-common-dir"]);
-  return saidNoRepository(answer) ? { kind: "none" } : pathOf(answer);
+  const answer = await sharedGitFolder(folder, STRICTLY);
+  const isNone = !answer.ok && answer.code === 128 && answer.said === NO_REPOSITORY_DIAGNOSTIC;
+  return isNone ? { kind: "none" } : pathOf(answer);
 }
 
-type GitAnswer =
-  | Unanswered
-  | { kind: "printed"; stdout: Buffer }
-  | { kind: "stopped"; status: number | null; reason: string; stderr: string };
-
-async function askGit(question: string[]): Promise<GitAnswer> {
-  const { end, stdout, stderr } = await callGit(question, {
-    // Stricter than elsewhere: not even the settings files that somebody named may change the answer.
-    environment: cleanGitEnvironment(process.env, []),
-    // A folder can lie on a file system of its own below its repository.
-    variables: { GIT_DISCOVERY_ACROSS_FILESYSTEM: "1" },
-    timeLimitMs: GIT_ANSWER_TIMEOUT_MS,
-    stdout: { atMost: GIT_OUTPUT_LIMIT },
-    stderr: { atMost: GIT_OUTPUT_LIMIT },
-  });
-  switch (end.kind) {
-    case "not-started":
-      // An agent may still run git by its full path, so this is no proof of anything.
-      return unanswered(end.code === "ENOENT" ? UNCHECKED_REASONS.gitNotFound : end.error.message);
-    case "time-limit":
-      return unanswered(`git gave no answer within ${GIT_ANSWER_TIMEOUT_MS / 1000} seconds`);
-    case "too-long":
-      return unanswered("git's answer was longer than 1 MiB");
-  }
-  if (end.kind === "exited" && end.code === 0) return { kind: "printed", stdout: stdout.bytes };
-  const firstLine = stderr.text
-    .split("\n")
-    .map((line) => line.trim())
-    .find(Boolean);
-  return {
-    kind: "stopped",
-    status: end.kind === "exited" ? end.code : null,
-    reason:
-      firstLine?.slice(0, 300) ??
-      `git stopped with exit code ${end.kind === "exited" ? end.code : end.signal}`,
-    stderr: stderr.text,
-  };
-}
-
-function saidNoRepository(answer: GitAnswer): boolean {
-  return (
-    answer.kind === "stopped" &&
-    answer.status === 128 &&
-    answer.stderr.replace(/\r?\n$/, "") === NO_REPOSITORY_DIAGNOSTIC
-  );
+function reasonOf({ missing, timedOut, said, detail }: GitFailure): string {
+  // An agent may still run git by its full path, so this is no proof of anything.
+  if (missing) return UNCHECKED_REASONS.gitNotFound;
+  if (timedOut) return `git gave no answer within ${GIT_ANSWER_TIMEOUT_MS / 1000} seconds`;
+  return (said.split("\n")[0]?.trim() || detail).slice(0, 300);
 }
 
 function pathOf(answer: GitAnswer): PathAnswer {
-  if (answer.kind !== "printed") return unanswered(answer.reason);
-  const text = decoded(answer.stdout);
-  const line = text?.endsWith("\n") ? text.slice(0, -1) : "";
-  const printed = absolutePath(process.platform === "win32" ? line.replace(/\r$/, "") : line);
+  if (!answer.ok) return unanswered(reasonOf(answer));
+  const { value } = answer;
+  const printed = absolutePath(process.platform === "win32" ? value.replace(/\r$/, "") : value);
   return printed ? { kind: "path", path: printed } : unanswered(UNCHECKED_REASONS.notOnePath);
 }
 
-/** A path with a line break in it makes the answer unusable; it is never cut into several paths. */
-function absolutePath(value: string): string | undefined {
-  return path.isAbsolute(value) && !/[\r\n\0]/.test(value) ? path.normalize(value) : undefined;
-}
+/**
+ * A path with a line break in it makes the answer unusable; it is never cut into several paths. And
+ * the replacement character stands for bytes that aren't valid UTF-8, so it names another path.
+ */
+const NOT_IN_A_PATH = /[\r\n\0\ufffd]/;
 
-/** Bytes that aren't valid UTF-8 give no text: reading them would change the path. */
-function decoded(bytes: Buffer): string | undefined {
-  try {
-    return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
-  } catch {
-    return undefined;
-  }
+function absolutePath(value: string): string | undefined {
+  return path.isAbsolute(value) && !NOT_IN_A_PATH.test(value) ? path.normalize(value) : undefined;
 }
 
 interface ListedTree {
@@ -144,8 +110,8 @@ interface ListedTree {
 }
 
 /** Records of NUL-ended fields, each record closed by an empty one. */
-export function parseWorkingTrees(text: string | undefined): ListedTree[] | undefined {
-  if (!text?.endsWith("\0")) return undefined;
+export function parseWorkingTrees(text: string): ListedTree[] | undefined {
+  if (!text.endsWith("\0")) return undefined;
   const trees: ListedTree[] = [];
   let open: ListedTree | undefined;
   for (const field of text.slice(0, -1).split("\0")) {
@@ -164,12 +130,11 @@ export function parseWorkingTrees(text: string | undefined): ListedTree[] | unde
 
 async function configuredWorkingTree(storage: string): Promise<PathAnswer | { kind: "unset" }> {
   const get = ["config", "--null", "--get", "core.worktree"];
-  const answer = await askGit(["-C", storage, `--git-dir=${storage}`, ...get]);
-  if (answer.kind === "stopped" && answer.status === 1) return { kind: "unset" };
-  if (answer.kind !== "printed") return unanswered(answer.reason);
-  const text = decoded(answer.stdout);
-  const value = text?.endsWith("\0") ? text.slice(0, -1) : "";
-  return value === "" || /[\r\n\0]/.test(value)
+  const variables = { ...STRICTLY.variables, GIT_DIR: storage };
+  const answer = await askGit(storage, get, { ...STRICTLY, variables });
+  if (!answer.ok) return answer.code === 1 ? { kind: "unset" } : unanswered(reasonOf(answer));
+  const value = answer.value.endsWith("\0") ? answer.value.slice(0, -1) : "";
+  return value === "" || NOT_IN_A_PATH.test(value)
     ? unanswered(UNCHECKED_REASONS.notOnePath)
     : { kind: "path", path: path.resolve(storage, value) };
 }

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { parseWorktreePorcelain } from "../repository/git/worktrees.js";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -9,7 +10,6 @@ import {
   type TestRepository,
 } from "../repository/testing/testRepository.js";
 import { prepareWorkspace } from "./agentBridge.js";
-import { parseWorktreePorcelain } from "./worktreeLifecycle.js";
 
 let folder: TestFolder;
 let shop: TestRepository;

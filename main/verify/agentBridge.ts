@@ -3,14 +3,15 @@ import path from "node:path";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { normalizedPath, realPathOfExistingPart } from "../platform/paths.js";
+import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { copyFolder } from "../repository/copyPlaces.js";
-import { AgentBridgeError, runGit, tryGit, withoutLineFeed } from "./bridgeGit.js";
-import {
-  markWorktreeOwned,
-  readWorktrees,
-  renewOwnership,
-  type WorktreeRegistration,
-} from "./worktreeLifecycle.js";
+import { orNull, required } from "../repository/git/answers.js";
+import { commitAt } from "../repository/git/headCommit.js";
+import { isWorkTree } from "../repository/git/isWorkTree.js";
+import { runGit, tryGit } from "../repository/git/runner.js";
+import { topFolder } from "../repository/git/topFolder.js";
+import { readWorktrees, type WorktreeRegistration } from "../repository/git/worktrees.js";
+import { markWorktreeOwned, renewOwnership } from "./worktreeLifecycle.js";
 
 export interface PreparedWorkspace {
   /** The copy's folder, links not resolved. */
@@ -78,7 +79,7 @@ async function addWorktree(
 ): Promise<string | null> {
   const reference = `refs/heads/${laneBranch}`;
   const known = await tryGit(repo, ["show-ref", "--verify", "--quiet", reference]);
-  const base = known === null ? await tryGit(repo, ["rev-parse", `${baseRef}^{commit}`]) : null;
+  const base = known === null ? orNull(await commitAt(repo, baseRef)) : null;
   try {
     await runGit(
       repo,
@@ -95,7 +96,7 @@ async function addWorktree(
     }
     // The next start would find the branch, and work on this old commit. Only an unmoved one goes.
     if (base !== null && !registration) {
-      await tryGit(repo, ["update-ref", "-d", reference, base.trim()]);
+      await tryGit(repo, ["update-ref", "-d", reference, base]);
     }
     throw error;
   }
@@ -109,11 +110,10 @@ async function resolveRepo(repositoryPath: string): Promise<string> {
   if (!(await isThere(repositoryPath))) {
     throw new AgentBridgeError(`repo path does not exist: ${repositoryPath}`);
   }
-  const inside = await runGit(repositoryPath, ["rev-parse", "--is-inside-work-tree"]);
-  if (inside.trim() !== "true") {
+  if (!required(await isWorkTree(repositoryPath))) {
     throw new AgentBridgeError(`not inside a git work tree: ${repositoryPath}`);
   }
-  return withoutLineFeed(await runGit(repositoryPath, ["rev-parse", "--show-toplevel"]));
+  return required(await topFolder(repositoryPath));
 }
 
 const SAFE_COMPONENT_RE = /^[A-Za-z0-9][A-Za-z0-9._-]*$/;

@@ -5,7 +5,7 @@ import { pathValue } from "../platform/findProgram.js";
 import { errorCodeOf, pause } from "../platform/heldFiles.js";
 import { type StartedProgram, startProgram } from "../platform/processes.js";
 import { killProcessTreeAtOnce, killRestOfGroup } from "../platform/processStops.js";
-import { AgentBridgeError } from "./bridgeGit.js";
+import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { checkEnv, checkLaunch, cmdNotRecognized, resolveCheckSpawn } from "./checkLaunch.js";
 import { cmdExtensions, findCheckProgram, relativePathEntry } from "./checkProgram.js";
 import {

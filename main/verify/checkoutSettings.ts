@@ -3,7 +3,7 @@ import { homedir } from "node:os";
 import path from "node:path";
 import { isJsonObject, type JsonValue } from "../../common/lib/json.js";
 import { readRegularFileUpTo } from "../platform/regularFiles.js";
-import { runGit } from "./bridgeGit.js";
+import { runGit } from "../repository/git/runner.js";
 import type { CheckoutSettings } from "./dispatchPin.js";
 import { gitFoldersOf } from "./worktreeLifecycle.js";
 

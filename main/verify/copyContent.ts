@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import { dependencyFolderOf } from "../repository/firstCommitRules.js";
-import { OBSERVE_MAX_BUFFER, runGit } from "./bridgeGit.js";
+import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { newlyConverted } from "./commitRules.js";
 import { type CopyAtCommit, type CopyView, withCopyView } from "./copyView.js";
 import {

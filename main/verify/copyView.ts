@@ -5,7 +5,7 @@ import path from "node:path";
 import { readRegularFileUpTo } from "../platform/regularFiles.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { EXCLUDED_DEPENDENCIES } from "../repository/firstCommitRules.js";
-import { type BridgeGitOptions, OBSERVE_MAX_BUFFER, runGit } from "./bridgeGit.js";
+import { type GitOptions, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { type Checkout, checkoutAsNoted, readCheckout } from "./checkoutSettings.js";
 import type { CheckoutSettings } from "./dispatchPin.js";
 import { indexInfo, rawEntries } from "./gitLists.js";
@@ -27,14 +27,9 @@ export interface LaneOrigin {
   checkout: CheckoutSettings | null;
 }
 
-/** The commit that the folder is at. */
-export async function headCommit(folder: string): Promise<string> {
-  return (await runGit(folder, ["rev-parse", "--verify", "HEAD^{commit}"])).trim();
-}
-
 /** A copy as a git of our own sees it. */
 export interface CopyView {
-  git(gitArguments: readonly string[], options?: BridgeGitOptions): Promise<string>;
+  git(gitArguments: readonly string[], options?: GitOptions): Promise<string>;
   /** The top folder of the copy's files. */
   top: string;
   /** Git's folder, which is ours alone. */

@@ -6,8 +6,11 @@ import { byDeadline } from "../platform/deadlines.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { normalizedPath, realPathOfExistingPart } from "../platform/paths.js";
 import { copyFolder } from "../repository/copyPlaces.js";
+import { orNull } from "../repository/git/answers.js";
+import { ownGitFolder } from "../repository/git/gitFolder.js";
+import { headCommit } from "../repository/git/headCommit.js";
+import { topFolder } from "../repository/git/topFolder.js";
 import { isSafeComponent } from "./agentBridge.js";
-import { tryGit, withoutLineFeed } from "./bridgeGit.js";
 import {
   captureInputKeys,
   foldersAbove,
@@ -63,7 +66,7 @@ async function hashOf(exam: Exam, name: ExamFile): Promise<ExamConfigHash> {
   }
 }
 
-const AHEAD_GIT_TIMEOUT_MS = 10_000;
+const AHEAD_GIT = { timeLimitMs: 10_000 };
 
 /** The slow part of the pin, to be done before the board is locked. Never fails. */
 export async function noteCheckInputsAhead(
@@ -75,7 +78,7 @@ export async function noteCheckInputsAhead(
   if (!isSafeComponent(agentId) || !isSafeComponent(taskId)) return null;
   if (!path.isAbsolute(repositoryPath)) return null;
   try {
-    const top = await askAhead(repositoryPath, ["rev-parse", "--show-toplevel"]);
+    const top = orNull(await topFolder(repositoryPath, AHEAD_GIT));
     if (top === null) return null;
     const folder = copyFolder(top, agentId.trim(), taskId.trim());
     const there = await stat(folder).then(
@@ -94,8 +97,8 @@ export async function noteCheckInputsAhead(
 async function noteExistingCopy(copyPath: string, boundMs: number): Promise<CheckInputsAhead> {
   const checks = await loadVerifyConfig(copyPath).catch(() => []);
   const [head, gitDir] = await Promise.all([
-    askAhead(copyPath, ["rev-parse", "HEAD"]),
-    askAhead(copyPath, ["rev-parse", "--absolute-git-dir"]),
+    headCommit(copyPath, AHEAD_GIT).then(orNull),
+    ownGitFolder(copyPath, AHEAD_GIT).then(orNull),
   ]);
   const { inputs } = await captureCheckInputs(
     copyPath,
@@ -116,11 +119,6 @@ async function noteFoldersAbove(copyPath: string, boundMs: number): Promise<Chec
   return { path: copyPath, copy: null, records };
 }
 
-async function askAhead(folder: string, gitArguments: readonly string[]): Promise<string | null> {
-  const answer = await tryGit(folder, gitArguments, { timeLimitMs: AHEAD_GIT_TIMEOUT_MS });
-  return answer === null ? null : withoutLineFeed(answer) || null;
-}
-
 /**
  * Takes the pin of a copy. Fails when the copy or an exam file can't be read; everything else that
  * can't be read in time is recorded as such.
@@ -135,7 +133,7 @@ export async function captureConfigPin(
     realpath(workspace),
     readConfigHashes(workspace),
   ]);
-  const head = (await tryGit(workspace, ["rev-parse", "HEAD"]))?.trim() || null;
+  const head = orNull(await headCommit(workspace));
 
   const deadline = performance.now() + boundMs;
   const loaded = () => loadVerifyConfig(sandboxWorkspace).catch(() => []);
@@ -187,8 +185,7 @@ async function isSameCopy(
 ): Promise<boolean> {
   const timeLimitMs = deadline - performance.now();
   if (!copy?.head || !copy.gitDir || copy.head !== head || timeLimitMs <= 0) return false;
-  const question = ["rev-parse", "--absolute-git-dir"];
-  const asked = () => tryGit(copyPath, question, { timeLimitMs });
+  const asked = () => ownGitFolder(copyPath, { timeLimitMs }).then(orNull);
   const gitDir = await byDeadline(asked, deadline, () => null);
-  return gitDir !== null && normalizedPath(withoutLineFeed(gitDir)) === normalizedPath(copy.gitDir);
+  return gitDir !== null && normalizedPath(gitDir) === normalizedPath(copy.gitDir);
 }

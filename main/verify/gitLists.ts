@@ -1,4 +1,4 @@
-import { AgentBridgeError } from "./bridgeGit.js";
+import { AgentBridgeError } from "../repository/agentBridgeError.js";
 
 /** Reads git's lists of changed names, as they come with `-z`: no name is quoted or cut in two. */
 

@@ -5,6 +5,7 @@ import path from "node:path";
 import { promisify } from "node:util";
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { pause } from "../platform/heldFiles.js";
+import { runGit } from "../repository/git/runner.js";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -13,7 +14,6 @@ import {
   type TestRepository,
 } from "../repository/testing/testRepository.js";
 import { prepareWorkspace } from "./agentBridge.js";
-import { runGit } from "./bridgeGit.js";
 import { computeLaneDiff, LANE_DIFF_PATCH_CAP } from "./laneDiff.js";
 
 let folder: TestFolder;

@@ -3,11 +3,15 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import { isJsonObject } from "../../common/lib/json.js";
 import type { LaneDiff, LaneDiffFile } from "../../common/verify/laneDiff.js";
-import { AgentBridgeError, GIT_MAX_BUFFER, runGit } from "./bridgeGit.js";
+import { AgentBridgeError } from "../repository/agentBridgeError.js";
+import { required } from "../repository/git/answers.js";
+import { currentBranch } from "../repository/git/currentBranch.js";
+import { isWorkTree } from "../repository/git/isWorkTree.js";
+import { GIT_MAX_BUFFER } from "../repository/git/runner.js";
 import { CHANGED_SUBMODULE, compareWithHead } from "./copyContent.js";
 import { type LaneOrigin, withCopyView } from "./copyView.js";
 import { nameStatusEntries, type StatusEntry } from "./gitLists.js";
-import { baseTreeOf, changedCopy, currentBranch, normalizeName } from "./worktreeChanges.js";
+import { baseTreeOf, changedCopy, normalizeName } from "./worktreeChanges.js";
 
 /** A larger patch is shown cut: nobody reads it here. In characters. */
 export const LANE_DIFF_PATCH_CAP = 500 * 1024;
@@ -28,10 +32,10 @@ export async function computeLaneDiff(
   if (!existsSync(workspace)) {
     throw new AgentBridgeError(`workspace does not exist: ${workspace}`);
   }
-  if ((await runGit(workspace, ["rev-parse", "--is-inside-work-tree"])).trim() !== "true") {
+  if (!required(await isWorkTree(workspace))) {
     throw new AgentBridgeError(`not a git worktree: ${workspace}`);
   }
-  const branch = await currentBranch(workspace);
+  const branch = required(await currentBranch(workspace));
   const copy = await changedCopy(workspace, branch, origin);
   const [stat, names, patch, { beyond }] = await withCopyView(copy, async (view) => {
     const { git } = view;

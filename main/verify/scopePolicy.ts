@@ -9,12 +9,14 @@ import {
 import type { PolicyOutcome, PolicyViolation } from "../../common/verify/scopePolicy.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { cutIntoSlices, type Slices } from "../platform/slices.js";
+import { AgentBridgeError } from "../repository/agentBridgeError.js";
+import { required } from "../repository/git/answers.js";
+import { currentBranch } from "../repository/git/currentBranch.js";
 import { requireWorkspace } from "./agentBridge.js";
-import { AgentBridgeError } from "./bridgeGit.js";
 import type { LaneOrigin } from "./copyView.js";
 import { type Exam, examFilePath, examOf } from "./examFiles.js";
 import { branchGlob, type Matcher, pathGlob } from "./globMatch.js";
-import { changedCopy, currentBranch, normalizeName, observeChanges } from "./worktreeChanges.js";
+import { changedCopy, normalizeName, observeChanges } from "./worktreeChanges.js";
 
 /** The operator's rules for what an agent may change, from `.corvane/policy.json`. */
 export interface ScopePolicy {
@@ -35,7 +37,7 @@ export async function enforceWorkspacePolicy(
   exam = examOf(workspace),
 ): Promise<PolicyOutcome> {
   await requireWorkspace(workspace);
-  const branch = await currentBranch(workspace);
+  const branch = required(await currentBranch(workspace));
   const policy = await loadPolicy(workspace, exam);
   const { files, count } = policy
     ? await observeChanges(await changedCopy(workspace, branch, origin))

@@ -7,7 +7,10 @@ import type {
   SourceScanResult,
 } from "../../common/verify/sourceScan.js";
 import { readRegularFile } from "../platform/regularFiles.js";
-import { tryGit } from "./bridgeGit.js";
+import { orNull } from "../repository/git/answers.js";
+import { currentBranch } from "../repository/git/currentBranch.js";
+import { tryGit } from "../repository/git/runner.js";
+import { topFolder } from "../repository/git/topFolder.js";
 
 /** Looks at the source that agents are to work on. It only reads. */
 
@@ -154,8 +157,8 @@ const QUESTION = { timeLimitMs: 4000, atMost: 1024 * 1024 };
 
 async function readGit(root: string): Promise<SourceGitState> {
   const [top, branch, status] = await Promise.all([
-    tryGit(root, ["rev-parse", "--show-toplevel"], QUESTION),
-    tryGit(root, ["branch", "--show-current"], QUESTION),
+    topFolder(root, QUESTION).then(orNull),
+    currentBranch(root, QUESTION).then(orNull),
     tryGit(root, ["status", "--porcelain", "--ignore-submodules=none"], QUESTION),
   ]);
   if (top === null || branch === null || status === null) {
@@ -165,8 +168,8 @@ async function readGit(root: string): Promise<SourceGitState> {
   const changedFiles = status.split(/\r?\n/).filter((line) => line !== "").length;
   return {
     isRepo: true,
-    root: top.trim() === "" ? root : path.resolve(top.trim()),
-    branch: branch.trim() || null,
+    root: path.resolve(top),
+    branch: branch === "HEAD" ? null : branch,
     changedFiles,
     status: changedFiles === 0 ? "clean" : "dirty",
   };

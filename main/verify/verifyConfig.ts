@@ -1,7 +1,7 @@
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isJsonObject, type JsonValue, parseJsonOrThrow } from "../../common/lib/json.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
-import { AgentBridgeError } from "./bridgeGit.js";
+import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { examFilePath, examOf } from "./examFiles.js";
 
 /** One check of a repository's `.corvane/verify.json`. */

@@ -9,13 +9,14 @@ import type {
   VerifyConfigWriteResult,
   VerifyProposalNote,
 } from "../../common/verify/verifyProposal.js";
-import { errorCodeOf, isMissing } from "../platform/heldFiles.js";
+import { isMissing } from "../platform/heldFiles.js";
 import { createWholeFile, writeFileAtomic } from "../platform/wholeFiles.js";
-import { gitReason } from "../repository/git.js";
+import { saysNoRepository } from "../repository/git/answers.js";
+import { topFolder } from "../repository/git/topFolder.js";
 import { examFilePath } from "./examFiles.js";
 import { choosePython, type Probe, probeProgram } from "./pythonChoice.js";
 import { scanSource } from "./sourceScanner.js";
-import { askGitBriefly, readVerifyCommitStatus, saysNotARepository } from "./verifyCommitStatus.js";
+import { BRIEF_GIT, readVerifyCommitStatus } from "./verifyCommitStatus.js";
 import { VERIFY_CONFIG_SCHEMA_VERSION } from "./verifyConfig.js";
 
 /**
@@ -58,25 +59,20 @@ export async function proposeVerifyConfig(
  * that gave no answer must not be taken for "no repository", or the file would land where no run looks.
  */
 async function resolveChecksRoot(folder: string): Promise<string> {
-  const answer = await askGitBriefly(["rev-parse", "--show-toplevel"], folder).catch((error) => {
-    const code = errorCodeOf(error);
+  const answer = await topFolder(folder, BRIEF_GIT);
+  if (answer.ok) return path.resolve(answer.value);
+  if (saysNoRepository(answer)) return path.resolve(folder);
+  if (answer.missing) {
     throw new Error(
-      code === "ENOENT"
-        ? "git isn’t installed on this computer (or isn’t on PATH), so Ostrand can’t tell which folder runs read checks from."
-        : `git couldn’t be started (${code}).`,
+      "git isn’t installed on this computer (or isn’t on PATH), so Ostrand can’t tell which folder runs read checks from.",
     );
-  });
+  }
   if (answer.timedOut) {
     throw new Error(
       "git didn’t answer in time, so Ostrand can’t tell which folder runs read checks from.",
     );
   }
-  if (saysNotARepository(answer)) return path.resolve(folder);
-  if (answer.code !== 0) {
-    const reason = gitReason(answer.stderr) || `git exited ${answer.code}`;
-    throw new Error(`git couldn’t read this folder: ${reason}`);
-  }
-  return path.resolve(answer.stdout.trim() || folder);
+  throw new Error(`git couldn’t read this folder: ${answer.detail}`);
 }
 
 // The checks

@@ -3,8 +3,8 @@ import path from "node:path";
 import type { CheckInputRecord, CheckInputsStatus } from "../../common/verify/checkInputs.js";
 import type { CheckResult, VerifyOutcome } from "../../common/verify/verification.js";
 import { comparableName } from "../platform/paths.js";
+import { askGit } from "../repository/git/runner.js";
 import { requireWorkspace } from "./agentBridge.js";
-import { askGit } from "./bridgeGit.js";
 import { checkInputKeys, foldersAbove, programInputKeys, unique } from "./checkInputKeys.js";
 import { readCheckInputs } from "./checkInputs.js";
 import {
@@ -188,6 +188,6 @@ async function trackedInRunCopy(runCopy: string, keys: readonly string[]): Promi
     askGit(runCopy, ["check-attr", "-z", "filter", "--", ...keys], TRACKED_GIT),
   ]);
   if (!files.ok || !attributes.ok) return [];
-  const filtered = new Set(filteredPaths(attributes.stdout).map((name) => comparableName(name)));
-  return trackedCleanPaths(files.stdout).filter((name) => !filtered.has(comparableName(name)));
+  const filtered = new Set(filteredPaths(attributes.value).map((name) => comparableName(name)));
+  return trackedCleanPaths(files.value).filter((name) => !filtered.has(comparableName(name)));
 }

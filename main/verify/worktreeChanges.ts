@@ -1,16 +1,12 @@
 import { realpath } from "node:fs/promises";
-import { devNull } from "node:os";
 import path from "node:path";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
-import { runGit, tryGit } from "./bridgeGit.js";
+import { orNull, required } from "../repository/git/answers.js";
+import { commitAt, headCommit } from "../repository/git/headCommit.js";
+import { tryGit } from "../repository/git/runner.js";
+import { upstreamBranch } from "../repository/git/upstreamBranch.js";
 import { compareWithHead } from "./copyContent.js";
-import {
-  type CopyAtCommit,
-  type CopyView,
-  headCommit,
-  type LaneOrigin,
-  withCopyView,
-} from "./copyView.js";
+import { type CopyAtCommit, type CopyView, type LaneOrigin, withCopyView } from "./copyView.js";
 import {
   indexInfo,
   type NameStatusEntry,
@@ -43,17 +39,12 @@ export interface ChangedCopy extends CopyAtCommit {
   base: string | null;
 }
 
-/** `HEAD` when the folder is on no branch. */
-export async function currentBranch(folder: string): Promise<string> {
-  return (await runGit(folder, ["rev-parse", "--abbrev-ref", "HEAD"])).trim();
-}
-
 export async function changedCopy(
   folder: string,
   branch: string,
   origin: LaneOrigin | null,
 ): Promise<ChangedCopy> {
-  const commit = await headCommit(folder);
+  const commit = required(await headCommit(folder));
   // An agent can move every branch, so the record decides wherever it names the lane's first commit.
   const base = origin?.commit
     ? await mergeBase(await repositoryOfCopy(await realpath(folder)), commit, origin.commit)
@@ -63,23 +54,20 @@ export async function changedCopy(
 
 /** The commit where the copy's branch seems to have left another. */
 async function branchingPoint(folder: string, branch: string): Promise<string | null> {
-  const upstream = ["rev-parse", "--abbrev-ref", "--symbolic-full-name", "@{u}"];
-  const tracked = (await tryGit(folder, upstream))?.trim();
+  const tracked = orNull(await upstreamBranch(folder));
   const base = tracked ? await mergeBase(folder, "HEAD", tracked) : null;
   if (base !== null) return base;
   for (const candidate of DEFAULT_BRANCH_CANDIDATES) {
     if (candidate === branch) continue;
-    if ((await tryGit(folder, ["rev-parse", "--verify", "--quiet", candidate])) === null) continue;
+    if (!(await commitAt(folder, candidate)).ok) continue;
     const found = await mergeBase(folder, "HEAD", candidate);
     if (found !== null) return found;
   }
   return null;
 }
 
-/** An agent can write what git keeps to find its way through the history sooner, so it isn't read. */
 async function mergeBase(folder: string, one: string, other: string): Promise<string | null> {
-  const question = ["-c", "core.commitGraph=false", "merge-base", one, other];
-  const answer = await tryGit(folder, question, { variables: { GIT_GRAFT_FILE: devNull } });
+  const answer = await tryGit(folder, ["merge-base", one, other], { realHistory: true });
   return answer?.trim() || null;
 }
 
@@ -95,9 +83,9 @@ export async function baseTreeOf(view: CopyView, { base, commit }: ChangedCopy):
  */
 async function withOperatorsWork({ git, top, own }: CopyView, base: string): Promise<string> {
   const repository = await repositoryOfCopy(top);
-  const latest = repository === top ? base : await headCommit(repository);
+  const latest = repository === top ? base : required(await headCommit(repository));
   const shared =
-    latest === base ? base : await mergeBase(repository, latest, await headCommit(top));
+    latest === base ? base : await mergeBase(repository, latest, required(await headCommit(top)));
   if (shared === base) return base;
 
   const there = { GIT_WORK_TREE: repository, GIT_INDEX_FILE: path.join(own, "operator.index") };

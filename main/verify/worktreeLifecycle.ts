@@ -4,9 +4,8 @@ import { isJsonObject, parseJson } from "../../common/lib/json.js";
 import { isPathInside } from "../platform/paths.js";
 import { ownBootedAtMs } from "../platform/processFacts.js";
 import { readRegularFile, readRegularFileUpTo } from "../platform/regularFiles.js";
-import { runGit, tryGit } from "./bridgeGit.js";
 
-/** How isolated copies are marked as ours, and which ones git knows. */
+/** How isolated copies are marked as ours. */
 
 /** Whether a path lies in a folder, or is it, by their texts alone. */
 export function isInsideDir(candidate: string, folder: string): boolean {
@@ -144,62 +143,4 @@ function isMarker(value: unknown): value is WorktreeOwnershipMarker {
 
 function isFilledText(value: unknown): boolean {
   return typeof value === "string" && value !== "";
-}
-
-// Git's list
-
-export interface WorktreeRegistration {
-  path: string;
-  head: string | null;
-  branch: string | null;
-  detached: boolean;
-  bare: boolean;
-  locked: boolean;
-  lockedReason: string;
-  /** Git can't find the worktree's folder any more. */
-  prunable: boolean;
-  prunableReason: string;
-}
-
-const WORKTREE_LIST = ["worktree", "list", "--porcelain"] as const;
-
-/** The worktrees that git knows of a repository. Fails in git's words. */
-export async function readWorktrees(repository: string): Promise<WorktreeRegistration[]> {
-  // Only newer versions of git can print names that hold a line feed.
-  const whole = await tryGit(repository, [...WORKTREE_LIST, "-z"]);
-  return parseWorktreePorcelain(whole ?? (await runGit(repository, WORKTREE_LIST)));
-}
-
-/** Of a list with NUL characters between the lines, or of plain lines. */
-export function parseWorktreePorcelain(text: string): WorktreeRegistration[] {
-  const entries: WorktreeRegistration[] = [];
-  for (const line of text.split(text.includes("\0") ? "\0" : /\r?\n/)) {
-    const blank = line.indexOf(" ");
-    const field = blank === -1 ? line : line.slice(0, blank);
-    const value = blank === -1 ? "" : line.slice(blank + 1);
-    if (field === "worktree") entries.push(newRegistration(path.resolve(value)));
-    const entry = entries.at(-1);
-    if (!entry) continue;
-    if (field === "HEAD") entry.head = value || null;
-    else if (field === "branch") entry.branch = value.replace(/^refs\/heads\//, "");
-    else if (field === "detached") entry.detached = true;
-    else if (field === "bare") entry.bare = true;
-    else if (field === "locked") Object.assign(entry, { locked: true, lockedReason: value });
-    else if (field === "prunable") Object.assign(entry, { prunable: true, prunableReason: value });
-  }
-  return entries;
-}
-
-function newRegistration(folder: string): WorktreeRegistration {
-  return {
-    path: folder,
-    head: null,
-    branch: null,
-    detached: false,
-    bare: false,
-    locked: false,
-    lockedReason: "",
-    prunable: false,
-    prunableReason: "",
-  };
 }

@@ -11,16 +11,18 @@ import { isProcessAlive, ownBootedAtMs, sameBootInstant } from "../platform/proc
 import { isWorkedIn } from "../platform/processFolders.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { worktreesRoot } from "../repository/copyPlaces.js";
-import { askGit, gitPath, tryGit, withoutLineFeed } from "./bridgeGit.js";
+import { orNull, printedPath, required } from "../repository/git/answers.js";
+import { sharedGitFolder } from "../repository/git/gitFolder.js";
+import { headCommit } from "../repository/git/headCommit.js";
+import { askGit, tryGit } from "../repository/git/runner.js";
+import { topFolder } from "../repository/git/topFolder.js";
+import { readWorktrees, type WorktreeRegistration } from "../repository/git/worktrees.js";
 import { readContentBeyond, repositoryInside } from "./copyContent.js";
-import { headCommit } from "./copyView.js";
 import {
   gitFoldersOf,
   isInsideDir,
   readOwnershipMarker,
-  readWorktrees,
   type WorktreeOwnershipMarker,
-  type WorktreeRegistration,
 } from "./worktreeLifecycle.js";
 
 /**
@@ -61,7 +63,7 @@ export async function planWorktreeReclaim(
   repositoryPath: string,
   { now = Date.now(), graceMs = WORKTREE_IDLE_GRACE_MS, liveWorkspaces = [] }: ReclaimOptions = {},
 ): Promise<WorktreeReclaimPlan> {
-  const top = await gitPath(repositoryPath, ["--show-toplevel"]);
+  const top = orNull(await topFolder(repositoryPath));
   if (!top) {
     const error = `not a readable git repository: ${repositoryPath}`;
     return { repo: path.resolve(repositoryPath), root: "", ok: false, error, entries: [] };
@@ -126,9 +128,10 @@ async function removeWorktree(
     const occupied = await occupation(entry.path, liveWorkspaces);
     if (occupied) return occupied[1];
   }
-  const { ok, stdout, stderr } = await askGit(repo, ["worktree", "remove", entry.path]);
-  if (ok) return null;
-  return `git worktree remove refused: ${(stderr.trim() || stdout.trim()).slice(0, 300)}`;
+  const answer = await askGit(repo, ["worktree", "remove", entry.path]);
+  return answer.ok
+    ? null
+    : `git worktree remove refused: ${(answer.said || answer.detail).slice(0, 300)}`;
 }
 
 // Judging
@@ -313,7 +316,7 @@ function ownerMayLive({ ownerPid, ownerBootedAtMs }: WorktreeOwnershipMarker): b
 /** The names of work that no commit holds; null when git can't tell. */
 async function dirtyEntries(folder: string): Promise<string[] | null> {
   try {
-    const found = await readContentBeyond({ folder, commit: await headCommit(folder) });
+    const found = await readContentBeyond({ folder, commit: required(await headCommit(folder)) });
     return found.map(({ name }) => name);
   } catch {
     return null;
@@ -334,13 +337,13 @@ async function committedAt(worktree: string): Promise<number> {
  */
 async function adminDirsByWorktreePath(repo: string): Promise<Map<string, string>> {
   const found = new Map<string, string>();
-  const common = await gitPath(repo, ["--git-common-dir"]);
+  const common = orNull(await sharedGitFolder(repo));
   if (common === null) return found;
   const records = path.join(common, "worktrees");
   for (const name of await readdir(records).catch(() => [])) {
     const folder = path.join(records, name);
     const text = await readRegularFile(path.join(folder, "gitdir"), "utf8").catch(() => "");
-    const gitFile = withoutLineFeed(text);
+    const gitFile = printedPath(text);
     // Newer versions of git can be set to write it relative to this folder.
     if (gitFile) found.set(normalizedPath(path.dirname(path.resolve(folder, gitFile))), folder);
   }

@@ -1,8 +1,10 @@
 import type { ExamPinGrade } from "../../../common/board/packetVerification.js";
 import { singleLine } from "../../../common/board/signalText.js";
+import { required } from "../../repository/git/answers.js";
+import { headCommit } from "../../repository/git/headCommit.js";
 import { newlyIgnored } from "../../verify/commitRules.js";
 import { compareWithHead, filesTouchedSince } from "../../verify/copyContent.js";
-import { headCommit, withCopyView } from "../../verify/copyView.js";
+import { withCopyView } from "../../verify/copyView.js";
 import type { Exam } from "../../verify/examFiles.js";
 import { originOf, type PinnedDispatchLookup, resolveExamPin } from "./pinnedDispatch.js";
 
@@ -39,7 +41,7 @@ async function readFoundCommit(
   lookup: PinnedDispatchLookup,
   since: number | undefined,
 ): Promise<FoundCommit> {
-  const head = await headCommit(folder);
+  const head = required(await headCommit(folder));
   const copy = { folder, commit: head, origin: originOf(lookup) };
   return await withCopyView(copy, async (view) => {
     const { beyond, ignored, tracked } = await compareWithHead(view);

@@ -14,13 +14,12 @@ import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
-import {
-  askGit,
-  type BridgeGitOptions,
-  runGit,
-  tryGit,
-  withoutLineFeed,
-} from "../../verify/bridgeGit.js";
+import { orNull, required } from "../../repository/git/answers.js";
+import { currentBranch } from "../../repository/git/currentBranch.js";
+import { commitAt, headCommit } from "../../repository/git/headCommit.js";
+import { isWorkTree } from "../../repository/git/isWorkTree.js";
+import { askGit, type GitOptions, runGit } from "../../repository/git/runner.js";
+import { topFolder } from "../../repository/git/topFolder.js";
 import { hasTrackedChanges } from "../../verify/copyContent.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { canonicalTaskId, newRecordId } from "../lanes/fields.js";
@@ -83,11 +82,11 @@ async function promoteLocked(
   const { boardFolderPath, repoPath, taskId, agentId, eventPath, effects } = promotion;
   assertSeparate(repoPath, boardFolderPath);
   assertLaneFree("promotion", await heldLanesFromEventPath(eventPath), taskId, agentId);
-  if ((await runGit(repoPath, ["rev-parse", "--is-inside-work-tree"])).trim() !== "true") {
+  if (!required(await isWorkTree(repoPath))) {
     throw new Error(`${PROMOTE}: not a git work tree: ${repoPath}`);
   }
   // The merge writes to all of the repository, whichever folder of it was chosen.
-  const top = withoutLineFeed(await runGit(repoPath, ["rev-parse", "--show-toplevel"]));
+  const top = required(await topFolder(repoPath));
   assertSeparate(top, boardFolderPath);
   const laneBranch = await readLanePinBranch(promotion);
   if (laneBranch === null) {
@@ -175,12 +174,9 @@ async function readLanePinBranch({
 
 /** Named in full, so that neither a tag of that name nor an option is taken for the branch. */
 async function laneHeadOf(repoPath: string, laneBranch: string): Promise<string> {
-  const reference = `refs/heads/${laneBranch}^{commit}`;
-  try {
-    return (await runGit(repoPath, ["rev-parse", "--verify", "--quiet", reference])).trim();
-  } catch {
-    throw new Error(`${PROMOTE}: lane branch does not exist in the repo: ${laneBranch}`);
-  }
+  const commit = orNull(await commitAt(repoPath, `refs/heads/${laneBranch}`));
+  if (commit !== null) return commit;
+  throw new Error(`${PROMOTE}: lane branch does not exist in the repo: ${laneBranch}`);
 }
 
 /** What speaks against merging this very commit; undefined when its own checks saw it pass. */
@@ -209,7 +205,7 @@ function reasonAgainst(
 
 /** The branch that gets the merge. Refuses a repository that the merge could mix with other work. */
 async function readyBaseBranch(repoPath: string, laneBranch: string): Promise<string> {
-  const baseBranch = (await runGit(repoPath, ["rev-parse", "--abbrev-ref", "HEAD"])).trim();
+  const baseBranch = required(await currentBranch(repoPath));
   if (baseBranch === "HEAD") {
     throw new Error(`${PROMOTE}: the repo is on a detached HEAD — check out a branch first`);
   }
@@ -232,7 +228,7 @@ async function readyBaseBranch(repoPath: string, laneBranch: string): Promise<st
 }
 
 async function isMerging(repoPath: string): Promise<boolean> {
-  return (await tryGit(repoPath, ["rev-parse", "-q", "--verify", "MERGE_HEAD"])) !== null;
+  return (await commitAt(repoPath, "MERGE_HEAD")).ok;
 }
 
 /** The reason is on the record before anything is merged. */
@@ -273,8 +269,7 @@ async function mergeLane(
   baseBranch: string,
 ): Promise<string | null> {
   const underLease = { variables: { [EVENT_LOCK_LEASE_ENV]: lease.token } };
-  const headOf = async () => (await runGit(repoPath, ["rev-parse", "HEAD"])).trim();
-  const before = await headOf();
+  const before = required(await headCommit(repoPath));
   const message = `Ostrand promotion: ${taskId} (${laneBranch} -> ${baseBranch})`;
   try {
     // A branch can have options of its own, which would leave the merge without its commit.
@@ -292,7 +287,7 @@ async function mergeLane(
     // Git didn't get to forgetting that it was merging.
     await runGit(repoPath, ["merge", "--quit"], underLease).catch(() => {});
   }
-  const after = await headOf();
+  const after = required(await headCommit(repoPath));
   return after === before ? null : after;
 }
 
@@ -300,7 +295,7 @@ async function mergeLane(
  * Another git, an editor's for one, may hold the index. Git then remembers a merge that never began,
  * and the operator's next commit would pass for it without any of its files.
  */
-async function abortMerge(repoPath: string, underLease: BridgeGitOptions): Promise<void> {
+async function abortMerge(repoPath: string, underLease: GitOptions): Promise<void> {
   const { ok } = await askGit(repoPath, ["merge", "--abort"], underLease);
   if (ok || (await hasTrackedChanges(repoPath).catch(() => true))) return;
   await askGit(repoPath, ["merge", "--quit"], underLease);
@@ -321,6 +316,6 @@ async function restoredNote(repoPath: string): Promise<string> {
 
 /** Whether HEAD is a merge of the lane's commit onto the commit that was there before. */
 async function isMergeOf(repoPath: string, before: string, laneHead: string): Promise<boolean> {
-  const parents = await runGit(repoPath, ["rev-parse", "HEAD^1", "HEAD^2"]).catch(() => "");
-  return parents.trim() === `${before}\n${laneHead}`;
+  const parentOf = async (place: 1 | 2) => orNull(await commitAt(repoPath, `HEAD^${place}`));
+  return (await parentOf(1)) === before && (await parentOf(2)) === laneHead;
 }

@@ -2,10 +2,11 @@ import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
 import { isStartedBoard } from "../../record/boardPathSafety.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
+import { required } from "../../repository/git/answers.js";
+import { headCommit } from "../../repository/git/headCommit.js";
+import { runGit } from "../../repository/git/runner.js";
 import type { PreparedWorkspace } from "../../verify/agentBridge.js";
-import { runGit } from "../../verify/bridgeGit.js";
 import { readContentBeyond } from "../../verify/copyContent.js";
-import { headCommit } from "../../verify/copyView.js";
 import { boardOfCopy, noteBoardOfCopy } from "../../verify/worktreeLifecycle.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 
@@ -54,7 +55,7 @@ async function refuseForeignWork(
       record.type === "dispatch" && record.taskId === taskId && dispatchedAgent(record) === agentId,
   );
   if (isOwn) return;
-  const commit = await headCommit(workspace);
+  const commit = required(await headCommit(workspace));
   const elsewhere = ["HEAD", `--exclude=${branch}`, "--branches", `--exclude=*/${branch}`];
   const ofItsOwn = ["rev-list", "--max-count=1", commit, "--not", ...elsewhere, "--remotes"];
   const isWorkedIn =

@@ -8,8 +8,8 @@ import {
   walkAnchoredEventChain,
 } from "../../record/headRecords.js";
 import { copyFolder, isCopyPlace } from "../../repository/copyPlaces.js";
-import { makeGitRunner } from "../../repository/git.js";
-import { withoutLineFeed } from "../../verify/bridgeGit.js";
+import { orNull } from "../../repository/git/answers.js";
+import { sharedGitFolder } from "../../repository/git/gitFolder.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 
 /**
@@ -21,8 +21,6 @@ export type RevisionRepo =
   /** The lane never had a copy of its own. */
   | { kind: "none" }
   | { kind: "refused"; message: string };
-
-const askGit = makeGitRunner(10_000);
 
 /** Asks git, so it runs before any lock is taken. Never fails. */
 export async function resolveRevisionRepo(
@@ -132,9 +130,7 @@ async function isolatedCopyPresent(workspace: string): Promise<boolean> {
 
 /** null: git gave no answer in time, or not that of a repository with a folder of its own. */
 async function repositoryOfCopy(workspace: string): Promise<string | null> {
-  const question = ["rev-parse", "--path-format=absolute", "--git-common-dir"];
-  const answer = await askGit(question, workspace).catch(() => null);
-  const commonFolder = answer?.code === 0 ? withoutLineFeed(answer.stdout) : "";
-  if (path.basename(commonFolder).toLowerCase() !== ".git") return null;
-  return path.dirname(path.resolve(commonFolder));
+  const shared = orNull(await sharedGitFolder(workspace, { timeLimitMs: 10_000 }));
+  if (shared === null || path.basename(shared).toLowerCase() !== ".git") return null;
+  return path.dirname(path.resolve(shared));
 }

@@ -1,0 +1,14 @@
+import type { GitAnswer } from "./git/answers.js";
+import { askGit, type GitOptions } from "./git/runner.js";
+
+/** Adding every file of a large folder takes a while, and hooks may say much. */
+export const MAKE_STEP = { timeLimitMs: 120_000, keepPart: true };
+
+/** One step of making a repository. */
+export function gitStep(
+  folder: string,
+  gitArguments: readonly string[],
+  options?: Pick<GitOptions, "input" | "onStdout">,
+): Promise<GitAnswer> {
+  return askGit(folder, gitArguments, { ...MAKE_STEP, ...options });
+}
