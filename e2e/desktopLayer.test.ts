@@ -4,6 +4,7 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { RefusalError } from "../common/lib/refusals.js";
 import { createDesktop } from "../main/platform/browser/createDesktop.js";
 import { findBrowser } from "../main/platform/browser/findBrowser.js";
 import type { AppWindow, Desktop } from "../main/platform/desktop.js";
@@ -61,6 +62,23 @@ test("an answer to a page that was reloaded reaches nobody", async () => {
   await delay(100);
   answers[1]?.("for the new page");
   expect(await second).toBe("for the new page");
+});
+
+test("a refusal reaches the page with its code, and any other error with its sentence alone", async () => {
+  const errors = [
+    new RefusalError("ILLEGAL_TRANSITION", "Not from here.", "READY"),
+    Object.assign(new Error("No such file."), { code: "ENOENT" }),
+  ];
+  desktop.channels.handle("refuse", () => Promise.reject(errors.shift()));
+  const ask = `layer.request("refuse").catch(({ message, ...rest }) => ({ message, ...rest }))`;
+  expect(await window.evaluate(ask)).toEqual({
+    message: "Error invoking remote method 'refuse': Error: Not from here.",
+    code: "ILLEGAL_TRANSITION",
+    detail: "READY",
+  });
+  expect(await window.evaluate(ask)).toEqual({
+    message: "Error invoking remote method 'refuse': Error: No such file.",
+  });
 });
 
 test("a long answer lets others through, and pushes keep their order around a long one", async () => {

@@ -8,10 +8,4 @@ export const SAVED_PREFIX = "Saved, but ";
 /** Takes the place of `SAVED_PREFIX` in every further warning of one answer. */
 export const JOIN_PREFIX = "Also, ";
 
-export const LOCK_BUSY_PREFIX = "event append lock is busy at ";
-/** In a busy refusal: nobody holds the lock, the disk refuses to make it. */
-export const LOCK_NOT_CREATED = "could not be created";
 export const HOLDER_NOT_RUNNING = "holder process is not running";
-
-/** After a label of one word: a start that was refused before anything ran. */
-export const NOT_STARTED = " was not started.";

@@ -65,10 +65,6 @@ export interface PacketEventResult {
   warning?: string;
 }
 
-/** How refusals of an accept begin; the page tells them apart by it. */
-export const ACCEPT_REFUSED = "accept refused: ";
-export const ACCEPT_NEEDS_VERIFIED_WORK = "accept requires verified work: ";
-
 /** A reference to outside evidence, as the page adds it to a packet. */
 export interface EvidenceRefRequest {
   boardFolderPath: string;

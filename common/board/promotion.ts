@@ -24,6 +24,3 @@ export interface PromotionResult {
   note?: string;
   warning?: string;
 }
-
-/** How a promotion is refused that an override reason would let through. */
-export const PROMOTION_NEEDS_VERIFIED_WORK = "promotion requires verified work: ";

@@ -8,6 +8,7 @@ import { safeAgentSlug } from "../../common/board/lanes.js";
 import { requireString } from "../../common/board/signalText.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isJsonObject } from "../../common/lib/json.js";
+import { RefusalError } from "../../common/lib/refusals.js";
 import { processOfCommand } from "../platform/commandLaunch.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { startDetachedProgram } from "../platform/processes.js";
@@ -39,7 +40,9 @@ export async function launchConfiguredAgent(
   const agentId = safeAgentSlug(requireString(request.agentId, "agentId"));
   const agents = await readAgentRegistryFile(agentRegistryPathOf(board), board);
   const entry = agents.find(({ id }) => id === agentId);
-  if (!entry) throw new Error(`launchAgent: unknown agent ${agentId}`);
+  if (!entry) {
+    throw new RefusalError("UNKNOWN_AGENT", `launchAgent: unknown agent ${agentId}`);
+  }
   const { name, kind } = entry;
 
   // The stored command of a built-in kind never counts: agents can write it.

@@ -1,6 +1,6 @@
 import { lstatSync } from "node:fs";
 import path from "node:path";
-import { NOT_STARTED } from "../../common/board/boardTexts.js";
+import { RefusalError } from "../../common/lib/refusals.js";
 import {
   type BoardOverlap,
   boardOverlap,
@@ -35,7 +35,7 @@ export async function assertWorkdirOutsideBoard(
   const label = writesWithoutAskingLabel(kind);
   if (!label) return;
   const finding = await runFolderOverlap(workdir, boardFolderPath);
-  if (finding) throw new Error(refusalFor(label, finding, "folder"));
+  if (finding) throw new RefusalError("AGENT_NOT_STARTED", refusalFor(label, finding, "folder"));
 }
 
 /** The same for the repository that was chosen for a task. */
@@ -50,7 +50,8 @@ export async function assertRepositoryOutsideBoard(
   const finding: BoardOverlapFinding | undefined = overlap
     ? { subject: "repository", overlap }
     : await repositoryOverlap(repository, boardFolderPath);
-  if (finding) throw new Error(refusalFor(label, finding, "repository"));
+  if (finding)
+    throw new RefusalError("AGENT_NOT_STARTED", refusalFor(label, finding, "repository"));
 }
 
 export type BoardOverlapFinding =
@@ -134,7 +135,7 @@ function refusalFor(
     checked === "folder"
       ? "its folder for this run"
       : "the folder chosen as the repository for this task";
-  const start = `${label}${NOT_STARTED}`;
+  const start = `${label} was not started.`;
   switch (finding.subject) {
     case "repository":
       return finding.overlap === "holds"

@@ -1,4 +1,5 @@
 import type { AgentEntry } from "../../common/agents/agents.js";
+import { RefusalError } from "../../common/lib/refusals.js";
 import {
   expandLaunchCommand,
   isAllowedProgram,
@@ -18,7 +19,10 @@ export async function approvedWake(
 ): Promise<(context: LaunchContext) => Wake> {
   const command = launchCommand?.trim();
   if (!command) {
-    throw new Error(`launchAgent: ${name} has no launchCommand configured in .tavrin/agents.json`);
+    throw new RefusalError(
+      "NO_LAUNCH_COMMAND",
+      `launchAgent: ${name} has no launchCommand configured in .tavrin/agents.json`,
+    );
   }
   if (!isSafeCustomLaunchCommand(command)) refuseUnsafe(name);
   if (!(await isLaunchCommandApproved(consentStoreFolder, id, command))) {

@@ -1,6 +1,6 @@
 import path from "node:path";
-import { LOCK_BUSY_PREFIX, LOCK_NOT_CREATED } from "../../common/board/boardTexts.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
+import { RefusalError, refusalOf } from "../../common/lib/refusals.js";
 import {
   appendEventLine,
   type NewBoardEvent,
@@ -61,7 +61,8 @@ async function withRegistryRecordedEdit<Result>(
     );
   } catch (error) {
     throw isLockBusy(error)
-      ? new Error(
+      ? new RefusalError(
+          "EVENT_LOCK_BUSY",
           "This folder’s record is locked by another writer, so the change was not saved. Nothing was changed. Try again in a moment.",
         )
       : error;
@@ -78,6 +79,6 @@ function refuseUnverified(error: unknown): never {
 
 /** A lock that the disk refuses to make, or that a dead process left, says more in its own words. */
 function isLockBusy(error: unknown): boolean {
-  const message = error instanceof Error ? error.message.toLowerCase() : "";
-  return message.includes(LOCK_BUSY_PREFIX.trim()) && !message.includes(LOCK_NOT_CREATED);
+  const refusal = refusalOf(error);
+  return refusal?.code === "EVENT_LOCK_BUSY" && refusal.detail === undefined;
 }

@@ -137,7 +137,10 @@ export interface WindowOptions {
 
 /** The page's end of the channels, as the bridge script finds it. */
 export interface PageTransport {
-  /** Rejects with the handler's error, its message behind `remoteErrorPrefix(channel)`. */
+  /**
+   * Rejects with the handler's error: its message behind `remoteErrorPrefix(channel)`, and the code
+   * and detail of a refusal.
+   */
   request(channel: string, ...payloads: unknown[]): Promise<unknown>;
   send(channel: string, ...payloads: unknown[]): void;
   /** Hears every push on the channel; the function it returns ends that. */

@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import path from "node:path";
-import { LOCK_BUSY_PREFIX, LOCK_NOT_CREATED } from "../../common/board/boardTexts.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
+import { RefusalError } from "../../common/lib/refusals.js";
 import { errorCodeOf, isHeldHandleCode } from "../platform/heldFiles.js";
 import { realPathOfExistingPart } from "../platform/paths.js";
 import { createWholeFile, pathPresent } from "../platform/wholeFiles.js";
@@ -141,12 +141,21 @@ async function acquireCrossProcessEventLock(
       refuseDeadHolder(lockPath, await judgeLockFile(lockPath, effects));
     }
     if (effects.elapsed() - start >= ACQUIRE_BUDGET_MS) {
-      const uncreated = creationCode !== undefined && !(await pathPresent(lockPath, effects));
-      const detail = uncreated ? ` (the lock file ${LOCK_NOT_CREATED}: ${creationCode})` : "";
-      throw new Error(`${LOCK_BUSY_PREFIX}${lockPath}${detail}; refusing to race another writer`);
+      const isHeld = creationCode === undefined || (await pathPresent(lockPath, effects));
+      throw lockBusyRefusal(lockPath, isHeld ? undefined : creationCode);
     }
     await effects.pause(SPIN_MS);
   }
+}
+
+/** `creationCode`: nobody holds the lock, the disk refuses to make it. */
+function lockBusyRefusal(lockPath: string, creationCode: string | undefined): RefusalError {
+  const why = creationCode && ` (the lock file could not be created: ${creationCode})`;
+  return new RefusalError(
+    "EVENT_LOCK_BUSY",
+    `event append lock is busy at ${lockPath}${why ?? ""}; refusing to race another writer`,
+    creationCode,
+  );
 }
 
 /**

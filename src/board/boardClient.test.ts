@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { LOCK_BUSY_PREFIX } from "../../common/board/boardTexts.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { QueueScanRequest, QueueScanResult } from "../../common/board/packet/queueScan.js";
 import type { BoardChangedPayload, TavrinBridge } from "../../common/bridge.js";
+import { RefusalError } from "../../common/lib/refusals.js";
 import { savedBoardFolderPath } from "../lib/bridge.js";
 import { type BoardClient, createBoardClient } from "./boardClient.js";
 
@@ -232,10 +232,10 @@ it("shows an act only once its packet tells of it too", async () => {
 it("keeps the record only while another program writes", async () => {
   await board().scan("/a");
   const { opsSnapshot } = board();
-  readOpsSnapshot.mockRejectedValueOnce(new Error(`${LOCK_BUSY_PREFIX}/a`));
+  readOpsSnapshot.mockRejectedValueOnce(new RefusalError("EVENT_LOCK_BUSY", "The record is busy."));
   await board().refresh();
   expect(board().opsSnapshot).toBe(opsSnapshot);
-  expect(board().opsError).toContain(LOCK_BUSY_PREFIX);
+  expect(board().opsError).toBe("The record is busy.");
   readOpsSnapshot.mockRejectedValueOnce(new Error("no"));
   await board().refresh();
   expect(board()).toMatchObject({ opsSnapshot: null, opsError: "no", error: null });

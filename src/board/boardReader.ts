@@ -1,7 +1,7 @@
-import { LOCK_BUSY_PREFIX } from "../../common/board/boardTexts.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { refusalOf } from "../../common/lib/refusals.js";
 import { keepList, keepUnchanged } from "../lib/keepUnchanged.js";
 import { oneAtATime } from "../lib/oneAtATime.js";
 import { knownHashes, parseBoardScan } from "./boardScan.js";
@@ -79,7 +79,7 @@ export function createBoardReader(
     const { packets } = reading;
     const { opsSnapshot, opsError } = await bridge
       .readOpsSnapshot(folderPath)
-      .then(recordOf, (error: unknown) => failedRecord(errorMessageOf(error)));
+      .then(recordOf, failedRecord);
     if (opsSnapshot && opsError === null) {
       const known = new Set(unproven);
       unproven = unprovenPackets(packets, opsSnapshot);
@@ -100,9 +100,9 @@ export function createBoardReader(
   }
 
   /** While somebody writes for long, the record as it was is still true; any other failure isn't. */
-  function failedRecord(opsError: string) {
-    const isBusy = opsError.includes(LOCK_BUSY_PREFIX);
-    return { opsSnapshot: isBusy ? reading.opsSnapshot : null, opsError };
+  function failedRecord(error: unknown) {
+    const isBusy = refusalOf(error)?.code === "EVENT_LOCK_BUSY";
+    return { opsSnapshot: isBusy ? reading.opsSnapshot : null, opsError: errorMessageOf(error) };
   }
 
   const startRecordRead = oneAtATime(async () => {

@@ -5,7 +5,7 @@ import { Button } from "../components/ui/Button.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { isWebShell } from "../lib/bridge.js";
 import { useLaneAct } from "./laneActs.js";
-import { canOverride, mergeCommand, promoteLane, promotionText } from "./promoteLane.js";
+import { mergeCommand, promoteLane, promotionText } from "./promoteLane.js";
 import { ReasonForm } from "./ReasonForm.js";
 
 interface Props {
@@ -85,7 +85,7 @@ function Promotion({
           {problem}
         </p>
       )}
-      {canOverride(problem) && (
+      {phase.kind === "draft" && phase.canOverride && (
         <ReasonForm
           tone="pending"
           question="Override reason — recorded on the event chain before the merge."

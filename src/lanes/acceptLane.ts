@@ -1,10 +1,7 @@
-import {
-  ACCEPT_NEEDS_VERIFIED_WORK,
-  type PacketEventRequest,
-} from "../../common/board/packetEvents.js";
+import type { PacketEventRequest } from "../../common/board/packetEvents.js";
 import { getTavrinBridge } from "../lib/bridge.js";
-import { type AcceptRefusal, classifyAcceptRefusal, sentenceText } from "../lib/errorTexts.js";
-import { sendAct } from "../lib/sendAct.js";
+import { sentenceText } from "../lib/errorTexts.js";
+import { type ActFailure, sendAct } from "../lib/sendAct.js";
 import type { LaneAct } from "./laneAct.js";
 import type { VerifyState } from "./verifyState.js";
 
@@ -53,7 +50,7 @@ export async function acceptLane(
     onAccepted(withOverride);
     return;
   }
-  const phase = failedPhase(outcome.message, overrideReason !== undefined);
+  const phase = failedPhase(outcome, overrideReason !== undefined);
   act.finish({ ...phase, ...draft }, phase.kind === "error" ? phase.text : notVerified(phase));
 }
 
@@ -65,32 +62,33 @@ export function acceptedText(withOverride: boolean): string {
 
 export const notVerified = ({ reason }: { reason: string }) => `Not verified: ${reason}`;
 
-function failedPhase(message: string, overrideSent: boolean) {
-  const refusal = classifyAcceptRefusal(message);
-  if (refusal?.kind === "not_verified") {
-    const words = message.slice(ACCEPT_NEEDS_VERIFIED_WORK.length);
-    const [reason = words] = words.split(". To accept anyway", 1);
-    return { kind: "refused" as const, reason };
-  }
-  const why = refusal ? refusalText(refusal) : sentenceText(message);
-  const failure = `Accept did not complete${why ? `: ${why}` : "."}`;
-  return { kind: "error" as const, text: `${failure} ${leftBehind(refusal, overrideSent)}` };
+function failedPhase(failure: ActFailure, overrideSent: boolean) {
+  const { message, code, detail } = failure;
+  if (code === "WORK_NOT_VERIFIED") return { kind: "refused" as const, reason: detail ?? message };
+  const why = failureText(failure);
+  const outcome = `Accept did not complete${why ? `: ${why}` : "."}`;
+  const isRefused = code !== undefined;
+  return { kind: "error" as const, text: `${outcome} ${leftBehind(isRefused, overrideSent)}` };
 }
 
-const UNRETURNED_STATES: ReadonlySet<string | null> = new Set(["PROPOSED", "READY", "IN_PROGRESS"]);
+const UNRETURNED_STATES: ReadonlySet<string | undefined> = new Set([
+  "PROPOSED",
+  "READY",
+  "IN_PROGRESS",
+]);
 
-function refusalText(refusal: AcceptRefusal): string {
-  if (refusal.kind === "transition" && UNRETURNED_STATES.has(refusal.fromState)) {
+function failureText({ message, code, detail: state }: ActFailure): string {
+  if (code === "ILLEGAL_TRANSITION" && UNRETURNED_STATES.has(state)) {
     return "the task has not been moved to a returned state yet (returns that arrive by file scan do not advance it). Use Paste return to land the return on the task, or update its state, then accept.";
   }
-  if (refusal.kind === "transition" && refusal.fromState === "AUDITED") {
+  if (code === "ILLEGAL_TRANSITION" && state === "AUDITED") {
     return "this task was already accepted.";
   }
-  return sentenceText(refusal.message);
+  return sentenceText(message);
 }
 
-function leftBehind(refusal: AcceptRefusal | null, overrideSent: boolean): string {
-  if (refusal) return "This try accepted and recorded nothing.";
+function leftBehind(isRefused: boolean, overrideSent: boolean): string {
+  if (isRefused) return "This try accepted and recorded nothing.";
   return overrideSent
     ? "Ostrand can't tell whether your override reason was saved to the record or the task was accepted. Check the task's state and the record before trying again."
     : "Ostrand can't tell whether the task was accepted. Check the task's state before trying again.";

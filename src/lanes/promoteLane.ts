@@ -1,15 +1,17 @@
-import {
-  PROMOTION_NEEDS_VERIFIED_WORK,
-  type PromotionRequest,
-  type PromotionResult,
-} from "../../common/board/promotion.js";
+import type { PromotionRequest, PromotionResult } from "../../common/board/promotion.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sendAct } from "../lib/sendAct.js";
 import type { LaneAct } from "./laneAct.js";
 
 /** Undefined: nothing was begun. */
 export type PromotionPhase =
-  | { kind: "draft"; override: string; problem?: string }
+  | {
+      kind: "draft";
+      override: string;
+      problem?: string;
+      /** The gate was red: a recorded reason lets the merge through. */
+      canOverride?: boolean;
+    }
   | { kind: "submitting"; override: string }
   | { kind: "answered"; result: PromotionResult };
 
@@ -26,18 +28,14 @@ export async function promoteLane(
   act.set({ kind: "submitting", override });
   const outcome = await sendAct(() => bridge.promoteLane(request));
   if (outcome.kind !== "done") {
-    const { message: problem } = outcome;
-    act.finish({ kind: "draft", override, problem }, problem);
+    const { message: problem, code } = outcome;
+    const canOverride = code === "WORK_NOT_VERIFIED";
+    act.finish({ kind: "draft", override, problem, canOverride }, problem);
     return;
   }
   const { answer: result } = outcome;
   act.finish({ kind: "answered", result }, promotionText(result));
   onPromoted(result);
-}
-
-/** The gate was red: a recorded reason lets the merge through. */
-export function canOverride(problem: string | undefined): boolean {
-  return problem?.includes(PROMOTION_NEEDS_VERIFIED_WORK.trim().replace(/:$/, "")) === true;
 }
 
 export function promotionText(result: PromotionResult): string {

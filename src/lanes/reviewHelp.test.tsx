@@ -2,6 +2,7 @@ import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { PromotionResult } from "../../common/board/promotion.js";
 import type { ReconcileAnswer } from "../../common/hosted/reconcile.js";
+import { RefusalError } from "../../common/lib/refusals.js";
 import { PromoteLane } from "./PromoteLane.js";
 import { mergeCommand } from "./promoteLane.js";
 import { ReconcilePanel } from "./ReconcilePanel.js";
@@ -28,8 +29,9 @@ test("a merge that the gate refuses lands with a reason, and says what is on the
   const promoteLane = vi
     .fn(async () => merged)
     .mockRejectedValueOnce(
-      new Error(
-        "Error invoking remote method 'board:promoteLane': Error: promoteLaneBranch: promotion requires verified work: no checks ran.",
+      new RefusalError(
+        "WORK_NOT_VERIFIED",
+        "Error invoking remote method 'board:promoteLane': Error: promotion requires verified work: no checks ran.",
       ),
     );
   vi.stubGlobal("tavrin", { promoteLane });

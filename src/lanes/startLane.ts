@@ -1,4 +1,3 @@
-import { workspaceNotMadeReason } from "../../common/board/dispatchErrors.js";
 import {
   madeRepositoryNotice,
   makeRepositoryProblem,
@@ -8,7 +7,7 @@ import { analyticsEvents } from "../analytics/analyticsEvents.js";
 import { recordUsageEvent } from "../analytics/usageStore.js";
 import { answerWithin } from "../lib/answerWithin.js";
 import { getTavrinBridge } from "../lib/bridge.js";
-import { runRefusalText, sentenceText } from "../lib/errorTexts.js";
+import { sentenceText } from "../lib/errorTexts.js";
 import { pathName } from "../lib/pathName.js";
 import { sendAct } from "../lib/sendAct.js";
 import type { RunOutcome } from "../runs/runOutcome.js";
@@ -127,14 +126,12 @@ export async function startTask(
     onDispatched();
     return;
   }
-  const { message } = outcome;
-  const refusal = runRefusalText(message);
-  if (refusal) {
-    refuse(refusal);
+  const { message, code, detail: reason = message } = outcome;
+  if (code === "AGENT_NOT_STARTED") {
+    refuse(message);
     return;
   }
-  const reason = workspaceNotMadeReason(message);
-  if (reason !== null) {
+  if (code === "WORKSPACE_NOT_MADE") {
     const phase = { kind: "workspace-error", reason, repo } as const;
     act.finish({ agent, ...phase }, workspaceErrorText(phase));
     return;

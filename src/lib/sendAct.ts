@@ -1,3 +1,4 @@
+import { type Refusal, refusalOf } from "../../common/lib/refusals.js";
 import { plainErrorText, writeWarningOf } from "./errorTexts.js";
 
 /** What became of an act of the operator. */
@@ -9,9 +10,12 @@ export type ActOutcome<Answer> =
       warning?: string;
     }
   /** Nothing was changed. */
-  | { kind: "refused"; message: string }
+  | ({ kind: "refused" } & ActFailure)
   /** It failed on its way, and may have changed something. */
-  | { kind: "uncertain"; message: string };
+  | ({ kind: "uncertain" } & ActFailure);
+
+/** Why an act failed, with the code of a refusal that has one. */
+export type ActFailure = { message: string } & Partial<Refusal>;
 
 interface ActOptions {
   /** Brings the act's effects to the page. It has failures of its own, which aren't the act's. */
@@ -31,9 +35,9 @@ export async function sendAct<Answer>(
     const warning = writeWarningOf(answer);
     return { kind: "done", answer, ...(warning !== undefined && { warning }) };
   } catch (error) {
-    const message = plainErrorText(error);
-    if (isRefusal(error)) return { kind: "refused", message };
+    const failure: ActFailure = { message: plainErrorText(error), ...refusalOf(error) };
+    if (isRefusal(error)) return { kind: "refused", ...failure };
     await refresh?.().catch(() => undefined);
-    return { kind: "uncertain", message };
+    return { kind: "uncertain", ...failure };
   }
 }

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { AgentAuthState } from "../../common/agents/agents.js";
 import type { DispatchResult } from "../../common/board/dispatch.js";
-import { workspaceNotMadeMessage } from "../../common/board/dispatchErrors.js";
+import { RefusalError } from "../../common/lib/refusals.js";
 import { testPacket } from "../board/testing/packets.js";
 import { addBoundaryRule } from "../boundaries/boundaryStore.js";
 import {
@@ -74,7 +74,10 @@ test("a handoff without a copy of its own is refused", async () => {
 });
 
 test("a copy that can't be made is told of in words", async () => {
-  dispatch.mockRejectedValueOnce(new Error(workspaceNotMadeMessage("The disk is full.")));
+  const message = "[isolated copy not made] The disk is full.";
+  dispatch.mockRejectedValueOnce(
+    new RefusalError("WORKSPACE_NOT_MADE", message, "The disk is full."),
+  );
   await expect(prepare()).rejects.toThrow(
     /^Ostrand couldn’t make the isolated copy of shop: The disk is full\.$/,
   );

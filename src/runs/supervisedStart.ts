@@ -4,14 +4,13 @@
  */
 import type { AgentProfile } from "../../common/agents/agents.js";
 import type { DispatchResult } from "../../common/board/dispatch.js";
-import { workspaceNotMadeReason } from "../../common/board/dispatchErrors.js";
 import type { TavrinBridge } from "../../common/bridge.js";
+import { refusalOf } from "../../common/lib/refusals.js";
 import type { RunRecord } from "../../common/runs/runs.js";
 import { laneSignInGate } from "../agents/agentSignIn.js";
 import type { Board } from "../board/boardClient.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { checkBoundary } from "../boundaries/checkBoundary.js";
-import { plainErrorText } from "../lib/errorTexts.js";
 import { pathName } from "../lib/pathName.js";
 import { runFailureReason } from "./runOutcome.js";
 
@@ -58,10 +57,12 @@ export async function prepareIsolatedHandoff(request: PrepareRequest): Promise<P
     ...(packet.fileHash !== null && { expectedHash: packet.fileHash }),
     sandboxRepoPath: repoPath,
   }).catch((error: unknown) => {
-    const reason = workspaceNotMadeReason(plainErrorText(error));
-    throw reason === null
-      ? error
-      : new Error(`Ostrand couldn’t make the isolated copy of ${pathName(repoPath)}: ${reason}`);
+    const refusal = refusalOf(error);
+    throw refusal?.code === "WORKSPACE_NOT_MADE"
+      ? new Error(
+          `Ostrand couldn’t make the isolated copy of ${pathName(repoPath)}: ${refusal.detail}`,
+        )
+      : error;
   });
   const workspace = result.sandbox?.workspace;
   if (!result.inboxPath || !result.filePath || !workspace) {

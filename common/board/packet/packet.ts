@@ -1,3 +1,4 @@
+import { RefusalError } from "../../lib/refusals.js";
 import { literally, requireString, singleLine, slugOf } from "../signalText.js";
 import { evidenceCountFromMarkdown } from "./evidence.js";
 import {
@@ -65,14 +66,6 @@ export interface TransitionRequest {
   evidenceCount?: number;
 }
 
-/** How a refused change begins; the page tells refusals apart by it. */
-export const ILLEGAL_TRANSITION = "Illegal transition";
-
-/** What a verb is refused with when the packet names no evidence; the page knows its beginning. */
-export function evidenceMissingText(verb: string): string {
-  return `${verb} requires at least one evidence reference in the packet before writing.`;
-}
-
 /** Refuses a change of State that the packet's text, as it is now, doesn't allow. */
 export function assertTransition(text: string, request: TransitionRequest, to: PacketState): void {
   const verb = singleLine(requireString(request.action, "action"));
@@ -86,13 +79,20 @@ export function assertTransition(text: string, request: TransitionRequest, to: P
     }
   }
   if (!isAllowedTransition(current, verb, to)) {
-    throw new Error(`${ILLEGAL_TRANSITION}: ${current} --${verb}--> ${to}`);
+    throw new RefusalError(
+      "ILLEGAL_TRANSITION",
+      `Illegal transition: ${current} --${verb}--> ${to}`,
+      current,
+    );
   }
   if (
     EVIDENCE_REQUIRED_ACTIONS.has(verb) &&
     evidenceCountFromMarkdown(text) + (request.evidenceCount ?? 0) <= 0
   ) {
-    throw new Error(evidenceMissingText(verb));
+    throw new RefusalError(
+      "EVIDENCE_MISSING",
+      `${verb} requires at least one evidence reference in the packet before writing.`,
+    );
   }
 }
 

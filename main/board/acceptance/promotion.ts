@@ -1,12 +1,10 @@
 import path from "node:path";
 import { laneControlId, OVERRIDE_REASON_MAX } from "../../../common/board/lanes.js";
-import {
-  PROMOTION_NEEDS_VERIFIED_WORK,
-  type PromotionResult,
-} from "../../../common/board/promotion.js";
+import type { PromotionResult } from "../../../common/board/promotion.js";
 import { requireString, singleLine } from "../../../common/board/signalText.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
+import { RefusalError } from "../../../common/lib/refusals.js";
 import { boardOverlap } from "../../platform/folderOverlap.js";
 import { appendEventLine } from "../../record/appendEvent.js";
 import { EVENT_LOCK_LEASE_ENV, type EventLockLease } from "../../record/appendLock.js";
@@ -239,8 +237,10 @@ async function recordOverride(
   overrideReason: string,
 ): Promise<void> {
   if (overrideReason === "") {
-    throw new Error(
-      `${PROMOTION_NEEDS_VERIFIED_WORK}${gateReason}. To promote anyway, provide an explicit override reason — it will be recorded on the event chain.`,
+    throw new RefusalError(
+      "WORK_NOT_VERIFIED",
+      `promotion requires verified work: ${gateReason}. To promote anyway, provide an explicit override reason — it will be recorded on the event chain.`,
+      gateReason,
     );
   }
   const at = new Date();

@@ -1,5 +1,5 @@
 import { OPERATOR_TEXT_MAX, OVERRIDE_REASON_MAX } from "../../../common/board/lanes.js";
-import { ACCEPT_NEEDS_VERIFIED_WORK } from "../../../common/board/packetEvents.js";
+import { RefusalError } from "../../../common/lib/refusals.js";
 import { walkAnchoredEventChain } from "../../record/headRecords.js";
 import { resolveChainAcceptGate } from "../acceptance/acceptGate.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
@@ -43,8 +43,10 @@ export async function acceptReturn(act: PacketAct): Promise<ActOutcome> {
   }
   const reason = lineOf(request.overrideReason);
   if (reason === "") {
-    throw new Error(
-      `${ACCEPT_NEEDS_VERIFIED_WORK}${gate.reason}. To accept anyway, provide an explicit override reason — it will be recorded on the event chain.`,
+    throw new RefusalError(
+      "WORK_NOT_VERIFIED",
+      `accept requires verified work: ${gate.reason}. To accept anyway, provide an explicit override reason — it will be recorded on the event chain.`,
+      gate.reason,
     );
   }
   const { warning } = await act.append({

@@ -11,7 +11,7 @@ import type { JsonObject } from "../../../common/lib/json.js";
 import type { AppendedEvent, NewBoardEvent } from "../../record/appendEvent.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { isBlank } from "../lanes/fields.js";
-import { formerAssigneeRefusal } from "../lanes/refusals.js";
+import { formerAssigneeRefusal, laneRefusal } from "../lanes/refusals.js";
 import type { PacketTarget } from "../packets/packetRequest.js";
 
 /** One act, once the request is checked and the packet read. */
@@ -36,7 +36,7 @@ export interface ActOutcome {
 }
 
 export function refusal({ name }: PacketAct, reason: string): Error {
-  return new Error(`${name} refused: ${reason}`);
+  return laneRefusal(name, reason);
 }
 
 /** A field's text on one line; empty when it is absent or no text. */

@@ -1,7 +1,7 @@
 import { SAVED_PREFIX } from "../../../common/board/boardTexts.js";
-import { workspaceNotMadeMessage } from "../../../common/board/dispatchErrors.js";
 import { requireString } from "../../../common/board/signalText.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
+import { RefusalError } from "../../../common/lib/refusals.js";
 import { findAgentRegistryEntry } from "../../agents/agentRegistry.js";
 import {
   assertRepositoryOutsideBoard,
@@ -59,11 +59,19 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
   return await copiesInWork.run(`${agentId}::${taskId}`, async () => {
     const checkInputs = await noteCheckInputsAhead(repository, agentId, taskId);
     const prepared = await prepareWorkspace(repository, agentId, taskId).catch((error: Error) => {
-      throw new Error(workspaceNotMadeMessage(error.message), { cause: error });
+      throw workspaceNotMadeRefusal(error);
     });
     const { workspace, branch } = prepared;
     const found = await captureConfigPin(workspace, branch, { ahead: checkInputs });
     return { copy: { prepared, found }, revisionRepo };
+  });
+}
+
+/** The start has left no record. Other programs know it by the words in brackets. */
+function workspaceNotMadeRefusal(cause: Error): RefusalError {
+  const detail = cause.message.trim();
+  return new RefusalError("WORKSPACE_NOT_MADE", `[isolated copy not made] ${detail}`, detail, {
+    cause,
   });
 }
 

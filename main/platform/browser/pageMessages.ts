@@ -1,4 +1,5 @@
 import { remoteErrorPrefix } from "../../../common/bridge.js";
+import { refusalOf } from "../../../common/lib/refusals.js";
 import { createMessageCodec } from "./messageCodec.js";
 import type { LayerMessage, PageMessage } from "./pageScript.js";
 import type { ProtocolSession } from "./protocol.js";
@@ -50,7 +51,7 @@ export function createPageMessages(
     const deliverer = deliverers.get(executionContextId);
     const reply = (message: LayerMessage) => void deliver(deliverer, codec.encode(message));
     const refuse: Sender["refuse"] = (id, channel, error) =>
-      reply(["failure", id, `${remoteErrorPrefix(channel)}${error}`]);
+      reply(["failure", id, `${remoteErrorPrefix(channel)}${error}`, refusalOf(error)]);
     receive(codec.decode(payload) as PageMessage, {
       contextId: executionContextId,
       refuse,

@@ -1,3 +1,4 @@
+import type { Refusal } from "../../../common/lib/refusals.js";
 import type { PageTransport } from "../desktop.js";
 import type { PageKey } from "./menuKeys.js";
 import { createMessageCodec, type MessageCodec } from "./messageCodec.js";
@@ -19,7 +20,7 @@ export interface PageState {
 /** What the layer hands to a page's `deliver`. */
 export type LayerMessage =
   | [kind: "answer", id: number, answer: unknown]
-  | [kind: "failure", id: number, message: string]
+  | [kind: "failure", id: number, message: string, refusal: Refusal | null]
   | [kind: "push", channel: string, payload: unknown]
   | [kind: "notice", id: string, title: string, body: string];
 
@@ -81,7 +82,7 @@ function createPageTransport(
         waiting.delete(message[1]);
         break;
       case "failure":
-        waiting.get(message[1])?.reject(new Error(message[2]));
+        waiting.get(message[1])?.reject(Object.assign(new Error(message[2]), message[3]));
         waiting.delete(message[1]);
         break;
       case "push":

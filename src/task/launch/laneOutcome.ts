@@ -1,10 +1,10 @@
 /** What became of one agent in a launch, and how the operator reads it. */
 import type { LaunchAgentResult } from "../../../common/agents/agents.js";
 import type { DispatchResult } from "../../../common/board/dispatch.js";
-import { workspaceNotMadeReason } from "../../../common/board/dispatchErrors.js";
+import { refusalOf } from "../../../common/lib/refusals.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
-import { plainErrorText, runRefusalText, writeWarningOf } from "../../lib/errorTexts.js";
+import { plainErrorText, writeWarningOf } from "../../lib/errorTexts.js";
 import { bridgeCapabilityFor } from "../crew.js";
 import type { CrewLaneStatus } from "../project/projectRecord.js";
 
@@ -91,11 +91,16 @@ export function launchSummaryText(result: LocalLaunchResult): string {
 // Notes. Each says what was done and what wasn't.
 
 export function notHandedOverNote(taskId: string, error: unknown): string {
-  const refusal = runRefusalText(error);
-  if (refusal !== null) return `Task ${taskId}. ${refusal}`;
+  const refusal = refusalOf(error);
   const message = plainErrorText(error);
-  const reason = workspaceNotMadeReason(message);
-  return `Dispatch failed: ${reason === null ? message : `the isolated copy could not be made. ${reason}`}`;
+  switch (refusal?.code) {
+    case "AGENT_NOT_STARTED":
+      return `Task ${taskId}. ${message}`;
+    case "WORKSPACE_NOT_MADE":
+      return `Dispatch failed: the isolated copy could not be made. ${refusal.detail}`;
+    default:
+      return `Dispatch failed: ${message}`;
+  }
 }
 
 /** With what went wrong after the hand-off was on the record. */
@@ -124,13 +129,15 @@ export function openedAppText({ agentId, bridgeCapability }: LaunchAgentResult):
 }
 
 export function notOpenedText(error: unknown): string {
-  const refusal = runRefusalText(error);
-  if (refusal !== null) return `Handoff written. ${refusal}`;
   const message = plainErrorText(error);
-  if (message.includes("no launchCommand configured")) {
-    return "Handoff written. Open Settings > Local agent bridges to repair auto-open for this app.";
+  switch (refusalOf(error)?.code) {
+    case "AGENT_NOT_STARTED":
+      return `Handoff written. ${message}`;
+    case "NO_LAUNCH_COMMAND":
+      return "Handoff written. Open Settings > Local agent bridges to repair auto-open for this app.";
+    case "UNKNOWN_AGENT":
+      return "Handoff written. Open Settings > Local agent bridges to refresh the agent registry.";
+    default:
+      return `Handoff written. Automatic wake failed: ${message}`;
   }
-  return message.includes("unknown agent")
-    ? "Handoff written. Open Settings > Local agent bridges to refresh the agent registry."
-    : `Handoff written. Automatic wake failed: ${message}`;
 }
