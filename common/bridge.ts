@@ -19,13 +19,13 @@ import type {
   SaveDraftRequest,
 } from "./account/account.js";
 import type { SaveAccessProfileRequest, SaveAccessProfileResult } from "./agents/access.js";
+import type { KnownAgent } from "./agents/agentPrograms.js";
 import type {
   AgentAuthState,
   AgentEditResult,
   AgentRegistryRepairResult,
   ApproveLaunchCommandRequest,
   ApproveLaunchCommandResult,
-  KnownAgent,
   LaunchAgentRequest,
   LaunchAgentResult,
   LaunchApprovalState,

@@ -9,6 +9,7 @@
 
 import { singleLine } from "../board/signalText.js";
 import { joinWithAnd } from "../lib/joinWithAnd.js";
+import { agentPrograms, KNOWN_AGENTS } from "./agentPrograms.js";
 import type { AgentEntry } from "./agents.js";
 import {
   exactCompany,
@@ -222,12 +223,13 @@ function agentKey(text: string): string {
 }
 
 const AGENT_NAME_WORDS: readonly (readonly [word: string, company: string])[] = [
-  ["claude", "anthropic"],
+  ...KNOWN_AGENTS.flatMap((id) => {
+    const { company } = agentPrograms[id];
+    return company ? [[id, company] as const] : [];
+  }),
   ["anthropic", "anthropic"],
-  ["codex", "openai"],
   ["gpt", "openai"],
   ["openai", "openai"],
   ["gemini", "google"],
-  ["kimi", "moonshot"],
   ["moonshot", "moonshot"],
 ];

@@ -1,27 +1,8 @@
+import { type BridgeCapability, KNOWN_AGENTS, type KnownAgent } from "./agentPrograms.js";
 import type { HeadlessExecDecl } from "./headlessExec.js";
 
-export const AGENT_KINDS = ["codex", "claude", "kimi", "cursor", "human", "custom"] as const;
+export const AGENT_KINDS = [...KNOWN_AGENTS, "human", "custom"] as const;
 export type AgentKind = (typeof AGENT_KINDS)[number];
-
-/** The kinds whose wake commands are the console's own and never come from the board. */
-export const BUILT_IN_AGENT_KINDS = ["codex", "claude", "kimi", "cursor"] as const;
-export type BuiltInAgentKind = (typeof BUILT_IN_AGENT_KINDS)[number];
-
-export function isBuiltInAgentKind(kind: string): kind is BuiltInAgentKind {
-  return BUILT_IN_AGENT_KINDS.some((builtIn) => builtIn === kind);
-}
-
-/**
- * How work comes back from an agent: by itself, by itself or by paste, by paste from a tool that
- * the console opens, or wholly by hand.
- */
-export const BRIDGE_CAPABILITIES = [
-  "cli-return",
-  "cli-or-clipboard",
-  "open-only",
-  "manual",
-] as const;
-export type BridgeCapability = (typeof BRIDGE_CAPABILITIES)[number];
 
 /** One agent of a board's list, `<board>/.tavrin/agents.json`. The file keeps this order. */
 export interface AgentEntry {
@@ -86,21 +67,6 @@ export interface AgentRegistryRepairResult {
   registryPath: string;
   eventPath: string;
   repaired: number;
-}
-
-/** The agent programs that the console can drive, in the order of every list of them. */
-export const KNOWN_AGENTS = ["claude", "codex", "cursor", "kimi"] as const;
-export type KnownAgent = (typeof KNOWN_AGENTS)[number];
-
-/** The agents that the console can run and supervise without a command of the board's own. */
-export const managedRunAgents = [
-  "claude",
-  "codex",
-  "kimi",
-] as const satisfies readonly KnownAgent[];
-
-export function isManagedRunAgent(idOrKind: string): boolean {
-  return managedRunAgents.some((managed) => managed === idOrKind);
 }
 
 export interface AgentAuthState {

@@ -1,5 +1,8 @@
 /** What Connect did to the operator's coding tools, and what each tool's status proves. */
 
+import { joinWithAnd } from "../lib/joinWithAnd.js";
+import { agentPrograms, KNOWN_AGENTS } from "./agentPrograms.js";
+
 /** Why no connection helper could be run. */
 export interface ConnectorProblem {
   /** `absent`: this build never had one. */
@@ -60,7 +63,7 @@ export function needsReplace(status: string): boolean {
   return status.startsWith("differs") || isUnconfirmedExistingConnection(status);
 }
 
-const REPLACEABLE_TOOL_IDS = ["claude", "codex", "cursor", "kimi"];
+const REPLACEABLE_TOOL_IDS: readonly string[] = KNOWN_AGENTS;
 /** One id, never a list: it becomes part of a comma-joined argument. */
 const TARGET_ID = /^[a-z][a-z0-9-]{0,31}$/;
 
@@ -79,7 +82,7 @@ export function provisionRequestProblem(
   if (targets.length === 0) return "Replacing a connection needs the tools to replace named.";
   const foreign = targets.filter((target) => !REPLACEABLE_TOOL_IDS.includes(target));
   if (foreign.length > 0) {
-    return `Ostrand only replaces connections for Claude Code, Codex, Cursor and Kimi (not ${foreign.join(", ")}).`;
+    return `Ostrand only replaces connections for ${joinWithAnd(KNOWN_AGENTS.map((id) => agentPrograms[id].label))} (not ${foreign.join(", ")}).`;
   }
   const sound = targets.filter((target) => !needingReplace.has(target));
   if (sound.length > 0) {

@@ -4,19 +4,22 @@
  */
 import { editDistance } from "../lib/editDistance.js";
 
+const COMPANIES = {
+  anthropic: "Anthropic (Claude)",
+  openai: "OpenAI (GPT)",
+  google: "Google (Gemini)",
+  perplexity: "Perplexity",
+  moonshot: "Moonshot AI (Kimi)",
+  mistral: "Mistral",
+  xai: "xAI (Grok)",
+  deepseek: "DeepSeek",
+  meta: "Meta (Llama)",
+  alibaba: "Alibaba (Qwen)",
+} as const;
+export type ModelCompany = keyof typeof COMPANIES;
+
 /** Proper names. Any other well-formed id is a company too, and shown as written. */
-export const MODEL_VENDOR_LABELS: ReadonlyMap<string, string> = new Map([
-  ["anthropic", "Anthropic (Claude)"],
-  ["openai", "OpenAI (GPT)"],
-  ["google", "Google (Gemini)"],
-  ["perplexity", "Perplexity"],
-  ["moonshot", "Moonshot AI (Kimi)"],
-  ["mistral", "Mistral"],
-  ["xai", "xAI (Grok)"],
-  ["deepseek", "DeepSeek"],
-  ["meta", "Meta (Llama)"],
-  ["alibaba", "Alibaba (Qwen)"],
-]);
+export const MODEL_VENDOR_LABELS: ReadonlyMap<string, string> = new Map(Object.entries(COMPANIES));
 
 const VENDOR_ID = /^[a-z0-9][a-z0-9._-]{0,63}$/;
 

@@ -1,3 +1,4 @@
+import { agentPrograms, programOfSlug } from "../agents/agentPrograms.js";
 import { errorMessageOf } from "../lib/errorMessage.js";
 import { isJsonObject, parseJsonOrThrow } from "../lib/json.js";
 
@@ -77,22 +78,19 @@ export function describeRuleScope(
   ].join(", ");
 }
 
-const AGENT_IDS_BY_LABEL: Record<string, string> = {
-  claude: "claude",
-  "claude-code": "claude",
-  "claude code": "claude",
-  codex: "codex",
-  cursor: "cursor",
-  "cursor agent": "cursor",
-  copilot: "copilot",
-  "github copilot": "copilot",
-};
-
 /** The id that a built-in agent's display label stands for; null for every other label. */
 export function agentIdFromLabel(label: string): string | null {
-  const key = label.trim().toLowerCase();
-  return Object.hasOwn(AGENT_IDS_BY_LABEL, key) ? (AGENT_IDS_BY_LABEL[key] ?? null) : null;
+  const name = label.trim().toLowerCase();
+  const program = programOfSlug(name.replaceAll(" ", "-"));
+  if (program && agentPrograms[program].builtIn) return program;
+  return OTHER_LABELS.get(name) ?? null;
 }
+
+const OTHER_LABELS: ReadonlyMap<string, string> = new Map([
+  ["cursor agent", "cursor"],
+  ["copilot", "copilot"],
+  ["github copilot", "copilot"],
+]);
 
 /** Rules are never read in part: the broken one may be a `never`. */
 export type BoundaryStoreState =

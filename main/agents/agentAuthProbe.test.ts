@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import type { KnownAgent } from "../../common/agents/agents.js";
+import type { KnownAgent } from "../../common/agents/agentPrograms.js";
 import { type ProbeIo, probeAgentAuth } from "./agentAuthProbe.js";
 
 /** A machine with these files and variables. A file that holds an error can't be read. */

@@ -1,6 +1,7 @@
 import { statSync } from "node:fs";
 import { homedir } from "node:os";
-import { type AgentAuthState, KNOWN_AGENTS, type KnownAgent } from "../../common/agents/agents.js";
+import { KNOWN_AGENTS, type KnownAgent } from "../../common/agents/agentPrograms.js";
+import type { AgentAuthState } from "../../common/agents/agents.js";
 import { isJsonObject, type JsonObject, parseJsonOrThrow } from "../../common/lib/json.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { pathSyntaxOf } from "../platform/paths.js";

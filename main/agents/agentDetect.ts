@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
-import { KNOWN_AGENTS, type KnownAgent } from "../../common/agents/agents.js";
+import { KNOWN_AGENTS, type KnownAgent } from "../../common/agents/agentPrograms.js";
 import { findCommandProgram } from "../platform/commandLaunch.js";
 
 /** The agent programs of this machine that the console can drive. None is run. */

@@ -1,9 +1,6 @@
 import path from "node:path";
-import {
-  isBuiltInAgentKind,
-  type LaunchAgentRequest,
-  type LaunchAgentResult,
-} from "../../common/agents/agents.js";
+import { isKnownAgent } from "../../common/agents/agentPrograms.js";
+import type { LaunchAgentRequest, LaunchAgentResult } from "../../common/agents/agents.js";
 import { safeAgentSlug } from "../../common/board/lanes.js";
 import { requireString } from "../../common/board/signalText.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
@@ -46,7 +43,7 @@ export async function launchConfiguredAgent(
   const { name, kind } = entry;
 
   // The stored command of a built-in kind never counts: agents can write it.
-  const wakeFor = isBuiltInAgentKind(kind)
+  const wakeFor = isKnownAgent(kind)
     ? (context: LaunchContext) => builtinWake(kind, context)
     : await approvedWake(entry, consentStoreFolder);
   const cwd = await launchFolderFor(entry, board, request);

@@ -1,13 +1,17 @@
 import path from "node:path";
 import {
+  agentPrograms,
+  BRIDGE_CAPABILITIES,
+  type BridgeCapability,
+  isKnownAgent,
+  isManagedRunAgent,
+  KNOWN_AGENTS,
+} from "../../common/agents/agentPrograms.js";
+import {
   AGENT_KINDS,
   type AgentDispatchRecord,
   type AgentEntry,
-  type AgentKind,
   type AgentProfile,
-  BRIDGE_CAPABILITIES,
-  type BridgeCapability,
-  isManagedRunAgent,
 } from "../../common/agents/agents.js";
 import { cleanRoleText, normalizeModelVendors } from "../../common/agents/agentVendors.js";
 import { normalizeHeadlessExecDecl } from "../../common/agents/headlessExec.js";
@@ -19,6 +23,7 @@ import {
   type RegistryKind,
   readRegistry,
   registryPathOf,
+  sortedEntries,
   trimmedText,
 } from "./registryFile.js";
 import { defaultWakeForAgent } from "./wakeCommands.js";
@@ -96,19 +101,11 @@ export function normalizeAgentEntry(value: unknown, index: number): AgentEntry {
   };
 }
 
-const KIND_BRIDGES: Readonly<Record<AgentKind, BridgeCapability>> = {
-  codex: "cli-return",
-  claude: "cli-or-clipboard",
-  kimi: "cli-return",
-  cursor: "open-only",
-  human: "manual",
-  custom: "manual",
-};
-
 export function bridgeCapabilityForAgent(
   entry: Pick<AgentEntry, "kind" | "bridgeCapability">,
 ): BridgeCapability {
-  return entry.bridgeCapability ?? KIND_BRIDGES[entry.kind];
+  const { kind, bridgeCapability } = entry;
+  return bridgeCapability ?? (isKnownAgent(kind) ? agentPrograms[kind].bridge : "manual");
 }
 
 function hasManagedRunForAgent(entry: Pick<AgentEntry, "kind" | "headlessExec">): boolean {
@@ -156,62 +153,26 @@ export function defaultAgentRegistry(boardFolderPath: string): {
   }
   return {
     version: 1,
-    agents: DEFAULT_AGENTS.map((agent) => ({
-      ...agent,
-      capabilities: [...agent.capabilities],
-      ...defaultWakeForAgent(agent.kind, boardFolderPath),
-    })),
+    agents: sortAgents(
+      KNOWN_AGENTS.map((id) => {
+        const { label, boardEntry } = agentPrograms[id];
+        const { role, description, capabilities, launchHint } = boardEntry;
+        return {
+          id,
+          name: label,
+          kind: id,
+          role,
+          description,
+          capabilities: [...capabilities],
+          launchHint,
+          ...defaultWakeForAgent(id, boardFolderPath),
+        };
+      }),
+    ),
   };
 }
 
-const DEFAULT_AGENTS: readonly Omit<AgentEntry, "launchCommand" | "launchCwd">[] = [
-  {
-    id: "codex",
-    name: "Codex",
-    kind: "codex",
-    role: "Reviewer / audit executor",
-    description:
-      "Reads packets from disk, verifies code and runtime evidence, and returns TAVRIN_SIGNAL verdicts.",
-    capabilities: ["code review", "runtime audit", "test verification", "evidence reports"],
-    launchHint:
-      "Open Codex in the target repo, read FOR-CODEX-NOW.md or the newest inbox packet, then write the requested report.",
-  },
-  {
-    id: "claude",
-    name: "Claude Code",
-    kind: "claude",
-    role: "Implementation agent",
-    description:
-      "Runs Claude Code against scoped packets, prepares branches, updates board state, and hands work back for review.",
-    capabilities: ["implementation", "refactor", "documentation", "branch preparation"],
-    launchHint:
-      "Open Claude Code in the target repo, read FOR-CLAUDE-NOW.md or the newest inbox packet, then execute from disk.",
-  },
-  {
-    id: "cursor",
-    name: "Cursor",
-    kind: "cursor",
-    role: "IDE coding lane",
-    description:
-      "Interactive IDE lane for focused edits, visual checks, and local debugging against the same packet contract.",
-    capabilities: ["interactive editing", "local debugging", "UI iteration"],
-    launchHint:
-      "Open Cursor on the repo, read FOR-CURSOR-NOW.md or the newest inbox packet, and keep outputs tied to the task file.",
-  },
-  {
-    id: "kimi",
-    name: "Kimi",
-    kind: "kimi",
-    role: "Reviewer / adversarial auditor",
-    description:
-      "Runs kimi -p against scoped packets for adversarial review and second-opinion verification, returning TAVRIN_SIGNAL verdicts.",
-    capabilities: [
-      "adversarial review",
-      "code audit",
-      "second-opinion verification",
-      "evidence reports",
-    ],
-    launchHint:
-      "Open Kimi in the target repo, read FOR-KIMI-NOW.md or the newest inbox packet, then write the requested report.",
-  },
-];
+/** The order of a board's list. */
+export function sortAgents(agents: readonly AgentEntry[]): AgentEntry[] {
+  return sortedEntries(agents, ["codex", "claude", "cursor"]);
+}

@@ -1,5 +1,6 @@
 import { lstatSync } from "node:fs";
 import path from "node:path";
+import { agentPrograms, isKnownAgent } from "../../common/agents/agentPrograms.js";
 import { RefusalError } from "../../common/lib/refusals.js";
 import {
   type BoardOverlap,
@@ -15,15 +16,15 @@ import { gitStorageOf, repositoryOfFolder } from "../repository/repositoryOfFold
 export { boardOverlap };
 
 /**
- * Two kinds of agent change files without asking first. Such an agent is never started where it
- * could reach the board, and a check that gave no answer is never taken as passed.
+ * The name of an agent kind that changes files without asking; none for every other kind. Such an
+ * agent is never started where it could reach the board, and a check that gave no answer is never
+ * taken as passed.
  */
-const WRITES_WITHOUT_ASKING: Record<string, string> = { codex: "Codex", kimi: "Kimi" };
-
-/** The name of an agent kind that changes files without asking; none for every other kind. */
 export function writesWithoutAskingLabel(kind: string): string | undefined {
   const key = kind.trim().toLowerCase();
-  return Object.hasOwn(WRITES_WITHOUT_ASKING, key) ? WRITES_WITHOUT_ASKING[key] : undefined;
+  if (!isKnownAgent(key)) return undefined;
+  const { writesWithoutAsking, shortName } = agentPrograms[key];
+  return writesWithoutAsking ? shortName : undefined;
 }
 
 /** Throws the refusal. Call it before anything is spawned or recorded. */

@@ -1,8 +1,8 @@
-import {
-  type ApproveLaunchCommandResult,
-  isBuiltInAgentKind,
-  type LaunchApprovalState,
-  type RevokeLaunchCommandResult,
+import { isKnownAgent } from "../../common/agents/agentPrograms.js";
+import type {
+  ApproveLaunchCommandResult,
+  LaunchApprovalState,
+  RevokeLaunchCommandResult,
 } from "../../common/agents/agents.js";
 import { safeAgentSlug } from "../../common/board/lanes.js";
 import { requireString } from "../../common/board/signalText.js";
@@ -38,7 +38,7 @@ async function resolveCustomLaunchTemplate(input: unknown): Promise<CustomLaunch
   );
   const entry = entries.find(({ id }) => id === agentId);
   if (!entry) throw new Error(`launchCommand consent: unknown agent ${agentId}`);
-  const builtIn = isBuiltInAgentKind(entry.kind);
+  const builtIn = isKnownAgent(entry.kind);
   const command = (!builtIn && entry.launchCommand?.trim()) || null;
   return { boardFolderPath, agentId, command, builtIn };
 }

@@ -22,9 +22,9 @@ import {
   defaultAgentRegistry,
   enrichAgentProfiles,
   normalizeAgentEntry,
+  sortAgents,
 } from "./agentRegistry.js";
 import { editRegistry } from "./recordedEdit.js";
-import { sortedEntries } from "./registryFile.js";
 
 /*
  * The operator's three ways to change a board's agents. Each change is one record of the board,
@@ -154,8 +154,4 @@ function accepted<Value>(judged: Judged<Value>): Value {
 
 function refuse(reason: string): never {
   throw new Error(`${reason} Nothing was changed.`);
-}
-
-function sortAgents(agents: readonly AgentEntry[]): AgentEntry[] {
-  return sortedEntries(agents, ["codex", "claude", "cursor"]);
 }

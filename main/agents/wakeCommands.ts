@@ -1,9 +1,6 @@
 import path from "node:path";
-import type {
-  AgentKind,
-  BuiltInAgentKind,
-  LaunchAgentRequest,
-} from "../../common/agents/agents.js";
+import { agentPrograms, type KnownAgent } from "../../common/agents/agentPrograms.js";
+import type { AgentKind, LaunchAgentRequest } from "../../common/agents/agents.js";
 import type { ProgramCommand } from "../platform/commandLaunch.js";
 import { pathSyntaxOf } from "../platform/paths.js";
 import { windowsFolder } from "../platform/processFacts.js";
@@ -46,7 +43,7 @@ export interface Wake extends ProgramCommand {
 
 /** Nothing but PowerShell reads the statements. */
 export function builtinWake(
-  kind: BuiltInAgentKind,
+  kind: KnownAgent,
   context: LaunchContext,
   platform: NodeJS.Platform = process.platform,
 ): Wake {
@@ -64,7 +61,7 @@ export function builtinWake(
 const POWERSHELL_OPTIONS = ["-NoProfile", "-ExecutionPolicy", "Bypass", "-Command"] as const;
 
 function builtinLaunchEnv(
-  kind: BuiltInAgentKind,
+  kind: KnownAgent,
   context: LaunchContext,
   platform: NodeJS.Platform,
 ): BuiltinLaunchEnv {
@@ -80,7 +77,7 @@ function builtinLaunchEnv(
       : workingDirectory,
     // One line, with two blanks behind each path.
     CORVANE_LAUNCH_PROMPT: [
-      `Ostrand packet ready for ${DISPLAY_NAMES[kind]}.`,
+      `Ostrand packet ready for ${agentPrograms[kind].shortName}.`,
       "Read this handoff file from disk first, then execute exactly from the packet:",
       `${inboxPath} `,
       "Canonical packet:",
@@ -90,18 +87,11 @@ function builtinLaunchEnv(
   };
 }
 
-const DISPLAY_NAMES: Record<BuiltInAgentKind, string> = {
-  codex: "Codex",
-  claude: "Claude",
-  kimi: "Kimi",
-  cursor: "Cursor",
-};
-
 /**
  * The statements that PowerShell runs. Each list puts the prompt on the clipboard first, so that a
  * missing agent program never loses it. Boards store these texts: not a byte may change.
  */
-const WAKE_STATEMENTS: Record<BuiltInAgentKind, string> = {
+const WAKE_STATEMENTS: Record<KnownAgent, string> = {
   // No further folder may be written: the board is never a folder that codex may change.
   codex: inNewWindow([
     "$prompt = $env:CORVANE_LAUNCH_PROMPT",

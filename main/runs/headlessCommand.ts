@@ -1,4 +1,9 @@
 import path from "node:path";
+import {
+  isManagedRunAgent,
+  type ManagedRunAgent,
+  programOfSlug,
+} from "../../common/agents/agentPrograms.js";
 import type { AgentEntry } from "../../common/agents/agents.js";
 import {
   type HeadlessPlaceholder,
@@ -24,16 +29,6 @@ export interface HeadlessRunInput {
   stageDir?: string;
 }
 
-/** The agent programs whose commands are the console's own. */
-export type HeadlessKind = "codex" | "claude" | "kimi";
-
-const KIND_BY_NAME: ReadonlyMap<string, HeadlessKind> = new Map([
-  ["codex", "codex"],
-  ["claude", "claude"],
-  ["claude-code", "claude"],
-  ["kimi", "kimi"],
-]);
-
 /**
  * Which program an agent runs: its entry's kind decides, whatever its name says. Only without an
  * entry does the name.
@@ -41,10 +36,9 @@ const KIND_BY_NAME: ReadonlyMap<string, HeadlessKind> = new Map([
 export function headlessKindOf(
   agent: string,
   entry: Pick<AgentEntry, "kind"> | null,
-): HeadlessKind | null {
-  if (!entry) return KIND_BY_NAME.get(agent.trim().toLowerCase()) ?? null;
-  const { kind } = entry;
-  return kind === "codex" || kind === "claude" || kind === "kimi" ? kind : null;
+): ManagedRunAgent | null {
+  const program = entry ? entry.kind : programOfSlug(agent.trim().toLowerCase());
+  return program && isManagedRunAgent(program) ? program : null;
 }
 
 /**
@@ -70,7 +64,11 @@ export async function resolveHeadlessExec(
     return { cmd: declared.cmd, args };
   }
   const kind = headlessKindOf(agent, entry);
-  return kind && (await builtInCommand(kind, input));
+  if (!kind) return null;
+  if (input.boardFolderPath) {
+    await assertWorkdirOutsideBoard(kind, input.cwd, input.boardFolderPath);
+  }
+  return COMMANDS[kind](input);
 }
 
 /** Holds no quote, so that no shell on the way can end it early. */
@@ -78,31 +76,37 @@ export function wakePrompt(handoffPath: string, packetPath: string): string {
   return `Read the Ostrand handoff at ${handoffPath} and execute it. Work from the packet at ${packetPath}, not chat memory. When done, append your TAVRIN_SIGNAL to the packet; if you cannot write it, print the exact fenced TAVRIN_SIGNAL block to stdout and Ostrand will ingest it.`;
 }
 
-async function builtInCommand(
-  kind: HeadlessKind,
-  input: HeadlessRunInput,
-): Promise<HeadlessCommand> {
-  const { cwd, handoffPath, packetPath, boardFolderPath, stageDir } = input;
-  if (kind !== "claude" && boardFolderPath) {
-    await assertWorkdirOutsideBoard(kind, cwd, boardFolderPath);
-  }
-  const prompt = wakePrompt(handoffPath, packetPath);
-  if (kind === "codex") {
+/** The console's own command for each program that it can supervise. */
+const COMMANDS: Record<ManagedRunAgent, (input: HeadlessRunInput) => HeadlessCommand> = {
+  claude: (input) =>
+    promptCommand("claude", input, {
+      staged: ["--permission-mode", "acceptEdits"],
+      unstaged: boardGrant(input),
+    }),
+  codex: ({ cwd, handoffPath, packetPath }) => {
     const sandbox = ["--skip-git-repo-check", "--sandbox", "workspace-write"];
+    const prompt = wakePrompt(handoffPath, packetPath);
     return { cmd: "codex", args: ["exec", "--cd", cwd, ...sandbox, prompt] };
-  }
+  },
+  kimi: (input) => promptCommand("kimi", input),
+};
 
+/** For programs that take the prompt behind `-p`, and further folders behind `--add-dir`. */
+function promptCommand(
+  cmd: string,
+  { cwd, handoffPath, packetPath, boardFolderPath, stageDir }: HeadlessRunInput,
+  /** What the program also gets with copies of the two files, and without them. */
+  more: { staged: string[]; unstaged: string[] } = { staged: [], unstaged: [] },
+): HeadlessCommand {
   const staged =
     stageDir && editsAllowed(boardFolderPath, [cwd, stageDir])
       ? stagedPaths(stageDir, handoffPath, packetPath)
       : null;
   if (stageDir && staged) {
-    const mayEdit = kind === "claude" ? ["--permission-mode", "acceptEdits"] : [];
-    const stagedPrompt = wakePrompt(staged.handoff, staged.packet);
-    return { cmd: kind, args: ["--add-dir", stageDir, ...mayEdit, "-p", stagedPrompt] };
+    const prompt = wakePrompt(staged.handoff, staged.packet);
+    return { cmd, args: ["--add-dir", stageDir, ...more.staged, "-p", prompt] };
   }
-  const readable = kind === "claude" ? boardGrant(input) : [];
-  return { cmd: kind, args: [...readable, "-p", prompt] };
+  return { cmd, args: [...more.unstaged, "-p", wakePrompt(handoffPath, packetPath)] };
 }
 
 /**

@@ -1,22 +1,8 @@
+import { agentPrograms, type ManagedRunAgent } from "../../common/agents/agentPrograms.js";
 import type { AgentEntry } from "../../common/agents/agents.js";
 import { probeAgentAuth } from "../agents/agentAuthProbe.js";
 import { findAgentRegistryEntry } from "../agents/agentRegistry.js";
-import { type HeadlessKind, headlessKindOf } from "./headlessCommand.js";
-
-const CLI_COPY: Record<HeadlessKind, { label: string; signIn: string }> = {
-  claude: {
-    label: "Claude Code",
-    signIn: "open a terminal, run claude, then type /login and finish the sign-in it opens",
-  },
-  codex: {
-    label: "Codex",
-    signIn: "open a terminal, run codex login, and finish the sign-in it opens",
-  },
-  kimi: {
-    label: "Kimi",
-    signIn: "open a terminal, run kimi, and follow its sign-in prompt",
-  },
-};
+import { headlessKindOf } from "./headlessCommand.js";
 
 /**
  * Refuses a run of a program that is positively signed out: it would only print a complaint and
@@ -41,11 +27,11 @@ export async function assertAgentSignedInForRun(
 function gatedCliForRun(
   agent: string,
   entry: Pick<AgentEntry, "kind" | "headlessExec"> | null,
-): HeadlessKind | null {
+): ManagedRunAgent | null {
   return entry?.headlessExec ? null : headlessKindOf(agent, entry);
 }
 
-function needsLoginRunMessage(program: HeadlessKind): string {
-  const { label, signIn } = CLI_COPY[program];
-  return `${label} isn't signed in on this machine, so Ostrand didn't start the run and nothing was spent. To sign in, ${signIn}. Then run it again.`;
+function needsLoginRunMessage(program: ManagedRunAgent): string {
+  const { label, signIn } = agentPrograms[program];
+  return `${label} isn't signed in on this machine, so Ostrand didn't start the run and nothing was spent. To sign in, ${signIn.steps}. Then run it again.`;
 }

@@ -1,4 +1,10 @@
-import { type BuiltInAgentKind, isBuiltInAgentKind } from "../../common/agents/agents.js";
+import {
+  agentPrograms,
+  builtInPrograms,
+  isKnownAgent,
+  type KnownAgent,
+  programNamedIn,
+} from "../../common/agents/agentPrograms.js";
 
 /** What agents are called on the page, and how an id is read. */
 
@@ -8,29 +14,19 @@ export function isValidAgentId(value: unknown): value is string {
   return typeof value === "string" && AGENT_ID.test(value);
 }
 
-const BUILT_IN_NAMES = {
-  claude: "Claude",
-  codex: "Codex",
-  cursor: "Cursor",
-  copilot: "Copilot",
-} as const;
-
-export type BuiltInAgentId = keyof typeof BUILT_IN_NAMES;
+export const builtInAgentIds = [...builtInPrograms, "copilot"] as const;
+export type BuiltInAgentId = (typeof builtInAgentIds)[number];
 
 export function isBuiltInAgentId(id: string): id is BuiltInAgentId {
-  return Object.hasOwn(BUILT_IN_NAMES, id);
+  return builtInAgentIds.some((builtIn) => builtIn === id);
 }
 
 export function agentDisplayName(id: string, label?: string): string {
-  return isBuiltInAgentId(id) ? BUILT_IN_NAMES[id] : label?.trim() || id;
+  if (!isBuiltInAgentId(id)) return label?.trim() || id;
+  return id === "copilot" ? "Copilot" : agentPrograms[id].shortName;
 }
 
-/** The first one that an id contains names its kind. */
-const KINDS_IN_IDS = ["claude", "codex", "cursor", "kimi"] as const;
-
-export function agentKindOf(agent: { id: string; kind?: string }): BuiltInAgentKind | "custom" {
+export function agentKindOf(agent: { id: string; kind?: string }): KnownAgent | "custom" {
   const declared = agent.kind?.trim().toLowerCase() ?? "";
-  if (isBuiltInAgentKind(declared)) return declared;
-  const id = agent.id.toLowerCase();
-  return KINDS_IN_IDS.find((kind) => id.includes(kind)) ?? "custom";
+  return isKnownAgent(declared) ? declared : (programNamedIn(agent.id) ?? "custom");
 }

@@ -1,9 +1,5 @@
-import {
-  type AgentAuthState,
-  type AgentProfile,
-  KNOWN_AGENTS,
-  type KnownAgent,
-} from "../../common/agents/agents.js";
+import { KNOWN_AGENTS, type KnownAgent } from "../../common/agents/agentPrograms.js";
+import type { AgentAuthState, AgentProfile } from "../../common/agents/agents.js";
 import { authFoundLabel, findAgentAccount } from "./agentSignIn.js";
 
 /** An agent as it is offered for a new task. */

@@ -1,3 +1,4 @@
+import { agentPrograms, programNamedIn } from "../../common/agents/agentPrograms.js";
 import type { AgentAuthState } from "../../common/agents/agents.js";
 import type { Tone } from "../components/ui/tone.js";
 import { agentDisplayName } from "./agentNames.js";
@@ -58,55 +59,24 @@ export interface LoginInstructions {
   envKeyHint: string | null;
 }
 
-/** By what an id or kind contains. */
-const LOGIN_INSTRUCTIONS: readonly (readonly [part: string, LoginInstructions])[] = [
-  [
-    "claude",
-    {
-      commands: ["claude", "/login"],
-      instruction: "Open a terminal, run claude, then type /login and finish the sign-in it opens.",
-      envKeyHint: ownKeyHint("ANTHROPIC_API_KEY"),
-    },
-  ],
-  [
-    "codex",
-    {
-      commands: ["codex login"],
-      instruction: "Open a terminal, run codex login, and finish the sign-in it opens.",
-      envKeyHint: ownKeyHint("OPENAI_API_KEY"),
-    },
-  ],
-  [
-    "kimi",
-    {
-      commands: ["kimi"],
-      instruction: "Open a terminal, run kimi, and follow its sign-in prompt.",
-      envKeyHint: null,
-    },
-  ],
-  [
-    "cursor",
-    {
-      commands: [],
-      instruction: "Open the Cursor app and sign in there — Cursor has no terminal login.",
-      envKeyHint: null,
-    },
-  ],
-];
-
-function ownKeyHint(variable: string): string {
-  return `Using your own API key instead? Set ${variable} in your environment and restart Ostrand.`;
-}
-
+/** For an agent's id or kind. */
 export function agentLoginInstructions(agent: string): LoginInstructions {
-  const key = normalizeId(agent);
-  return (
-    LOGIN_INSTRUCTIONS.find(([part]) => key.includes(part))?.[1] ?? {
+  const program = programNamedIn(agent);
+  if (!program) {
+    return {
       commands: [],
       instruction: "Open this agent in a terminal and complete its sign-in.",
       envKeyHint: null,
-    }
-  );
+    };
+  }
+  const { commands, steps, apiKey } = agentPrograms[program].signIn;
+  return {
+    commands,
+    instruction: `${steps.charAt(0).toUpperCase()}${steps.slice(1)}.`,
+    envKeyHint:
+      apiKey &&
+      `Using your own API key instead? Set ${apiKey} in your environment and restart Ostrand.`,
+  };
 }
 
 export type RunSignInGate = { allow: true; warning?: string } | { allow: false; refusal: string };

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
-import type { AgentAuthState, KnownAgent } from "../../common/agents/agents.js";
+import type { KnownAgent } from "../../common/agents/agentPrograms.js";
+import type { AgentAuthState } from "../../common/agents/agents.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 
 export interface AgentLook {

@@ -1,11 +1,11 @@
 import { type BoundaryRule, LANE_KINDS } from "../../common/guard/boundaryRules.js";
-import { agentDisplayName } from "../agents/agentNames.js";
+import { agentDisplayName, builtInAgentIds } from "../agents/agentNames.js";
 
 /** What the operator chooses from when he makes a rule. */
 
 export const boundaryVerbChoices = ["free", "ask-first", "never"] as const;
 
-export const boundaryRuleAgents = ["*", "claude", "codex", "cursor", "copilot"] as const;
+export const boundaryRuleAgents = ["*", ...builtInAgentIds] as const;
 
 export const boundaryLaneLabels: Readonly<Record<BoundaryRule["kind"], string>> = {
   "*": "any lane",

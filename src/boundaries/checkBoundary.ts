@@ -1,4 +1,4 @@
-import { isManagedRunAgent } from "../../common/agents/agents.js";
+import { isManagedRunAgent } from "../../common/agents/agentPrograms.js";
 import {
   agentIdFromLabel,
   describeRuleScope,

@@ -1,5 +1,6 @@
 /** Notices of the system about returns that break a scope, share files or go against a decision. */
 
+import { agentPrograms, KNOWN_AGENTS } from "../../common/agents/agentPrograms.js";
 import { acceptedStates, type StateRead } from "../../common/board/packet/states.js";
 import type { DriftNotificationKind, DriftNotificationRequest } from "../../common/bridge.js";
 import { conflictSentence, type FileConflict } from "../work/fileConflicts.js";
@@ -18,11 +19,12 @@ export const LOCAL_CHECK_TAG = "(local text check — you decide)";
 export const REVIEW_NEXT_STEP = "Review its result, then Accept it or Request changes.";
 const QUOTE_CHARS = 120;
 
+/** Every other agent is called what the record calls it, and so is Cursor. */
 const SHORT_NAMES: ReadonlyMap<string, string> = new Map([
-  ["claude", "Claude"],
-  ["codex", "Codex"],
+  ...KNOWN_AGENTS.filter((id) => id !== "cursor").map(
+    (id) => [id, agentPrograms[id].shortName] as const,
+  ),
   ["gemini", "Gemini"],
-  ["kimi", "Kimi"],
 ]);
 
 export function agentShortName(agent: string): string {

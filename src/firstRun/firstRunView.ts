@@ -1,5 +1,6 @@
-import type { KnownAgent } from "../../common/agents/agents.js";
+import type { KnownAgent } from "../../common/agents/agentPrograms.js";
 import { isKindred, normalizeId } from "../agents/agentSignIn.js";
+import { knownAgentList } from "../agents/knownAgents.js";
 
 /** An agent program as the first run offers it. */
 export interface ConnectionBadge {
@@ -11,13 +12,6 @@ export interface ConnectionBadge {
   badge: "ready" | "found" | "not-installed" | "connect";
 }
 
-const PROGRAMS: readonly Pick<ConnectionBadge, "id" | "label">[] = [
-  { id: "claude", label: "Claude Code" },
-  { id: "codex", label: "Codex" },
-  { id: "cursor", label: "Cursor" },
-  { id: "kimi", label: "Kimi" },
-];
-
 export function agentConnectionBadges({
   connectedAgentIds,
   detectedAgentIds,
@@ -26,7 +20,7 @@ export function agentConnectionBadges({
   /** Absent: nobody looked. Null: somebody did, and found none. */
   detectedAgentIds?: readonly string[] | null;
 }): ConnectionBadge[] {
-  return PROGRAMS.map(({ id, label }) => {
+  return knownAgentList.map(({ id, label }) => {
     const connected = names(connectedAgentIds, id);
     const detected = detectedAgentIds === undefined ? null : names(detectedAgentIds, id);
     const badge =

@@ -1,4 +1,6 @@
 import { memo } from "react";
+import { agentPrograms, managedRunAgents } from "../../common/agents/agentPrograms.js";
+import { joinWithAnd } from "../../common/lib/joinWithAnd.js";
 import type { BoardUsage } from "../../common/runs/startBrake.js";
 import { Button } from "../components/ui/Button.js";
 import { PageLink } from "../components/ui/PageLink.js";
@@ -39,14 +41,19 @@ export const RecordedUsagePanel = memo(function RecordedUsagePanel({
       )}
       <p className="hint">
         This is a lower bound from local run logs, not your account allowance or dollar spend. Only
-        Codex’s “tokens used” report is recognized today; Claude, Kimi and custom-command runs count
-        as runs without a report. Detached launches write no run log and are not counted, and only
-        the newest 200 run logs are kept, so older usage drops out. The brake checks new starts; a
+        Codex’s “tokens used” report is recognized today; {WITHOUT_REPORT} runs count as runs
+        without a report. Detached launches write no run log and are not counted, and only the
+        newest 200 run logs are kept, so older usage drops out. The brake checks new starts; a
         running agent is warned, not stopped.
       </p>
     </section>
   );
 });
+
+const WITHOUT_REPORT = joinWithAnd([
+  ...managedRunAgents.filter((id) => id !== "codex").map((id) => agentPrograms[id].shortName),
+  "custom-command",
+]);
 
 async function readUsage(board: string): Promise<BoardUsage | null> {
   return (await getTavrinBridge()?.getBoardUsage(board)) ?? null;

@@ -1,9 +1,6 @@
 import { useMemo, useState } from "react";
-import {
-  type AgentAuthState,
-  type AgentProfile,
-  isBuiltInAgentKind,
-} from "../../common/agents/agents.js";
+import { isKnownAgent } from "../../common/agents/agentPrograms.js";
+import type { AgentAuthState, AgentProfile } from "../../common/agents/agents.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import {
   agentAccountBadge,
@@ -36,7 +33,7 @@ interface Props {
 /** One agent of the board, as it really is on this machine. */
 export function AgentCard({ bridge, agent, apps, probes }: Props) {
   const isOperator = agent.kind === "human";
-  const isCustom = !isOperator && !isBuiltInAgentKind(agent.kind);
+  const isCustom = !isOperator && !isKnownAgent(agent.kind);
   const hasCommand = Boolean(agent.launchCommand?.trim());
   const approval = useLaunchApproval(bridge, isCustom ? agent : null);
   const account = findAgentAccount(probes, agent.kind) ?? findAgentAccount(probes, agent.id);

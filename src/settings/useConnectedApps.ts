@@ -1,7 +1,8 @@
 /** The acts of "Connected apps": wiring the coding tools, mending their entries, trying one out. */
 import { useState } from "react";
 import { useShallow } from "zustand/shallow";
-import type { AgentProfile, BridgeCapability } from "../../common/agents/agents.js";
+import type { BridgeCapability } from "../../common/agents/agentPrograms.js";
+import type { AgentProfile } from "../../common/agents/agents.js";
 import type { ProvisionReport } from "../../common/agents/connectStatus.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { useBoard } from "../board/useBoard.js";

@@ -1,11 +1,11 @@
+import { agentPrograms, KNOWN_AGENTS } from "../../common/agents/agentPrograms.js";
 import type { Workflow } from "./project/projectRecord.js";
 
 /** The words of the page on which a project begins, and where it leads. */
 
 export const composerTexts = {
   title: "Point Ostrand at the work.",
-  subtitle:
-    "Describe what you’re building, auditing, or proving and attach the code. Ostrand sets it up as a task you hand to any model — Claude, Codex, Cursor, Kimi. Starting it opens the governed run and starts the chain-recorded proof.",
+  subtitle: `Describe what you’re building, auditing, or proving and attach the code. Ostrand sets it up as a task you hand to any model — ${KNOWN_AGENTS.map((id) => agentPrograms[id].shortName).join(", ")}. Starting it opens the governed run and starts the chain-recorded proof.`,
   primaryLabel: "Open task",
   primaryRunningLabel: "Opening…",
   launchHint: "Ctrl + Enter to open the task",

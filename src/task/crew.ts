@@ -1,4 +1,5 @@
-import type { AgentProfile, BridgeCapability } from "../../common/agents/agents.js";
+import type { BridgeCapability } from "../../common/agents/agentPrograms.js";
+import type { AgentProfile } from "../../common/agents/agents.js";
 import { agentDisplayName, isBuiltInAgentId, isValidAgentId } from "../agents/agentNames.js";
 import type { CrewLaneStatus, ProjectRecord } from "./project/projectRecord.js";
 

@@ -1,4 +1,5 @@
 /** The words for what the command guard did while a returned run worked. */
+import { AGENT_KINDS } from "../../common/agents/agents.js";
 import type { Tone } from "../components/ui/tone.js";
 
 export const runGuardDecisionTexts = {
@@ -64,9 +65,6 @@ export function emptyGuardBlock(kind: RunGuardBlock["kind"], headline: string): 
 }
 
 /** Agents that are known not to be Claude Code. */
-export const nonClaudeAgentKinds: ReadonlySet<string> = new Set([
-  "codex",
-  "kimi",
-  "cursor",
-  "human",
-]);
+export const nonClaudeAgentKinds: ReadonlySet<string> = new Set(
+  AGENT_KINDS.filter((kind) => kind !== "claude" && kind !== "custom"),
+);

@@ -1,3 +1,4 @@
+import { builtInPrograms } from "../../../common/agents/agentPrograms.js";
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import {
   type OpsSnapshot,
@@ -189,7 +190,7 @@ function pinOfVerify(
   };
 }
 
-const WAKE_KINDS = ["codex", "claude", "cursor", "human"] as const;
+const WAKE_KINDS = [...builtInPrograms, "human"] as const;
 
 function wakeOf(line: JsonObject): RecentWake | undefined {
   const fields = textFields(line, "id", "agentId", "agent", "cwd", "at");

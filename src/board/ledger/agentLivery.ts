@@ -1,11 +1,9 @@
+import { KNOWN_AGENTS } from "../../../common/agents/agentPrograms.js";
 import type { AgentLivery } from "./ledgerRow.js";
 
 /** What a name contains, and whose livery that is. The first one counts. */
 const LIVERIES: readonly (readonly [part: string, key: AgentLivery["key"]])[] = [
-  ["kimi", "kimi"],
-  ["claude", "claude"],
-  ["codex", "codex"],
-  ["cursor", "cursor"],
+  ...KNOWN_AGENTS.map((id) => [id, id] as const),
   ["windsurf", "cursor"],
   ["sol", "sol"],
 ];

@@ -1,3 +1,4 @@
+import type { KnownAgent } from "../../../common/agents/agentPrograms.js";
 import type { HeldLane, ProjectionIntegrity } from "../../../common/board/lanes.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
 import type { NormalizedRun } from "../../runs/normalizedRun.js";
@@ -110,7 +111,7 @@ export interface LaneView {
 }
 
 export interface AgentLivery {
-  key: "kimi" | "claude" | "codex" | "cursor" | "sol" | "none";
+  key: KnownAgent | "sol" | "none";
   name: string;
 }
 

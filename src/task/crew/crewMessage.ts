@@ -1,4 +1,4 @@
-import type { BridgeCapability } from "../../../common/agents/agents.js";
+import type { BridgeCapability } from "../../../common/agents/agentPrograms.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { localTime } from "../../lib/times.js";
 import type { ChatMessage, CrewLaneStatus } from "../project/projectRecord.js";

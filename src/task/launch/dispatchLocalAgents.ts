@@ -1,4 +1,4 @@
-import { isManagedRunAgent } from "../../../common/agents/agents.js";
+import { isManagedRunAgent } from "../../../common/agents/agentPrograms.js";
 import type { DispatchCanon, DispatchResult } from "../../../common/board/dispatch.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { agentDisplayName } from "../../agents/agentNames.js";

@@ -1,13 +1,8 @@
-const CHAT_AGENTS: Readonly<Record<string, string>> = {
-  codex: "codex",
-  cursor: "cursor",
-  claude: "claude",
-  "claude-code": "claude-code",
-  "claude code": "claude-code",
-};
+import { agentPrograms, programOfSlug } from "../../../common/agents/agentPrograms.js";
 
 /** The agent that a label names. */
 export function chatAgentId(label: string): string | undefined {
-  const name = label.toLowerCase();
-  return Object.hasOwn(CHAT_AGENTS, name) ? CHAT_AGENTS[name] : undefined;
+  const slug = label.toLowerCase().replaceAll(" ", "-");
+  const program = programOfSlug(slug);
+  return program && agentPrograms[program].builtIn ? slug : undefined;
 }

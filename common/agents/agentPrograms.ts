@@ -1,0 +1,184 @@
+import type { ModelCompany } from "./vendorNames.js";
+
+/**
+ * How work comes back from an agent: by itself, by itself or by paste, by paste from a tool that
+ * the console opens, or wholly by hand.
+ */
+export const BRIDGE_CAPABILITIES = [
+  "cli-return",
+  "cli-or-clipboard",
+  "open-only",
+  "manual",
+] as const;
+export type BridgeCapability = (typeof BRIDGE_CAPABILITIES)[number];
+
+export interface AgentProgram {
+  /** The product's own name. */
+  label: string;
+  /** Its name in running text. */
+  shortName: string;
+  /** Whose models it runs. Null: the operator chooses, so nobody can tell. */
+  company: ModelCompany | null;
+  signIn: {
+    /** To be typed in a terminal. */
+    commands: readonly string[];
+    /** What to do, to be read after "To sign in," and as a sentence of its own. */
+    steps: string;
+    /** The environment variable for a key of the operator's own, where that is worth a hint. */
+    apiKey: string | null;
+  };
+  bridge: BridgeCapability;
+  /** The console can run and supervise it without a command of the board's own. */
+  managedRun: boolean;
+  /** It changes files without asking first, so it is never started where it could reach the board. */
+  writesWithoutAsking: boolean;
+  /** Projects, chats and boundary rules know it on every board, whether the board lists it or not. */
+  builtIn: boolean;
+  /** Its entry in the agent list of a new board. */
+  boardEntry: {
+    role: string;
+    description: string;
+    capabilities: readonly string[];
+    launchHint: string;
+  };
+}
+
+/**
+ * The agent programs that the console can drive, in the order of every list of them. A row's key is
+ * the agent's id and kind, and the name of the program that is looked for on the machine.
+ *
+ * A new program needs its row, and then what the compiler asks for:
+ * - in `main/agents/wakeCommands.ts` the statements that open it on the desktop;
+ * - in `main/runs/headlessCommand.ts` the command of a supervised run, if it has `managedRun`;
+ * - in `main/agents/agentAuthProbe.ts` where its sign-in can be seen.
+ */
+const PROGRAMS = {
+  claude: {
+    label: "Claude Code",
+    shortName: "Claude",
+    company: "anthropic",
+    signIn: {
+      commands: ["claude", "/login"],
+      steps: "open a terminal, run claude, then type /login and finish the sign-in it opens",
+      apiKey: "ANTHROPIC_API_KEY",
+    },
+    bridge: "cli-or-clipboard",
+    managedRun: true,
+    writesWithoutAsking: false,
+    builtIn: true,
+    boardEntry: {
+      role: "Implementation agent",
+      description:
+        "Runs Claude Code against scoped packets, prepares branches, updates board state, and hands work back for review.",
+      capabilities: ["implementation", "refactor", "documentation", "branch preparation"],
+      launchHint:
+        "Open Claude Code in the target repo, read FOR-CLAUDE-NOW.md or the newest inbox packet, then execute from disk.",
+    },
+  },
+  codex: {
+    label: "Codex",
+    shortName: "Codex",
+    company: "openai",
+    signIn: {
+      commands: ["codex login"],
+      steps: "open a terminal, run codex login, and finish the sign-in it opens",
+      apiKey: "OPENAI_API_KEY",
+    },
+    bridge: "cli-return",
+    managedRun: true,
+    writesWithoutAsking: true,
+    builtIn: true,
+    boardEntry: {
+      role: "Reviewer / audit executor",
+      description:
+        "Reads packets from disk, verifies code and runtime evidence, and returns TAVRIN_SIGNAL verdicts.",
+      capabilities: ["code review", "runtime audit", "test verification", "evidence reports"],
+      launchHint:
+        "Open Codex in the target repo, read FOR-CODEX-NOW.md or the newest inbox packet, then write the requested report.",
+    },
+  },
+  cursor: {
+    label: "Cursor",
+    shortName: "Cursor",
+    company: null,
+    signIn: {
+      commands: [],
+      steps: "open the Cursor app and sign in there — Cursor has no terminal login",
+      apiKey: null,
+    },
+    bridge: "open-only",
+    managedRun: false,
+    writesWithoutAsking: false,
+    builtIn: true,
+    boardEntry: {
+      role: "IDE coding lane",
+      description:
+        "Interactive IDE lane for focused edits, visual checks, and local debugging against the same packet contract.",
+      capabilities: ["interactive editing", "local debugging", "UI iteration"],
+      launchHint:
+        "Open Cursor on the repo, read FOR-CURSOR-NOW.md or the newest inbox packet, and keep outputs tied to the task file.",
+    },
+  },
+  kimi: {
+    label: "Kimi",
+    shortName: "Kimi",
+    company: "moonshot",
+    signIn: {
+      commands: ["kimi"],
+      steps: "open a terminal, run kimi, and follow its sign-in prompt",
+      apiKey: null,
+    },
+    bridge: "cli-return",
+    managedRun: true,
+    writesWithoutAsking: true,
+    builtIn: false,
+    boardEntry: {
+      role: "Reviewer / adversarial auditor",
+      description:
+        "Runs kimi -p against scoped packets for adversarial review and second-opinion verification, returning TAVRIN_SIGNAL verdicts.",
+      capabilities: [
+        "adversarial review",
+        "code audit",
+        "second-opinion verification",
+        "evidence reports",
+      ],
+      launchHint:
+        "Open Kimi in the target repo, read FOR-KIMI-NOW.md or the newest inbox packet, then write the requested report.",
+    },
+  },
+} as const satisfies Record<string, AgentProgram>;
+
+export type KnownAgent = keyof typeof PROGRAMS;
+
+export const agentPrograms: Readonly<Record<KnownAgent, AgentProgram>> = PROGRAMS;
+
+export function isKnownAgent(idOrKind: string): idOrKind is KnownAgent {
+  return Object.hasOwn(PROGRAMS, idOrKind);
+}
+
+export const KNOWN_AGENTS: readonly KnownAgent[] = Object.keys(PROGRAMS).filter(isKnownAgent);
+
+export type ManagedRunAgent = {
+  [Id in KnownAgent]: (typeof PROGRAMS)[Id]["managedRun"] extends true ? Id : never;
+}[KnownAgent];
+
+export function isManagedRunAgent(idOrKind: string): idOrKind is ManagedRunAgent {
+  return isKnownAgent(idOrKind) && agentPrograms[idOrKind].managedRun;
+}
+
+export const managedRunAgents = KNOWN_AGENTS.filter(isManagedRunAgent);
+
+export const builtInPrograms = KNOWN_AGENTS.filter((id) => agentPrograms[id].builtIn);
+
+/** The program that a name in lower case and without blanks means: "claude" or "claude-code". */
+export function programOfSlug(slug: string): KnownAgent | undefined {
+  return KNOWN_AGENTS.find(
+    (id) => slug === id || slug === agentPrograms[id].label.toLowerCase().replaceAll(" ", "-"),
+  );
+}
+
+/** The first program whose id stands in the text: "claude-review" is an agent of Claude's. */
+export function programNamedIn(text: string): KnownAgent | undefined {
+  const lower = text.toLowerCase();
+  return KNOWN_AGENTS.find((id) => lower.includes(id));
+}
