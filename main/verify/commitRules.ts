@@ -1,8 +1,8 @@
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
+import { trackedEntries } from "../repository/git/lists.js";
 import type { CopyAtCommit, CopyView } from "./copyView.js";
 import { withCopyView } from "./copyView.js";
-import { trackedEntries } from "./gitLists.js";
 
 /**
  * What a commit's own lists say of names: `.gitignore` and `.gitattributes`, as they stood before an
@@ -44,7 +44,7 @@ export async function newlyConverted(view: CopyView): Promise<string[]> {
   const start = view.origin?.commit;
   if (!start || !(await haveChanged(view, start, ".gitattributes"))) return [];
   const { git } = view;
-  const tracked = trackedEntries(await git(["ls-files", "--stage", "-z"]));
+  const tracked = await trackedEntries(git);
   const regular = tracked.filter(({ mode }) => mode.startsWith("100"));
   const files = new Map(regular.map(({ name, id }) => [name, id]));
   const ask = ["check-attr", "-z", "--stdin", ...CONVERTING];

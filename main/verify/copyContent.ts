@@ -2,16 +2,16 @@ import { existsSync } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import { dependencyFolderOf } from "../repository/firstCommitRules.js";
-import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
-import { newlyConverted } from "./commitRules.js";
-import { type CopyAtCommit, type CopyView, withCopyView } from "./copyView.js";
 import {
   type StatusEntry,
   SUBMODULE_MODE,
   statusEntries,
   type TrackedEntry,
   trackedEntries,
-} from "./gitLists.js";
+} from "../repository/git/lists.js";
+import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
+import { newlyConverted } from "./commitRules.js";
+import { type CopyAtCommit, type CopyView, withCopyView } from "./copyView.js";
 
 /**
  * What lies in a copy that a commit doesn't hold. Checks see such files, and a merge of the commit
@@ -49,7 +49,7 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
   const hiding = entries
     .filter((entry) => isIgnored(entry) && /(?:^|\/)\.gitignore$/.test(entry.name))
     .map(({ name }) => name.slice(0, -".gitignore".length));
-  const tracked = trackedEntries(await view.git(["ls-files", "--stage", "-z"]));
+  const tracked = await trackedEntries(view.git);
   const content: CopyContent = { beyond: [], ignored: [], tracked };
   for (const entry of entries) {
     const { code, name } = entry;

@@ -5,10 +5,10 @@ import path from "node:path";
 import { readRegularFileUpTo } from "../platform/regularFiles.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { EXCLUDED_DEPENDENCIES } from "../repository/firstCommitRules.js";
-import { type GitOptions, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
+import { type BoundGit, indexInfo, rawEntries } from "../repository/git/lists.js";
+import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { type Checkout, checkoutAsNoted, readCheckout } from "./checkoutSettings.js";
 import type { CheckoutSettings } from "./dispatchPin.js";
-import { indexInfo, rawEntries } from "./gitLists.js";
 import { gitFoldersOf } from "./worktreeLifecycle.js";
 
 /** A folder and the commit that it is compared with. */
@@ -29,7 +29,7 @@ export interface LaneOrigin {
 
 /** A copy as a git of our own sees it. */
 export interface CopyView {
-  git(gitArguments: readonly string[], options?: GitOptions): Promise<string>;
+  git: BoundGit;
   /** The top folder of the copy's files. */
   top: string;
   /** Git's folder, which is ours alone. */
@@ -70,7 +70,7 @@ async function openView(
     GIT_CONFIG_GLOBAL: path.join(own, "none"),
     GIT_CONFIG_NOSYSTEM: "1",
   };
-  const git: CopyView["git"] = (gitArguments, options) =>
+  const git: BoundGit = (gitArguments, options) =>
     runGit(top, gitArguments, {
       atMost: OBSERVE_MAX_BUFFER,
       ...options,
@@ -158,7 +158,7 @@ const INDEX_MAX_BYTES = 512 * 1024 * 1024;
  * Adds what the agent staged, so that a new file shows as added and a moved one as moved. It can hide
  * nothing: each of these entries differs from the commit, and so is a change by itself.
  */
-async function addStagedNames(git: CopyView["git"], own: string, top: string): Promise<void> {
+async function addStagedNames(git: BoundGit, own: string, top: string): Promise<void> {
   const copied = path.join(own, "staged");
   const index = path.join((await gitFoldersOf(top)).own, "index");
   await writeFile(copied, await readRegularFileUpTo(index, INDEX_MAX_BYTES));

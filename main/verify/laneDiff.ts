@@ -7,10 +7,10 @@ import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { required } from "../repository/git/answers.js";
 import { currentBranch } from "../repository/git/currentBranch.js";
 import { isWorkTree } from "../repository/git/isWorkTree.js";
+import { nameStatusEntries, type StatusEntry } from "../repository/git/lists.js";
 import { GIT_MAX_BUFFER } from "../repository/git/runner.js";
 import { CHANGED_SUBMODULE, compareWithHead } from "./copyContent.js";
 import { type LaneOrigin, withCopyView } from "./copyView.js";
-import { nameStatusEntries, type StatusEntry } from "./gitLists.js";
 import { baseTreeOf, changedCopy, normalizeName } from "./worktreeChanges.js";
 
 /** A larger patch is shown cut: nobody reads it here. In characters. */

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { nameStatusEntries, statusEntries } from "./gitLists.js";
+import { nameStatusEntries, statusEntries } from "../repository/git/lists.js";
 import { readChanges } from "./worktreeChanges.js";
 
 const changesIn = (committed: string, status: string) =>

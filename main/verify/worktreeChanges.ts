@@ -3,17 +3,17 @@ import path from "node:path";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { orNull, required } from "../repository/git/answers.js";
 import { commitAt, headCommit } from "../repository/git/headCommit.js";
-import { tryGit } from "../repository/git/runner.js";
-import { upstreamBranch } from "../repository/git/upstreamBranch.js";
-import { compareWithHead } from "./copyContent.js";
-import { type CopyAtCommit, type CopyView, type LaneOrigin, withCopyView } from "./copyView.js";
 import {
   indexInfo,
   type NameStatusEntry,
   nameStatusEntries,
   rawEntries,
   type StatusEntry,
-} from "./gitLists.js";
+} from "../repository/git/lists.js";
+import { mergeBase } from "../repository/git/mergeBase.js";
+import { upstreamBranch } from "../repository/git/upstreamBranch.js";
+import { compareWithHead } from "./copyContent.js";
+import { type CopyAtCommit, type CopyView, type LaneOrigin, withCopyView } from "./copyView.js";
 
 /**
  * What changed in an isolated copy since its branch began. The companion program judges scope from
@@ -47,7 +47,7 @@ export async function changedCopy(
   const commit = required(await headCommit(folder));
   // An agent can move every branch, so the record decides wherever it names the lane's first commit.
   const base = origin?.commit
-    ? await mergeBase(await repositoryOfCopy(await realpath(folder)), commit, origin.commit)
+    ? orNull(await mergeBase(await repositoryOfCopy(await realpath(folder)), commit, origin.commit))
     : await branchingPoint(folder, branch);
   return { folder, commit, origin, base };
 }
@@ -55,20 +55,15 @@ export async function changedCopy(
 /** The commit where the copy's branch seems to have left another. */
 async function branchingPoint(folder: string, branch: string): Promise<string | null> {
   const tracked = orNull(await upstreamBranch(folder));
-  const base = tracked ? await mergeBase(folder, "HEAD", tracked) : null;
+  const base = tracked ? orNull(await mergeBase(folder, "HEAD", tracked)) : null;
   if (base !== null) return base;
   for (const candidate of DEFAULT_BRANCH_CANDIDATES) {
     if (candidate === branch) continue;
     if (!(await commitAt(folder, candidate)).ok) continue;
-    const found = await mergeBase(folder, "HEAD", candidate);
+    const found = orNull(await mergeBase(folder, "HEAD", candidate));
     if (found !== null) return found;
   }
   return null;
-}
-
-async function mergeBase(folder: string, one: string, other: string): Promise<string | null> {
-  const answer = await tryGit(folder, ["merge-base", one, other], { realHistory: true });
-  return answer?.trim() || null;
 }
 
 /** What the files of a copy are compared with. */
@@ -85,7 +80,9 @@ async function withOperatorsWork({ git, top, own }: CopyView, base: string): Pro
   const repository = await repositoryOfCopy(top);
   const latest = repository === top ? base : required(await headCommit(repository));
   const shared =
-    latest === base ? base : await mergeBase(repository, latest, required(await headCommit(top)));
+    latest === base
+      ? base
+      : orNull(await mergeBase(repository, latest, required(await headCommit(top))));
   if (shared === base) return base;
 
   const there = { GIT_WORK_TREE: repository, GIT_INDEX_FILE: path.join(own, "operator.index") };

@@ -22,6 +22,8 @@ export interface GitFailure {
   said: string;
   /** Git's exit code, when it ended by itself. */
   code?: number;
+  /** Beside an exit code: some commands answer by both, as a merge with conflicts does. */
+  stdout?: string;
   /** There is no git. */
   missing?: true;
   timedOut?: true;
@@ -78,7 +80,8 @@ export function answerOf({ end, stdout, stderr }: ProgramResult, call: Call): Gi
       const nothing = `git exited ${end.code}`;
       const detail = gitReason(errors) || gitReason(stdout.text) || nothing;
       const message = failed(said || nothing);
-      return { ok: false, detail, message, said, code: end.code, ...heldLock(errors, call.folder) };
+      const lock = heldLock(errors, call.folder);
+      return { ok: false, detail, message, said, code: end.code, stdout: stdout.text, ...lock };
     }
     case "time-limit": {
       const message = failed("git gave no answer in time");

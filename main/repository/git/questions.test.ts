@@ -1,4 +1,4 @@
-import { mkdirSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { makeTestFolder, repositoryAt, type TestFolder } from "../testing/testRepository.js";
@@ -7,6 +7,7 @@ import { currentBranch } from "./currentBranch.js";
 import { gitFilePaths, ownGitFolder, sharedGitFolder } from "./gitFolder.js";
 import { commitAt, headCommit } from "./headCommit.js";
 import { isWorkTree } from "./isWorkTree.js";
+import { mergeBase } from "./mergeBase.js";
 import { topFolder } from "./topFolder.js";
 
 let folder: TestFolder;
@@ -45,6 +46,18 @@ it("tells a missing commit from a git that can't answer", async () => {
   git("commit", "--allow-empty", "-m", "first");
   git("tag", "-a", "v1", "-m", "v1");
   expect(await commitAt(top, "v1")).toEqual(answers(git("rev-parse", "HEAD")));
+});
+
+it("finds the common commit by the commits alone", async () => {
+  const { top, git } = emptyRepository();
+  git("commit", "--allow-empty", "-m", "first");
+  git("commit", "--allow-empty", "-m", "second");
+  const [second = "", first = ""] = git("rev-list", "HEAD").split("\n");
+  git("checkout", "--orphan", "other");
+  git("commit", "--allow-empty", "-m", "third");
+  writeFileSync(path.join(top, ".git", "info", "grafts"), `${second}\n`);
+  expect(await mergeBase(top, second, first)).toEqual(answers(first));
+  expect(await mergeBase(top, second, "other")).toMatchObject({ code: 1, said: "" });
 });
 
 it("names folders and files whole, whatever their names end in", async () => {

@@ -84,6 +84,7 @@ describe("a call", () => {
     expect(await askGit(folder, ["ask"], { environment })).toMatchObject({ missing: true });
     expect(await askStandIn("exit 3")).toEqual({
       ok: false,
+      stdout: "",
       detail: "git exited 3",
       message: "git ask failed: git exited 3",
       said: "",

@@ -30,7 +30,7 @@ export interface GitOptions {
   settings?: Record<string, string>;
   /** Laid over git's environment. */
   variables?: Record<string, string>;
-  /** An agent can write what git keeps to find its way through the history sooner: it isn't read. */
+  /** Reads commits alone: an agent can write grafts, and the graph that git keeps for speed. */
   realHistory?: boolean;
   /** Settings files that the environment names don't count. */
   standardSettingsFiles?: boolean;
@@ -131,9 +131,12 @@ const KEPT_GIT_SETTINGS_FILES: readonly string[] = [
   "GIT_CONFIG_NOSYSTEM",
 ];
 
+/** With a word about the graft file, git's own reason would be hard to find. */
+const REAL_HISTORY = { "core.commitGraph": "false", "advice.graftFileDeprecated": "false" };
+
 function environmentOf(options: GitOptions): NodeJS.ProcessEnv {
   const { environment = process.env, standardSettingsFiles = false, realHistory } = options;
-  const settings = { ...(realHistory && { "core.commitGraph": "false" }), ...options.settings };
+  const settings = { ...(realHistory && REAL_HISTORY), ...options.settings };
   return {
     ...gitRunEnvironment(environment, standardSettingsFiles ? [] : KEPT_GIT_SETTINGS_FILES),
     // Nobody may put another commit in the place of the one that was checked and is merged.

@@ -1,4 +1,5 @@
-import { AgentBridgeError } from "../repository/agentBridgeError.js";
+import { AgentBridgeError } from "../agentBridgeError.js";
+import type { GitOptions } from "./runner.js";
 
 /** Reads git's lists of changed names, as they come with `-z`: no name is quoted or cut in two. */
 
@@ -57,8 +58,12 @@ export interface TrackedEntry {
 
 export const SUBMODULE_MODE = "160000";
 
-/** The entries of `git ls-files --stage -z`. */
-export function trackedEntries(text: string): TrackedEntry[] {
+/** Asks git in one place, and gives its standard output. */
+export type BoundGit = (gitArguments: readonly string[], options?: GitOptions) => Promise<string>;
+
+/** What git's index holds. */
+export async function trackedEntries(git: BoundGit): Promise<TrackedEntry[]> {
+  const text = await git(["ls-files", "--stage", "-z"]);
   return text.split("\0").flatMap((field) => {
     const [, mode, id, name] = /^(\d{6}) (\w+) \d\t(.+)$/s.exec(field) ?? [];
     return mode && id && name ? [{ mode, id, name }] : [];
