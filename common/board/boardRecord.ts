@@ -1,10 +1,11 @@
-import type { JsonObject, JsonValue } from "../lib/json.js";
+import type { JsonValue } from "../lib/json.js";
+import type { RecordLine } from "./records.js";
 
 /**
  * One validated line of the board's record. Which members it has depends on its `type`; what one
  * of them holds is for its reader to test. It is frozen, with everything in it.
  */
-export type BoardEventRecord = Readonly<JsonObject> & {
+export type BoardEventRecord = RecordLine & {
   readonly chainPrev: string | null;
   readonly chainHash: string;
 };

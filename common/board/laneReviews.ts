@@ -6,7 +6,6 @@ export const GAUNTLET_REVIEW_POLICY = "adversarial";
 export const GAUNTLET_REVIEW_POLICY_NONE = "none";
 /** A full commit id. */
 export const GAUNTLET_HEAD_RE = /^[0-9a-f]{40}$/;
-export const GAUNTLET_STAND_DOWN_TYPE = "operator_gauntlet_standdown";
 export const GAUNTLET_STAND_DOWN_ACTION = "gauntlet_stand_down";
 
 interface GauntletBase extends LaneTarget, ChainPlace {
@@ -45,7 +44,7 @@ export type GauntletRecord = GauntletRoundOpened | GauntletVerdict | GauntletOpe
 
 export interface GauntletStandDown extends LaneTarget, ChainPlace {
   id: string;
-  type: typeof GAUNTLET_STAND_DOWN_TYPE;
+  type: "operator_gauntlet_standdown";
   action: typeof GAUNTLET_STAND_DOWN_ACTION;
   state: "STOOD_DOWN";
   /** The dispatch whose arming it ends. */

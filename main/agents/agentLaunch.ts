@@ -58,7 +58,7 @@ export async function launchConfiguredAgent(
     await orSayWhyNot(name, wake, start);
     const record = {
       id: `wake-${compactTimestamp()}-${agentId}`,
-      type: "agent_wake",
+      type: "agent_wake" as const,
       ...woken,
       cwd,
       taskId: request.taskId,

@@ -83,7 +83,7 @@ it("records no receipt for work that went on while the service signed", async ()
   const { arrived, release } = test.service.hold(SIGN_PATH);
   const signing = sign(board);
   await arrived;
-  const change = { id: "c-1", type: "request_changes", taskId: TASK, at: AT };
+  const change = { id: "c-1", type: "request_changes" as const, taskId: TASK, at: AT };
   await appendBoardEventLine(board, change);
   release();
   expect(await signing).toMatchObject({

@@ -2,13 +2,13 @@
 
 import type { DependencyRelease } from "../../common/authority/signedAcceptance.js";
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
+import type { RecordType } from "../../common/board/records.js";
 import { isJsonObject, type JsonObject } from "../../common/lib/json.js";
 import { reopensTask } from "../board/acceptance/acceptedTasks.js";
 import { rememberedWithWalk } from "../record/walkMemory.js";
 import {
   ACCEPTANCE_TRUST_ANCHORS,
   acceptanceBoardId,
-  OPERATOR_ACCEPTANCE_RECORD_TYPE,
   verifySignedAcceptance,
 } from "./signedAcceptance.js";
 
@@ -36,7 +36,12 @@ const indexOfRecords = rememberedWithWalk((records): RecordIndex => {
 
 // One acceptance
 
-const SUPERSEDES_SIGNING = ["dispatch", "request_changes", "verify", "agent_signal"];
+const SUPERSEDES_SIGNING: ReadonlySet<unknown> = new Set<RecordType>([
+  "dispatch",
+  "request_changes",
+  "verify",
+  "agent_signal",
+]);
 
 /** Why a receipt doesn't belong to the record that has, or will have, this index. */
 export function acceptanceChainBindingProblem(
@@ -71,10 +76,7 @@ export function acceptanceChainBindingProblem(
     return "the receipt verify record is not on this chain";
   }
   const isSuperseded = (byTask.get(String(taskId)) ?? []).some(
-    (at) =>
-      at >= position &&
-      at < acceptanceIndex &&
-      SUPERSEDES_SIGNING.includes(String(records[at]?.type)),
+    (at) => at >= position && at < acceptanceIndex && SUPERSEDES_SIGNING.has(records[at]?.type),
   );
   return isSuperseded ? "the task was re-opened while the acceptance was being signed" : undefined;
 }
@@ -120,7 +122,7 @@ export function newestAcceptance(
     const record = records[at];
     if (!record) continue;
     if (record.type === "dispatch" || reopensTask(record)) reopened = true;
-    if (record.type !== OPERATOR_ACCEPTANCE_RECORD_TYPE) continue;
+    if (record.type !== "operator_acceptance") continue;
     const key = `${anchors.join()} ${at}`;
     if (!judged.has(key)) judged.set(key, acceptanceRecordProblem(records, record, at, anchors));
     const found = judged.get(key);

@@ -14,7 +14,6 @@ import { signingCanonicalJson } from "./signingCanonicalJson.js";
 
 export const ACCEPTANCE_DOMAIN = "corvane.operator_acceptance.v1";
 export const ACCEPTANCE_RECEIPT_KIND = "corvane.operator_acceptance";
-export const OPERATOR_ACCEPTANCE_RECORD_TYPE = "operator_acceptance";
 /** The operator's own additions for packs don't count here. */
 export const ACCEPTANCE_TRUST_ANCHORS = BUILTIN_RELEASE_PACK_TRUST_ANCHORS;
 
@@ -169,7 +168,7 @@ export function buildOperatorAcceptanceRecord(
   const { receiptId, keyId, keyFingerprint, publicKeyPem } = verification;
   return {
     id: `operator-acceptance-${compactTimestamp(now, { utc: true })}Z-${nonce}-${taskId}`,
-    type: OPERATOR_ACCEPTANCE_RECORD_TYPE,
+    type: "operator_acceptance" as const,
     taskId,
     agent: agent_id,
     dispatchId: dispatch_id,

@@ -166,7 +166,7 @@ async function recordPost(
 function externalPostRecord(post: CheckedPost, at: Date) {
   return {
     id: `external-post-${compactTimestamp(at)}-${randomBytes(3).toString("hex")}`,
-    type: "external_post",
+    type: "external_post" as const,
     channel: "slack",
     phase: post.phase,
     postId: post.postId,

@@ -11,7 +11,7 @@ import { eventPathOf, verifyEventChain } from "./headRecords.js";
 import { hookedEffects } from "./testing/fileHook.js";
 
 const at = "2026-03-02T09:05:03.000Z";
-const event = (id: string) => ({ id, type: "verify", at });
+const event = (id: string) => ({ id, type: "verify" as const, at });
 
 let board: string;
 let log: string;

@@ -1,5 +1,6 @@
 import path from "node:path";
 import { SAVED_PREFIX } from "../../common/board/boardTexts.js";
+import type { RecordType } from "../../common/board/records.js";
 import { isJsonObject, JSON_MAX_LENGTH, type JsonObject } from "../../common/lib/json.js";
 import { errorCodeOf, isMissing } from "../platform/heldFiles.js";
 import { readsAsDate } from "../platform/times.js";
@@ -35,7 +36,7 @@ import {
 /** A record as its writer hands it over: plain JSON data, without the chain's own members. */
 export interface NewBoardEvent {
   id: string;
-  type: string;
+  type: RecordType;
   /** Must read as a date. */
   at: string;
 }

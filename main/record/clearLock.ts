@@ -195,7 +195,7 @@ function clearRecord({ holder, reason }: JudgedLock, effects: BoardEffects) {
   const now = new Date(effects.now());
   return {
     id: `lock-clear-${compactTimestamp(now)}-${randomBytes(3).toString("hex")}`,
-    type: "operator_maintenance",
+    type: "operator_maintenance" as const,
     action: "clear_stale_event_lock",
     actor: "operator",
     clearedPid: holder.pid ?? null,

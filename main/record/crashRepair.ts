@@ -130,7 +130,7 @@ function repairRecord(
 ) {
   return {
     id: `crash-repair-${stampedId(effects)}`,
-    type: "operator_maintenance",
+    type: "operator_maintenance" as const,
     action: "repair_crash_leftovers",
     actor: "operator",
     repaired,

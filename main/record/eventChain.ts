@@ -1,6 +1,7 @@
 import { createHash, type Hash } from "node:crypto";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
+import type { RecordType } from "../../common/board/records.js";
 import {
   isJsonObject,
   type JsonObject,
@@ -285,7 +286,7 @@ function parseLine(line: Buffer): JsonValue | undefined {
   }
 }
 
-const MIRRORED_ANCHOR_TYPES = new Set<unknown>([
+const MIRRORED_ANCHOR_TYPES: ReadonlySet<unknown> = new Set<RecordType>([
   "operator_lane_control",
   "operator_lane_control_repair",
   "operator_lane_command",

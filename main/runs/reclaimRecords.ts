@@ -31,7 +31,7 @@ export function planRecord(
     survey.worktrees.flatMap(read);
   return {
     id: recordId("reclaim", now),
-    type: "operator_reclaim",
+    type: "operator_reclaim" as const,
     action: "operator_reclaim",
     state: "PLANNED",
     actor: "operator",
@@ -92,7 +92,7 @@ export function resultRecord(planId: string, outcome: ReclaimOutcome) {
   const { removed, skipped, reclaimedBytes } = outcome.tempSweep;
   return {
     id: recordId("reclaimed", now),
-    type: "operator_reclaim",
+    type: "operator_reclaim" as const,
     action: "operator_reclaim_result",
     state: "RECLAIMED",
     actor: "operator",

@@ -10,7 +10,7 @@ import { snapshotAtPosition, toChainRef, validatedChainHead } from "./witnessRec
 const COPY = "/work/claude-copy";
 const verify = (id: string) => ({
   id,
-  type: "verify",
+  type: "verify" as const,
   taskId: TASK,
   workspace: COPY,
   checkCount: 1,

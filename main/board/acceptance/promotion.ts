@@ -1,9 +1,10 @@
 import path from "node:path";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { laneControlId, OVERRIDE_REASON_MAX } from "../../../common/board/lanes.js";
 import type { PromotionResult } from "../../../common/board/promotion.js";
 import { requireString, singleLine } from "../../../common/board/signalText.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
-import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
+import { isJsonObject } from "../../../common/lib/json.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { boardOverlap } from "../../platform/folderOverlap.js";
 import { appendEventLine } from "../../record/appendEvent.js";
@@ -118,7 +119,7 @@ async function promoteLocked(
   const at = new Date();
   const record = {
     id: newRecordId("promotion", taskId, at),
-    type: "promotion",
+    type: "promotion" as const,
     taskId,
     agent: agentId,
     laneBranch,
@@ -164,7 +165,7 @@ async function readLanePinBranch({
   const lanes = evaluateLaneCommands(chained);
   if (!valid || !anchorValid || !lanes.valid) return null;
   const assignmentId = lanes.assignments.get(laneControlId(taskId, agentId))?.assignmentId;
-  const isLanes = ({ type, id, taskId: task }: JsonObject) =>
+  const isLanes = ({ type, id, taskId: task }: BoardEventRecord) =>
     type === "dispatch" && id === assignmentId && task === taskId;
   const pin = chained.find((record) => isLanes(record) && isJsonObject(record.pin))?.pin;
   return isJsonObject(pin) && typeof pin.sandboxBranch === "string" ? pin.sandboxBranch : null;
@@ -246,7 +247,7 @@ async function recordOverride(
   const at = new Date();
   const record = {
     id: newRecordId("promotion-override", taskId, at),
-    type: "promotion_override",
+    type: "promotion_override" as const,
     taskId,
     agent: agentId,
     laneHead,

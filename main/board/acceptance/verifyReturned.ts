@@ -178,7 +178,7 @@ function verifyRecord(taskId: string, judged: Judged, graded: Graded["commit"]) 
     checks.filter(({ kind }) => kinds.includes(kind)).length;
   return {
     id: newRecordId("verify", taskId, at),
-    type: "verify",
+    type: "verify" as const,
     taskId,
     workspace: judged.workspace,
     allPassed: judged.allPassed,

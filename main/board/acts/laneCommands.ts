@@ -8,6 +8,7 @@ import {
 } from "../../../common/board/lanes.js";
 import { currentStateFromMarkdown } from "../../../common/board/packet/packet.js";
 import { singleLine } from "../../../common/board/signalText.js";
+import type { NewBoardEvent } from "../../record/appendEvent.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { reassignRecord, steerRecord } from "../lanes/commandRecords.js";
 import { laneTarget } from "../lanes/fields.js";
@@ -189,7 +190,7 @@ function blockOfCommand(
 function requireFit(
   act: PacketAct,
   records: readonly BoardEventRecord[],
-  record: { id: string; type: string; at: string },
+  record: NewBoardEvent,
 ): void {
   if (laneCommandFits(records, record)) return;
   throw refusal(

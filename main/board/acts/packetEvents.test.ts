@@ -8,7 +8,7 @@ import { makeActBoard, TASK } from "./testing/actBoard.js";
 
 const verify = (workspace: string, failCount = 0) => ({
   id: `v-${failCount}`,
-  type: "verify",
+  type: "verify" as const,
   taskId: TASK,
   workspace,
   checkCount: 2,

@@ -1,7 +1,8 @@
 import path from "node:path";
+import type { RecordLine } from "../../../common/board/records.js";
 import { shownName } from "../../../common/board/signalText.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
-import { isJsonObject, parseJson } from "../../../common/lib/json.js";
+import { membersOf, parseJson } from "../../../common/lib/json.js";
 import { errorCodeOf, isMissing, retryWhileHeld } from "../../platform/heldFiles.js";
 import { writeFileAtomic } from "../../platform/wholeFiles.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";
@@ -42,8 +43,8 @@ export async function findDispatchOnRecord(
     return { unknown: errorCodeOf(error) || name || "unknown error" };
   }
   const found = log.split("\n").some((line) => {
-    const record = line.includes(dispatchId) ? parseJson(line) : undefined;
-    return isJsonObject(record) && record.type === "dispatch" && record.id === dispatchId;
+    const record: RecordLine = line.includes(dispatchId) ? membersOf(parseJson(line)) : {};
+    return record.type === "dispatch" && record.id === dispatchId;
   });
   return found ? "landed" : "absent";
 }

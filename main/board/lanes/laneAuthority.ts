@@ -10,6 +10,7 @@ import type {
   ReassignCommand,
   SteerCommand,
 } from "../../../common/board/lanes.js";
+import type { NewBoardEvent } from "../../record/appendEvent.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { autoRegroundFromTrustedRecord, laneCommandFromTrustedRecord } from "./commandRecords.js";
 import { dispatchFromTrustedRecord, type ProjectedDispatch } from "./dispatchRecord.js";
@@ -66,7 +67,7 @@ export const evaluateLaneCommands = rememberedWithWalk(
  */
 export function laneCommandFits(
   records: readonly BoardEventRecord[],
-  command: { id: string; type: string; at: string },
+  command: NewBoardEvent,
 ): boolean {
   const chained = { ...command, chainPrev: records.at(-1)?.chainHash ?? null, chainHash: "new" };
   return evaluateLaneCommands([...records, chained]).valid;

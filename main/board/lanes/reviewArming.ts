@@ -2,7 +2,6 @@ import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import {
   GAUNTLET_REVIEW_POLICY,
   GAUNTLET_REVIEW_POLICY_NONE,
-  GAUNTLET_STAND_DOWN_TYPE,
   type GauntletArmedLane,
   type GauntletArmingProjection,
   type GauntletStandDown,
@@ -47,7 +46,7 @@ function applyRecord(
       return applyDispatch(record, evaluation.lanes);
     case "operator_lane_command":
       return carryArmingAlong(record, chainPosition, evaluation.lanes);
-    case GAUNTLET_STAND_DOWN_TYPE:
+    case "operator_gauntlet_standdown":
       return standDown(record, chainPosition, evaluation);
     default:
       return true;

@@ -2,7 +2,6 @@ import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import {
   GAUNTLET_HEAD_RE,
   GAUNTLET_STAND_DOWN_ACTION,
-  GAUNTLET_STAND_DOWN_TYPE,
   type GauntletOperatorVerified,
   type GauntletRecord,
   type GauntletRoundOpened,
@@ -108,7 +107,7 @@ export function standDownRecord(
 ): Unchained<GauntletStandDown> {
   return {
     id: newRecordId("gauntlet-standdown", taskId, at),
-    type: GAUNTLET_STAND_DOWN_TYPE,
+    type: "operator_gauntlet_standdown",
     action: GAUNTLET_STAND_DOWN_ACTION,
     state: "STOOD_DOWN",
     taskId,
@@ -180,7 +179,7 @@ export function gauntletStandDownFromTrustedRecord(
   const fields = reviewFields(record);
   const discharge = textFields(record, "armedDispatchId", "reason");
   if (
-    type !== GAUNTLET_STAND_DOWN_TYPE ||
+    type !== "operator_gauntlet_standdown" ||
     action !== GAUNTLET_STAND_DOWN_ACTION ||
     state !== "STOOD_DOWN" ||
     actor !== "operator" ||

@@ -107,7 +107,7 @@ describe("the next number is past every one that the board ever used", () => {
   it("on the record, after the packet is gone", async () => {
     const { filePath } = await create();
     const at = new Date().toISOString();
-    const dispatch = { id: "d-1", type: "dispatch", at, taskId: "TASK-0001" };
+    const dispatch = { id: "d-1", type: "dispatch" as const, at, taskId: "TASK-0001" };
     await appendBoardEventLine(board, dispatch);
     await rm(filePath);
     expect((await create()).filename).toMatch(/^TASK-0002-/);

@@ -25,7 +25,7 @@ async function boardWith(...records: NewBoardEvent[]): Promise<string> {
 /** As an agent left it on an earlier read. */
 const signal = (id: string, changes: object = {}) => ({
   id,
-  type: "agent_signal",
+  type: "agent_signal" as const,
   taskId: TASK,
   state: "RETURNED",
   agent: "codex",
@@ -35,7 +35,7 @@ const signal = (id: string, changes: object = {}) => ({
 });
 const verify = (id: string, changes: object = {}) => ({
   id,
-  type: "verify",
+  type: "verify" as const,
   taskId: TASK,
   allPassed: true,
   pinStatus: "intact",

@@ -16,6 +16,7 @@ import {
   ASSIGNMENT_STATUSES,
   SIGNAL_SOURCE_KINDS,
 } from "../../../common/board/packet/returns.js";
+import type { RecordLine } from "../../../common/board/records.js";
 import { numericOrUndefined } from "../../../common/board/signalText.js";
 import { isJsonObject, type JsonObject, textOrAbsent } from "../../../common/lib/json.js";
 import { verifyCheckInputsOf } from "../../../common/verify/checkInputs.js";
@@ -38,7 +39,7 @@ const FEED_MAX = 30;
  * chain doesn't cover is listed as well, but nothing in it counts as proof.
  */
 export function recentFeedsOf(
-  recentLines: readonly JsonObject[],
+  recentLines: readonly RecordLine[],
   chained: readonly BoardEventRecord[],
 ): RecentFeeds {
   const feeds: RecentFeeds = {
@@ -80,7 +81,7 @@ function placesOfLast(
   return (chainHash) => places.get(chainHash) ?? {};
 }
 
-function offer(line: JsonObject, place: TrustedPlace, feeds: RecentFeeds): void {
+function offer(line: RecordLine, place: TrustedPlace, feeds: RecentFeeds): void {
   switch (line.type) {
     case "dispatch":
       add(feeds.recentDispatches, dispatchOf(line, place));
@@ -263,7 +264,7 @@ function reportEvidenceOf(line: JsonObject, place: TrustedPlace): RecentReportEv
   );
 }
 
-function authorityEventOf(line: JsonObject): RecentAuthorityEvent | undefined {
+function authorityEventOf(line: RecordLine): RecentAuthorityEvent | undefined {
   const { type } = line;
   if (type === "dispute_filed") {
     const fields = textFields(

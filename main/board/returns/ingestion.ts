@@ -6,7 +6,7 @@ import type {
   SignalIngestReport,
 } from "../../../common/board/packet/returns.js";
 import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
-import type { JsonObject } from "../../../common/lib/json.js";
+import type { RecordLine } from "../../../common/board/records.js";
 import { agentRegistryPathOf, readAgentRegistryFile } from "../../agents/agentRegistry.js";
 import { appendEventLine } from "../../record/appendEvent.js";
 import { withEventLogLock } from "../../record/appendLock.js";
@@ -43,7 +43,7 @@ export interface IngestedBoard {
   /** The record as this read left it, walked under the lock. */
   walk: AnchoredEventChainWalk;
   /** Its last 200 lines, oldest first, proven or not. */
-  recentLines: readonly JsonObject[];
+  recentLines: readonly RecordLine[];
   report: SignalIngestReport;
 }
 

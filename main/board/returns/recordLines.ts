@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
+import type { RecordLine } from "../../../common/board/records.js";
 import { isJsonObject, type JsonObject, parseJson } from "../../../common/lib/json.js";
 import { isMissing } from "../../platform/heldFiles.js";
 import { readRegularFile } from "../../platform/regularFiles.js";
@@ -17,7 +18,7 @@ export interface RecordLines {
    */
   ids: ReadonlySet<string>;
   /** The last lines, oldest first. Lines that hold no object are left out. */
-  recent: readonly JsonObject[];
+  recent: readonly RecordLine[];
 }
 
 /**
@@ -59,7 +60,7 @@ async function readLines(
   });
   const lines = text.split(/\r?\n/).filter((line) => line !== "");
   const ids = idsOf(chained);
-  const recent: JsonObject[] = [];
+  const recent: RecordLine[] = [];
   let chainBegan = false;
   for (const [index, line] of lines.entries()) {
     const record = parseJson(line);

@@ -42,7 +42,12 @@ const COMMANDS = {
     const warnings: string[] = [];
     for (let index = 1; index <= count; index++) {
       const at = new Date().toISOString();
-      const event = { id: `${name}-${index}`, type: "verify", text: "x".repeat(textLength), at };
+      const event = {
+        id: `${name}-${index}`,
+        type: "verify" as const,
+        text: "x".repeat(textLength),
+        at,
+      };
       const { warning } = await appendBoardEventLine(board, event, effects);
       if (warning) warnings.push(warning);
     }

@@ -18,7 +18,7 @@ const ofTask: ProjectRecord = { ...made, taskId: TASK };
 
 const returned = (id: string, agent: string, state: string, more: object = {}) => ({
   id,
-  type: "agent_signal",
+  type: "agent_signal" as const,
   taskId: TASK,
   agent,
   state,
