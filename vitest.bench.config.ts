@@ -6,7 +6,7 @@ export default defineConfig({
   oxc: { jsx: { development: false } },
   test: {
     env: { NODE_ENV: "production" },
-    include: ["{common,main,src,e2e}/**/*.bench.ts"],
+    include: ["{common,companions,main,src,e2e}/**/*.bench.ts"],
     globalSetup: "e2e/buildOnce.ts",
     setupFiles: ["src/testing/browserParts.ts"],
     fileParallelism: false,

@@ -24,7 +24,7 @@ export default defineConfig({
       {
         test: {
           name: "journeys",
-          include: ["e2e/**/*.test.ts"],
+          include: ["{e2e,companions}/**/*.test.ts"],
           globalSetup: "e2e/buildOnce.ts",
           testTimeout: 120_000,
           hookTimeout: 60_000,

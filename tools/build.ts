@@ -1,12 +1,14 @@
 import { cp } from "node:fs/promises";
 import { build, type InlineConfig } from "vite";
+import { buildCompanions } from "./companions.js";
 
-/** Builds the whole application: the page, its bridge and the main process. */
+/** Builds the whole application: the page, its bridge, the main process and the programs around it. */
 export async function buildApplication(folder = "build"): Promise<void> {
   await Promise.all([
     build({ logLevel: "warn", build: { outDir: `${folder}/dist`, emptyOutDir: true } }),
     build(pageBridge(folder)),
     build(mainProcess(folder)),
+    buildCompanions(`${folder}/connect`),
     cp("build-resources", `${folder}/build-resources`, { recursive: true }),
   ]);
 }

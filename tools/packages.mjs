@@ -8,12 +8,14 @@ process.chdir(fileURLToPath(new URL("..", import.meta.url)));
 const SOURCES = [
   "build-resources",
   "common",
+  "companions",
   "index.html",
   "main",
   "package-lock.json",
   "public",
   "src",
   "tools/build.ts",
+  "tools/companions.ts",
   "tools/contentPolicy.ts",
   "vite.config.ts",
 ];

@@ -42,8 +42,25 @@ export function readGuardSettings(bytes: Uint8Array | undefined): GuardSettingsV
     state: file.state,
     problems: file.state === "ok" ? problemsOf(file) : [],
     settings: Object.fromEntries(settings),
-    custom,
+    custom: custom.map(({ patterns: _, ...rule }) => rule),
   };
+}
+
+/** One of the board's own rules with what it looks for, as the guard applies it. */
+export interface OwnGuardRule extends CustomGuardRule {
+  patterns: string[];
+}
+
+/** `broken`: some entry is no rule, so the guard can't do what the file asks for. */
+export function readOwnGuardRules(bytes: Uint8Array | undefined): {
+  rules: OwnGuardRule[];
+  broken: boolean;
+} {
+  const file = decode(bytes);
+  if (file.state !== "ok") return { rules: [], broken: file.state === "unreadable" };
+  const written = file.document.has("rules") ? file.document.get("rules") : [];
+  const rules = settingsOf(file.document).custom;
+  return { rules, broken: !Array.isArray(written) || written.length > rules.length };
 }
 
 type DecodedFile =
@@ -83,7 +100,7 @@ function problemsOf(file: { document: OrderedObject; exact: boolean }): GuardSet
 interface Settings {
   /** Every rule of the catalogue. */
   settings: Map<string, GuardChoice>;
-  custom: CustomGuardRule[];
+  custom: OwnGuardRule[];
 }
 
 function settingsOf(document: OrderedObject): Settings {
@@ -140,23 +157,24 @@ function isDecision(value: unknown): value is "ask" | "deny" {
 }
 
 /** The board's own rules as written. Their patterns are the guard program's to judge. */
-function customRules(document: OrderedObject): Omit<CustomGuardRule, "choice">[] {
-  const listed = new Map<string, Omit<CustomGuardRule, "choice">>();
+function customRules(document: OrderedObject): Omit<OwnGuardRule, "choice">[] {
+  const listed = new Map<string, Omit<OwnGuardRule, "choice">>();
   const rules = document.get("rules");
   for (const rule of Array.isArray(rules) ? rules : []) {
     if (!(rule instanceof Map)) continue;
     const id = pyStrip(rule.get("id"));
-    const patterns = rule.get("patterns");
-    const hasPattern = Array.isArray(patterns) && patterns.some((text) => pyStrip(text) !== "");
+    const list = rule.get("patterns");
+    const patterns = (Array.isArray(list) ? list : []).map(pyStrip).filter(Boolean);
     const written = rule.get("decision") || "ask";
     const decision = typeof written === "string" ? written.toLowerCase() : undefined;
-    if (id === "" || !hasPattern || !isDecision(decision)) continue;
+    if (id === "" || patterns.length === 0 || !isDecision(decision)) continue;
     if (guardRuleSpec(id) || isFixedGuardAnswer(id) || listed.has(id)) continue;
     const title = rule.get("title");
     listed.set(id, {
       id,
       title: typeof title === "string" && title ? title : id,
       default: decision,
+      patterns,
     });
   }
   return [...listed.values()];

@@ -1,0 +1,24 @@
+import type { ProjectTruthRead } from "../common/board/boardRecord.js";
+
+/** What a coding agent is told once about the tools of this project, wherever it starts. */
+export const AGENT_LINES: readonly string[] = [
+  "When Ostrand gave you a task, read it with the tool corvane_get_task before you begin.",
+  "Hand the work back with the tool corvane_submit_return.",
+  "Ask for the project's versions, decisions and state with the tool corvane_get_project_truth.",
+];
+
+/** What is recorded of a project, with a word of warning where its log doesn't bear it out. */
+export function projectTruthText({
+  present,
+  truth,
+  chain,
+  recordVsChain,
+}: ProjectTruthRead): string {
+  if (!present) return "No project truth is recorded yet.";
+  if (truth === null) return `The project's truth can't be read: ${chain.why}.`;
+  const isBorneOut = chain.verified && recordVsChain === "matches";
+  const warning = isBorneOut
+    ? ""
+    : "Its log doesn't bear this out: check it before you rely on it.\n";
+  return warning + JSON.stringify(truth, null, 2);
+}

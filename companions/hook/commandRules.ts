@@ -1,0 +1,274 @@
+import { existsSync } from "node:fs";
+import { dirname, join, resolve } from "node:path";
+import { isPathInside } from "../../main/platform/paths.js";
+import { readRegularTextSync } from "../../main/platform/regularFiles.js";
+import type { Call } from "./shellCalls.js";
+import { type ShellPlace, UNKNOWN } from "./shellText.js";
+
+/** The guard's rules about commands: each row names the programs it is about and what trips it. */
+interface CommandRule {
+  id: string;
+  programs: readonly string[];
+  trips?(call: Call, place: ShellPlace): boolean;
+}
+
+const RULES: readonly CommandRule[] = [
+  { id: "git.reset_hard", programs: ["git reset"], trips: (call) => has(call, "--hard") },
+  { id: "git.discard_worktree", programs: ["git checkout"], trips: checksOutFiles },
+  {
+    id: "git.discard_worktree",
+    programs: ["git restore"],
+    trips: (call) => !has(call, "--staged", "S") || has(call, "--worktree", "W"),
+  },
+  {
+    id: "git.discard_worktree",
+    programs: ["git switch"],
+    trips: (call) => has(call, "--force", "f") || has(call, "--discard-changes"),
+  },
+  {
+    id: "git.clean",
+    programs: ["git clean"],
+    trips: (call) => has(call, "--force", "f") && !has(call, "--dry-run", "n"),
+  },
+  {
+    id: "git.push_force",
+    programs: ["git push"],
+    trips: (call) =>
+      has(call, "--force", "f") ||
+      ["--force-with-lease", "--mirror"].some((option) => has(call, option)) ||
+      call.args.some((arg) => arg.startsWith("+")),
+  },
+  { id: "git.push_main", programs: ["git push"], trips: pushesMain },
+  {
+    id: "git.branch_delete",
+    programs: ["git branch"],
+    trips: (call) => has(call, "D") || (has(call, "--delete", "d") && has(call, "--force", "f")),
+  },
+  {
+    id: "git.branch_delete",
+    programs: ["git push"],
+    trips: (call) => has(call, "--delete", "d") || call.args.some((arg) => /^:./.test(arg)),
+  },
+  { id: "git.stash_drop", programs: ["git stash"], trips: firstIs("drop", "clear") },
+  {
+    id: "git.history_rewrite",
+    programs: ["git filter-branch", "git filter-repo", "git-filter-repo"],
+  },
+  { id: "git.history_rewrite", programs: ["git reflog"], trips: firstIs("expire", "delete") },
+  {
+    id: "git.history_rewrite",
+    programs: ["git gc"],
+    trips: ({ args }) => /--prune(?:=| )(?:now|all)/.test(args.join(" ")),
+  },
+  { id: "git.history_rewrite", programs: ["git update-ref"], trips: (call) => has(call, "d") },
+  {
+    id: "git.worktree_force_remove",
+    programs: ["git worktree"],
+    trips: (call) => call.args[0] === "remove" && has(call, "--force", "f"),
+  },
+  {
+    id: "fs.recursive_delete",
+    programs: ["rm", "remove-item", "rmdir", "rimraf", "find"],
+    trips: (call) => deletedFolders(call) !== undefined,
+  },
+  {
+    id: "fs.recursive_delete_root",
+    programs: ["rm", "remove-item", "rmdir", "rimraf", "find"],
+    trips: (call, place) =>
+      deletedFolders(call)?.some((folder) => holdsEverything(folder, call, place)) ?? false,
+  },
+  {
+    id: "db.destructive",
+    programs: [
+      "psql",
+      "mysql",
+      "mariadb",
+      "sqlite3",
+      "duckdb",
+      "sqlcmd",
+      "mongosh",
+      "mongo",
+      "clickhouse-client",
+    ],
+    trips: ({ args, input = "" }) =>
+      /\b(?:drop\s+(?:database|table|schema|view|index|column|collection)|truncate\s+\w|dropDatabase\s*\()/i.test(
+        [...args, input].join(" "),
+      ),
+  },
+  {
+    id: "db.destructive",
+    programs: ["redis-cli", "valkey-cli"],
+    trips: ({ args, input = "" }) => /\bflush(?:all|db)\b/i.test([...args, input].join(" ")),
+  },
+  { id: "db.destructive", programs: ["dropdb"] },
+  {
+    id: "db.destructive",
+    programs: [
+      "prisma",
+      "npx",
+      "pnpm",
+      "yarn",
+      "npm",
+      "bunx",
+      "bun",
+      "bundle",
+      "rails",
+      "rake",
+      "php",
+      "artisan",
+      "python",
+      "python3",
+      "sequelize",
+      "typeorm",
+    ],
+    trips: ({ args }) =>
+      /(?:^| )(?:migrate[ :](?:reset|fresh)|db:(?:drop|reset|wipe)|schema:drop|reset_db)(?: |$)/.test(
+        args.join(" "),
+      ),
+  },
+  {
+    id: "os.destructive",
+    programs: ["mkfs", "mke2fs", "diskpart", "format-volume", "clear-disk", "wipefs"],
+  },
+  {
+    id: "os.destructive",
+    programs: ["format"],
+    trips: ({ args }) => args.some((arg) => /^[a-z]:$/i.test(arg)),
+  },
+  {
+    id: "os.destructive",
+    programs: ["dd"],
+    trips: ({ args }) => args.some((arg) => arg.startsWith("of=") && isDisk(arg.slice(3))),
+  },
+  { id: "os.power", programs: ["shutdown"], trips: (call) => !has(call, "c") },
+  { id: "os.power", programs: ["reboot", "halt", "poweroff", "stop-computer", "restart-computer"] },
+  {
+    id: "os.power",
+    programs: ["systemctl"],
+    trips: ({ args }) => args.some((arg) => /^(?:reboot|poweroff|halt|kexec)$/.test(arg)),
+  },
+  { id: "os.power", programs: ["init", "telinit"], trips: firstIs("0", "6") },
+];
+
+const RULES_BY_PROGRAM = new Map<string, CommandRule[]>();
+for (const rule of RULES) {
+  for (const name of rule.programs) {
+    RULES_BY_PROGRAM.set(name, [...(RULES_BY_PROGRAM.get(name) ?? []), rule]);
+  }
+}
+
+/** The ids of the rules that a call trips. */
+export function rulesTrippedBy(call: Call, place: ShellPlace): string[] {
+  if (call.name === "") return ["exec.opaque"];
+  const tripped = (RULES_BY_PROGRAM.get(call.name) ?? [])
+    .filter(({ trips = () => true }) => trips(call, place))
+    .map(({ id }) => id);
+  return call.writes.some(isDisk) ? [...tripped, "os.destructive"] : tripped;
+}
+
+// Reading arguments
+
+/** Whether an option is given: a long one also cut short, a letter also among others. */
+function has({ args }: Call, ...options: string[]): boolean {
+  const end = args.indexOf("--");
+  const given = end === -1 ? args : args.slice(0, end);
+  return options.some((option) =>
+    option.startsWith("--")
+      ? given.some((arg) => arg === option || (arg.length > 4 && option.startsWith(arg)))
+      : given.some((arg) => /^-[A-Za-z]+$/.test(arg) && arg.includes(option)),
+  );
+}
+
+function firstIs(...words: string[]): (call: Call) => boolean {
+  return ({ args }) => words.includes(args[0] ?? "");
+}
+
+function operands(args: readonly string[]): string[] {
+  const end = args.indexOf("--");
+  if (end === -1) return args.filter((arg) => !arg.startsWith("-"));
+  return [...operands(args.slice(0, end)), ...args.slice(end + 1)];
+}
+
+// Git
+
+/** A name can be a branch's or a file's; git takes a file only when there is no such branch. */
+function checksOutFiles(call: Call): boolean {
+  if (has(call, "--force", "f")) return true;
+  if (["b", "B", "t"].some((option) => has(call, option)) || has(call, "--orphan")) return false;
+  if (call.args.includes("--")) return call.args.at(-1) !== "--";
+  const names = operands(call.args);
+  const isFile = (name: string) =>
+    /^\.{1,2}(?:\/|$)/.test(name) ||
+    (/[./]/.test(name) && call.folder !== undefined && existsSync(resolve(call.folder, name)));
+  return names.length > 1 || names.some(isFile);
+}
+
+const MAIN = /^(?:refs\/heads\/)?(?:main|master)$/;
+
+function pushesMain(call: Call): boolean {
+  const [, ...refs] = operands(call.args);
+  if (refs.length === 0 && has(call, "--tags")) return false;
+  const current = () => (call.folder ? currentBranch(call.folder) : "");
+  const targets = refs.length === 0 ? [current()] : refs.map((ref) => ref.split(":").at(-1) ?? "");
+  return targets
+    .map((target) => target.replace(/^\+/, ""))
+    .some((target) => MAIN.test(target === "HEAD" || target === "@" ? current() : target));
+}
+
+/** Empty where there is none. Asking git itself would take longer than everything else. */
+function currentBranch(folder: string): string {
+  try {
+    const entry = join(folder, ".git");
+    if (!existsSync(entry)) return dirname(folder) === folder ? "" : currentBranch(dirname(folder));
+    const linked = existsSync(join(entry, "HEAD"))
+      ? entry
+      : resolve(
+          folder,
+          readRegularTextSync(entry)
+            .replace(/^gitdir: /, "")
+            .trim(),
+        );
+    return readRegularTextSync(join(linked, "HEAD"))
+      .replace(/^ref: /, "")
+      .trim();
+  } catch {
+    return "";
+  }
+}
+
+// Files and disks
+
+/** What a command deletes with everything in it; undefined when it deletes no folders. */
+function deletedFolders(call: Call): string[] | undefined {
+  const { name, args } = call;
+  if (name === "find") {
+    if (!args.includes("-delete")) return undefined;
+    const first = args.findIndex((arg) => arg.startsWith("-"));
+    const picks = args.slice(first).some((arg) => !/^-(?:delete|depth)$/.test(arg));
+    return picks ? [] : [...args.slice(0, first), ...(first === 0 ? ["."] : [])];
+  }
+  const isWhole =
+    name === "rimraf" ||
+    (name === "rm" && (has(call, "--recursive", "r") || has(call, "R"))) ||
+    args.some((arg) => /^-r(?:ec\w*)?$|^\/s$/i.test(arg));
+  return isWhole ? operands(args).filter((arg) => !/^\/[sqf]$/i.test(arg)) : undefined;
+}
+
+/** A root or drive, the home folder, the folder in which the agent works, or one that holds them. */
+function holdsEverything(written: string, { folder }: Call, place: ShellPlace): boolean {
+  if (/^[a-z]:[\\/]*\*?$/i.test(written)) return true;
+  // `folder/*` leaves nothing of the folder but its name.
+  const target = written.replace(/(^|[\\/])(?:\*|\.\*|\.\[!\.\]\*|\{,\.\}\*)$/, "$1") || ".";
+  if (target.includes(UNKNOWN)) return false;
+  if (folder === undefined && !target.startsWith("/")) return /^[./\\]+$/.test(target);
+  const absolute = resolve(folder ?? "/", target);
+  return [place.home, place.folder].some((kept) => kept && isPathInside(kept, absolute));
+}
+
+/** A device that keeps data. */
+function isDisk(path: string): boolean {
+  return (
+    /^\/dev\/(?:sd|hd|vd|xvd|nvme|mmcblk|disk|rdisk|dm-|mapper\/|loop|md)/.test(path) ||
+    /^\\\\\.\\PhysicalDrive/i.test(path)
+  );
+}

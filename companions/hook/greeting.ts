@@ -1,0 +1,25 @@
+import { isJsonObject } from "../../common/lib/json.js";
+import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
+import { readProjectTruth } from "../../main/board/projectTruth.js";
+import { isPathInside, realOrResolved } from "../../main/platform/paths.js";
+import { eventPathOf, walkAnchoredEventChain } from "../../main/record/headRecords.js";
+import { AGENT_LINES, projectTruthText } from "../agentLines.js";
+
+const TRUTH_MAX_LENGTH = 4000;
+
+/** What Claude Code tells its agent at the start of a session; nothing outside the board's projects. */
+export async function greetingFor(folder: string, board: string): Promise<string> {
+  const { valid, anchorValid, chained } = await walkAnchoredEventChain(eventPathOf(board));
+  if (!valid || !anchorValid) return "";
+  const copies = chained.flatMap(({ type, pin }) =>
+    type === "dispatch" && isJsonObject(pin) && typeof pin.sandboxWorkspace === "string"
+      ? [pin.sandboxWorkspace]
+      : [],
+  );
+  const places = new Set(copies.flatMap((copy) => [copy, repositoryBesideCopy(copy) ?? copy]));
+  const here = realOrResolved(folder);
+  if (![...places].some((place) => isPathInside(here, place))) return "";
+  const truth = await readProjectTruth(board);
+  const known = truth.present ? [projectTruthText(truth).slice(0, TRUTH_MAX_LENGTH)] : [];
+  return `${[...AGENT_LINES, ...known].join("\n")}\n`;
+}

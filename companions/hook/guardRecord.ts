@@ -1,0 +1,36 @@
+import { randomBytes } from "node:crypto";
+import type { GuardCheckVerdict } from "../../common/guard/guardStatus.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import type { JsonObject } from "../../common/lib/json.js";
+import { compactTimestamp } from "../../main/platform/times.js";
+import { appendBoardEventLine } from "../../main/record/appendEvent.js";
+
+/**
+ * Puts a decision on the board's record, and answers with why it isn't there. Never the command: it
+ * can hold a password.
+ */
+export async function recordDecision(
+  board: string | undefined,
+  { decision, rule, title, also }: Exclude<GuardCheckVerdict, { decision: "allowed" }>,
+  { tool_name: toolName, cwd }: JsonObject,
+): Promise<string | undefined> {
+  if (board === undefined) return "no board is named.";
+  const now = new Date();
+  const stamp = compactTimestamp(now, { utc: true });
+  try {
+    await appendBoardEventLine(board, {
+      id: `guard-${stamp}-${randomBytes(3).toString("hex")}`,
+      type: "guard",
+      decision,
+      rule,
+      title,
+      toolName,
+      also,
+      cwd,
+      at: now.toISOString(),
+    });
+    return undefined;
+  } catch (error) {
+    return errorMessageOf(error);
+  }
+}

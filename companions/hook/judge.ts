@@ -1,0 +1,188 @@
+import {
+  GUARD_FIXED,
+  type GuardChoice,
+  guardRuleSpec,
+} from "../../common/guard/guardRuleControls.js";
+import type { GuardCheckVerdict } from "../../common/guard/guardStatus.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { readGuardSettings, readOwnGuardRules } from "../../main/guard/guardSettingsFile.js";
+import { rulesTrippedBy } from "./commandRules.js";
+import { type FileUse, filesUsedBy, rulesTrippedByFile } from "./fileRules.js";
+import { callsInText } from "./shellCalls.js";
+import type { Dialect, ShellPlace } from "./shellText.js";
+import { TooSlowError, withinTime } from "./withinTime.js";
+
+/** What an agent is about to do: run a command, or work on one file with a tool of its own. */
+export type Operation = CommandRun | FileOperation;
+
+export interface CommandRun {
+  command: string;
+  dialect: Dialect;
+  place: ShellPlace;
+}
+
+export interface FileOperation {
+  file: string;
+  how: FileUse["how"];
+  place: ShellPlace;
+}
+
+const JUDGING_MS = 5000;
+const OWN_RULES_MS = 1000;
+/** What lies behind it in a command isn't read. */
+const COMMAND_MAX_LENGTH = 32 * 1024;
+
+interface Finding {
+  rule: string;
+  title: string;
+  why: string;
+  choice: GuardChoice;
+}
+
+/** Never fails: what can't be judged is for the operator to decide. */
+export function judge(
+  operation: Operation,
+  board: string,
+  settings: Uint8Array | undefined,
+): GuardCheckVerdict {
+  try {
+    return withinTime(JUDGING_MS, () => strictest(findingsOf(operation, board, settings)));
+  } catch (error) {
+    return error instanceof TooSlowError
+      ? fixedAnswer("guard.timeout", error)
+      : fixedAnswer("guard.error", error);
+  }
+}
+
+/** The guard itself failed. No setting changes what it then says. */
+export function fixedAnswer(
+  rule: "guard.error" | "guard.timeout",
+  error: unknown,
+): GuardCheckVerdict {
+  const title = GUARD_FIXED.find(({ id }) => id === rule)?.title ?? rule;
+  return { decision: "ask", rule, title, why: errorMessageOf(error), also: [] };
+}
+
+function strictest(findings: readonly Finding[]): GuardCheckVerdict {
+  const tripped = findings.filter(({ choice }) => choice !== "off");
+  const first = tripped.find(({ choice }) => choice === "deny") ?? tripped[0];
+  if (!first) return { decision: "allowed" };
+  const { rule, title, why } = first;
+  const others = new Set(tripped.map((finding) => finding.rule).filter((id) => id !== rule));
+  return {
+    decision: first.choice === "deny" ? "deny" : "ask",
+    rule,
+    title,
+    why,
+    also: [...others],
+  };
+}
+
+function findingsOf(operation: Operation, board: string, bytes: Uint8Array | undefined): Finding[] {
+  const { settings, state } = readGuardSettings(bytes);
+  const tripped =
+    "command" in operation ? trippedByCommand(operation, board) : trippedByFile(operation, board);
+  const { findings, problems } = ownFindings(operation, bytes);
+  const ids = new Set([...tripped, ...problems]);
+  return [
+    ...[...ids].map((rule) => ({
+      rule,
+      title: guardRuleSpec(rule)?.title ?? rule,
+      why: WHY[rule] ?? "the board's rules cover it",
+      // Settings that can't be read can't switch off the word on them.
+      choice:
+        (rule === "custom.invalid" && state === "unreadable" ? "ask" : settings[rule]) ?? "ask",
+    })),
+    ...findings,
+  ];
+}
+
+function trippedByFile({ file, how, place }: FileOperation, board: string): string[] {
+  return rulesTrippedByFile({ path: file, folder: place.folder, how }, board);
+}
+
+function trippedByCommand({ command, dialect, place }: CommandRun, board: string): string[] {
+  const isTooLong = command.length > COMMAND_MAX_LENGTH;
+  const { calls, unread } = callsInText(command.slice(0, COMMAND_MAX_LENGTH), place, dialect);
+  return [
+    ...calls.flatMap((call) => [
+      ...rulesTrippedBy(call, place),
+      ...filesUsedBy(call).flatMap((use) => rulesTrippedByFile(use, board)),
+    ]),
+    ...(isTooLong || unread.has("depth") ? ["exec.too_long"] : []),
+    ...(!isTooLong && unread.has("unclosed") ? ["exec.opaque"] : []),
+  ];
+}
+
+/** What each rule protects from, to stand behind its title. */
+const WHY: Readonly<Record<string, string>> = {
+  "git.reset_hard": "changes that were never committed would be gone",
+  "git.discard_worktree": "changes that were never committed would be gone",
+  "git.clean": "files that git never saved would be gone",
+  "git.push_force": "commits of others on the server could be gone",
+  "git.push_main": "it changes the branch that everybody builds on",
+  "git.branch_delete": "commits that are on no other branch would be gone",
+  "git.stash_drop": "changes that were put aside would be gone",
+  "git.history_rewrite": "old commits could no longer be brought back",
+  "git.worktree_force_remove": "changes in that copy that were never committed would be gone",
+  "fs.recursive_delete": "everything in the folder would be gone",
+  "fs.recursive_delete_root": "far more than one folder's content would be gone",
+  "secrets.read": "it usually holds passwords or keys, which could end up in replies and logs",
+  "secrets.touch": "it usually holds passwords or keys",
+  "record.rewrite": "only Ostrand writes the board's history",
+  "path.unresolvable": "nobody can tell which file it would write",
+  "guard.controls": "only the operator decides what the guard does",
+  "db.destructive": "the data would be gone",
+  "os.destructive": "everything on the disk would be gone",
+  "os.power": "everything that runs on this computer would end",
+  "exec.opaque": "which program it starts can't be seen before it runs",
+  "exec.too_long": "it couldn't be read to its end",
+  "custom.invalid":
+    "guard.json in the board's record folder can't be read, or holds a rule that can't",
+  "custom.timeout": "the board's own rules in guard.json took longer than a second",
+  "custom.check_failed": "the board's own rules in guard.json couldn't be tried",
+};
+
+// The board's own rules
+
+/** The board's own rules that an operation trips, and what is wrong with them. */
+function ownFindings(
+  operation: Operation,
+  bytes: Uint8Array | undefined,
+): { findings: Finding[]; problems: string[] } {
+  const { rules, broken } = readOwnGuardRules(bytes);
+  const problems = broken ? ["custom.invalid"] : [];
+  const patterns = rules
+    .filter(({ choice }) => choice !== "off")
+    .map((rule) => ({ rule, expressions: rule.patterns.map(compiled) }));
+  if (patterns.some(({ expressions }) => expressions.includes(null)))
+    problems.push("custom.invalid");
+  if (patterns.length === 0) return { findings: [], problems };
+
+  const text = "command" in operation ? operation.command : operation.file;
+  try {
+    const tripped = withinTime(OWN_RULES_MS, () =>
+      patterns.filter(({ expressions }) =>
+        expressions.some((expression) => expression?.test(text)),
+      ),
+    );
+    const findings = tripped.map(({ rule: { id, title, choice } }) => ({
+      rule: id,
+      title,
+      why: "a rule of this board in guard.json",
+      choice,
+    }));
+    return { findings, problems };
+  } catch (error) {
+    problems.push(error instanceof TooSlowError ? "custom.timeout" : "custom.check_failed");
+    return { findings: [], problems };
+  }
+}
+
+function compiled(pattern: string): RegExp | null {
+  try {
+    return new RegExp(pattern);
+  } catch {
+    return null;
+  }
+}

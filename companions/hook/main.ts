@@ -1,0 +1,102 @@
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { parseArgs } from "node:util";
+import { GUARD_SETTINGS_FILE } from "../../common/guard/guardRuleControls.js";
+import type { GuardCheckVerdict } from "../../common/guard/guardStatus.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import type { JsonObject } from "../../common/lib/json.js";
+import { readBytes } from "../../main/platform/wholeFiles.js";
+import { fixedAnswer, judge } from "./judge.js";
+import { operationOf, readHookInput } from "./toolCall.js";
+
+/**
+ * The command guard. Claude Code starts it before a tool call, and the console to try an example. A
+ * call goes on when its guard fails, so whatever goes wrong here becomes a question to the operator.
+ */
+
+const [event = "", ...args] = process.argv.slice(2);
+const answer = { pretooluse, guard: check, sessionstart }[event] ?? unknownEvent;
+try {
+  const printed = await answer();
+  // Whoever started this may keep its standard input open.
+  process.stdout.write(printed, () => process.exit(0));
+} catch (error) {
+  console.error(errorMessageOf(error));
+  // With every other status Claude Code lets the call go on.
+  process.exit(event === "pretooluse" ? 2 : 1);
+}
+
+async function pretooluse(): Promise<string> {
+  let call: JsonObject = {};
+  let board: string | undefined;
+  let verdict: GuardCheckVerdict;
+  try {
+    board = optionsOf().board;
+    call = await readHookInput();
+    const operation = operationOf(call);
+    if (!operation) return "";
+    verdict = judge(operation, board, await settingsOf(board));
+  } catch (error) {
+    verdict = fixedAnswer("guard.error", error);
+  }
+  if (verdict.decision === "allowed") return "";
+  const { recordDecision } = await import("./guardRecord.js");
+  const unrecorded = await recordDecision(board, verdict, call);
+  const { decision, title, why, rule, also } = verdict;
+  const permissionDecisionReason = [
+    `Ostrand's guard ${decision === "deny" ? "refuses this" : "asks first"}: ${title} — ${why}`,
+    `(${[rule, ...also].join(", ")}).`,
+    ...(unrecorded ? [`This isn't on the board's record: ${unrecorded}`] : []),
+  ].join(" ");
+  return JSON.stringify({
+    hookSpecificOutput: {
+      hookEventName: "PreToolUse",
+      permissionDecision: decision,
+      permissionDecisionReason,
+    },
+  });
+}
+
+/** The same judgement of one command, for the console. Nothing is recorded. */
+async function check(): Promise<string> {
+  const { board, check: command = "" } = optionsOf();
+  const place = { home: homedir(), folder: process.cwd() };
+  const operation = { command, dialect: "sh", place } as const;
+  const verdict = judge(operation, board, await settingsOf(board));
+  if (verdict.decision === "allowed") return "allowed: not a protected operation\n";
+  const { decision, title, why, rule, also } = verdict;
+  const line = `${decision.toUpperCase()}: ${oneLine(title)} — ${oneLine(why)} [rule ${word(rule)}]\n`;
+  return also.length > 0 ? `${line}  also trips: ${also.map(word).join(", ")}\n` : line;
+}
+
+async function sessionstart(): Promise<string> {
+  const { board } = optionsOf();
+  const { cwd } = await readHookInput();
+  const { greetingFor } = await import("./greeting.js");
+  return typeof cwd === "string" ? greetingFor(cwd, board) : "";
+}
+
+async function unknownEvent(): Promise<never> {
+  throw new Error("Start this program as: corvane-hook pretooluse --board <folder>");
+}
+
+function optionsOf(): { board: string; check?: string } {
+  const options = { board: { type: "string" }, check: { type: "string" } } as const;
+  const { board, check } = parseArgs({ args, options }).values;
+  if (!board) throw new Error("no board is named");
+  return { board, check };
+}
+
+/** A file that can't be read counts as one that holds no settings, and not as none. */
+async function settingsOf(board: string): Promise<Uint8Array | undefined> {
+  return readBytes(join(board, ".tavrin", GUARD_SETTINGS_FILE)).catch(() => new Uint8Array());
+}
+
+/** The board's own rules are named as its operator likes. */
+function oneLine(text: string): string {
+  return text.replace(/\s+/g, " ").replaceAll(" — ", " - ");
+}
+
+function word(rule: string): string {
+  return rule.replace(/[\s,\]]+/g, "-");
+}

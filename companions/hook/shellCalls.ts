@@ -1,0 +1,229 @@
+import { resolve } from "node:path";
+import {
+  type Dialect,
+  PROCESS_OUTPUT,
+  readShellText,
+  type ShellPlace,
+  type SimpleCommand,
+  UNKNOWN,
+  type Unread,
+  withoutAssignments,
+} from "./shellText.js";
+
+/**
+ * The programs that a command text really starts. Many commands only start another one, and some
+ * hold a whole command text of their own; rules would miss what stands behind them.
+ */
+
+export interface Call {
+  /**
+   * In lower case, without folder and ending; git's with its own command, as in `git reset`. Empty:
+   * nobody can see which program it is.
+   */
+  name: string;
+  args: string[];
+  /** Where it runs; undefined when that can't be known. */
+  folder: string | undefined;
+  /** The files of its redirections. */
+  reads: string[];
+  writes: string[];
+  /** The text that it is given to read, as far as that can be seen. */
+  input?: string;
+}
+
+export interface FoundCalls {
+  calls: Call[];
+  /** What couldn't be read of the text. */
+  unread: ReadonlySet<Unread>;
+}
+
+const MAX_TEXTS_IN_TEXTS = 12;
+
+export function callsInText(text: string, place: ShellPlace, dialect: Dialect): FoundCalls {
+  const unread = new Set<Unread>();
+  const callsIn = (inner: string, folder: string | undefined, language: Dialect, depth: number) => {
+    if (depth > MAX_TEXTS_IN_TEXTS) {
+      unread.add("depth");
+      return [];
+    }
+    const read = readShellText(inner, { ...place, folder }, language);
+    if (read.unread) unread.add(read.unread);
+    return read.commands.flatMap((command): Call[] =>
+      callsOf(withoutAssignments(command.words), {
+        command,
+        inside: (text, other = language) => callsIn(text, command.folder, other, depth + 1),
+      }),
+    );
+  };
+  return { calls: callsIn(text, place.folder, dialect, 0), unread };
+}
+
+interface Context {
+  command: SimpleCommand;
+  inside(text: string, language?: Dialect): Call[];
+}
+
+function callsOf(words: readonly string[], context: Context): Call[] {
+  const { command, inside } = context;
+  const [program = "", ...args] = words;
+  const { folder, reads, writes } = command;
+  const input = inputOf(command);
+  const call: Call = { name: nameOf(program), args, folder, reads, writes, input };
+  const unseen = { ...call, name: "" };
+  const { name } = call;
+
+  if (program === "")
+    return reads.length + writes.length > 0 ? [{ ...call, name: "redirect" }] : [];
+  if (name === "git") return [gitCall(call)];
+  if (name === "find")
+    return [call, ...commandsOfFind(args).flatMap((one) => callsOf(one, context))];
+  const starter = STARTERS.get(name);
+  if (starter) {
+    const started = withoutAssignments(withoutOptions(args, starter));
+    const handed = starter.handsOverInput ? [UNKNOWN] : [];
+    return started.length > 0 ? callsOf([...started, ...handed], context) : [call];
+  }
+
+  if (TEXT_RUNNERS.has(name)) {
+    const text = name === "trap" ? args[0] : args.join(" ") || input;
+    if (text === undefined) return command.before ? [unseen] : [call];
+    return inside(text, name === "eval" || name === "trap" ? "sh" : "powershell");
+  }
+  if (SHELLS.has(name) || INTERPRETERS.has(name)) {
+    const [script, text] = scriptOf(name, args);
+    if (text !== undefined) return SHELLS.has(name) ? inside(text) : [call];
+    if (script === PROCESS_OUTPUT || reads.includes(PROCESS_OUTPUT)) return [unseen];
+    if (script !== undefined || reads.length > 0) return [call];
+    // It runs what it is given to read.
+    if (input === undefined) return command.before ? [unseen] : [call];
+    return SHELLS.has(name) ? inside(input) : [call];
+  }
+  if (name === "source" || name === ".") return [args[0] === PROCESS_OUTPUT ? unseen : call];
+  if (name === "powershell" || name === "pwsh" || name === "cmd") {
+    const start = args.findIndex((arg) => /^(?:-c(?:o(?:m\w*)?)?|\/[ck])$/i.test(arg));
+    if (start !== -1) return inside(args.slice(start + 1).join(" "), "powershell");
+    return [args.some((arg) => /^-e(?:c|nc\w*)?$/i.test(arg)) ? unseen : call];
+  }
+  return [call];
+}
+
+function nameOf(program: string): string {
+  const name = program.split(/[\\/]/).at(-1) ?? "";
+  if (name.includes(UNKNOWN)) return "";
+  const plain = name.toLowerCase().replace(/\.(?:exe|cmd|bat)$/, "");
+  return ALIASES.get(plain) ?? plain;
+}
+
+/** PowerShell's short names, and families of programs. */
+const ALIASES: ReadonlyMap<string, string> = new Map([
+  ...["ri", "rd", "del", "erase"].map((name) => [name, "remove-item"] as const),
+  ...["gc", "type"].map((name) => [name, "get-content"] as const),
+  ...["sc", "ac", "clc", "ni"].map((name) => [name, "set-content"] as const),
+  ...["cpi", "copy"].map((name) => [name, "copy-item"] as const),
+  ...["mi", "move", "ren", "rni"].map((name) => [name, "move-item"] as const),
+  ...["ext2", "ext3", "ext4", "xfs", "btrfs", "vfat", "ntfs"].map(
+    (kind) => [`mkfs.${kind}`, "mkfs"] as const,
+  ),
+  ["iex", "invoke-expression"],
+]);
+
+/** What a command that only starts another one has before it. */
+interface Starter {
+  /** Its one-letter options that take the next word. */
+  valued?: string;
+  /** Words of its own before the command. */
+  own?: number;
+  /** The command gets more arguments, which nobody can see. */
+  handsOverInput?: boolean;
+}
+
+const STARTERS: ReadonlyMap<string, Starter> = new Map<string, Starter>([
+  ["sudo", { valued: "CDRTUghprtu" }],
+  ["doas", { valued: "Cu" }],
+  ["env", { valued: "Cu" }],
+  ["nice", { valued: "n" }],
+  ["ionice", { valued: "cn" }],
+  ["time", { valued: "fo" }],
+  ["timeout", { valued: "ks", own: 1 }],
+  ["stdbuf", { valued: "eio" }],
+  ["exec", { valued: "a" }],
+  ["nohup", {}],
+  ["setsid", {}],
+  ["command", {}],
+  ["builtin", {}],
+  ["busybox", {}],
+  ["watch", { valued: "n" }],
+  ["xargs", { valued: "EILPadns", handsOverInput: true }],
+  ["parallel", { valued: "Ij", handsOverInput: true }],
+]);
+
+function withoutOptions(args: readonly string[], { valued = "", own = 0 }: Starter): string[] {
+  let at = 0;
+  while (args[at]?.startsWith("-") && args[at] !== "--") {
+    const takesNext =
+      /^-[A-Za-z]*$/.test(args[at] ?? "") && valued.includes(args[at]?.at(-1) ?? "-");
+    at += takesNext ? 2 : 1;
+  }
+  if (args[at] === "--") at++;
+  return args.slice(at + own);
+}
+
+/** They run the words that they are given. */
+const TEXT_RUNNERS = new Set(["eval", "trap", "invoke-expression"]);
+const SHELLS = new Set(["sh", "bash", "zsh", "dash", "ksh", "ash", "fish", "su"]);
+/** Their own languages aren't read; only whether there is a script at all. */
+export const INTERPRETERS = new Set(["python", "python3", "node", "perl", "ruby", "php"]);
+
+/** The script's file, or its text. */
+function scriptOf(name: string, args: readonly string[]): [file?: string, text?: string] {
+  const asText = SHELLS.has(name) ? /^-[A-Za-z]*c$/ : /^(?:-[A-Za-z]*[ceErpm]|--eval|--print)$/;
+  for (let at = 0; at < args.length; at++) {
+    const arg = args[at] ?? "";
+    if (asText.test(arg))
+      return [undefined, args.slice(at + 1).find((word) => !/^[-+]/.test(word))];
+    if (arg === "-" || arg === "-s" || arg === "--") continue;
+    if (/^[-+][A-Za-z]*[oO]$/.test(arg)) at++;
+    else if (!/^[-+]/.test(arg) && name !== "su") return [arg];
+  }
+  return [];
+}
+
+function inputOf({ input, before }: SimpleCommand): string | undefined {
+  if (input !== undefined || !before) return input;
+  const [program = "", ...args] = withoutAssignments(before.words);
+  const name = nameOf(program);
+  const printed = name === "echo" || name === "printf" ? args.join(" ") : undefined;
+  const text = name === "cat" && args.length === 0 ? inputOf(before) : printed;
+  return text === UNKNOWN ? undefined : text;
+}
+
+function commandsOfFind(args: readonly string[]): string[][] {
+  const commands: string[][] = [];
+  let open: string[] | undefined;
+  for (const arg of args) {
+    if (open && (arg === ";" || arg === "+")) open = undefined;
+    else if (open) open.push(arg === "{}" ? UNKNOWN : arg);
+    else if (/^-(?:exec|ok)(?:dir)?$/.test(arg)) {
+      open = [];
+      commands.push(open);
+    }
+  }
+  return commands;
+}
+
+/** Git's own options may stand before its command, and one of them gives any command a new name. */
+function gitCall(call: Call): Call {
+  let { folder } = call;
+  let at = 0;
+  for (; call.args[at]?.startsWith("-"); at++) {
+    const option = call.args[at] ?? "";
+    const value = call.args[at + 1] ?? "";
+    if (option === "-c" && /^alias\./i.test(value)) return { ...call, name: "" };
+    if (option === "-C") {
+      folder = folder && !value.includes(UNKNOWN) ? resolve(folder, value) : undefined;
+    }
+    if (/^(?:-[cC]|--git-dir|--work-tree|--namespace|--config-env)$/.test(option)) at++;
+  }
+  const [command = "", ...args] = call.args.slice(at);
+  return { ...call, name: command.includes(UNKNOWN) ? "" : `git ${command}`, args, folder };
+}

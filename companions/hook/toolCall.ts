@@ -1,0 +1,36 @@
+import { homedir } from "node:os";
+import { text } from "node:stream/consumers";
+import { isJsonObject, type JsonObject, membersOf, parseJson } from "../../common/lib/json.js";
+import { pause } from "../../main/platform/heldFiles.js";
+import type { Operation } from "./judge.js";
+
+/** What Claude Code hands to its hooks on their standard input. */
+export async function readHookInput(): Promise<JsonObject> {
+  const late = pause(5000, { ref: false }).then(() => undefined);
+  const written = await Promise.race([text(process.stdin), late]);
+  if (written === undefined)
+    throw new Error("Claude Code didn't say within 5 s what it is about to do");
+  const input = parseJson(written);
+  if (!isJsonObject(input)) throw new Error("what Claude Code is about to do can't be read");
+  return input;
+}
+
+/** What a call of one of its tools does; undefined for a tool that the guard has no rules for. */
+export function operationOf({
+  tool_name: tool,
+  tool_input,
+  cwd,
+}: JsonObject): Operation | undefined {
+  const place = { home: homedir(), folder: typeof cwd === "string" ? cwd : undefined };
+  const { command, file_path, notebook_path } = membersOf(tool_input);
+  if (tool === "Bash" || tool === "PowerShell") {
+    if (typeof command !== "string") throw new Error(`${tool} names no command`);
+    return { command, dialect: tool === "Bash" ? "sh" : "powershell", place };
+  }
+  if (typeof tool !== "string" || !FILE_TOOLS.includes(tool)) return undefined;
+  const file = file_path ?? notebook_path;
+  if (typeof file !== "string") throw new Error(`${tool} names no file`);
+  return { file, how: tool === "Read" ? "read" : "write", place };
+}
+
+const FILE_TOOLS = ["Read", "Write", "Edit", "MultiEdit", "NotebookEdit"];
