@@ -322,6 +322,10 @@ export const REQUESTS = {
   // Runs, budget and leftovers
   listAgentRuns: ["run:list", call<(boardFolderPath?: string) => RunEventPayload[]>],
   startAgentRun: ["run:start", call<(input: RunStartInput) => RunEventPayload>],
+  /**
+   * Cancels a waiting run, or ends everything that lives of one, and answers once that is gone. False:
+   * there was nothing to stop. Rejects with the sentence that names what still lives.
+   */
   stopAgentRun: ["run:stop", call<(runId: string) => boolean>],
   retryAgentRun: ["run:retry", call<(runId: string) => RunEventPayload>],
   describeRunCommand: [

@@ -19,6 +19,8 @@ export const REFUSAL_CODES = [
   "AGENT_NOT_STARTED",
   /** The isolated copy couldn't be made. `detail`: why. */
   "WORKSPACE_NOT_MADE",
+  /** The lane's agent lives on from an earlier start of the application. `detail`: its run's id. */
+  "AGENT_STILL_RUNNING",
   "UNKNOWN_AGENT",
   "NO_LAUNCH_COMMAND",
 ] as const;

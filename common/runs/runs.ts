@@ -3,14 +3,41 @@
 export const RUN_STATUSES = [
   "queued",
   "running",
+  /** It was asked to stop, and something that it started still lives. */
+  "stopping",
   "exited",
   "failed",
   "killed",
+  /** It was live when the application ended. Nothing of it lives now, and no outcome is claimed. */
   "unknown-after-quit",
+  /** An earlier start of the application began it, and it still works. Nobody reads its output. */
+  "running-from-before",
 ] as const;
 
-/** `unknown-after-quit`: the run was live when the application quit; no outcome is claimed. */
 export type RunStatus = (typeof RUN_STATUSES)[number];
+
+const IS_LIVE: Readonly<Record<RunStatus, boolean>> = {
+  queued: true,
+  running: true,
+  stopping: true,
+  exited: false,
+  failed: false,
+  killed: false,
+  "unknown-after-quit": false,
+  "running-from-before": true,
+};
+
+/** The run's agent may be at work, or will start by itself. */
+export function isLiveStatus(status: RunStatus): boolean {
+  return IS_LIVE[status];
+}
+
+/** One that a run started. */
+export interface RunProcess {
+  pid: number;
+  /** Of its program, without the folder. */
+  name: string;
+}
 
 /** How much of a run's output its record keeps. */
 export const RUN_TAIL_MAX_CHARS = 1600;
@@ -65,6 +92,11 @@ export interface RunRecord {
   /** Why a run was refused or cancelled before any process existed. */
   failureReason: string | null;
   tempDir: string | null;
+  /**
+   * What the run started and what lives on: it resisted a stop, or the agent left it behind when it
+   * ended. `stopAgentRun` ends it, whatever the run's status.
+   */
+  leftProcesses?: RunProcess[];
   /** The running total of tokens that the agent reported last. */
   reportedTokens?: number;
   /** This run's usage brought the board to the start brake. */

@@ -9,7 +9,7 @@ import type {
 } from "../../common/authority/orchestration.js";
 import { TASK_ID_RE } from "../../common/board/packet/packet.js";
 import { isJsonObject, type JsonObject, parseJson, textsIn } from "../../common/lib/json.js";
-import type { RunRecord } from "../../common/runs/runs.js";
+import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import { readRegularFileUpTo } from "../platform/regularFiles.js";
 import { compactTimestamp, readsAsDate } from "../platform/times.js";
 import { namesIn, writeFileAtomic } from "../platform/wholeFiles.js";
@@ -193,7 +193,7 @@ function attemptStatus(
       "No run record was found for the last start, for example after the app closed. Check the agent workspace before starting it again.",
     );
   }
-  if (run.status === "queued" || run.status === "running") return status("running", "Running.");
+  if (isLiveStatus(run.status)) return status("running", "Running.");
   if (run.returnLane) return status("returned", "Returned. Verify its work.");
   if (run.status === "failed" || (run.status === "exited" && run.exitCode)) {
     return hasAttemptsLeft

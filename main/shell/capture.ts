@@ -6,7 +6,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { ThemeName } from "../../common/lib/theme.js";
-import type { RunRecord } from "../../common/runs/runs.js";
+import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import { surfaceKey } from "../../common/shell/navigation.js";
 import type { AppWindow, Desktop } from "../platform/desktop.js";
 import type { CaptureConfig } from "./devSwitches.js";
@@ -62,8 +62,7 @@ export async function runSurfaceCapture(
     await photograph(window, config, label);
   }
   for (const { runId, boardFolderPath, status } of runs.listRuns()) {
-    const live = status === "running" || status === "queued";
-    if (live && boardFolderPath === config.board) await runs.stopRun(runId);
+    if (isLiveStatus(status) && boardFolderPath === config.board) await runs.stopRun(runId);
   }
   desktop.life.quit();
 }

@@ -8,7 +8,7 @@ import {
   useRef,
   useState,
 } from "react";
-import type { RunRecord } from "../../common/runs/runs.js";
+import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import { BoardWriteBlockedBanner } from "../board/BoardWriteBlockedBanner.js";
 import { boardReadErrorMessage } from "../board/boardStatus.js";
 import type { PacketRecord } from "../board/packetRecord.js";
@@ -31,7 +31,7 @@ import { RecordedWork } from "./RecordedWork.js";
 import { RunFinder } from "./RunFinder.js";
 import { RunPanel } from "./RunPanel.js";
 import { filterRuns, type RunListView, runListFresh, runsForBoard } from "./runList.js";
-import { isLiveStatus, runNeedsAttention } from "./runStatus.js";
+import { runNeedsAttention } from "./runStatus.js";
 import "./runsWorkspace.css";
 
 interface Props {

@@ -1,5 +1,6 @@
 import { Square } from "lucide-react";
 import { type ReactNode, useState } from "react";
+import { isLiveStatus } from "../../common/runs/runs.js";
 import { errorWhyText } from "../board/boardStatus.js";
 import { Button } from "../components/ui/Button.js";
 import { Mark, type MarkState } from "../components/ui/Mark.js";
@@ -8,7 +9,6 @@ import { useNow } from "../lib/useNow.js";
 import { userMessage } from "../lib/userMessage.js";
 import { retryRun, stopRun } from "./consoleActs.js";
 import { RunList } from "./RunList.js";
-import { isLiveStatus } from "./runStatus.js";
 import {
   type RunConsoleSummary,
   runConsoleSummary,

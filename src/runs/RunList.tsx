@@ -1,4 +1,4 @@
-import type { RunRecord, RunStatus } from "../../common/runs/runs.js";
+import { isLiveStatus, type RunRecord, type RunStatus } from "../../common/runs/runs.js";
 import { Button } from "../components/ui/Button.js";
 import { Chip } from "../components/ui/Chip.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
@@ -6,18 +6,21 @@ import { Log } from "../components/ui/Log.js";
 import type { Tone } from "../components/ui/tone.js";
 import { notify } from "../lib/notify.js";
 import { retryRun, stopRun } from "./consoleActs.js";
+import { isRunAlive } from "./normalizedRun.js";
 import { showRunLog } from "./runActions.js";
 import { runOutcome } from "./runOutcome.js";
-import { isLiveStatus, neverStarted, runDurationText, runEndTone } from "./runStatus.js";
+import { neverStarted, runDurationText, runEndTone } from "./runStatus.js";
 import { cleanRunTail } from "./runTail.js";
 
 const STATUS_TONES: Readonly<Record<RunStatus, Tone>> = {
   queued: "pending",
   running: "live",
+  stopping: "pending",
   exited: "verified",
   failed: "alarm",
   killed: "pending",
   "unknown-after-quit": "pending",
+  "running-from-before": "live",
 };
 
 const SHOWN_LINES = 8;
@@ -47,7 +50,7 @@ function RunEntry({ run, nowMs }: { run: RunRecord; nowMs: number }) {
           {workspace && <span title={workspace}> · sandbox</span>}
           {returnLane && ` · return: ${returnLane}`}
         </span>
-        {status === "running" && (
+        {isRunAlive(run) && (
           <Button small className="end" onClick={() => stopRun(run)}>
             Stop
           </Button>

@@ -1,6 +1,6 @@
 import { Maximize2 } from "lucide-react";
 import { memo, type ReactNode, useLayoutEffect, useRef, useState } from "react";
-import type { RunRecord } from "../../common/runs/runs.js";
+import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { Button } from "../components/ui/Button.js";
 import { Card } from "../components/ui/Card.js";
@@ -19,7 +19,8 @@ import { runFailureHint } from "./runFailureHint.js";
 import { runMark, seenStatusLabel } from "./runMark.js";
 import { runFailureReason } from "./runOutcome.js";
 import {
-  isLiveStatus,
+  canStop,
+  leftProcessesNote,
   neverStarted,
   STOP_ACCEPTED_NOTE,
   stopNoteText,
@@ -81,15 +82,15 @@ export const RunPanel = memo(function RunPanel(props: Props) {
         <span className="measured muted cut" title={workspace ?? undefined}>
           {workspace ? lastTwoPathParts(workspace) : "Workspace not recorded"}
         </span>
-        {onStop && isLiveStatus(run.status) && (
+        {onStop && canStop(run) && (
           <Button className="end" busy={stop.stopping} onClick={stop.press}>
-            {stop.stopping ? "Requesting…" : "Stop"}
+            {stop.stopping ? "Requesting…" : isLiveStatus(run.status) ? "Stop" : "End it"}
           </Button>
         )}
         {exitCode !== null && <span className="measured end">Exit {exitCode}</span>}
       </footer>
       {stop.note && <p role="status">{stopNoteText(run, stop.note)}</p>}
-      <StopFailureNote failure={stop.failure} status={run.status} />
+      <StopFailureNote failure={stop.failure} run={run} />
       {expanded && <RunDetails run={run} />}
     </Card>
   );
@@ -128,13 +129,14 @@ export function stopFailureMessage(error: unknown): UserMessage {
   });
 }
 
-interface StopFailureProps extends Pick<RunRecord, "status"> {
+interface StopFailureProps {
+  run: Pick<RunRecord, "status" | "leftProcesses">;
   failure: UserMessage | undefined;
 }
 
 /** Only while there is something left to stop. */
-export function StopFailureNote({ failure, status }: StopFailureProps) {
-  return failure && isLiveStatus(status) ? <UserMessageView message={failure} /> : null;
+export function StopFailureNote({ failure, run }: StopFailureProps) {
+  return failure && canStop(run) ? <UserMessageView message={failure} /> : null;
 }
 
 function RunNotes({ run }: { run: RunRecord }) {
@@ -160,6 +162,7 @@ function RunNotes({ run }: { run: RunRecord }) {
       ),
     ],
     ["quit", unknownAfterQuitNote(run)],
+    ["left", leftProcessesNote(run)],
     [
       "hint",
       hint && (

@@ -4,17 +4,20 @@ import { agentKindOf } from "../agents/agentNames.js";
 import { type AnalyticsEvent, analyticsEvents } from "../analytics/analyticsEvents.js";
 import { recordUsageEvent, usageAnalyticsStore } from "../analytics/usageStore.js";
 
+/** Null: it has not ended. */
 const END_STATUSES = {
+  queued: null,
+  running: null,
+  stopping: null,
   exited: "exited",
   failed: "failed",
   killed: "killed",
   "unknown-after-quit": "unknown_after_quit",
-} as const;
+  "running-from-before": null,
+} as const satisfies Record<RunStatus, string | null>;
 
-type EndStatus = (typeof END_STATUSES)[keyof typeof END_STATUSES];
-
-export function runEndStatus(status: RunStatus): EndStatus | null {
-  return status === "running" || status === "queued" ? null : END_STATUSES[status];
+export function runEndStatus(status: RunStatus) {
+  return END_STATUSES[status];
 }
 
 /** Null while the run goes on, and when its times can't be read. */

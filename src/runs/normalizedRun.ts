@@ -1,4 +1,4 @@
-import type { RunRecord } from "../../common/runs/runs.js";
+import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import { normalizeFolderPath } from "../board/boardFolder.js";
 
 /** What the ledger reads of a supervised run. */
@@ -24,12 +24,12 @@ export type NormalizedRun = Pick<
 >;
 
 export function isRunAlive({ status }: NormalizedRun): boolean {
-  return status === "running";
+  return status !== "queued" && isLiveStatus(status);
 }
 
 /** The program ended with an error before it had printed anything. */
 export function runDiedSilently({ status, childBytes, exitCode }: NormalizedRun): boolean {
-  return status !== "running" && status !== "queued" && childBytes === 0 && Boolean(exitCode);
+  return !isLiveStatus(status) && childBytes === 0 && Boolean(exitCode);
 }
 
 /** The newest run of each task on this board; undefined while the runs or the board aren't known. */

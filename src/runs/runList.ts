@@ -3,10 +3,10 @@
  * that changes.
  */
 import { isJsonObject } from "../../common/lib/json.js";
-import type { RunRecord } from "../../common/runs/runs.js";
+import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import { normalizeFolderPath } from "../board/boardFolder.js";
 import type { PacketRecord } from "../board/packetRecord.js";
-import { isLiveStatus, runNeedsAttention } from "./runStatus.js";
+import { runNeedsAttention } from "./runStatus.js";
 
 export const runListPollMs = 2000;
 

@@ -11,7 +11,10 @@ export interface RunMark {
 /** How a run's state is drawn. What may have changed since has no colour of its own. */
 export function runMark(run: RunRecord, fresh: boolean): RunMark {
   if (!fresh) return { mark: "waiting", tone: "neutral" };
-  if (run.status === "running") return { mark: "working", tone: "live" };
+  if (run.status === "running" || run.status === "running-from-before") {
+    return { mark: "working", tone: "live" };
+  }
+  if (run.status === "stopping") return { mark: "working", tone: "pending" };
   if (run.status === "queued") {
     return { mark: "waiting", tone: runNeedsAttention(run) ? "pending" : "neutral" };
   }

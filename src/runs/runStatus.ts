@@ -1,18 +1,15 @@
 /** What a run's record says, in the words of every page. */
-import type { RunRecord } from "../../common/runs/runs.js";
+import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import { countNoun } from "../lib/shortTexts.js";
-
-/** A queued run counts: it will start by itself. */
-export function isLiveStatus(status: string): boolean {
-  return status === "running" || status === "queued";
-}
 
 const STATUS_LABELS: Readonly<Record<string, string>> = {
   queued: "Queued",
   running: "Running",
+  stopping: "Stopping",
   failed: "Failed",
   killed: "Stopped",
   "unknown-after-quit": "Unknown after quit",
+  "running-from-before": "Still running from before",
 };
 
 type EndFacts = Pick<RunRecord, "status" | "exitCode">;
@@ -48,9 +45,11 @@ export function neverStarted(
 
 /** "89s", "1m 30s" */
 export function runDurationText(
-  { startedAt, endedAt }: Pick<RunRecord, "startedAt" | "endedAt">,
+  { status, startedAt, endedAt }: Pick<RunRecord, "status" | "startedAt" | "endedAt">,
   now: number,
 ): string {
+  // When the application was killed, nobody saw the end.
+  if (!endedAt && !isLiveStatus(status)) return "—";
   const end = endedAt ? Date.parse(endedAt) : now;
   const seconds = Math.max(0, Math.round((end - Date.parse(startedAt)) / 1000));
   if (Number.isNaN(seconds)) return "—";
@@ -74,6 +73,23 @@ export function unknownAfterQuitNote({
   if (status !== "unknown-after-quit") return undefined;
   const time = endedAt ? new Date(endedAt).toLocaleString() : "an unrecorded time";
   return `This run was still live when Ostrand quit at ${time}. Nothing after that was observed, so no outcome is recorded.`;
+}
+
+/** Something of the run lives, or will. */
+export function canStop({ status, leftProcesses }: Pick<RunRecord, "status" | "leftProcesses">) {
+  return isLiveStatus(status) || leftProcesses !== undefined;
+}
+
+/** Names what the run started and what outlived its stop or its end. */
+export function leftProcessesNote({
+  status,
+  leftProcesses,
+}: Pick<RunRecord, "status" | "leftProcesses">): string | undefined {
+  if (!leftProcesses) return undefined;
+  const names = leftProcesses.map(({ name, pid }) => `${name} (pid ${pid})`).join(", ");
+  return isLiveStatus(status)
+    ? `Still running although it was stopped: ${names}. Press Stop again to try once more.`
+    : `The agent left a process behind that still runs: ${names}.`;
 }
 
 export function leftoverRunsNotice(count: number): string {

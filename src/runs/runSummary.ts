@@ -1,14 +1,9 @@
-import type { RunRecord } from "../../common/runs/runs.js";
+import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import { countNoun } from "../lib/shortTexts.js";
+import { isRunAlive } from "./normalizedRun.js";
 import { runListTexts } from "./runListTexts.js";
 import { runFailureReason } from "./runOutcome.js";
-import {
-  isLiveStatus,
-  neverStarted,
-  type RunEndTone,
-  runDurationText,
-  runEndTone,
-} from "./runStatus.js";
+import { neverStarted, type RunEndTone, runDurationText, runEndTone } from "./runStatus.js";
 
 /** The application's runs in one line. */
 export interface RunConsoleSummary {
@@ -37,7 +32,7 @@ export function runConsoleSummary(
       tone: "live",
       failureReason: null,
       primary,
-      runningPrimary: live.find(({ status }) => status === "running") ?? null,
+      runningPrimary: live.find(isRunAlive) ?? null,
     };
   }
   const tone = runEndTone(primary);

@@ -46,7 +46,7 @@ test.each([
   [-5, "0s"],
   [Number.NaN, "—"],
 ])("%d seconds read %j", (seconds, text) => {
-  const record = run("a");
+  const record = run("a", { status: "running" });
   expect(runDurationText(record, Date.parse(record.startedAt) + seconds * 1000)).toBe(text);
 });
 

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import type { RunRecord } from "../../common/runs/runs.js";
+import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import { keepUnchanged } from "../lib/keepUnchanged.js";
 import { reportEndedRuns } from "./endedRuns.js";
@@ -11,7 +11,6 @@ import {
   runListPollMs,
 } from "./runList.js";
 import { onRunPushes, readRunList } from "./runPushes.js";
-import { isLiveStatus } from "./runStatus.js";
 
 export interface AgentRuns {
   /** In no order, and of other boards too. */

@@ -2,11 +2,10 @@ import { safeAgentSlug } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { StateRead } from "../../common/board/packet/states.js";
 import { textOrAbsent } from "../../common/lib/json.js";
-import type { RunRecord } from "../../common/runs/runs.js";
+import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import type { ResumableRun } from "../lanes/LaneOperatorControls.js";
 import { laneDispatches } from "../lanes/laneRecords.js";
 import { normalizeTaskId } from "../lanes/laneTarget.js";
-import { isLiveStatus } from "../runs/runStatus.js";
 
 /** How a task in progress on which nothing runs can go on: in its copy, or only by a new start. */
 export type ResumeChoice =

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { isLiveStatus } from "../../../common/runs/runs.js";
 import { stopRunAction } from "../../runs/runActions.js";
 import { Button } from "../ui/Button.js";
 import { UserMessageView } from "../ui/UserMessageView.js";
@@ -37,9 +38,7 @@ export function RunningRunsList({ bridge }: { bridge: RunsBridge }) {
     refresh.current();
   }
 
-  const live = [...runs.values()].filter(
-    ({ status }) => status === "running" || status === "queued",
-  );
+  const live = [...runs.values()].filter(({ status }) => isLiveStatus(status));
   const liveIds = new Set(live.map(({ runId }) => runId));
   const laterNotes = [...notes].filter(([runId]) => !liveIds.has(runId));
 
@@ -54,7 +53,7 @@ export function RunningRunsList({ bridge }: { bridge: RunsBridge }) {
               <li key={run.runId}>
                 <span>
                   <strong>{run.taskId}</strong> → {run.agent} ·{" "}
-                  {run.status === "running" ? copy.running : copy.queued}
+                  {run.status === "queued" ? copy.queued : copy.running}
                 </span>
                 {bridge.stopAgentRun && (
                   <Button

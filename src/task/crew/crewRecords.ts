@@ -7,11 +7,10 @@ import type {
 } from "../../../common/board/opsSnapshot.js";
 import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
-import type { RunRecord } from "../../../common/runs/runs.js";
+import { isLiveStatus, type RunRecord } from "../../../common/runs/runs.js";
 import { namesAgent } from "../../agents/assignee.js";
 import { taskDispatches } from "../../lanes/laneRecords.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
-import { isLiveStatus } from "../../runs/runStatus.js";
 
 /** An agent that came back, as one of the read model's two lists tells it. */
 export interface CrewReturn {
