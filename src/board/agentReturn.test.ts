@@ -1,6 +1,9 @@
 import { expect, test } from "vitest";
 import type { LatestLaneReturn } from "../../common/board/opsSnapshot.js";
-import { newestAgentReturn } from "./agentReturn.js";
+import { latestAgentSignal, newestAgentReturn } from "./agentReturn.js";
+import { returnWatermark } from "./evidenceLinks.js";
+import { nextActionForPacket } from "./ledger/nextAction.js";
+import { proofOfPacket } from "./ledger/proof.js";
 import { testPacket } from "./testing/packets.js";
 
 const onRecord = (changes: Partial<LatestLaneReturn>): LatestLaneReturn => ({
@@ -47,4 +50,23 @@ test("a block without a time is known by its words, and the record says when it 
   expect(same).toMatchObject({ isFromRecord: false, signal: { at, owner: "codex" } });
   const other = newestAgentReturn(packet, onRecord({ verdict: "Again.", at }));
   expect(other).toMatchObject({ isFromRecord: true, signal: { verdict: "Again." } });
+});
+
+test.each([
+  { action: "verify", state: "BLOCKED", verdict: "verification FAILED — 0/1 checks passed" },
+  { action: "gauntlet_verdict", state: "BLOCKED", verdict: "Upheld." },
+])("after %j the agent's newest word is still the agent's", (own) => {
+  const said = { agent: "codex", state: "BLOCKED", verdict: "The key is missing." };
+  const packet = testPacket("TASK-1", "BLOCKED", said, own);
+  expect(latestAgentSignal(packet)?.verdict).toBe(said.verdict);
+  expect(returnWatermark(packet.lastSignal)).toBeUndefined();
+  const facts = {
+    heldLanes: [],
+    needsOperator: false,
+    run: null,
+    nowMs: 0,
+    assignments: undefined,
+  };
+  expect(proofOfPacket({ packet, integrity: "verified", ...facts }).claim).toBe(said.verdict);
+  expect(nextActionForPacket(packet).reason).toBe(`Blocked: ${said.verdict}`);
 });

@@ -6,8 +6,8 @@ import type {
 import type { TavrinBridge } from "../../common/bridge.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { sha256Hex } from "../lib/sha256.js";
+import { isConsoleSignal } from "./agentReturn.js";
 import type { PacketRecord, SignalRecord } from "./packetRecord.js";
-import { isOperatorSignalAction } from "./signalBlocks.js";
 import { bindSignalResponse } from "./wendrelClient.js";
 
 /** By task id: what went with a dispatch, the proof that a return answers it, and how it was screened. */
@@ -136,7 +136,7 @@ export function createEvidenceKeeper(
 
 /** Tells one return from another. Nothing for what no agent returned. */
 export function returnWatermark(signal: SignalRecord | null): string | undefined {
-  if (!signal || isOperatorSignalAction(signal.action)) return undefined;
+  if (!signal || isConsoleSignal(signal)) return undefined;
   return signal.report?.trim() || signal.verdict?.trim() ? signalWatermark(signal) : undefined;
 }
 

@@ -73,7 +73,8 @@ it("binds a return once, and none that was there before the dispatch", async () 
   const stored = { signalLinks: { "TASK-9": {} }, injectionLinks: { "TASK-9": {} } };
   const loadWendrelLinks = async () => stored as never;
   const keeper = createEvidenceKeeper({ saveWendrelLinks, loadWendrelLinks }, "/b", () => {}, bind);
-  const returned = (verdict: string) => testPacket(TASK, "RETURNED", { verdict });
+  const returned = (verdict: string) =>
+    testPacket(TASK, "RETURNED", { state: "RETURNED", verdict });
   const link = {
     injectionId: "i",
     bundleHash: "h",

@@ -31,24 +31,3 @@ function signalRecord(body: string): SignalRecord {
     extras: Object.fromEntries(values),
   };
 }
-
-/**
- * What the console and the operator write, and no agent returns. The main process has longer lists
- * of its own: there each reader refuses what it would take for such an act.
- */
-const OPERATOR_SIGNAL_ACTIONS: ReadonlySet<string> = new Set([
-  "create_packet",
-  "dispatch",
-  "accept",
-  "close",
-  "request_changes",
-  "operator_hold",
-  "operator_release",
-  "operator_repair_lane_control",
-  "operator_steer",
-  "operator_reassign",
-]);
-
-export function isOperatorSignalAction(action: string | null): boolean {
-  return OPERATOR_SIGNAL_ACTIONS.has(action?.trim().toLowerCase() ?? "");
-}

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { latestAgentSignal } from "../board/agentReturn.js";
 import { boardFocusLink } from "../board/focusRequests.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { packetStateLabel, reportedStateLabel } from "../board/stateLabels.js";
@@ -15,7 +16,8 @@ interface Props {
 
 /** What the task's record says, apart from what its programs do. */
 export function RecordedWork({ packet, acceptedWithOverride, controls }: Props) {
-  const { id, title, state, lastSignal, evidenceRefs } = packet;
+  const { id, title, state, evidenceRefs } = packet;
+  const said = latestAgentSignal(packet);
   const review = boardFocusLink(id);
   return (
     <section className="recorded-work stack" aria-label={`Recorded work of ${id}`}>
@@ -33,11 +35,11 @@ export function RecordedWork({ packet, acceptedWithOverride, controls }: Props) 
           ["Reviewer", packet.reviewer ?? "Not assigned"],
         ]}
       />
-      {lastSignal?.state && (
-        <p>Agent says: {reportedStateLabel(lastSignal.state)} (its own report, not checked)</p>
+      {said?.state && (
+        <p>Agent says: {reportedStateLabel(said.state)} (its own report, not checked)</p>
       )}
-      <p>{lastSignal?.verdict || "No return verdict has been recorded."}</p>
-      {lastSignal?.next && <p>Next: {lastSignal.next}</p>}
+      <p>{said?.verdict || "No return verdict has been recorded."}</p>
+      {said?.next && <p>Next: {said.next}</p>}
       {controls && (
         <>
           <h3>Direct this task</h3>

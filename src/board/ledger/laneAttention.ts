@@ -1,7 +1,7 @@
-import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import { arrivalPacketState, normalizeStateForRead } from "../../../common/board/packet/states.js";
 import type { NormalizedRun } from "../../runs/normalizedRun.js";
 import { isRunAlive, runDiedSilently } from "../../runs/normalizedRun.js";
+import { isConsoleSignal } from "../agentReturn.js";
 import type { PacketRecord } from "../packetRecord.js";
 import { agentReportFreshness } from "./agentReport.js";
 import type { LaneAttention, LaneObservation, StateConflict } from "./ledgerRow.js";
@@ -49,9 +49,8 @@ function conflictWithSignals(packet: PacketRecord): StateConflict | null {
   const state = normalizeStateForRead(claimed);
   if (state === packet.state) return null;
   // A return can move the State without leaving a block: the newest one is then the console's own.
-  const { action, extras } = signal;
   const movedByReturn =
-    isConsoleAct({ action, declaredAgent: extras.agent, state }) &&
+    isConsoleSignal(signal) &&
     arrivalPacketState(state, packet.state, { operatorPaste: true }) === packet.state;
   return movedByReturn ? null : { packetSays: displayState(packet), recordSays: claimed };
 }

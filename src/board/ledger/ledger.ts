@@ -1,6 +1,7 @@
 import { acceptedStates } from "../../../common/board/packet/states.js";
 import { runFailureReason } from "../../runs/runOutcome.js";
 import { runEndTone } from "../../runs/runStatus.js";
+import { latestAgentSignal } from "../agentReturn.js";
 import type { PacketRecord } from "../packetRecord.js";
 import { agentLivery } from "./agentLivery.js";
 import { attentionPill, ledgerState } from "./attentionPill.js";
@@ -16,7 +17,6 @@ import type {
 } from "./ledgerRow.js";
 import { nextActionForPacket } from "./nextAction.js";
 import { proofOfPacket } from "./proof.js";
-import { agentsNewestWord } from "./signals.js";
 import type { TaskFacts } from "./taskFacts.js";
 import { runForTask, runHealthOf, truthGapOf, whoseMoveGroups, whoseMoveOf } from "./whoseMove.js";
 
@@ -140,7 +140,7 @@ export function laneView(facts: TaskFacts, observation: LaneObservation): LaneVi
   return {
     taskId: packet.id,
     title: packet.title || null,
-    recordAt: agentsNewestWord(packet)?.at?.trim() || packet.created?.trim() || null,
+    recordAt: latestAgentSignal(packet)?.at?.trim() || packet.created?.trim() || null,
     packetState: packet.rawState || packet.state,
     attention: attentionPill(facts, observation),
     attentionReason: observation.attention,

@@ -1,7 +1,12 @@
 import type { StateRead } from "../../../common/board/packet/states.js";
 import type { PacketRecord, SignalRecord } from "../packetRecord.js";
 import type { NextAction } from "./ledgerRow.js";
-import { dispatchCliHint, lastSignalAction, lastSignalVerdict } from "./nextActionTexts.js";
+import {
+  dispatchCliHint,
+  lastReason,
+  lastSignalAction,
+  lastSignalVerdict,
+} from "./nextActionTexts.js";
 
 const NEXT_ACTIONS: Readonly<Record<StateRead, NextAction>> = {
   PROPOSED: {
@@ -156,10 +161,11 @@ export function nextAction(
     };
   }
   if (state === "AUDITED" && action === "accept_mergeable") return NEXT_ACTIONS.AUDITED_MERGEABLE;
-  if (state === "AUDITED_PARTIAL" && verdict) {
-    return { ...usual, reason: `Reviewer findings: ${verdict}` };
+  const reason = lastReason(signals);
+  if (state === "AUDITED_PARTIAL" && reason) {
+    return { ...usual, reason: `Reviewer findings: ${reason}` };
   }
-  if (state === "BLOCKED" && verdict) return { ...usual, reason: `Blocked: ${verdict}` };
+  if (state === "BLOCKED" && reason) return { ...usual, reason: `Blocked: ${reason}` };
   return usual;
 }
 

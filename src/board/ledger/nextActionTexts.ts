@@ -1,6 +1,7 @@
 import type { DispatchMode } from "../../../common/board/dispatch.js";
 import { singleLine } from "../../../common/board/signalText.js";
 import { isValidAgentId } from "../../agents/agentNames.js";
+import { isConsoleSignal } from "../agentReturn.js";
 import type { SignalRecord } from "../packetRecord.js";
 import { actionOf } from "./signals.js";
 
@@ -13,6 +14,13 @@ export function lastSignalAction(signals: readonly SignalRecord[]): string | und
 
 export function lastSignalVerdict(signals: readonly SignalRecord[]): string | undefined {
   return singleLine(signals.at(-1)?.verdict ?? "") || undefined;
+}
+
+/** Why the work can't go on: the agent's own reason, or that of whoever blocked the task. */
+export function lastReason(signals: readonly SignalRecord[]): string | undefined {
+  return lastSignalVerdict(
+    signals.filter((signal) => !isConsoleSignal(signal) || actionOf(signal) === "block"),
+  );
 }
 
 /**

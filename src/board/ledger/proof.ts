@@ -1,8 +1,8 @@
 import type { HeldLane } from "../../../common/board/lanes.js";
 import { clipOneLine, countNoun } from "../../lib/shortTexts.js";
+import { latestAgentSignal } from "../agentReturn.js";
 import type { PacketRecord } from "../packetRecord.js";
 import type { ProofState } from "./ledgerRow.js";
-import { agentsNewestWord } from "./signals.js";
 import { AWAITING_DISPATCH_STATES, SEALED_STATES, type TaskFacts } from "./taskFacts.js";
 
 const COMPACT_CLAIM_CHARS = 48;
@@ -19,7 +19,7 @@ export function proofOfPacket({ packet, integrity, heldLanes }: TaskFacts): Proo
     };
   }
   if (heldLanes.length > 0) return heldProof(heldLanes);
-  const verdict = agentsNewestWord(packet)?.verdict?.trim();
+  const verdict = latestAgentSignal(packet)?.verdict?.trim();
   if (packet.state === "BLOCKED") return blockedProof(packet, verdict);
   if (SEALED_STATES.has(packet.state)) {
     return {

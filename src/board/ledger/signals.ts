@@ -1,16 +1,10 @@
 import { cleanSignalAction } from "../../../common/board/signalText.js";
 import type { PacketRecord, SignalRecord } from "../packetRecord.js";
-import { isOperatorSignalAction } from "../signalBlocks.js";
 
 /** How the ledger reads a packet's signal blocks. */
 
 export function actionOf({ action }: SignalRecord): string {
   return cleanSignalAction(action ?? "").toLowerCase();
-}
-
-/** The newest block that neither the operator nor the console wrote. */
-export function agentsNewestWord({ signals }: PacketRecord): SignalRecord | undefined {
-  return signals.findLast(({ action }) => !isOperatorSignalAction(action));
 }
 
 const LANE_CONTROL_ACTIONS: ReadonlySet<string> = new Set([
