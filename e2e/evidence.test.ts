@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
 import { playLedger } from "../main/authority/testing/ledgerService.js";
 import { makeSealedPack } from "../main/authority/testing/sealedPack.js";
-import { signIn, useService } from "./hostedService.js";
+import { findInFiles, signIn, useService } from "./hostedService.js";
 import { openKeyring } from "./keyring.js";
 import type { Machine, RunningApp } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
@@ -13,6 +13,8 @@ let machine: Machine;
 afterEach(() => machine.close());
 
 const AT = "2026-05-01T10:00:00.000Z";
+const SECRETS = ["correct-horse", `AKIA${"A1".repeat(8)}`];
+const WITH_SECRETS = `password=${SECRETS.join(" and ")}`;
 const init = {
   type: "mission_init",
   missionId: "m1",
@@ -30,7 +32,7 @@ async function sayTwoThings(app: RunningApp, boardFolderPath: string): Promise<v
       type: "broadcast",
       missionId: "m1",
       transmissionId,
-      text: transmissionId,
+      text: `${transmissionId}, ${WITH_SECRETS}`,
       targets: ["claude"],
       bundle: { hash: "", recordCount: 0, scope: "", isPlaceholder: true },
       dispatchedAt: AT,
@@ -46,7 +48,7 @@ async function sayTwoThings(app: RunningApp, boardFolderPath: string): Promise<v
 const exported = (app: RunningApp, boardFolderPath: string) =>
   app.ask("evidenceExport", {
     projectId: "p-1",
-    projectName: "Login",
+    projectName: `Login ${WITH_SECRETS}`,
     projectKind: "build",
     boardFolderPath,
   });
@@ -64,7 +66,7 @@ test("what happened on a project leaves the machine as a file that others can ch
   const dispute = await app.ask("fileDispute", {
     boardFolderPath: board,
     taskId,
-    question: "Which storage do sessions use?",
+    question: `Which storage do sessions use? ${WITH_SECRETS}`,
     candidates: [
       { agent: "claude", position: "Store sessions in SQLite" },
       { agent: "codex", position: "Keep everything elsewhere" },
@@ -90,11 +92,13 @@ test("what happened on a project leaves the machine as a file that others can ch
       .trimEnd()
       .split("\n")
       .map((line) => JSON.parse(line));
+    const kept = "password=[REDACTED] and [REDACTED aws_access_key]";
     expect(events.map(({ type, text }) => text ?? type)).toEqual([
       "mission_init",
-      "first",
-      "second",
+      `first, ${kept}`,
+      `second, ${kept}`,
     ]);
+    expect(await findInFiles(folder, SECRETS)).toEqual([]);
   }
 });
 

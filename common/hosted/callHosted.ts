@@ -2,6 +2,7 @@ import { fetchAccountJson, jsonPost } from "../account/accountFetch.js";
 import { scrubSecrets } from "../lib/boundedFetch.js";
 import { errorMessageOf } from "../lib/errorMessage.js";
 import type { JsonObject, JsonValue } from "../lib/json.js";
+import { withoutSecrets } from "../lib/redaction.js";
 import { isSet } from "../product.js";
 import { type HostedResult, NO_HOSTED_SERVICE_MESSAGE } from "./hosted.js";
 import { paymentRequired } from "./prepaidBalanceCopy.js";
@@ -60,7 +61,9 @@ export async function callHosted<Payload extends object, Kind extends string = n
     if (!token) return { ok: false, error: "auth_missing", message: call.signedOut };
     // The hosting in front of the service takes the standard authorization header for itself.
     const headers = { "X-JWT-Token": token };
-    const request = call.body ? jsonPost(call.body, headers) : { method: "GET", headers };
+    const request = call.body
+      ? jsonPost(withoutSecrets(call.body), headers)
+      : { method: "GET", headers };
     const response = await fetchAccountJson(apiBase + call.path, request, {
       timeoutMs: MODEL_TIMEOUT_MS,
       maxBytes: MAX_ANSWER_BYTES,

@@ -1,4 +1,3 @@
-import { redactCredentialForms } from "../lib/credentialForms.js";
 import { isJsonObject, type JsonObject, type JsonValue } from "../lib/json.js";
 import {
   callHosted,
@@ -57,7 +56,7 @@ function synthesisBody(input: unknown): JsonObject | string {
     if (findings !== undefined && !Array.isArray(findings)) {
       return `${at}.findings must be an array if present`;
     }
-    responses.push({ ...response, body: redactCredentialForms(body).text });
+    responses.push(response);
   }
   return { ...texts, agentResponses: responses };
 }

@@ -1,4 +1,5 @@
 import { filledText, isJsonObject, type JsonObject } from "../lib/json.js";
+import { withoutSecrets } from "../lib/redaction.js";
 import { callHosted, type HostedDependencies, type SignInWords } from "./callHosted.js";
 import type { HostedResult } from "./hosted.js";
 
@@ -59,9 +60,9 @@ export function askVeldrumLane<Answer>(
   );
 }
 
-/** At most so much of a text, with a mark that says what was cut. */
+/** At most so much of a text that is sent, with a mark that says what was cut. */
 export function boundedFor(text: string, maxLength: number, what: string): string {
-  const trimmed = text.trim();
+  const trimmed = withoutSecrets(text).trim();
   return trimmed.length > maxLength ? `${trimmed.slice(0, maxLength)}\n\n[${what}]` : trimmed;
 }
 

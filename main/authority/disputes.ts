@@ -13,6 +13,7 @@ import type {
 } from "../../common/authority/authority.js";
 import { type JsonObject, type JsonValue, membersOf, textsIn } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
+import { withoutSecrets } from "../../common/lib/redaction.js";
 import { sha256 } from "../platform/sha256.js";
 import { compactTimestamp } from "../platform/times.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
@@ -64,7 +65,8 @@ function disputeFactsOf(request: JsonObject): Omit<DisputeRecord, "id" | "filedA
   if (!/^TASK-[A-Z0-9]+(?:-[A-Z0-9]+)?$/.test(taskId)) {
     throw new Error(`fileDispute: taskId must match TASK-XXXX; got ${String(request.taskId)}`);
   }
-  const question = trimmed(request.question);
+  // The record's line of a dispute is handed on in evidence packs as it stands.
+  const question = withoutSecrets(trimmed(request.question));
   if (question.length < QUESTION_MIN_CHARS) {
     throw new Error(`fileDispute: question must be at least ${QUESTION_MIN_CHARS} characters`);
   }
@@ -161,7 +163,8 @@ function laterThan(predecessor: string | undefined): string {
 export async function fileOperatorOverride(input: unknown): Promise<Filed<OperatorOverride>> {
   const request = membersOf(input);
   const boardFolderPath = requireAuthorityBoard(request.boardFolderPath);
-  const question = trimmed(request.question);
+  // As the dispute has it, or the ruling wouldn't be found for it.
+  const question = withoutSecrets(trimmed(request.question));
   const verdict = trimmed(request.verdict);
   if (question.length < QUESTION_MIN_CHARS || verdict === "") {
     throw new Error(

@@ -1,6 +1,7 @@
 import path from "node:path";
 import type { EvidenceExportResult } from "../../common/authority/evidencePack.js";
 import { membersOf, objectsIn, textOrAbsent } from "../../common/lib/json.js";
+import { withoutSecrets } from "../../common/lib/redaction.js";
 import type { Account } from "../account/accountState.js";
 import { getOperatorJwtWithRefresh, withAuthRefreshRetry } from "../account/tokenRefresh.js";
 import {
@@ -49,7 +50,7 @@ export async function exportEvidence(
   }
   const local = await buildEvidencePack({
     projectId,
-    projectName: textOrAbsent(request.projectName) ?? "",
+    projectName: withoutSecrets(textOrAbsent(request.projectName) ?? ""),
     projectKind: textOrAbsent(request.projectKind) ?? "",
     boardFolderPath,
     outputDir,

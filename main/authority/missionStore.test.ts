@@ -45,6 +45,17 @@ it("begins each log with whose it is, and keeps the order in which lines were se
   expect(lines.map((line) => JSON.parse(line))).toEqual([init, ...sent]);
 });
 
+it("takes secrets out of what is handed on in evidence packs", async () => {
+  const said = `Use AKIA${"A1".repeat(8)} and password=correct-horse`;
+  await append(broadcast("tx-1", said), { init: { ...init, name: said } });
+  const lines = (await readFile(log, "utf8")).trimEnd().split("\n");
+  const kept = "Use [REDACTED aws_access_key] and password=[REDACTED]";
+  expect(lines.map((line) => JSON.parse(line))).toEqual([
+    { ...init, name: kept },
+    broadcast("tx-1", kept),
+  ]);
+});
+
 it("reads a log as one mission, past what can't be read", async () => {
   const warnings = vi.spyOn(console, "warn").mockImplementation(() => {});
   await append(init, {});

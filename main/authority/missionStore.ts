@@ -9,6 +9,7 @@ import path from "node:path";
 import type { MissionListEntry, ReplayedMission } from "../../common/authority/missions.js";
 import { isJsonObject, type JsonObject, membersOf, parseJson } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
+import { withoutSecrets } from "../../common/lib/redaction.js";
 import { openRegularFile } from "../platform/regularFiles.js";
 import { flatMapLines } from "../platform/slices.js";
 import { createWholeFile, namesIn, readBytes } from "../platform/wholeFiles.js";
@@ -25,8 +26,10 @@ export function generateMissionId(): string {
 /** Entered before anything is awaited, so that lines stand in the order in which they were sent. */
 const appends = createKeyedQueue();
 
+/** The log is handed on in evidence packs as it stands, so no secret gets into it. */
 export function appendMissionEvent(input: unknown): Promise<{ ok: true }> {
-  const { boardFolderPath, event, init } = membersOf(input);
+  const { boardFolderPath, ...lines } = membersOf(input);
+  const { event, init } = withoutSecrets(lines);
   const board = String(boardFolderPath ?? "");
   const line = membersOf(event);
   return appends.run(JSON.stringify([board, line.missionId]), async () => {

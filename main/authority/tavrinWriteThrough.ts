@@ -15,6 +15,7 @@ import { scrubSecrets } from "../../common/lib/boundedFetch.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { type JsonObject, membersOf, objectsIn, textsIn } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
+import { withoutSecrets } from "../../common/lib/redaction.js";
 import { isSet } from "../../common/product.js";
 import { decodeJwtClaims } from "../account/sessionTokens.js";
 import {
@@ -73,10 +74,11 @@ class StepFailure extends Error {
 }
 
 function requestOf(input: unknown): DecisionWriteThroughRequest {
-  const request = membersOf(input);
-  const cvProjectId = textOrNull(request.cvProjectId);
-  const cvProjectTitle = textOrNull(request.cvProjectTitle);
-  const decisionText = textOrNull(request.decisionText);
+  const { wendrelVerifyUrl, ...request } = membersOf(input);
+  const { alternatives, ...named } = withoutSecrets(request);
+  const cvProjectId = textOrNull(named.cvProjectId);
+  const cvProjectTitle = textOrNull(named.cvProjectTitle);
+  const decisionText = textOrNull(named.decisionText);
   if (!cvProjectId || !cvProjectTitle || !decisionText) {
     throw new StepFailure(
       "invalid-input",
@@ -87,8 +89,8 @@ function requestOf(input: unknown): DecisionWriteThroughRequest {
     cvProjectId,
     cvProjectTitle,
     decisionText,
-    alternatives: textsIn(request.alternatives).filter((text) => text !== ""),
-    wendrelVerifyUrl: textOrNull(request.wendrelVerifyUrl) ?? undefined,
+    alternatives: textsIn(alternatives).filter((text) => text !== ""),
+    wendrelVerifyUrl: textOrNull(wendrelVerifyUrl) ?? undefined,
   };
 }
 

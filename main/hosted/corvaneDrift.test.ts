@@ -7,7 +7,7 @@ const PATH = "/v1/corvane/drift-compare";
 const KEY = `sk-ant-${"a1".repeat(20)}`;
 const request = {
   primaryVendor: "Claude",
-  decisions: [{ summary: "Use SQLite." }],
+  decisions: [{ summary: `Use SQLite, not ${KEY}` }],
   agentReturn: `Moved to Postgres with ${KEY}`,
 };
 const finding = { claim: "Moved", agent_side: "Postgres", referee_side: " SQLite " };
@@ -26,7 +26,7 @@ test("a checked answer of another company is a result, and no key leaves with th
   });
   expect(service.requests.at(-1)?.body).toEqual({
     primary_vendor: "Claude",
-    decisions: request.decisions,
+    decisions: [{ summary: "Use SQLite, not [REDACTED anthropic_api_key]" }],
     agent_return: "Moved to Postgres with [REDACTED anthropic_api_key]",
     origin: "manual",
   });

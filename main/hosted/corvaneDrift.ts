@@ -21,7 +21,6 @@ import type {
   DriftCompareFailure,
   DriftCompareResult,
 } from "../../common/hosted/referee.js";
-import { redactCredentialForms } from "../../common/lib/credentialForms.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import {
   filledText,
@@ -29,6 +28,7 @@ import {
   type JsonObject,
   type JsonValue,
 } from "../../common/lib/json.js";
+import { withoutSecrets } from "../../common/lib/redaction.js";
 import { isSet } from "../../common/product.js";
 import { runWithAccountRefresh } from "../account/accountAuthRetry.js";
 import type { Account } from "../account/accountState.js";
@@ -54,7 +54,7 @@ export async function runCorvaneDriftCompare(
     primaryVendor,
     ...(Array.isArray(avoidVendors) ? avoidVendors : []),
   ]);
-  const body = requestBody(request);
+  const body = withoutSecrets(requestBody(request));
   let token = "";
   try {
     const outcome = await runWithAccountRefresh(
@@ -83,8 +83,7 @@ function requestBody(request: JsonObject): JsonObject {
     primary_vendor: primaryVendor,
     ...(avoid.length > 0 && { avoid_vendors: avoid }),
     decisions,
-    agent_return:
-      typeof agentReturn === "string" ? redactCredentialForms(agentReturn).text : agentReturn,
+    agent_return: agentReturn,
     origin: origin === "auto" ? "auto" : "manual",
   };
 }

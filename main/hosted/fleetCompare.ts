@@ -11,7 +11,6 @@ import {
   DEFAULT_PROVIDERS,
   missingText,
 } from "../../common/hosted/veldrumLane.js";
-import { redactCredentialForms } from "../../common/lib/credentialForms.js";
 import { isJsonObject } from "../../common/lib/json.js";
 
 const MAX_COMPARE_RETURN_BODY = 60_000;
@@ -40,7 +39,7 @@ export async function handleFleetCompare(
     {
       name: "compare",
       prompt: boundedFor(
-        redactCredentialForms(String(input.returnBody)).text,
+        String(input.returnBody),
         MAX_COMPARE_RETURN_BODY,
         "agent return truncated for comparison",
       ),

@@ -26,12 +26,17 @@ test("a review names its providers once, and a score that wasn't given stays abs
   expect(body).toMatchObject({ prompt: "Look.", providers: ["openai", "anthropic"] });
   expect(text).toContain("\\n\\n[source context truncated for hosted review]");
 
-  const compare = { projectId: "p", returnBody: KEY, canonText: "Use SQLite." };
+  // The limit of what is compared falls into the key.
+  const compare = {
+    projectId: "p",
+    returnBody: `${"x".repeat(59_980)} ${KEY}`,
+    canonText: `Use SQLite with ${KEY}.`,
+  };
   hosted.answers.set("/v1/veldrum/synthesize", { synthesized_response: "{}", veldrum_score: 1 });
   const compared = await handleFleetCompare(compare, dependencies);
   expect(compared).toMatchObject({ response: { synthesizedResponse: "{}" } });
   expect(JSON.stringify(compared)).not.toContain("core");
-  expect(service.requests.at(-1)?.text).not.toContain(KEY);
+  expect(service.requests.at(-1)?.text).not.toContain("ghp_");
 
   hosted.answers.set("/v1/veldrum/synthesize", { synthesized_response: " " });
   expect(await handleFleetReview(review, dependencies)).toMatchObject({
@@ -47,7 +52,7 @@ test("a review names its providers once, and a score that wasn't given stays abs
 test("a synthesis sends the responses as they are, but for keys", async () => {
   const { account, service } = await openHostedAccount();
   const dependencies = hostedDependencies(account);
-  const response = { agentId: "a", body: KEY, extra: 1 };
+  const response = { agentId: "a", body: KEY, findings: [{ quote: KEY, line: 1 }] };
   const input = { broadcastId: "b", missionId: "m", auditNature: "n", agentResponses: [response] };
   expect(await handleFleetSynthesize({ ...input, other: 1 }, dependencies)).toEqual({
     ok: true,
@@ -55,7 +60,13 @@ test("a synthesis sends the responses as they are, but for keys", async () => {
   });
   expect(service.requests.at(-1)?.body).toEqual({
     ...input,
-    agentResponses: [{ ...response, body: "[REDACTED github_token]" }],
+    agentResponses: [
+      {
+        agentId: "a",
+        body: "[REDACTED github_token]",
+        findings: [{ quote: "[REDACTED github_token]", line: 1 }],
+      },
+    ],
   });
   const wrong = { ...input, agentResponses: [response, { ...response, findings: null }] };
   expect(await handleFleetSynthesize(wrong, dependencies)).toMatchObject({

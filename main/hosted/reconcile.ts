@@ -15,9 +15,9 @@ import type {
   ReconcileRequest,
   ReconcileResponse,
 } from "../../common/hosted/reconcile.js";
-import { redactCredentialForms } from "../../common/lib/credentialForms.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { filledText, isJsonObject, type JsonValue, textOrAbsent } from "../../common/lib/json.js";
+import { withoutSecrets } from "../../common/lib/redaction.js";
 import type { LaneCopyRequest, LaneDiff, LaneDiffFile } from "../../common/verify/laneDiff.js";
 import { sha256 } from "../platform/sha256.js";
 
@@ -49,7 +49,7 @@ export async function handleReconcile(
   try {
     const { boardFolderPath, reportPath, narrative: fallback } = request;
     const narrative = await dependencies.readNarrative({ boardFolderPath, reportPath, fallback });
-    claims = decomposeClaims(redactCredentialForms(narrative).text);
+    claims = decomposeClaims(withoutSecrets(narrative));
     const diff = await dependencies.computeLaneDiff(request);
     evidence = assembleEvidence(diff, await dependencies.readVerifyRecord(request));
   } catch (error) {
@@ -124,7 +124,10 @@ export function assembleEvidence(diff: LaneDiff, verify: RecentVerify | null): s
     ["DIFF", patchText(diff)],
     ["VERIFY / TESTS", verifyText(verify)],
   ];
-  return sections.map(([header, body]) => `=== ${header} ===\n${body}`).join("\n\n");
+  // Its hash is that of the text that is sent.
+  return withoutSecrets(
+    sections.map(([header, body]) => `=== ${header} ===\n${body}`).join("\n\n"),
+  );
 }
 
 function fileLine({ status, path, from }: LaneDiffFile): string {
@@ -137,7 +140,7 @@ function patchText({ patch, truncated }: LaneDiff): string {
   const whole = truncated ? patch.slice(0, patch.lastIndexOf("\n") + 1) : patch;
   const text = whole
     .split(/^(?=diff --git )/m)
-    .map((file) => redactCredentialForms(file).text)
+    .map((file) => withoutSecrets(file))
     .join("");
   return truncated
     ? `${text}\n[patch truncated at 500KB — evidence is a prefix of the full diff]`
@@ -149,7 +152,7 @@ function verifyText(verify: RecentVerify | null): string {
   const { allPassed, checkCount, failCount, infraCount, pinStatus, summary } = verify;
   const count = (value: number | undefined) => value ?? "unknown";
   const counts = `allPassed=${allPassed}; checks=${count(checkCount)}, failed=${count(failCount)}, infra=${count(infraCount)}; pin=${pinStatus}`;
-  return summary ? `${counts}\n${redactCredentialForms(summary).text}` : counts;
+  return summary ? `${counts}\n${summary}` : counts;
 }
 
 type Judgement = Pick<ReconcileResponse, "method" | "note" | "divergences">;

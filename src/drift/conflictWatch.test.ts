@@ -3,6 +3,7 @@ import { testPacket } from "../board/testing/packets.js";
 import { detectFileConflicts } from "../work/fileConflicts.js";
 import { runAutomaticChecks, type WatchState, watchEventStep } from "./conflictWatch.js";
 import { answerRefereePermission, autoRefereeConsent } from "./referee/autoRefereeConsent.js";
+import { conflictRefereeRequest } from "./referee/conflictReferee.js";
 import { conflictVerdicts } from "./referee/conflictVerdicts.js";
 
 const now = Date.now();
@@ -91,6 +92,18 @@ it("asks for permission first, then checks three pairs at a time, each once", as
   expect(counts).toEqual([3, 6, 6]);
   expect(driftCompare.mock.calls[0]?.[0]).toMatchObject({ origin: "auto" });
   expect(JSON.parse(localStorage.getItem("cv-conflict-completed") ?? "")).toHaveLength(6);
+});
+
+it.each([
+  ["in the middle", 500],
+  ["at the limit of what is sent", 960],
+])("puts no part of a key to a referee, also %s", (_where, place) => {
+  const verdict = `${"x".repeat(place)} ghp_${"k1".repeat(18)} ${"y".repeat(600)}`;
+  const leaky = returned("TASK-1", "claude", 9, { verdict });
+  const [conflict] = detectFileConflicts([leaky, second], new Map(), { now });
+  const request = conflict && conflictRefereeRequest(conflict, []);
+  expect(request).toMatchObject({ ok: true });
+  expect(JSON.stringify(request)).not.toContain("ghp_");
 });
 
 it("stops for the session when the service refuses automatic checks", async () => {

@@ -3,7 +3,7 @@
  * without files that hold secrets, and with credentials taken out.
  */
 
-import { redactContextSecrets } from "../lib/redaction.js";
+import { redactContextSecrets } from "../../common/lib/redaction.js";
 import { countNoun } from "../lib/shortTexts.js";
 import type { ProjectSource } from "./project/projectRecord.js";
 import { isFileUnder } from "./sourceSampler.js";

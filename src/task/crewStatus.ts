@@ -38,7 +38,7 @@ export function restoreCrewStatus({
     const stored = crewStatus?.find((lane) => lane.id === id);
     if (!stored) return readyLane(id);
     const { status, bridgeCapability, taskId, handoffPath, inboxPath, sourcePath } = stored;
-    const { lastEventAt, recordPosition, note, returnState, returnVerdict } = stored;
+    const { reportPath, lastEventAt, recordPosition, note, returnState, returnVerdict } = stored;
     return {
       id,
       status: isLaneStatus(status) ? status : "ready-to-brief",
@@ -47,6 +47,7 @@ export function restoreCrewStatus({
       handoffPath,
       inboxPath,
       sourcePath,
+      reportPath,
       lastEventAt,
       recordPosition,
       note,
@@ -96,6 +97,7 @@ function withUpdate(stored: CrewLaneStatus | undefined, update: CrewLaneStatus):
     inboxPath: update.inboxPath ?? lane?.inboxPath,
     sourcePath: update.sourcePath ?? lane?.sourcePath,
     // What an earlier return said is no longer true of a lane that was sent out again.
+    reportPath: update.reportPath,
     lastEventAt: update.lastEventAt,
     recordPosition: update.recordPosition,
     note: update.note,

@@ -1,7 +1,7 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
 import type { TavrinBridge } from "../../common/bridge.js";
+import { redactContextSecrets } from "../../common/lib/redaction.js";
 import { plainErrorText } from "../lib/errorTexts.js";
-import { redactContextSecrets } from "../lib/redaction.js";
 import {
   forgetPendingMessage,
   type PendingMessage,

@@ -8,7 +8,7 @@ import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js
 import { makeBoard } from "../../record/testing/boards.js";
 import { dispatchOf } from "../lanes/testing/chain.js";
 import { readEventLinesWithIngestion } from "./ingestion.js";
-import { ingestManualAgentReturn } from "./manualReturn.js";
+import { ingestManualAgentReturn, pastedTextOf } from "./manualReturn.js";
 import { readReturnReportBody } from "./returnReport.js";
 
 let board: string;
@@ -41,6 +41,9 @@ describe("a pasted return", () => {
   it("is kept whole, recorded, and moves a blocked task", async () => {
     await dispatch();
     const { reportPath, signal } = await paste();
+    expect(pastedTextOf(await readFile(reportPath, "utf8")).trim()).toBe(
+      "I mended it.\n\nAll of it.",
+    );
     expect(path.relative(board, reportPath)).toMatch(
       /^\.tavrin\/manual-returns\/TASK-0007-claude-\d{8}T\d{6}-[0-9a-f]{6}\.md$/,
     );

@@ -209,6 +209,18 @@ function returnFromRequest(
   };
 }
 
+const SOURCE_LINE = "Source: Ostrand manual/bridge return ingestion";
+const OUTPUT_HEADING = "\n## Agent Output\n";
+const SIGNAL_HEADING = "\n## Ostrand Captured Signal\n";
+
+/** What the agent wrote, out of a report that was made of a paste. Any other report stays whole. */
+export function pastedTextOf(report: string): string {
+  const start = report.indexOf(OUTPUT_HEADING);
+  if (start < 0 || !report.slice(0, start).includes(SOURCE_LINE)) return report;
+  const end = report.lastIndexOf(SIGNAL_HEADING);
+  return report.slice(start + OUTPUT_HEADING.length, end > start ? end : undefined);
+}
+
 function reportText(
   { projectId, taskId, body }: Paste,
   agent: AgentEntry,
@@ -221,14 +233,10 @@ function reportText(
     `Project: ${projectId}`,
     `Agent: ${agent.name} (${agent.id})`,
     `Captured: ${capturedAt.toISOString()}`,
-    "Source: Ostrand manual/bridge return ingestion",
-    "",
-    "## Agent Output",
-    "",
+    SOURCE_LINE,
+    OUTPUT_HEADING,
     body,
-    "",
-    "## Ostrand Captured Signal",
-    "",
+    SIGNAL_HEADING,
     "```text",
     "TAVRIN_SIGNAL:",
     `task=${signal.taskId}`,

@@ -1,5 +1,5 @@
 import type { AgentAuditRequest } from "../../../common/hosted/audits.js";
-import { redactCredentialForms } from "../../../common/lib/credentialForms.js";
+import { withoutSecrets } from "../../../common/lib/redaction.js";
 
 const AUTO_AUDIT_PROMPT_V1 = `You are the auditing agent in Ostrand.
 
@@ -46,13 +46,13 @@ If there are no material findings, return {"auditor":"<auditor_agent>","target":
 
 /** All values go in at once, so that nothing in a response can take the place of another one. */
 export function buildPrompt(request: AgentAuditRequest): string {
-  const values: Readonly<Record<string, string>> = {
+  const values: Readonly<Record<string, string>> = withoutSecrets({
     task: request.taskContext ?? "(no task description provided)",
     project_context: request.projectContext ?? "(no project context provided)",
     target_agent: request.targetAgent,
-    target_response: redactCredentialForms(request.targetResponse).text,
+    target_response: request.targetResponse,
     auditor_agent: request.auditorAgent,
-  };
+  });
   const marks = new RegExp(`<(${Object.keys(values).join("|")})>`, "g");
   return AUTO_AUDIT_PROMPT_V1.replace(marks, (mark, name: string) => values[name] ?? mark);
 }

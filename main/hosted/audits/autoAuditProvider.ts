@@ -5,6 +5,7 @@ import { NO_HOSTED_SERVICE_MESSAGE } from "../../../common/hosted/hosted.js";
 import { paymentRequired } from "../../../common/hosted/prepaidBalanceCopy.js";
 import { boundedFetch, scrubSecrets } from "../../../common/lib/boundedFetch.js";
 import { isJsonObject, membersOf, parseJson } from "../../../common/lib/json.js";
+import { withoutSecrets } from "../../../common/lib/redaction.js";
 import { isSet } from "../../../common/product.js";
 import type { AuditProvider } from "./agentAudit.js";
 
@@ -37,7 +38,7 @@ export function buildDefaultAuditProvider({
     };
     const answer = await boundedFetch(
       apiBase + SYNTHESIZE_PATH,
-      jsonPost(body, { "X-JWT-Token": token }),
+      jsonPost(withoutSecrets(body), { "X-JWT-Token": token }),
       { timeoutMs: MODEL_TIMEOUT_MS, maxBytes: MAX_ANSWER_BYTES, secrets: [token], fetch },
     );
     if (!answer.answered) {

@@ -11,6 +11,7 @@ import type {
 } from "../../../common/hosted/audits.js";
 import { boundedFetch } from "../../../common/lib/boundedFetch.js";
 import type { JsonObject, JsonValue } from "../../../common/lib/json.js";
+import { withoutSecrets } from "../../../common/lib/redaction.js";
 import { mapWithConcurrency } from "../../platform/mapWithConcurrency.js";
 import { sha256 } from "../../platform/sha256.js";
 
@@ -72,7 +73,7 @@ export async function deliverWebhook(
   const skipped = skipReason(webhook, event.type);
   if (skipped) return { ...delivery, status: skipped, attempts: 0, ...times };
 
-  const body = JSON.stringify(sanitizeEventPayload(event));
+  const body = JSON.stringify(withoutSecrets(sanitizeEventPayload(event)));
   const signature = createHmac("sha256", webhook.signingSecret).update(`${at}.${body}`);
   const headers = {
     "Content-Type": "application/json",

@@ -1,8 +1,13 @@
+import path from "node:path";
 import type { RecentVerify } from "../../../common/board/opsSnapshot.js";
 import { readOpsSnapshot } from "../../board/readModel/readOpsSnapshot.js";
+import { pastedTextOf } from "../../board/returns/manualReturn.js";
 import { readReturnReportBody } from "../../board/returns/returnReport.js";
 
 /** What the reconcile call needs to know of a lane that only this computer can tell. */
+
+/** Other agents and the operator write there too. */
+const SHARED_FILES = /^(?:queue|inbox|handoffs)[\\/]/i;
 
 /** The agent's own account: its report when there is one to read, else what the return said. */
 export async function readLaneNarrative(request: {
@@ -13,7 +18,10 @@ export async function readLaneNarrative(request: {
   const { boardFolderPath, reportPath, fallback = "" } = request;
   if (boardFolderPath && reportPath) {
     const report = await readReturnReportBody({ boardFolderPath, reportPath });
-    if (report.ok && report.body.trim()) return report.body;
+    if (report.ok && !SHARED_FILES.test(path.relative(boardFolderPath, report.path))) {
+      const words = pastedTextOf(report.body);
+      if (words.trim()) return words;
+    }
   }
   return fallback.trim();
 }

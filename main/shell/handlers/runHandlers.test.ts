@@ -184,7 +184,9 @@ test("the agent's account is its report as written, else the return's words", as
   const read = (reportPath?: string) =>
     readLaneNarrative({ boardFolderPath, reportPath, fallback: " said " });
   expect(await read("docs/report.md")).toBe(" Done.\n");
-  for (const missing of ["docs/blank.md", "../out.md", undefined]) {
+  // Agents name the packet too, which holds the task's own text and other agents' returns.
+  await writeFile(path.join(boardFolderPath, "queue", "TASK-1-x.md"), "Owner: codex\n");
+  for (const missing of ["docs/blank.md", "../out.md", "queue/TASK-1-x.md", undefined]) {
     expect(await read(missing)).toBe("said");
   }
 });

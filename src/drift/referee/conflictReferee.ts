@@ -9,6 +9,7 @@ import {
 } from "../../../common/agents/agentVendors.js";
 import type { TavrinBridge } from "../../../common/bridge.js";
 import type { DriftCompareResult } from "../../../common/hosted/referee.js";
+import { withoutSecrets } from "../../../common/lib/redaction.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import {
@@ -84,9 +85,16 @@ function refusal(reason: "unknown-vendor" | "no-text" | "no-independent-referee"
   return { ok: false, reason, text: refereeSkipTexts[reason].one } as const;
 }
 
-function sideText({ verdict, next }: ConflictSide): string {
-  const [said, goesOn] = [verdict?.trim(), next?.trim()];
-  return [said, goesOn && `Next: ${goesOn}`].filter(Boolean).join(" ");
+/** Worked out once for each return, as every look at the conflicts asks for it. */
+const sideTexts = new WeakMap<ConflictSide, string>();
+
+function sideText(side: ConflictSide): string {
+  const known = sideTexts.get(side);
+  if (known !== undefined) return known;
+  const [said, goesOn] = [side.verdict?.trim(), side.next?.trim()];
+  const text = withoutSecrets([said, goesOn && `Next: ${goesOn}`].filter(Boolean).join(" "));
+  sideTexts.set(side, text);
+  return text;
 }
 
 function cutTo(text: string, limit: number): string {

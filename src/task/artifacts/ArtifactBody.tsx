@@ -1,9 +1,9 @@
 import { useMemo } from "react";
+import { mapTexts } from "../../../common/lib/mapTexts.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Diff } from "../../components/ui/Diff.js";
 import { Log } from "../../components/ui/Log.js";
 import { Quote } from "../../components/ui/Quote.js";
-import { mapTexts } from "../../lib/mapTexts.js";
 import { escapedName } from "../../work/fileNames.js";
 import { ArtifactTable } from "./ArtifactTable.js";
 import type { Artifact, ReportPayload } from "./artifact.js";

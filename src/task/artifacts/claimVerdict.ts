@@ -1,6 +1,6 @@
 import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
+import { withoutSecrets } from "../../../common/lib/redaction.js";
 import { EVIDENCE_SERVICE, nullOnFailure } from "../../board/evidenceService.js";
-import { redactContextSecrets } from "../../lib/redaction.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import {
   type EMPTY_CLAIM_COUNTS,
@@ -17,15 +17,15 @@ export interface ClaimVerification {
 
 /** Null: there was no check, or none that says anything. */
 export async function verifyReturn(
-  { text, prompt, token }: { text: string; prompt?: string; token?: string },
+  { token, ...said }: { text: string; prompt?: string; token?: string },
   service = EVIDENCE_SERVICE,
 ): Promise<ClaimVerification | null> {
   const { isVerifyAvailable, verifyResponse } = hostedVerifyClient;
-  const sent = redactContextSecrets(text.trim()).text;
-  if (!isVerifyAvailable(service) || sent === "") return null;
+  const { text, prompt } = withoutSecrets({ ...said, text: said.text.trim() });
+  if (!isVerifyAvailable(service) || text === "") return null;
   return await nullOnFailure("[verify]", "verifyReturn", async () => {
     const options = { ...(prompt && { prompt }), jwt: token };
-    const { overlay, truncated } = await verifyResponse(sent, options, service);
+    const { overlay, truncated } = await verifyResponse(text, options, service);
     return isJsonObject(overlay.claims) ? { claims: countsOf(overlay.claims), truncated } : null;
   });
 }

@@ -126,7 +126,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
           />
           <ReconcilePanel
             {...{ boardFolderPath, taskId, agentId, workspacePath }}
-            {...(lane.sourcePath && { reportPath: lane.sourcePath })}
+            {...(lane.reportPath && { reportPath: lane.reportPath })}
             {...(lane.returnVerdict && { narrative: lane.returnVerdict })}
             disabled={isLaunching}
             onReconciled={({ method, claimsSent }) => {

@@ -141,6 +141,7 @@ function returnedLane(returned: CrewReturn): Lane {
     status: "returned",
     taskId: normalizeTaskId(returned.taskId),
     sourcePath: returned.report ?? returned.sourcePath,
+    reportPath: returned.report,
     returnState: returned.state,
     returnVerdict: returned.verdict,
     lastEventAt: returned.at,

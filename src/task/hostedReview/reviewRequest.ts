@@ -1,6 +1,5 @@
 import type { FleetReviewRequest } from "../../../common/hosted/hostedReviews.js";
-import { mapTexts } from "../../lib/mapTexts.js";
-import { redactContextSecrets } from "../../lib/redaction.js";
+import { withoutSecrets } from "../../../common/lib/redaction.js";
 import type { ProjectPlan, ProjectRecord, ProjectSource } from "../project/projectRecord.js";
 import {
   clipReviewText,
@@ -10,10 +9,7 @@ import {
   serializeCanonForReview,
 } from "./conversationText.js";
 
-/**
- * All that the hosted service learns of a project when it reviews it. Credentials are taken out
- * first: half of one, left by a cut, would be known by nobody.
- */
+/** All that the hosted service learns of a project when it reviews it. */
 export function buildHostedReviewRequest(
   { id, workflow, ...project }: ProjectRecord,
   /** What the operator asks for. Blank: the project itself. */
@@ -55,10 +51,6 @@ export function buildHostedReviewRequest(
       ...(source.context && { sourceContext: source.context }),
     }),
   };
-}
-
-function withoutSecrets<T>(value: T): T {
-  return mapTexts(value, (text) => redactContextSecrets(text).text);
 }
 
 const REVIEW_TASK = [

@@ -73,7 +73,10 @@ export interface CrewLaneStatus {
   taskId?: string;
   handoffPath?: string;
   inboxPath?: string;
+  /** Where the lane's newest trace is: a report, a packet or the agent's copy, as its status goes. */
   sourcePath?: string;
+  /** The report that its latest return names. */
+  reportPath?: string;
   lastEventAt?: string;
   /** Where what it says stands on the board's record. */
   recordPosition?: number;

@@ -46,6 +46,7 @@ export function captureReturn(
     id: lane.id,
     status: "returned",
     sourcePath: reportPath,
+    reportPath,
     lastEventAt: at,
     note: signal.verdict
       ? `Captured return: ${signal.verdict}`

@@ -1,0 +1,61 @@
+/**
+ * What counts as a secret in text that leaves this computer or is made to be handed on. Agents write
+ * most of what comes here, up to a megabyte of anything without a blank: every pattern begins where a
+ * word begins or at a fixed text, so that none takes more than linear time.
+ */
+import { type RedactedText, redactCredentialForms } from "./credentialForms.js";
+import { mapTexts } from "./mapTexts.js";
+
+export const REDACTED = "[REDACTED]";
+
+/**
+ * The same value with every text in it redacted, however deep. Texts are cut or split only
+ * afterwards: half a key has no form that anything recognises.
+ */
+export function withoutSecrets<T>(value: T): T {
+  return mapTexts(value, (text) => redactShortForms(redactContextSecrets(text).text));
+}
+
+export function redactContextSecrets(original: string): RedactedText {
+  const { text: withoutForms, count: forms } = redactCredentialForms(original);
+  let count = forms;
+  const text = withoutForms
+    .replace(ASSIGNMENT_RE, (assignment, name: string, value: string) => {
+      const quote = /^\\?["']/.exec(value)?.[0] ?? "";
+      if (value.startsWith(`${quote}[REDACTED`)) return assignment;
+      count += 1;
+      return name + quote + REDACTED + quote;
+    })
+    .replace(URL_PASSWORD_RE, (password, address: string) => {
+      if (password.startsWith(`${address}[REDACTED`)) return password;
+      count += 1;
+      return address + REDACTED;
+    });
+  return { text, count };
+}
+
+/** What stands between a name and its value. Text inside JSON has a backslash before each quote. */
+export const SIGN = /\\?["']?[ \t]*[:=][ \t]*/.source;
+const CREDENTIAL_NAME =
+  /(?<![\w-])(?=[\w-]*(?:secret|token|passw(?:or)?d|(?:api|access|private)[_-]?key))[\w-]+/.source;
+/** At least 8 characters. A bare value that goes on with a call, a member or an index is code. */
+const CREDENTIAL_VALUE =
+  /\\?"[^"\r\n]{8,}"|\\?'[^'\r\n]{8,}'|[^\s"'`,;[\]{}().]{8,}(?![\w(.[])[^\s"'`,;[\]{}()]*/.source;
+/** `https://user:password@host` */
+const URL_PASSWORD_RE = /(:\/\/[^\s:/@]*:)[^\s/@]+(?=@)/g;
+const ASSIGNMENT_RE = new RegExp(`(${CREDENTIAL_NAME}${SIGN})(${CREDENTIAL_VALUE})`, "gi");
+
+/** Takes out keys that somebody cut short before, and those of makers with shorter ones. */
+export function redactShortForms(text: string): string {
+  return SHORT_FORMS.reduce((rest, pattern) => rest.replace(pattern, REDACTED), text);
+}
+
+const SHORT_FORMS = [
+  /(?:sk|rk|pk)_(?:live|test)_[A-Za-z0-9]{8,}/g,
+  /(?<![A-Za-z0-9])sk-(?!\[)[\w-]{16,}/g,
+  /glpat-[\w-]{10,}/g,
+  /gh[pousr]_[A-Za-z0-9]{16,}/g,
+  /xox[abprs]-[A-Za-z0-9-]{8,}/g,
+  /(?:AKIA|ASIA)[A-Z0-9]{12,}/g,
+  /AIza[\w-]{20,}/g,
+];
