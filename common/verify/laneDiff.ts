@@ -8,22 +8,29 @@ export interface LaneCopyRequest {
   taskId?: string;
 }
 
-/** What an agent changed in its isolated copy, committed or not. */
+/** What a merge of an isolated copy would change, and what the copy holds beyond its commit. */
 export interface LaneDiff {
   schemaVersion: "corvane-lane-diff.v1";
   workspace: string;
   /** `HEAD` when the copy is on no branch. */
   branch: string;
-  /** The commit where the copy's branch began; null when none was found. */
+  /** The operator's branch that would get the merge; `HEAD` when he is on none. */
+  into: string | null;
+  /** The last commit there. Both are null where there is nothing to merge into. */
   base: string | null;
   stat: string;
   /** Every changed and every untracked file once, sorted for reading. */
   files: LaneDiffFile[];
+  /** Files in which both branches changed the same lines: the work has to be sent back. */
+  conflicts: string[];
+  /** Files of which the operator's branch and his folder hold different versions. */
+  differing: string[];
+  /** Uncommitted changes stand at its end, between `committed/` and `uncommitted/` names. */
   patch: string;
-  /** The patch is longer than what is shown. */
+  /** Files are cut in the patch, or left out. */
   truncated: boolean;
-  /** Of the whole patch, also when it is cut. */
-  patchSha256: string;
+  /** Of the whole patch, also when it is cut. Null: git couldn't finish it. */
+  patchSha256: string | null;
   uncommitted: boolean;
 }
 

@@ -9,12 +9,15 @@ const diff: LaneDiff = {
   schemaVersion: "corvane-lane-diff.v1",
   workspace: "/copy",
   branch: "b",
+  into: null,
   base: null,
   stat: " 2 files changed",
   files: [
     { path: "key.test.ts", status: "M" },
     { path: "new.ts", status: "R", from: "old.ts" },
   ],
+  conflicts: [],
+  differing: [],
   patch: `diff --git a/key.test.ts b/key.test.ts
 +-----BEGIN PRIVATE KEY-----
 +abc

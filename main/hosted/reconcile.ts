@@ -136,14 +136,12 @@ function fileLine({ status, path, from }: LaneDiffFile): string {
 
 /** File by file: in a test, a key often begins and never ends, and would take all that follows. */
 function patchText({ patch, truncated }: LaneDiff): string {
-  // Of a credential that the cut went through, no pattern would know the rest.
-  const whole = truncated ? patch.slice(0, patch.lastIndexOf("\n") + 1) : patch;
-  const text = whole
+  const text = patch
     .split(/^(?=diff --git )/m)
     .map((file) => withoutSecrets(file))
     .join("");
   return truncated
-    ? `${text}\n[patch truncated at 500KB — evidence is a prefix of the full diff]`
+    ? `${text}\n[patch truncated at 500KB — evidence holds the beginning of each file]`
     : text;
 }
 

@@ -16,6 +16,10 @@ export interface Checkout {
   core: Record<string, string>;
   /** Each filter's own settings, by its name. */
   filters: Record<string, Record<string, string>>;
+  /** The settings that decide how a merge comes out, by their full names. */
+  merging: Record<string, string>;
+  /** Commands that merge certain files, as settings too. */
+  mergeDrivers: Record<string, string>;
   /** Those of the person, then those of the repository, which outrank the commit's own. */
   attributes: [own: string, repository: string];
   /** The patterns of a sparse checkout. */
@@ -37,6 +41,8 @@ const CORE_SETTINGS = [
 export async function readCheckout(copy: string): Promise<Checkout> {
   const core: Checkout["core"] = {};
   const filters: Checkout["filters"] = {};
+  const merging: Checkout["merging"] = {};
+  const mergeDrivers: Checkout["mergeDrivers"] = {};
   let attributesFile: string | undefined;
   let isSparse = false;
   for (const entry of (await runGit(copy, ["config", "--list", "-z"])).split("\0")) {
@@ -44,6 +50,8 @@ export async function readCheckout(copy: string): Promise<Checkout> {
     const value = lines.length === 0 ? "true" : lines.join("\n");
     const [, name = "", setting = ""] = /^filter\.(.*)\.([^.]+)$/s.exec(key) ?? [];
     if (setting !== "") filters[name] = { ...filters[name], [setting]: value };
+    else if (/^merge\..+\./s.test(key)) mergeDrivers[key] = value;
+    else if (/^(?:merge\.|diff\.rename)/.test(key)) merging[key] = value;
     else if (key === "core.attributesfile") attributesFile = value;
     else if (key === "core.sparsecheckout") isSparse = /^(true|yes|on|1)$/i.test(value);
     else if (CORE_SETTINGS.includes(key.replace(/^core\./, ""))) core[key.slice(5)] = value;
@@ -52,6 +60,8 @@ export async function readCheckout(copy: string): Promise<Checkout> {
   return {
     core,
     filters,
+    merging,
+    mergeDrivers,
     attributes: [
       await textOf(ownAttributesFile(attributesFile)),
       await textOf(path.join(common, "info/attributes")),
@@ -74,26 +84,34 @@ function textOf(file: string): Promise<string> {
 
 // The note in the pin
 
-/** Filters and attributes as digests: a filter's command can hold a password. */
-export function noteOfCheckout({ core, filters, attributes, sparse }: Checkout): CheckoutSettings {
+/** Commands and attributes as digests: a filter's command can hold a password. */
+export function noteOfCheckout(checkout: Checkout): CheckoutSettings {
+  const { core, filters, mergeDrivers, attributes, sparse } = checkout;
   const noted = Object.entries(filters).map(([name, settings]) => [name, digestOf(settings)]);
   return {
     core,
     filters: Object.fromEntries(noted),
+    mergeDrivers: digestOf(mergeDrivers),
     attributes: digestOf(attributes),
     sparse,
   };
 }
 
-/** The checkout as it was noted. A filter that isn't the same any more counts as none. */
+/** The checkout as it was noted. Commands that aren't the same any more count as none. */
 export function checkoutAsNoted(now: Checkout, noted: CheckoutSettings): Checkout {
+  const { merging, mergeDrivers, attributes } = now;
   const filters = Object.entries(now.filters).filter(
     ([name, settings]) => noted.filters[name] === digestOf(settings),
   );
   return {
     core: noted.core,
     filters: Object.fromEntries(filters),
-    attributes: noted.attributes === digestOf(now.attributes) ? now.attributes : ["", ""],
+    merging,
+    // Older pins noted none.
+    mergeDrivers: [undefined, digestOf(mergeDrivers)].includes(noted.mergeDrivers)
+      ? mergeDrivers
+      : {},
+    attributes: noted.attributes === digestOf(attributes) ? attributes : ["", ""],
     sparse: noted.sparse,
   };
 }
@@ -106,12 +124,13 @@ function digestOf(value: Record<string, string> | readonly string[]): string {
 /** null: the pin is of an older start, which noted none. */
 export function pinnedCheckout(value: JsonValue | undefined): CheckoutSettings | null {
   if (!isJsonObject(value)) return null;
-  const { core, filters, attributes, sparse } = value;
+  const { core, filters, mergeDrivers, attributes, sparse } = value;
   return isTextMap(core) &&
     isTextMap(filters) &&
+    (mergeDrivers === undefined || typeof mergeDrivers === "string") &&
     typeof attributes === "string" &&
     (sparse === null || typeof sparse === "string")
-    ? { core, filters, attributes, sparse }
+    ? { core, filters, ...(mergeDrivers !== undefined && { mergeDrivers }), attributes, sparse }
     : null;
 }
 

@@ -1,6 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
-import { trackedEntries } from "../repository/git/lists.js";
+import { type BoundGit, trackedEntries } from "../repository/git/lists.js";
 import type { CopyAtCommit, CopyView } from "./copyView.js";
 import { withCopyView } from "./copyView.js";
 
@@ -18,11 +18,21 @@ async function namesIgnoredBy(view: CopyView, commit: string, names: string[]): 
   const variables = await layOutLists(view, commit, ".gitignore");
   // A folder that isn't there is only known by what lies in it.
   const asked = names.map((name) => (name.endsWith("/") ? `${name}x` : name));
+  const ignored = await ignoredNames(view.git, asked, variables);
+  return names.filter((_, index) => ignored.has(asked[index] ?? ""));
+}
+
+/** Those of the names that the ignore lists leave out which git has in sight. */
+export async function ignoredNames(
+  git: BoundGit,
+  names: readonly string[],
+  variables?: Record<string, string>,
+): Promise<Set<string>> {
+  if (names.length === 0) return new Set();
   const ask = ["check-ignore", "--no-index", "-z", "--stdin"];
   // It fails when it has none to name.
-  const answer = await view.git(ask, { variables, input: asked.join("\0") }).catch(() => "");
-  const ignored = new Set(answer.split("\0"));
-  return names.filter((_, index) => ignored.has(asked[index] ?? ""));
+  const answer = await git(ask, { variables, input: names.join("\0") }).catch(() => "");
+  return new Set(answer.split("\0"));
 }
 
 /** Those of the names that git ignores only by what was added to its lists since the lane began. */

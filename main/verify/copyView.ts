@@ -2,11 +2,11 @@ import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { readRegularFileUpTo } from "../platform/regularFiles.js";
+import { readRegularFile, readRegularFileUpTo } from "../platform/regularFiles.js";
 import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { EXCLUDED_DEPENDENCIES } from "../repository/firstCommitRules.js";
 import { type BoundGit, indexInfo, rawEntries } from "../repository/git/lists.js";
-import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
+import { type GitOptions, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { type Checkout, checkoutAsNoted, readCheckout } from "./checkoutSettings.js";
 import type { CheckoutSettings } from "./dispatchPin.js";
 import { gitFoldersOf } from "./worktreeLifecycle.js";
@@ -27,24 +27,35 @@ export interface LaneOrigin {
   checkout: CheckoutSettings | null;
 }
 
-/** A copy as a git of our own sees it. */
-export interface CopyView {
-  git: BoundGit;
-  /** The top folder of the copy's files. */
+/** A commit as a git of our own sees it. */
+export interface CommitView {
+  commit: string;
+  /** The top folder of the files that belong to it. */
   top: string;
+  /** The top folder of the operator's own files; the same as `top` for a folder that is no copy. */
+  repository: string;
   /** Git's folder, which is ours alone. */
   own: string;
+  /** What lets git work there, with the files of a folder in sight. */
+  optionsAt(folder: string): GitOptions;
+  checkout: Checkout;
   origin: LaneOrigin | null;
 }
 
+/** A copy beside its commit. */
+export interface CopyView extends CommitView {
+  /** Sees the copy's files, and has the commit's list of files as its index. */
+  git: BoundGit;
+}
+
 /**
- * Lets git look at a copy through a repository folder of our own, which holds nothing but the commit's
- * list of files and the objects of the operator's repository. Whatever an agent wrote into the shared
- * repository (ignore lists, attributes, settings, marks in the index) has no say there.
+ * Lets git work through a repository folder of our own, which holds nothing but the commit and the
+ * objects of the operator's repository. Whatever an agent wrote into the shared repository (ignore
+ * lists, attributes, settings, marks in the index) has no say there.
  */
-export async function withCopyView<T>(
+export async function withCommitView<T>(
   copy: CopyAtCommit,
-  work: (view: CopyView) => Promise<T>,
+  work: (view: CommitView) => Promise<T>,
 ): Promise<T> {
   const own = await mkdtemp(path.join(tmpdir(), "ostrand-view-"));
   try {
@@ -54,36 +65,63 @@ export async function withCopyView<T>(
   }
 }
 
+/** The same, with a list of the commit's files beside those of the copy. */
+export async function withCopyView<T>(
+  copy: CopyAtCommit,
+  work: (view: CopyView) => Promise<T>,
+): Promise<T> {
+  return await withCommitView(copy, async (view) => {
+    const { own, top } = view;
+    const git = gitAt(view, top);
+    await git(["read-tree", "HEAD"]);
+    await markLeftOut(view, "HEAD");
+    await addStagedNames(git, own, top).catch(() => {});
+    return await work({ ...view, git });
+  });
+}
+
 async function openView(
   own: string,
   { folder, commit, origin = null }: CopyAtCommit,
-): Promise<CopyView> {
+): Promise<CommitView> {
   const top = topOf(await realpath(folder));
-  const { common } = await gitFoldersOf(await repositoryOfCopy(top));
+  const repository = await repositoryOfCopy(top);
+  const { common } = await gitFoldersOf(repository);
   const now = await readCheckout(top);
   const checkout = origin?.checkout ? checkoutAsNoted(now, origin.checkout) : now;
   await layOutGitFolder(own, commit, checkout, common);
 
-  const variables = {
-    GIT_DIR: own,
-    GIT_WORK_TREE: top,
-    GIT_CONFIG_GLOBAL: path.join(own, "none"),
-    GIT_CONFIG_NOSYSTEM: "1",
+  const optionsAt = (place: string): GitOptions => ({
+    atMost: OBSERVE_MAX_BUFFER,
+    variables: {
+      GIT_DIR: own,
+      GIT_WORK_TREE: place,
+      GIT_CONFIG_GLOBAL: path.join(own, "none"),
+      GIT_CONFIG_NOSYSTEM: "1",
+    },
+  });
+  return { commit, top, repository, own, optionsAt, checkout, origin };
+}
+
+/** Marks in an index of this tree what a sparse checkout leaves out, so that it doesn't count as deleted. */
+export async function markLeftOut(
+  view: CommitView,
+  tree: string,
+  variables: Record<string, string> = {},
+): Promise<void> {
+  if (view.checkout.sparse === null) return;
+  // Git also removes those files. In an empty folder there are none.
+  const nowhere = { ...variables, GIT_WORK_TREE: path.join(view.own, "empty") };
+  await gitAt(view, view.top)(["read-tree", "-m", "-u", tree], { variables: nowhere });
+}
+
+/** Git with the files of a folder in sight, as a view has it. */
+export function gitAt(view: CommitView, folder: string): BoundGit {
+  const bound = view.optionsAt(folder);
+  return (gitArguments, options) => {
+    const variables = { ...bound.variables, ...options?.variables };
+    return runGit(folder, gitArguments, { ...bound, ...options, variables });
   };
-  const git: BoundGit = (gitArguments, options) =>
-    runGit(top, gitArguments, {
-      atMost: OBSERVE_MAX_BUFFER,
-      ...options,
-      variables: { ...variables, ...options?.variables },
-    });
-  await git(["read-tree", "HEAD"]);
-  if (checkout.sparse !== null) {
-    // Marks what was left out. In an empty folder there is nothing that it could remove.
-    const nowhere = { GIT_WORK_TREE: path.join(own, "empty") };
-    await git(["read-tree", "-m", "-u", "HEAD"], { variables: nowhere });
-  }
-  await addStagedNames(git, own, top).catch(() => {});
-  return { git, top, own, origin };
 }
 
 /** They come by themselves when the operator looks at a folder. */
@@ -108,6 +146,8 @@ async function layOutGitFolder(
     "info/attributes": `${repositoryAttributes}\n* !diff\n`,
     "info/sparse-checkout": checkout.sparse ?? "",
     attributes: ownAttributes,
+    // Where the history ends that the operator's repository has.
+    shallow: await readRegularFile(path.join(common, "shallow"), "utf8").catch(() => ""),
     none: "",
   };
   for (const [name, text] of Object.entries(files)) await writeFile(path.join(own, name), text);
@@ -137,6 +177,8 @@ function settingsText(
       bare: "false",
       // Made for speed and anybody's to write: it can name another tree for a commit.
       commitGraph: "false",
+      // Names in other scripts stay readable in a patch.
+      quotePath: "false",
       excludesFile: path.join(own, "none"),
       attributesFile: path.join(own, "attributes"),
       ...(sparse !== null && { sparseCheckout: "true" }),

@@ -24,6 +24,8 @@ export interface CheckoutSettings {
   core: Record<string, string>;
   /** A digest of each filter, by its name. */
   filters: Record<string, string>;
+  /** A digest of the commands that merge certain files. Absent in the pins of older starts. */
+  mergeDrivers?: string;
   /** A digest of the attributes that are kept outside the commit. */
   attributes: string;
   /** The patterns of a sparse checkout; null when the copy has every file. */

@@ -14,6 +14,7 @@ import {
   type TestRepository,
 } from "../repository/testing/testRepository.js";
 import { prepareWorkspace } from "./agentBridge.js";
+import { noteOfCheckout, readCheckout } from "./checkoutSettings.js";
 import { computeLaneDiff, LANE_DIFF_PATCH_CAP } from "./laneDiff.js";
 
 let folder: TestFolder;
@@ -40,9 +41,12 @@ it("is empty for an untouched copy", async () => {
     schemaVersion: "corvane-lane-diff.v1",
     workspace: copy.top,
     branch: "cv/codex/TASK-1",
+    into: "main",
     base: shop.git("rev-parse", "HEAD"),
     stat: "",
     files: [],
+    conflicts: [],
+    differing: [],
     patch: "",
     truncated: false,
     patchSha256: createHash("sha256").digest("hex"),
@@ -74,20 +78,62 @@ it("shows an edit of the same length that came right after the index was written
   expect((await diff()).files).toEqual([{ path: "a.txt", status: "M" }]);
 });
 
-it("cuts a long patch and digests all of it", async () => {
-  copy.commit({ "long.txt": `${"line\n".repeat(130_000)}` });
-  const whole = copy.git("diff", "--no-ext-diff", "--no-color", "main");
-  const { patch, truncated, patchSha256 } = await diff();
+it("shows the beginning of every file beside one of any size, and digests all of it", async () => {
+  const small = Object.fromEntries([1, 2, 3].map((n) => [`z${n}.txt`, `${n}\n`]));
+  copy.commit({
+    "big.txt": "line\n".repeat(50_000),
+    "huge.txt": "longer line\n".repeat(1_000_000),
+    "one line.js": "x".repeat(1_000_000),
+    ...small,
+  });
+  const whole = execFileSync(
+    "git",
+    ["-C", copy.top, "diff", "--no-ext-diff", "--no-color", "main"],
+    {
+      maxBuffer: 1e9,
+    },
+  );
+  const { files, patch, truncated, patchSha256 } = await diff();
+  expect(files).toHaveLength(6);
+  expect(patch).toContain("\n+line\n… ");
+  expect(patch).toMatch(/\n… \d{3},\d{3} more lines of huge\.txt\n/);
+  expect(patch).toContain("\n@@ -0,0 +1 @@\n… 2 more lines of one line.js\n");
+  for (const name of Object.keys(small)) expect(patch).toContain(`+++ b/${name}`);
+  expect(patch.length).toBeLessThan(LANE_DIFF_PATCH_CAP + 1000);
   expect(truncated).toBe(true);
-  expect(patch).toBe(whole.slice(0, LANE_DIFF_PATCH_CAP));
-  expect(patchSha256).toBe(createHash("sha256").update(`${whole}\n`).digest("hex"));
+  expect(patchSha256).toBe(createHash("sha256").update(whole).digest("hex"));
 });
 
-it("refuses a list that it couldn't read whole", async () => {
-  copy.commit({ "long.txt": "line\n".repeat(1_000_000) });
-  await expect(diff()).rejects.toThrow(
-    /^git diff .* wrote more than 4 MB, more than Ostrand reads/,
-  );
+it("tells what a merge would bring from what isn't committed", async () => {
+  copy.commit({ "a.txt": "2\n" });
+  copy.write({ "a.txt": "1\n" });
+  const { files, patch } = await diff();
+  expect(files).toEqual([{ path: "a.txt", status: "M" }]);
+  expect(patch).toContain("diff --git a/a.txt b/a.txt\n");
+  expect(patch).toContain("diff --git committed/a.txt uncommitted/a.txt\n");
+});
+
+it("names the files in which both sides changed the same lines", async () => {
+  copy.commit({ "a.txt": "theirs\n" });
+  shop.commit({ "a.txt": "mine\n" });
+  expect((await diff()).conflicts).toEqual(["a.txt"]);
+  shop.commit({ ".gitattributes": "a.txt merge=union\n" });
+  expect((await diff()).conflicts).toEqual([]);
+});
+
+it("merges with the operator's own merge driver, and with none that came after the start", async () => {
+  copy.commit({ "a.txt": "theirs\n" });
+  shop.commit({ "a.txt": "mine\n", ".gitattributes": "a.txt merge=mine\n" });
+  const commit = shop.git("rev-parse", "HEAD~1");
+  const conflicts = async () => {
+    const origin = { commit, checkout };
+    return (await computeLaneDiff({ workspacePath: copy.top }, origin)).conflicts;
+  };
+  let checkout = noteOfCheckout(await readCheckout(copy.top));
+  shop.git("config", "merge.mine.driver", "true");
+  expect(await conflicts()).toEqual(["a.txt"]);
+  checkout = noteOfCheckout(await readCheckout(copy.top));
+  expect(await conflicts()).toEqual([]);
 });
 
 it.each([

@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { isJsonObject } from "../../common/lib/json.js";
@@ -6,20 +5,22 @@ import type { LaneDiff, LaneDiffFile } from "../../common/verify/laneDiff.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { required } from "../repository/git/answers.js";
 import { currentBranch } from "../repository/git/currentBranch.js";
+import { headCommit } from "../repository/git/headCommit.js";
 import { isWorkTree } from "../repository/git/isWorkTree.js";
-import { nameStatusEntries, type StatusEntry } from "../repository/git/lists.js";
-import { GIT_MAX_BUFFER } from "../repository/git/runner.js";
-import { CHANGED_SUBMODULE, compareWithHead } from "./copyContent.js";
+import type { NameStatusEntry, StatusEntry } from "../repository/git/lists.js";
+import { compareWithHead } from "./copyContent.js";
 import { type LaneOrigin, withCopyView } from "./copyView.js";
-import { baseTreeOf, changedCopy, normalizeName } from "./worktreeChanges.js";
+import { previewMerge } from "./mergePreview.js";
+import { cutPatch } from "./patchCut.js";
+import { normalizeName } from "./worktreeChanges.js";
 
 /** A larger patch is shown cut: nobody reads it here. In characters. */
 export const LANE_DIFF_PATCH_CAP = 500 * 1024;
 
-const TEXT = { atMost: GIT_MAX_BUFFER };
-const SUBMODULES = "--ignore-submodules=dirty";
-
-/** What an agent changed in its isolated copy, uncommitted and untracked work included. */
+/**
+ * What a merge of an isolated copy would change in the operator's branch, and what lies in the copy
+ * beyond its commit.
+ */
 export async function computeLaneDiff(
   request: unknown,
   origin: LaneOrigin | null = null,
@@ -36,47 +37,75 @@ export async function computeLaneDiff(
     throw new AgentBridgeError(`not a git worktree: ${workspace}`);
   }
   const branch = required(await currentBranch(workspace));
-  const copy = await changedCopy(workspace, branch, origin);
-  const [stat, names, patch, { beyond }] = await withCopyView(copy, async (view) => {
+  const commit = required(await headCommit(workspace));
+  return await withCopyView({ folder: workspace, commit, origin }, async (view) => {
     const { git } = view;
-    const baseTree = await baseTreeOf(view, copy);
-    // Reads every file once, so that the four questions needn't. It fails when files differ.
+    const merge = await previewMerge(view);
+    const { before, after, into, onto, conflicts, differing } = merge;
+    // Reads every file once, so that the questions after it needn't. It fails when files differ.
     await git(["update-index", "-q", "--refresh"]).catch(() => {});
-    return await Promise.all([
-      git(["diff", "--stat", SUBMODULES, baseTree], TEXT),
-      git(["diff", "--name-status", "-z", SUBMODULES, baseTree]),
-      git(["diff", SUBMODULES, baseTree], TEXT),
-      compareWithHead(view),
-    ]);
+    const { beyond } = await compareWithHead(view);
+    const diffs = [["--ignore-submodules=none", before, after]];
+    if (beyond.some(({ code }) => code !== "??")) diffs.push([...UNCOMMITTED, "HEAD"]);
+    const stats: string[] = [];
+    const patch = cutPatch(LANE_DIFF_PATCH_CAP);
+    let isWhole = true;
+    // The names are known by now, and don't depend on a patch that git can't finish.
+    try {
+      for (const diff of diffs) {
+        stats.push(await git(["diff", "--stat", `--stat-count=${STAT_FILES}`, ...diff]));
+        await git(["diff", ...diff], { onStdout: patch.add });
+      }
+    } catch {
+      isWhole = false;
+    }
+    const shown = patch.end();
+    return {
+      schemaVersion: "corvane-lane-diff.v1",
+      workspace,
+      branch,
+      into: onto === null ? null : into,
+      base: onto,
+      stat: stats.join("").trimEnd(),
+      files: changedFiles(merge.changes, beyond),
+      conflicts: conflicts.map(normalizeName),
+      differing: differing.map(normalizeName),
+      patch: shown.text,
+      truncated: shown.isCut || !isWhole,
+      patchSha256: isWhole ? shown.sha256 : null,
+      uncommitted: beyond.length > 0,
+    };
   });
-  return {
-    schemaVersion: "corvane-lane-diff.v1",
-    workspace,
-    branch,
-    base: copy.base,
-    stat: stat.trimEnd(),
-    files: changedFiles(names, beyond),
-    patch: patch.slice(0, LANE_DIFF_PATCH_CAP),
-    truncated: patch.length > LANE_DIFF_PATCH_CAP,
-    patchSha256: createHash("sha256").update(patch).digest("hex"),
-    uncommitted: beyond.length > 0,
-  };
 }
 
-function changedFiles(nameStatus: string, uncommitted: readonly StatusEntry[]): LaneDiffFile[] {
+/** The names of its two sides tell it from what a merge would bring. */
+const UNCOMMITTED = [
+  "--src-prefix=committed/",
+  "--dst-prefix=uncommitted/",
+  "--ignore-submodules=dirty",
+];
+
+/** Each of them has a line in the overview. */
+const STAT_FILES = 1000;
+
+function changedFiles(
+  merged: readonly NameStatusEntry[],
+  uncommitted: readonly StatusEntry[],
+): LaneDiffFile[] {
   const files = new Map<string, LaneDiffFile>();
-  const add = (file: LaneDiffFile) => {
-    if (file.path !== "" && !files.has(file.path)) files.set(file.path, file);
+  const add = (name: string, status: string, from?: string | null) => {
+    const place = normalizeName(name);
+    if (place === "" || files.has(place)) return;
+    files.set(place, { path: place, status, ...(from && { from: normalizeName(from) }) });
   };
-  for (const { code, paths } of nameStatusEntries(nameStatus)) {
+  for (const { code, paths } of merged) {
     const [first, second] = paths;
-    const letter = code.slice(0, 1);
-    if (second === undefined) add({ path: normalizeName(first), status: letter });
-    else add({ path: normalizeName(second), status: letter, from: normalizeName(first) });
+    if (second === undefined) add(first, code.slice(0, 1));
+    else add(second, code.slice(0, 1), first);
   }
-  for (const { code, name } of uncommitted) {
-    if (code === "??") add({ path: normalizeName(name), status: code });
-    if (code === CHANGED_SUBMODULE) add({ path: normalizeName(name), status: "M" });
+  for (const { code, name, source } of uncommitted) {
+    const [letter = "M"] = code.trim().toUpperCase();
+    add(name, code === "??" ? code : letter, source);
   }
   const { compare } = new Intl.Collator();
   return [...files.values()].sort((one, other) => compare(one.path, other.path));

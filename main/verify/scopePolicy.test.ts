@@ -50,7 +50,8 @@ it("judges a moved file by its old name, committed and uncommitted work alike", 
       },
       {
         kind: "denied_path",
-        detail: "'secrets/key.env' matches a deniedPaths pattern",
+        detail:
+          "a merge into main would change 'secrets/key.env', which matches a deniedPaths pattern",
         path: "secrets/key.env",
       },
       { kind: "too_many_files", detail: "changed 2 files, exceeds maxChangedFiles (1)" },
@@ -71,7 +72,7 @@ it("allows everything without a policy file", async () => {
   });
 });
 
-it("measures a copy without a fork point by everything it holds", async () => {
+it("measures a folder that is no copy by everything it holds", async () => {
   const copy = repositoryAt(shop.top);
   copy.write({ ".corvane/policy.json": "{}" });
   expect(await enforceWorkspacePolicy(shop.top)).toMatchObject({ changedFileCount: 2 });
@@ -135,7 +136,7 @@ it("lets other work run while it judges by very many patterns, and gives up in t
   const timer = setInterval(() => {
     turns += 1;
   }, 1);
-  const judged = violationsOf(policy, "lane", files, files.length, 1000);
+  const judged = violationsOf(policy, "lane", files, files.length, { limitMs: 1000 });
   await expect(judged).rejects.toThrow(
     "judging 30000 changed files by 1000 patterns took longer than 1 s",
   );

@@ -6,17 +6,19 @@ import {
   type JsonValue,
   parseJsonOrThrow,
 } from "../../common/lib/json.js";
+import { namesInWords } from "../../common/verify/namesInWords.js";
 import type { PolicyOutcome, PolicyViolation } from "../../common/verify/scopePolicy.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { cutIntoSlices, type Slices } from "../platform/slices.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { required } from "../repository/git/answers.js";
 import { currentBranch } from "../repository/git/currentBranch.js";
+import { headCommit } from "../repository/git/headCommit.js";
 import { requireWorkspace } from "./agentBridge.js";
-import type { LaneOrigin } from "./copyView.js";
+import type { CopyAtCommit, LaneOrigin } from "./copyView.js";
 import { type Exam, examFilePath, examOf } from "./examFiles.js";
 import { branchGlob, type Matcher, pathGlob } from "./globMatch.js";
-import { changedCopy, normalizeName, observeChanges } from "./worktreeChanges.js";
+import { normalizeName, observeChanges } from "./worktreeChanges.js";
 
 /** The operator's rules for what an agent may change, from `.corvane/policy.json`. */
 export interface ScopePolicy {
@@ -30,7 +32,10 @@ export interface ScopePolicy {
 
 const POLICY_SCHEMA_VERSION = "corvane-policy.v1";
 
-/** Judges everything that changed in an isolated copy against the copy's own policy file. */
+/**
+ * Judges what an isolated copy would change in the operator's branch against the copy's own policy
+ * file.
+ */
 export async function enforceWorkspacePolicy(
   workspace: string,
   origin: LaneOrigin | null = null,
@@ -39,10 +44,9 @@ export async function enforceWorkspacePolicy(
   await requireWorkspace(workspace);
   const branch = required(await currentBranch(workspace));
   const policy = await loadPolicy(workspace, exam);
-  const { files, count } = policy
-    ? await observeChanges(await changedCopy(workspace, branch, origin))
-    : { files: [], count: 0 };
-  const violations = policy ? await violationsOf(policy, branch, files, count) : [];
+  const { violations, count } = policy
+    ? await judgeCopy(policy, branch, { folder: workspace, origin })
+    : { violations: [], count: 0 };
   return {
     schemaVersion: POLICY_SCHEMA_VERSION,
     workspace,
@@ -52,6 +56,36 @@ export async function enforceWorkspacePolicy(
     branch,
     policyPresent: policy !== null,
   };
+}
+
+async function judgeCopy(
+  policy: ScopePolicy,
+  branch: string,
+  { folder, origin }: Pick<CopyAtCommit, "folder" | "origin">,
+): Promise<{ violations: PolicyViolation[]; count: number }> {
+  const commit = required(await headCommit(folder));
+  const { files, count, merge } = await observeChanges({ folder, commit, origin });
+  const { into, onto, changes } = merge;
+  const merged = new Set(
+    onto === null ? [] : changes.flatMap(({ paths }) => paths.map(normalizeName)),
+  );
+  const subjectOf = (name: string) =>
+    merged.has(name) ? `a merge into ${into} would change '${name}', which` : `'${name}'`;
+  const violations = await violationsOf(policy, branch, files, count, { subjectOf });
+  const differing = merge.differing.map(normalizeName);
+  if (violations.length === 0 || differing.length === 0) return { violations, count };
+
+  // Of these files nobody can say whose work they are.
+  const certain = files.filter((name) => !differing.includes(name));
+  const certainCount = count - (files.length - certain.length);
+  const proven = await violationsOf(policy, branch, certain, certainCount, { subjectOf });
+  if (proven.length > 0) return { violations: proven, count };
+  const judged = violations.flatMap(({ path }) => path ?? []);
+  const names = judged.length > 0 ? judged : differing;
+  const [verb, them] = names.length === 1 ? ["differs", "it"] : ["differ", "them"];
+  throw new AgentBridgeError(
+    `${namesInWords(names)} ${verb} between your branch and your folder: commit or restore ${them}, then check again`,
+  );
 }
 
 /** The outcome of a policy that couldn't be checked: neither a pass nor a violation. */
@@ -71,12 +105,18 @@ export function policyNotChecked(workspace: string, reason: string): PolicyOutco
 /** The patterns are an agent's to write, and can be made to fit many thousands of names slowly. */
 const JUDGING_LIMIT_MS = 30_000;
 
+interface JudgingOptions {
+  limitMs?: number;
+  /** Begins the sentence about a name. */
+  subjectOf?: (name: string) => string;
+}
+
 export async function violationsOf(
   policy: ScopePolicy,
   branch: string,
   files: readonly string[],
   count: number,
-  limitMs = JUDGING_LIMIT_MS,
+  { limitMs = JUDGING_LIMIT_MS, subjectOf = (name) => `'${name}'` }: JudgingOptions = {},
 ): Promise<PolicyViolation[]> {
   const { allowedBranches, allowedPaths, deniedPaths, maxChangedFiles } = policy;
   const overdue = () =>
@@ -97,10 +137,10 @@ export async function violationsOf(
   const allowed = allowedPaths.map(pathPattern);
   for (const name of files) {
     if (await matchesAny(name, denied, slices)) {
-      const detail = `'${name}' matches a deniedPaths pattern`;
+      const detail = `${subjectOf(name)} matches a deniedPaths pattern`;
       violations.push({ kind: "denied_path", detail, path: name });
     } else if (allowed.length > 0 && !(await matchesAny(name, allowed, slices))) {
-      const detail = `'${name}' is outside allowedPaths`;
+      const detail = `${subjectOf(name)} is outside allowedPaths`;
       violations.push({ kind: "outside_allowed", detail, path: name });
     }
   }

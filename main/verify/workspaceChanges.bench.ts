@@ -6,7 +6,7 @@ import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { makeTestFolder, makeTestRepository } from "../repository/testing/testRepository.js";
 import { readContentBeyond } from "./copyContent.js";
 import { violationsOf } from "./scopePolicy.js";
-import { changedCopy, observeChanges } from "./worktreeChanges.js";
+import { observeChanges } from "./worktreeChanges.js";
 
 const FILES = 100_000;
 
@@ -14,8 +14,10 @@ const FILES = 100_000;
 describe("a copy with 100,000 untracked files", () => {
   const folder = makeTestFolder();
   afterAll(async () => folder.remove());
-  const copy = path.join(folder.path, "copy");
-  makeTestRepository(copy).git("checkout", "--quiet", "-b", "lane");
+  const shop = makeTestRepository(path.join(folder.path, "shop"));
+  const copy = path.join(folder.path, "shop-worktrees", "copy");
+  shop.git("worktree", "add", "--quiet", "-b", "lane", copy);
+  const commit = shop.git("rev-parse", "HEAD");
   for (let index = 0; index < FILES; index += 1) {
     const place = path.join(copy, "build", `part-${index % 1000}`);
     if (index < 1000) mkdirSync(place, { recursive: true });
@@ -29,7 +31,7 @@ describe("a copy with 100,000 untracked files", () => {
       await runGit(copy, ["status", "--porcelain", "-z", "--untracked-files=all"], { atMost });
     };
     const [observedMs = 0, gitMs = 0] = await medianMs(
-      async () => observeChanges(await changedCopy(copy, "lane", null)),
+      () => observeChanges({ folder: copy, commit, origin: { commit, checkout: null } }),
       gitAlone,
     );
     return observedMs / gitMs;

@@ -1,23 +1,11 @@
-import { realpath } from "node:fs/promises";
-import path from "node:path";
-import { repositoryOfCopy } from "../repository/copyPlaces.js";
-import { orNull, required } from "../repository/git/answers.js";
-import { commitAt, headCommit } from "../repository/git/headCommit.js";
-import {
-  indexInfo,
-  type NameStatusEntry,
-  nameStatusEntries,
-  rawEntries,
-  type StatusEntry,
-} from "../repository/git/lists.js";
-import { mergeBase } from "../repository/git/mergeBase.js";
-import { upstreamBranch } from "../repository/git/upstreamBranch.js";
+import type { NameStatusEntry, StatusEntry } from "../repository/git/lists.js";
 import { compareWithHead } from "./copyContent.js";
-import { type CopyAtCommit, type CopyView, type LaneOrigin, withCopyView } from "./copyView.js";
+import { type CopyAtCommit, withCopyView } from "./copyView.js";
+import { type MergePreview, previewMerge } from "./mergePreview.js";
 
 /**
- * What changed in an isolated copy since its branch began. The companion program judges scope from
- * the same lists by the same rules.
+ * Which files of the operator's branch an isolated copy would change: by a merge of its commit, and by
+ * what it holds beyond that.
  */
 
 export interface ObservedChanges {
@@ -27,85 +15,15 @@ export interface ObservedChanges {
   count: number;
 }
 
-/** Git's id of the empty tree, against which every tracked file counts as added. */
-const EMPTY_TREE = "4b825dc642cb6eb9a060e54bf8d69288fbee4904";
-const EMPTY_TREE_SHA256 = "6ef19b41225c5369f1c104d45d8d85efa9b057b53b14b4b9b939dd74decc5321";
-
-const DEFAULT_BRANCH_CANDIDATES = ["main", "master", "origin/HEAD", "origin/main", "origin/master"];
-
-/** What is compared to tell the changes of a copy. */
-export interface ChangedCopy extends CopyAtCommit {
-  /** The commit from which its changes count; null when it can't be found. */
-  base: string | null;
+export interface CopyChanges extends ObservedChanges {
+  merge: MergePreview;
 }
 
-export async function changedCopy(
-  folder: string,
-  branch: string,
-  origin: LaneOrigin | null,
-): Promise<ChangedCopy> {
-  const commit = required(await headCommit(folder));
-  // An agent can move every branch, so the record decides wherever it names the lane's first commit.
-  const base = origin?.commit
-    ? orNull(await mergeBase(await repositoryOfCopy(await realpath(folder)), commit, origin.commit))
-    : await branchingPoint(folder, branch);
-  return { folder, commit, origin, base };
-}
-
-/** The commit where the copy's branch seems to have left another. */
-async function branchingPoint(folder: string, branch: string): Promise<string | null> {
-  const tracked = orNull(await upstreamBranch(folder));
-  const base = tracked ? orNull(await mergeBase(folder, "HEAD", tracked)) : null;
-  if (base !== null) return base;
-  for (const candidate of DEFAULT_BRANCH_CANDIDATES) {
-    if (candidate === branch) continue;
-    if (!(await commitAt(folder, candidate)).ok) continue;
-    const found = orNull(await mergeBase(folder, "HEAD", candidate));
-    if (found !== null) return found;
-  }
-  return null;
-}
-
-/** What the files of a copy are compared with. */
-export async function baseTreeOf(view: CopyView, { base, commit }: ChangedCopy): Promise<string> {
-  if (base !== null) return view.origin?.commit ? await withOperatorsWork(view, base) : base;
-  return commit.length === EMPTY_TREE_SHA256.length ? EMPTY_TREE_SHA256 : EMPTY_TREE;
-}
-
-/**
- * A lane may have taken in the operator's newer work, or he the lane's. So a file counts as unchanged
- * when it is the same in the operator's last commit and in his own folder, where no agent writes.
- */
-async function withOperatorsWork({ git, top, own }: CopyView, base: string): Promise<string> {
-  const repository = await repositoryOfCopy(top);
-  const latest = repository === top ? base : required(await headCommit(repository));
-  const shared =
-    latest === base
-      ? base
-      : orNull(await mergeBase(repository, latest, required(await headCommit(top))));
-  if (shared === base) return base;
-
-  const there = { GIT_WORK_TREE: repository, GIT_INDEX_FILE: path.join(own, "operator.index") };
-  await git(["read-tree", latest], { variables: there });
-  const compare = ["diff", "--name-only", "-z", "--no-renames", "HEAD"];
-  const differing = new Set((await git(compare, { variables: there })).split("\0"));
-  const changed = await git(["diff", "--raw", "-z", "--no-renames", "--no-abbrev", base, "HEAD"]);
-  const known = rawEntries(changed).filter(({ name }) => !differing.has(name));
-  if (known.length === 0) return base;
-  const variables = { GIT_INDEX_FILE: path.join(own, "base.index") };
-  await git(["read-tree", base], { variables });
-  await git(["update-index", "-z", "--index-info"], { variables, input: indexInfo(known) });
-  return (await git(["write-tree"], { variables })).trim();
-}
-
-export async function observeChanges(copy: ChangedCopy): Promise<ObservedChanges> {
+export async function observeChanges(copy: CopyAtCommit): Promise<CopyChanges> {
   return await withCopyView(copy, async (view) => {
-    const baseTree = await baseTreeOf(view, copy);
-    const list = ["diff", "--name-status", "-z", "--ignore-submodules=none", baseTree, "HEAD"];
-    return readChanges(
-      nameStatusEntries(await view.git(list)),
-      (await compareWithHead(view)).beyond,
-    );
+    const merge = await previewMerge(view);
+    const { beyond } = await compareWithHead(view);
+    return { ...readChanges(merge.changes, beyond), merge };
   });
 }
 

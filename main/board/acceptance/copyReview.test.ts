@@ -36,7 +36,35 @@ test("the operator's own newer work isn't an agent's, unless an agent only says 
   copy.commit({ "secrets/planted": "x\n" });
   copy.git("update-ref", "refs/heads/main", "HEAD");
   expect(await names()).toEqual(["done.txt", "secrets/planted"]);
-  expect(await enforceReturnedPacketPolicy(request)).toMatchObject({ allowed: false });
+  await expect(enforceReturnedPacketPolicy(request)).rejects.toThrow(
+    "secrets/planted differs between your branch and your folder: commit or restore it, then check again",
+  );
+});
+
+test("what a merge would undo of the operator's own work is shown and judged", async () => {
+  const { copy, shop, request } = await makeReturnedWork();
+  shop.commit({ "README.md": "mended\n", "secrets/key": "new\n" });
+  copy.git("merge", "--quiet", "--no-edit", "--strategy=ours", "main");
+  copy.commit({ ".corvane/policy.json": NO_SECRETS });
+  const { files, patch } = await diffReturnedCopy(request);
+  expect(files).toContainEqual({ path: "README.md", status: "M" });
+  expect(patch).toContain("\n-mended\n");
+  shop.git("checkout", "--quiet", "-b", "release-1");
+  expect((await enforceReturnedPacketPolicy(request)).violations).toMatchObject([
+    { path: "secrets/key", detail: expect.stringMatching(/^a merge into release-1 would change/) },
+  ]);
+});
+
+test("nothing that the operator did after a proper merge counts against the agent", async () => {
+  const { copy, shop, request } = await makeReturnedWork();
+  shop.commit({ "secrets/key": "1\n", "secrets/own": "1\n", ".corvane/policy.json": NO_SECRETS });
+  copy.git("merge", "--quiet", "--no-edit", "main");
+  shop.write({ ".gitignore": "secrets/own\n" });
+  shop.git("rm", "--quiet", "--cached", "secrets/own");
+  shop.commit({ "secrets/key": "2\n" });
+  expect(await enforceReturnedPacketPolicy(request)).toMatchObject({ allowed: true });
+  copy.git("merge", "--quiet", "--no-edit", "main");
+  expect(await enforceReturnedPacketPolicy(request)).toMatchObject({ allowed: true });
 });
 
 test("an untouched copy shows no change, whatever the repository's branch is called", async () => {
@@ -44,8 +72,6 @@ test("an untouched copy shows no change, whatever the repository's branch is cal
   shop.git("branch", "--move", "trunk");
   copy.git("reset", "--quiet", "--hard", "HEAD~1");
   expect((await diffReturnedCopy(request)).files).toEqual([]);
-  const { workspacePath } = request;
-  expect((await diffReturnedCopy({ workspacePath })).files).not.toEqual([]);
 });
 
 test("a policy isn't checked against a start that the record can't vouch for", async () => {

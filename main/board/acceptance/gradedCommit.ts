@@ -1,5 +1,5 @@
 import type { ExamPinGrade } from "../../../common/board/packetVerification.js";
-import { singleLine } from "../../../common/board/signalText.js";
+import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { required } from "../../repository/git/answers.js";
 import { headCommit } from "../../repository/git/headCommit.js";
 import { newlyIgnored } from "../../verify/commitRules.js";
@@ -102,12 +102,4 @@ export function gradedThroughout(found: GradedWork, left: GradedWork): Graded {
 
 function unique(names: readonly string[]): string[] {
   return [...new Set(names)];
-}
-
-const NAMED_FILES = 5;
-
-function namesInWords(names: readonly string[]): string {
-  const named = names.slice(0, NAMED_FILES).map(singleLine).join(", ");
-  const left = names.length - NAMED_FILES;
-  return left > 0 ? `${named} and ${left} more` : named;
 }

@@ -6,7 +6,7 @@ import { EmptyState } from "../../components/ui/EmptyState.js";
 import { trustedDispatchPin } from "../../lanes/verifyState.js";
 import { isWebShell } from "../../lib/bridge.js";
 import { uncommittedReturnNote } from "../../work/LandLanes.js";
-import { LaneChanges } from "../../work/review/LaneChanges.js";
+import { LaneChanges, MergeNotes } from "../../work/review/LaneChanges.js";
 import { useLaneDiff } from "../../work/review/useLaneDiff.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 
@@ -70,6 +70,7 @@ export function LaneDiffView({ project: { crewStatus = [] } }: { project: Projec
             ) : (
               <Chip tone="pending">uncommitted changes — lane is mid-flight</Chip>
             ))}
+          <MergeNotes diff={value} />
           <LaneChanges diff={value} />
         </>
       )}

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { LaneDiff } from "../../../common/verify/laneDiff.js";
+import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { ChangedFiles } from "../../components/ui/ChangedFiles.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Diff } from "../../components/ui/Diff.js";
@@ -18,17 +19,43 @@ export function ShowChanges({ diff }: { diff: LaneDiff }) {
   );
 }
 
+/** What keeps the changes from being merged, or from being told apart from the operator's own. */
+export function MergeNotes({ diff }: { diff: LaneDiff }) {
+  const { into, conflicts, differing } = diff;
+  const named = (files: readonly string[]) => namesInWords(files.map(escapedName));
+  return (
+    <>
+      {conflicts.length > 0 && (
+        <p className="pending">
+          {named(conflicts)}: {into} changed the same lines. Send it back to have them merged.
+        </p>
+      )}
+      {differing.length > 0 && (
+        <p className="pending">
+          Your branch and your folder differ in {named(differing)}, so these changes may be your
+          own. Commit or restore them to see.
+        </p>
+      )}
+    </>
+  );
+}
+
 /** Exactly what an agent changed in its isolated copy: the files, then the patch. */
 export function LaneChanges({ diff }: { diff: LaneDiff }) {
-  const { branch, base, files, patch, patchSha256, truncated } = diff;
+  const { branch, into, base, files, patch, patchSha256, truncated } = diff;
   return (
     <div className="stack">
       <p className="line">
         <Chip bare>branch {branch}</Chip>
-        <Chip bare>base {base?.slice(0, 8) ?? "empty tree"}</Chip>
-        <Chip bare title="sha256 of the full patch — the stable identity of what you are reviewing">
-          patch {patchSha256.slice(0, 12)}
-        </Chip>
+        <Chip bare>base {base ? `${into} ${base.slice(0, 8)}` : "empty tree"}</Chip>
+        {patchSha256 && (
+          <Chip
+            bare
+            title="sha256 of the full patch — the stable identity of what you are reviewing"
+          >
+            patch {patchSha256.slice(0, 12)}
+          </Chip>
+        )}
         {truncated && <Chip>patch truncated for display (hash covers the full patch)</Chip>}
       </p>
       {files.length === 0 ? (

@@ -24,7 +24,7 @@ import { conflictsForTask } from "../fileConflicts.js";
 import { refereeLabelTexts, signalReportQuote, verifyUnderMore } from "../reviewTexts.js";
 import { type ScopeVerdict, scopeVerdictOfSignal } from "../scopeVerdict.js";
 import { checkStateSentence, wantsChecks } from "./checkStateSentence.js";
-import { readableFile, ShowChanges } from "./LaneChanges.js";
+import { MergeNotes, readableFile, ShowChanges } from "./LaneChanges.js";
 import { laneDiffSummary } from "./laneDiffSummary.js";
 import { ReviewGuardBlock } from "./ReviewGuardBlock.js";
 import { type ReceiptLine, reviewCheckedReceipt } from "./reviewReceipt.js";
@@ -196,6 +196,7 @@ function WhatChanged({ diff }: { diff: LaneDiffRead }) {
         <b>{headline}</b>
       </p>
       <p className="measured muted">{detail.join(" · ")}</p>
+      <MergeNotes diff={value} />
       {files.length > 0 && <ChangedFiles files={files.slice(0, LISTED_FILES).map(readableFile)} />}
       {files.length > LISTED_FILES && <p className="muted">+{files.length - LISTED_FILES} more</p>}
       {files.length > 0 && <ShowChanges key={value.patchSha256} diff={value} />}

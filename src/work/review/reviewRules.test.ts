@@ -21,17 +21,24 @@ test("a change is summed up as git counted it", () => {
     schemaVersion: "corvane-lane-diff.v1",
     workspace: "/copy",
     branch: "cv/codex/TASK-1",
+    into: "main",
     base: "0123456789abcdef",
-    stat: " a.ts | 3 ---\n 1 file changed, 3 deletions(-)\n",
+    stat: " a.ts | 3 ---\n 1 file changed, 3 deletions(-)\n a.ts | 1 +\n 1 file changed, 1 insertion(+)",
     files: [{ path: "a.ts", status: "M" }],
+    conflicts: [],
+    differing: [],
     patch: "",
     truncated: false,
     patchSha256: "",
     uncommitted: true,
   };
   expect(laneDiffSummary(diff)).toEqual({
-    headline: "1 file changed · +0 −3",
-    detail: ["branch cv/codex/TASK-1", "against 0123456789ab", "includes uncommitted edits"],
+    headline: "1 file changed · +1 −3",
+    detail: [
+      "branch cv/codex/TASK-1",
+      "against main at 0123456789ab",
+      "includes uncommitted edits",
+    ],
   });
   const none = { ...diff, stat: "", files: [], base: null, branch: "", uncommitted: false };
   expect(laneDiffSummary(none)).toEqual({

@@ -1,0 +1,129 @@
+import { existsSync } from "node:fs";
+import path from "node:path";
+import { orNull, required } from "../repository/git/answers.js";
+import { currentBranch } from "../repository/git/currentBranch.js";
+import { headCommit } from "../repository/git/headCommit.js";
+import {
+  indexInfo,
+  type NameStatusEntry,
+  nameStatusEntries,
+  rawEntries,
+  type TrackedEntry,
+} from "../repository/git/lists.js";
+import { mergeBase } from "../repository/git/mergeBase.js";
+import { trialMerge } from "../repository/git/trialMerge.js";
+import { ignoredNames } from "./commitRules.js";
+import { type CommitView, gitAt, markLeftOut } from "./copyView.js";
+
+/**
+ * What a merge of a lane's commit would change in the branch that the operator has checked out. The
+ * lane's diff, the scope policy, the record of its checks and the merge itself all ask here.
+ */
+export interface MergePreview {
+  /** The operator's branch; `HEAD` when he is on none. */
+  into: string;
+  /** The last commit there. Null: there is nothing to merge into, and all of the lane's commit counts. */
+  onto: string | null;
+  /** What the branch holds before and after the merge. */
+  before: string;
+  after: string;
+  changes: NameStatusEntry[];
+  /** The files that git can't merge by itself: both sides changed the same lines. */
+  conflicts: string[];
+  /**
+   * Files of the lane that are the same on the branch, and not in the operator's folder. Either he is
+   * editing them, or an agent moved his branch. They count as changed.
+   */
+  differing: string[];
+}
+
+export async function previewMerge(view: CommitView): Promise<MergePreview> {
+  const { commit, top, repository } = view;
+  const into = required(await currentBranch(repository));
+  const head = await headCommit(repository);
+  if (!head.ok && head.code !== 1) required(head);
+  // A folder that is no copy has nothing to be merged into.
+  const onto = repository === top ? null : orNull(head);
+  const empty = EMPTY_TREES[commit.length] ?? "";
+  if (onto === null) {
+    const changes = await changesBetween(view, empty, commit);
+    return { into, onto, before: empty, after: commit, changes, conflicts: [], differing: [] };
+  }
+  const settings = { ...view.checkout.merging, ...view.checkout.mergeDrivers };
+  // Git reads merge attributes from the folder that it runs in.
+  const options = { ...view.optionsAt(repository), settings };
+  const { tree, conflicts } = required(await trialMerge(repository, onto, commit, options));
+  const { before, differing } = await withoutUnseenWork(view, onto);
+  const changes = await changesBetween(view, before, tree);
+  return { into, onto, before, after: tree, changes, conflicts, differing };
+}
+
+/** Git's id of the empty tree, by the length of its ids. */
+const EMPTY_TREES: Partial<Record<number, string>> = {
+  40: "4b825dc642cb6eb9a060e54bf8d69288fbee4904",
+  64: "6ef19b41225c5369f1c104d45d8d85efa9b057b53b14b4b9b939dd74decc5321",
+};
+
+async function changesBetween(
+  view: CommitView,
+  before: string,
+  after: string,
+): Promise<NameStatusEntry[]> {
+  const list = ["diff", "--name-status", "-z", "--ignore-submodules=none", before, after];
+  return nameStatusEntries(await gitAt(view, view.top)(list));
+}
+
+/**
+ * An agent can move the operator's branch to its own work, and a merge would then change nothing. So
+ * what the branch shares with the lane counts as his only if his folder has it too: no agent writes
+ * there. Everything else is put back as it was when the lane began.
+ */
+async function withoutUnseenWork(
+  view: CommitView,
+  onto: string,
+): Promise<Pick<MergePreview, "before" | "differing">> {
+  const { commit, repository, origin, own } = view;
+  const unchanged = { before: onto, differing: [] };
+  if (!origin?.commit) return unchanged;
+  const git = gitAt(view, view.top);
+  const differences = async (from: string, to: string) =>
+    rawEntries(await git(["diff", "--raw", "-z", "--no-renames", "--no-abbrev", from, to]));
+  const start =
+    orNull(await mergeBase(repository, commit, origin.commit)) ?? EMPTY_TREES[commit.length] ?? "";
+  const apart = new Set((await differences(onto, commit)).map(({ name }) => name));
+  const shared = (await differences(start, commit)).filter(({ name }) => !apart.has(name));
+  const differing = await namesOtherwiseIn(repository, shared, view);
+  if (differing.length === 0) return unchanged;
+
+  const names = new Set(differing);
+  const asBefore = (await differences(commit, start)).filter(({ name }) => names.has(name));
+  const variables = { GIT_INDEX_FILE: path.join(own, "before.index") };
+  await git(["read-tree", onto], { variables });
+  const put = ["update-index", "--replace", "-z", "--index-info"];
+  await git(put, { variables, input: indexInfo(asBefore) });
+  return { before: (await git(["write-tree"], { variables })).trim(), differing };
+}
+
+const ABSENT = "000000";
+
+/** The names of entries that a folder doesn't hold in the same way. */
+async function namesOtherwiseIn(
+  folder: string,
+  entries: readonly TrackedEntry[],
+  view: CommitView,
+): Promise<string[]> {
+  if (entries.length === 0) return [];
+  const git = gitAt(view, folder);
+  const variables = { GIT_INDEX_FILE: path.join(view.own, "shared.index") };
+  const input = indexInfo(entries.filter(({ mode }) => mode !== ABSENT));
+  await git(["update-index", "-z", "--index-info"], { variables, input });
+  await markLeftOut(view, (await git(["write-tree"], { variables })).trim(), variables);
+  const compare = ["diff", "--name-only", "-z", "--ignore-submodules=dirty"];
+  const changed = (await git(compare, { variables })).split("\0").filter((name) => name !== "");
+  const kept = entries
+    .filter(({ mode, name }) => mode === ABSENT && existsSync(path.join(folder, name)))
+    .map(({ name }) => name);
+  // He may keep for himself what the branch doesn't hold any more.
+  const ignored = await ignoredNames(git, kept);
+  return [...changed, ...kept.filter((name) => !ignored.has(name))];
+}
