@@ -1,10 +1,5 @@
 import { expect, test } from "vitest";
-import {
-  cueTypeLabel,
-  packetStateLabel,
-  reportedStateLabel,
-  runHealthLabel,
-} from "./stateLabels.js";
+import { cueTypeLabel, packetStateLabel, reportedStateLabel } from "./stateLabels.js";
 
 test.each([
   [
@@ -18,7 +13,6 @@ test.each([
   [packetStateLabel(" "), "Not recorded"],
   [reportedStateLabel("In progress"), "Still working"],
   [reportedStateLabel("merged"), "Merged"],
-  [runHealthLabel(" ALIVE "), "Running"],
   [cueTypeLabel("gap"), "Check the run"],
 ])("%s", (label, expected) => {
   expect(label).toBe(expected);

@@ -50,20 +50,6 @@ export function reportedStateLabel(state: string): string {
   return labelIn(REPORTED_STATES, stateKey(state)) ?? packetStateLabel(state);
 }
 
-export const runHealthLabels = {
-  alive: "Running",
-  stale: "No recent activity",
-  exited: "Stopped",
-  queued: "Waiting to start",
-  died_silently: "Stopped without a report",
-  never_ignited: "Never started",
-  unobserved: "Not watched",
-} as const;
-
-export function runHealthLabel(health: string): string {
-  return labelIn(runHealthLabels, health.trim().toLowerCase()) ?? humanised(health);
-}
-
 const TRUTH_GAPS: Labels = {
   aligned: "On track",
   unobserved: "Not watched",

@@ -29,7 +29,6 @@ import { emptyStates } from "../lib/emptyStates.js";
 import { pageTitleFor } from "../lib/pageTitles.js";
 import { useWindowTitle } from "../lib/useWindowTitle.js";
 import { openNewTaskSheet } from "../newTask/newTaskSheetStore.js";
-import { useQuietRuns } from "../runs/useQuietRuns.js";
 import { LaneCard, laneCardOf } from "./LaneCard.js";
 import { LaneInspector } from "./LaneInspector.js";
 import "./boardPage.css";
@@ -37,7 +36,7 @@ import "./boardPage.css";
 /** Every task of the board once, by whose move it is. */
 export function BoardPage() {
   const folderPath = useBoard((board) => board.folderPath);
-  const ledger = useLedger(useQuietRuns(folderPath));
+  const ledger = useLedger();
   const [selected, select] = useSelectedTask();
   const view = useBoard(({ packets, isLoading, error, opsError }) =>
     listViewState({

@@ -1,15 +1,13 @@
 import { agentReportLine } from "../board/ledger/agentReport.js";
 import type { AgentReport, LedgerRow, TruthGap } from "../board/ledger/ledgerRow.js";
-import {
-  cueTypeLabel,
-  packetStateLabel,
-  runHealthLabel,
-  truthGapLabel,
-} from "../board/stateLabels.js";
+import { cueTypeLabel, packetStateLabel, truthGapLabel } from "../board/stateLabels.js";
 import { Chip } from "../components/ui/Chip.js";
 import type { MarkState } from "../components/ui/Mark.js";
 import { RecordPair } from "../components/ui/RecordPair.js";
+import { toneClass } from "../components/ui/tone.js";
 import { timeAgo, utcStamp } from "../lib/times.js";
+import { runFailureReason } from "../runs/runOutcome.js";
+import { runStates } from "../runs/runStates.js";
 import { cueTone, type LaneCueType, truthGapBadges } from "./laneCues.js";
 
 /** What a lane's card and its inspector both show. */
@@ -47,8 +45,8 @@ interface Props {
 
 /** The record beside the machine, for one task. */
 export function LaneFacts({ row, withFailure = false }: Props) {
-  const { chainTruth, machineTruth, runHealth, acceptedWithOverride } = row;
-  const { status, observed, failureReason, failureTone } = machineTruth;
+  const { chainTruth, run, acceptedWithOverride } = row;
+  const failureReason = withFailure && run ? runFailureReason(run) : null;
   return (
     <RecordPair
       record={{
@@ -62,11 +60,9 @@ export function LaneFacts({ row, withFailure = false }: Props) {
       }}
       computer={{
         label: "The computer shows",
-        value: observed
-          ? [runHealthLabel(runHealth), status].filter(Boolean).join(" · ")
-          : "no process observed",
-        note: withFailure && failureReason && (
-          <span className={failureTone === "stopped" ? "pending" : "alarm"} title={failureReason}>
+        value: run ? runStates[run.status].label : run === null ? "no process observed" : "—",
+        note: run && failureReason && (
+          <span className={toneClass(runStates[run.status].tone)} title={failureReason}>
             {failureReason}
           </span>
         ),

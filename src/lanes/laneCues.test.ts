@@ -1,13 +1,14 @@
 import { expect, test } from "vitest";
 import type { LedgerRow } from "../board/ledger/ledgerRow.js";
 import { ledgerRowOf } from "../board/testing/ledgerRows.js";
+import { runRecord } from "../runs/testing/runRecord.js";
 import { laneCue, silenceText, splitLaneVerbs, verbConsequence, verbLabel } from "./laneCues.js";
 import { queuedSteerNotesText, signingStatusText, standDownReasonError } from "./laneTexts.js";
 
-const { lane, nextAction, machineTruth } = ledgerRowOf("TASK-1");
+const { lane, nextAction } = ledgerRowOf("TASK-1");
 const held = { ...lane, held: true, blockedReason: "Wait." };
 const next = (verb: string) => ({ ...nextAction, verb });
-const alive = { ...machineTruth, alive: true };
+const running = runRecord("r", { status: "running" });
 
 test.each<[string, Partial<LedgerRow>, string | undefined, string?]>([
   [
@@ -29,7 +30,7 @@ test.each<[string, Partial<LedgerRow>, string | undefined, string?]>([
     "RELEASE",
     "release promote evidence hold",
   ],
-  ["work under way", { state: "IN_PROGRESS", machineTruth: alive }, undefined],
+  ["work under way", { state: "IN_PROGRESS", run: running }, undefined],
   [
     "work that nobody sees",
     { state: "IN_PROGRESS", nextAction: next("await") },

@@ -1,8 +1,9 @@
 /** What a task asks of the operator, and the words for what he can do. */
 import { isSettledState, type StateRead } from "../../common/board/packet/states.js";
 import type { LedgerRow, NextAction, TruthGap } from "../board/ledger/ledgerRow.js";
-import { agentReportsWorking } from "../board/ledger/whoseMove.js";
+import { agentReportsWorking, isUnseen } from "../board/ledger/whoseMove.js";
 import type { Tone } from "../components/ui/tone.js";
+import { isAtWork } from "../runs/runStates.js";
 
 interface VerbTexts {
   label: string;
@@ -170,8 +171,8 @@ export const truthGapBadges: Readonly<Record<TruthGap, { label: string; tone: To
   died_silently: { label: "DIED SILENTLY", tone: "urgent" },
 };
 
-export function hasTruthGap({ truthGap, runHealth }: LedgerRow): boolean {
-  return truthGap === "died_silently" || truthGap === "drifted" || runHealth === "never_ignited";
+export function hasTruthGap({ truthGap, lane }: LedgerRow): boolean {
+  return truthGap === "died_silently" || truthGap === "drifted" || isUnseen(lane.attentionReason);
 }
 
 /** Null: nothing is expected of the operator. */
@@ -184,9 +185,9 @@ export function laneCueType(row: LedgerRow): LaneCueType | null {
   return type === "PROOF" && row.acceptedWithOverride ? null : type;
 }
 
-function isVisiblyUnderWay({ truthGap, machineTruth, whoseMove, agentReport }: LedgerRow): boolean {
+function isVisiblyUnderWay({ truthGap, run, whoseMove, agentReport }: LedgerRow): boolean {
   return (
-    (truthGap === "aligned" && machineTruth.alive) ||
+    (truthGap === "aligned" && isAtWork(run)) ||
     (whoseMove === "model" && agentReport?.status === "working")
   );
 }

@@ -4,8 +4,8 @@ import { getTavrinBridge } from "../lib/bridge.js";
 import { sendAct } from "../lib/sendAct.js";
 import { queuedRunWait } from "../runs/queuedRun.js";
 import { runOutcome } from "../runs/runOutcome.js";
-import { onRunPushes } from "../runs/runPushes.js";
 import { countStartedRun } from "../runs/startedRuns.js";
+import { runStore } from "../runs/useRuns.js";
 import type { RunContext, StartAct, StartRequest } from "./startLane.js";
 
 /** Runs the agent in its copy, and follows the run until it has ended and its return is known. */
@@ -19,20 +19,22 @@ export async function runLane(
   act.set({ agent, kind: "launching", run, waits: null });
 
   const lane = { boardFolderPath, taskId, agent: agent.agentId };
-  /** A short run can have ended before its start is answered. */
-  const early = new Map<string, RunRecord>();
   let runId: string | undefined;
-  const endPushes = onRunPushes((runs) => {
+  let seen: RunRecord | undefined;
+  const look = () => {
+    const { records } = runStore.getState();
     if (runId === undefined) {
-      for (const pushed of runs) early.set(pushed.runId, pushed);
-      const waits = queuedRunWait(runs, lane);
+      const waits = queuedRunWait(records, lane);
       if (waits) act.set({ agent, kind: "launching", run, waits });
       return;
     }
-    const phase = act.phase();
-    if (!phase || !("runId" in phase) || phase.runId !== runId) endPushes();
-    else for (const pushed of runs) follow(act, pushed);
-  });
+    const record = records.find((known) => known.runId === runId);
+    if (!record || record === seen) return;
+    seen = record;
+    if (!tellEnd(act, record)) unfollow();
+  };
+  runStore.start();
+  const unfollow = runStore.subscribe(look);
 
   const folder = run.workspace ?? run.repo ?? undefined;
   const probes = await bridge.probeAgentAuth(folder).catch(() => null);
@@ -48,7 +50,7 @@ export async function runLane(
     }),
   );
   if (outcome.kind !== "done") {
-    endPushes();
+    unfollow();
     const { message } = outcome;
     act.finish({ agent, kind: "launch-error", run, message }, `The run did not start: ${message}`);
     return;
@@ -59,20 +61,20 @@ export async function runLane(
   if (answer.status !== "killed" && answer.status !== "failed") {
     countStartedRun({ id: agent.agentId }, run.workspace !== null);
   }
-  follow(act, answer);
-  const pushed = early.get(runId);
-  if (pushed) follow(act, pushed);
+  // A short run can have ended before its start is answered.
+  look();
 }
 
-/** An ended run is told of again when its return is recorded. */
-function follow(act: StartAct, record: RunRecord): void {
+/** An ended run is told of again when its return is recorded. False: the act is about another run. */
+function tellEnd(act: StartAct, record: RunRecord): boolean {
   const phase = act.phase();
-  if (!phase || !("runId" in phase) || phase.runId !== record.runId) return;
+  if (!phase || !("runId" in phase) || phase.runId !== record.runId) return false;
   const outcome = runOutcome(record);
-  if (outcome.kind === "running") return;
+  if (outcome.kind === "running") return true;
   const { agent, run, runId } = phase;
   const ended = { agent, kind: "run-ended", run, runId, outcome } as const;
   const isKnown = phase.kind === "run-ended" && phase.outcome.headline === outcome.headline;
   if (isKnown) act.set(ended);
   else act.finish(ended, outcome.headline ?? "");
+  return true;
 }

@@ -1,5 +1,6 @@
 import { useCallback, useMemo } from "react";
 import { RETURN_ON_TABLE_STATES } from "../../common/board/packet/states.js";
+import { isLiveStatus } from "../../common/runs/runs.js";
 import { type BoardState, presentRecord } from "../board/boardState.js";
 import { overrideAcceptedTaskIds } from "../board/ledger/overrides.js";
 import type { PacketRecord } from "../board/packetRecord.js";
@@ -13,17 +14,16 @@ import { LaunchForm } from "./LaunchForm.js";
 import { LeftoverProcessNotice } from "./LeftoverProcessNotice.js";
 import { PlanStatusPanel } from "./PlanStatusPanel.js";
 import { RecordedUsagePanel } from "./RecordedUsagePanel.js";
-import { hasLiveRun } from "./runList.js";
 import { nonHumanAgents } from "./supervisedStart.js";
-import { useAgentRuns } from "./useAgentRuns.js";
 import { useLaunchRequests } from "./useLaunchRequests.js";
 import { useLeftovers } from "./useLeftovers.js";
+import { runStore, useRuns } from "./useRuns.js";
 
 /** Where the operator gives agents work, watches them, and stops them. */
 export function AgentRunsPage() {
   const board = useBoard();
   const { folderPath, opsSnapshot, refresh: refreshBoard } = board;
-  const { runRecords, runListObserved, lastSnapshotAt, error, refresh } = useAgentRuns(folderPath);
+  const runs = useRuns((known) => known);
   const bridge = getTavrinBridge();
   const failure = boardReadFailure(board);
   const isBoardRead = board.error === null && board.opsError === null;
@@ -32,18 +32,18 @@ export function AgentRunsPage() {
   const builders = useMemo(() => nonHumanAgents(opsSnapshot?.agents ?? []), [opsSnapshot]);
 
   const refreshAll = useCallback(() => {
-    refresh();
+    runStore.refresh();
     void refreshBoard();
-  }, [refresh, refreshBoard]);
+  }, [refreshBoard]);
   const stop = useCallback(
     async (runId: string) => {
       try {
         return (await bridge?.stopAgentRun(runId)) ?? false;
       } finally {
-        refresh();
+        runStore.refresh();
       }
     },
-    [bridge, refresh],
+    [bridge],
   );
   const overridden = useMemo(() => overrideAcceptedTaskIds(opsSnapshot), [opsSnapshot]);
 
@@ -54,7 +54,9 @@ export function AgentRunsPage() {
       boardFolderPath={folderPath}
       taskId={packet.id}
       packetPath={packet.filePath}
-      verifyDisabled={hasLiveRun(runRecords, folderPath, packet.id)}
+      verifyDisabled={runs.boardRuns.some(
+        ({ taskId, status }) => taskId === packet.id && isLiveStatus(status),
+      )}
       reviewable={RETURN_ON_TABLE_STATES.has(packet.state)}
       onRefresh={refreshAll}
     />
@@ -65,10 +67,10 @@ export function AgentRunsPage() {
       folderPath={folderPath}
       packets={board.packets}
       packetsById={board.packetsById}
-      runs={runRecords}
-      observed={runListObserved}
-      lastSnapshotAt={lastSnapshotAt}
-      error={error}
+      runs={runs.records}
+      observed={runs.observed}
+      lastSnapshotAt={runs.lastSnapshotAt}
+      error={runs.error}
       available={bridge !== undefined}
       boardError={failure.error}
       boardErrorSource={failure.source}

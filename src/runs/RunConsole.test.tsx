@@ -1,61 +1,42 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { RunRecord } from "../../common/runs/runs.js";
+import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { RunConsole } from "./RunConsole.js";
 import { runRecord } from "./testing/runRecord.js";
+import { showRuns, stubRuns } from "./testing/stubRuns.js";
 
-let push: (run: RunRecord) => void;
-let answers: ((runs: unknown) => void)[];
 const stopAgentRun = vi.fn(async () => true);
 
-beforeEach(() => {
-  answers = [];
-  vi.stubGlobal("tavrin", {
-    onRunEvent(callback: typeof push) {
-      push = callback;
-      return () => {};
-    },
-    listAgentRuns: () => new Promise((resolve) => answers.push(resolve)),
-    stopAgentRun,
-  });
-});
-afterEach(() => {
-  cleanup();
-  vi.unstubAllGlobals();
-});
+beforeAll(() => void stubRuns({ stopAgentRun }));
+afterEach(cleanup);
 
-const answer = (runs: unknown) => act(async () => answers.shift()?.(runs));
 const running = (runId: string) => runRecord(runId, { status: "running", exitCode: null, pid: 7 });
 
-test("a run that is stopped while the list is read doesn't come back as running", async () => {
+test("each run has its state and its act", () => {
+  showRuns([]);
   const { container } = render(<RunConsole />);
   expect(container.innerHTML).toBe("");
-  act(() => push(runRecord("a", { status: "killed", exitCode: null, pid: 7 })));
-  await answer([running("a"), running("b")]);
+  act(() => showRuns([runRecord("a", { status: "killed", exitCode: null, pid: 7 }), running("b")]));
   const entries = screen.getAllByRole("listitem").map(({ textContent }) => textContent);
   expect(entries).toEqual([
-    expect.stringMatching(/^killed.*Retry/),
-    expect.stringMatching(/^running.*Stop/),
+    expect.stringMatching(/^Stopped.*Retry/),
+    expect.stringMatching(/^Running.*Stop/),
   ]);
   fireEvent.click(screen.getByRole("button", { name: "Stop" }));
   expect(stopAgentRun).toHaveBeenCalledWith("b");
 });
 
-test("a list that can't be read is told of, and read again on request", async () => {
+test("a list that can't be read is told of beside what is known", () => {
+  showRuns([running("a")], { error: "The disk is gone." });
   render(<RunConsole variant="rail" />);
-  await answer("no");
   screen.getByText("Couldn't list your agent runs.");
-  screen.getAllByText("The run list came back as a string, not a list.");
-  fireEvent.click(screen.getByRole("button", { name: "Try again" }));
-  await answer([running("a"), { runId: "b" }]);
+  screen.getAllByText("The disk is gone.");
   screen.getByText(/^1 run · codex/);
-  screen.getAllByText("1 of 2 run records in the list could not be read.");
 });
 
-test("the icon names the live run that it can stop", async () => {
+test("the icon names the live run that it can stop", () => {
   const onOpen = vi.fn();
+  showRuns([running("a")]);
   render(<RunConsole variant="icon" onOpen={onOpen} />);
-  await answer([running("a")]);
   fireEvent.click(screen.getByRole("button", { name: "Stop the live run: TASK-0042 → codex" }));
   expect(stopAgentRun).toHaveBeenCalledWith("a");
   fireEvent.click(screen.getByRole("button", { name: /^1 run · codex/ }));

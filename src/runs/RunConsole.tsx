@@ -1,22 +1,24 @@
 import { Square } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useMemo, useState } from "react";
 import { isLiveStatus } from "../../common/runs/runs.js";
 import { errorWhyText } from "../board/boardStatus.js";
 import { Button } from "../components/ui/Button.js";
-import { Mark, type MarkState } from "../components/ui/Mark.js";
+import { Mark } from "../components/ui/Mark.js";
 import { UserMessageView } from "../components/ui/UserMessageView.js";
 import { useNow } from "../lib/useNow.js";
 import { userMessage } from "../lib/userMessage.js";
 import { retryRun, stopRun } from "./consoleActs.js";
 import { RunList } from "./RunList.js";
+import { runStates } from "./runStates.js";
 import {
+  consoleRuns,
   type RunConsoleSummary,
   runConsoleSummary,
   runConsoleTexts,
-  runIconBadge,
+  runIcon,
   runIconUnreadable,
 } from "./runSummary.js";
-import { useConsoleRuns } from "./useConsoleRuns.js";
+import { runStore, useRuns } from "./useRuns.js";
 import "./runConsole.css";
 
 interface Props {
@@ -28,7 +30,9 @@ interface Props {
 
 /** The application's runs as they go on. While there are none, it isn't there either. */
 export function RunConsole({ variant = "panel", onOpen }: Props) {
-  const { runs, listError, reload } = useConsoleRuns();
+  const records = useRuns((runs) => runs.records);
+  const listError = useRuns((runs) => runs.error);
+  const runs = useMemo(() => consoleRuns(records), [records]);
   const isAnyLive = runs.some(({ status }) => isLiveStatus(status));
   const nowMs = useNow(isAnyLive ? 1000 : null);
   const summary = runConsoleSummary(runs, nowMs);
@@ -36,7 +40,7 @@ export function RunConsole({ variant = "panel", onOpen }: Props) {
   if (variant === "icon") {
     return <IconConsole summary={summary} unreadable={listError !== null} onOpen={onOpen} />;
   }
-  const failure = listError && <ListFailure details={listError} onRetry={reload} />;
+  const failure = listError && <ListFailure details={listError} onRetry={runStore.refresh} />;
   const list = <RunList runs={runs} nowMs={nowMs} />;
   if (variant === "rail") {
     return <RailConsole summary={summary} failure={failure} list={list} />;
@@ -44,7 +48,7 @@ export function RunConsole({ variant = "panel", onOpen }: Props) {
   return (
     <section className="run-console">
       <header className="line">
-        {summary && <Mark state={markOf(summary)} />}
+        {summary && <Mark state={summary.mark} />}
         <h2>Agent runs</h2>
         <span className="hint">headless wake lane · output captured to .tavrin/runs</span>
       </header>
@@ -60,41 +64,31 @@ function ListFailure({ details, onRetry }: { details: string; onRetry: () => voi
   return <UserMessageView message={message} onAction={onRetry} />;
 }
 
-const MARKS: Readonly<Record<RunConsoleSummary["tone"], MarkState>> = {
-  live: "waiting",
-  ended: "plain",
-  stopped: "caution",
-  attention: "failed",
-};
-
-function markOf({ tone, runningPrimary }: RunConsoleSummary): MarkState {
-  return runningPrimary ? "working" : MARKS[tone];
-}
-
 interface IconProps extends Pick<Props, "onOpen"> {
   summary: RunConsoleSummary | null;
   unreadable: boolean;
 }
 
 function IconConsole({ summary, unreadable, onOpen }: IconProps) {
-  const read = summary && runIconBadge(summary);
-  const view = unreadable ? runIconUnreadable(read) : read;
-  if (!view) return null;
-  const running = summary?.runningPrimary;
-  const mark = view.attention ? "failed" : running ? "working" : "plain";
+  const read = summary && runIcon(summary);
+  const icon = unreadable ? runIconUnreadable(read) : read;
+  if (!icon) return null;
+  const { badge, label } = icon;
+  const run = summary?.canStop ? summary.primary : undefined;
+  const stopLabel = run && `Stop the live run: ${run.taskId} → ${run.agent}`;
   return (
     <section className="run-console icon" aria-label="Agent runs">
-      <Button kind="quiet" aria-label={view.label} title={view.label} onClick={onOpen}>
-        <Mark state={mark} />
-        {view.badge}
+      <Button kind="quiet" aria-label={label} title={label} onClick={onOpen}>
+        <Mark state={unreadable || !summary ? "failed" : summary.mark} />
+        {badge}
       </Button>
-      {view.stop && running && (
+      {run && (
         <Button
           kind="quiet"
           icon={Square}
-          aria-label={view.stop.label}
-          title={view.stop.label}
-          onClick={() => stopRun(running)}
+          aria-label={stopLabel}
+          title={stopLabel}
+          onClick={() => stopRun(run)}
         />
       )}
     </section>
@@ -110,27 +104,26 @@ interface RailProps {
 function RailConsole({ summary, failure, list }: RailProps) {
   const [expanded, setExpanded] = useState(false);
   if (!summary) return failure;
-  const { line, tone, failureReason } = summary;
+  const { line, mark, note } = summary;
   const usual = expanded ? "Collapse the run console" : "Expand the run console";
-  const title = failureReason ? `${line} — ${failureReason}` : usual;
   return (
     <section className="run-console rail-variant" aria-label="Agent runs">
       <div className="summary">
-        <Mark state={markOf(summary)} />
+        <Mark state={mark} />
         <button
           type="button"
           className="cut"
           aria-expanded={expanded}
-          title={title}
+          title={note ? `${line} — ${note}` : usual}
           onClick={() => setExpanded(!expanded)}
         >
           {line}
         </button>
         <SummaryAct summary={summary} />
       </div>
-      {failureReason && (tone === "attention" || tone === "stopped") && (
-        <p className="reason hint" title={failureReason}>
-          {failureReason}
+      {note && (
+        <p className="reason hint" title={note}>
+          {note}
         </p>
       )}
       {failure}
@@ -140,15 +133,15 @@ function RailConsole({ summary, failure, list }: RailProps) {
 }
 
 function SummaryAct({ summary }: { summary: RunConsoleSummary }) {
-  const { runningPrimary, tone, primary } = summary;
-  if (runningPrimary) {
+  const { primary, canStop, liveCount } = summary;
+  if (canStop) {
     return (
-      <Button kind="quiet" small onClick={() => stopRun(runningPrimary)}>
+      <Button kind="quiet" small onClick={() => stopRun(primary)}>
         Stop
       </Button>
     );
   }
-  if (tone !== "attention" && tone !== "stopped") return null;
+  if (liveCount > 0 || !runStates[primary.status].needsAttention) return null;
   return (
     <Button
       kind="quiet"

@@ -9,7 +9,7 @@ import { SearchField } from "../components/ui/SearchField.js";
 import { emptyStates } from "../lib/emptyStates.js";
 
 import type { RunListView } from "./runList.js";
-import { runMark, seenStatusLabel } from "./runMark.js";
+import { shownRunState } from "./runStatus.js";
 
 const VIEWS: readonly { value: RunListView; name: string }[] = [
   { value: "all", name: "All" },
@@ -94,12 +94,13 @@ interface RunRowProps {
 }
 
 const RunRow = memo(function RunRow({ run, title, fresh, selected, onSelect }: RunRowProps) {
+  const { mark, label } = shownRunState(run, fresh);
   return (
     <Row
-      mark={runMark(run, fresh).mark}
+      mark={mark}
       title={run.agent}
       more={title}
-      detail={`${run.taskId} · ${seenStatusLabel(run, fresh)}`}
+      detail={`${run.taskId} · ${label}`}
       selected={selected}
       onClick={() => onSelect(run.runId)}
     />

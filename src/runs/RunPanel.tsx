@@ -4,7 +4,6 @@ import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { Button } from "../components/ui/Button.js";
 import { Card } from "../components/ui/Card.js";
-import { Chip } from "../components/ui/Chip.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
 import { Facts } from "../components/ui/Facts.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
@@ -15,8 +14,8 @@ import { plainErrorText } from "../lib/errorTexts.js";
 import { lastTwoPathParts } from "../lib/pathName.js";
 import { redactSecrets } from "../lib/redaction.js";
 import { type UserMessage, userMessage } from "../lib/userMessage.js";
+import { RunStateChip } from "./RunStateChip.js";
 import { runFailureHint } from "./runFailureHint.js";
-import { runMark, seenStatusLabel } from "./runMark.js";
 import { runFailureReason } from "./runOutcome.js";
 import {
   canStop,
@@ -45,7 +44,6 @@ interface Props {
 export const RunPanel = memo(function RunPanel(props: Props) {
   const { run, packet, fresh, onStop, onFocus, expanded } = props;
   const { agent, taskId, workspace, exitCode } = run;
-  const { mark, tone } = runMark(run, fresh);
   const stop = useRunStop(run, onStop);
   return (
     <Card className="run-panel" tabIndex={-1} aria-label={`${agent} on ${taskId}`}>
@@ -59,9 +57,7 @@ export const RunPanel = memo(function RunPanel(props: Props) {
             {taskId} · {run.mode}
           </span>
         </p>
-        <Chip tone={tone} mark={mark}>
-          {seenStatusLabel(run, fresh)}
-        </Chip>
+        <RunStateChip run={run} fresh={fresh} />
         {onFocus && (
           <Button
             kind="quiet"

@@ -1,7 +1,6 @@
-import { useEffect, useState } from "react";
 import type { RunRecord } from "../../common/runs/runs.js";
 import { normalizeFolderPath } from "../board/boardFolder.js";
-import { onRunPushes } from "./runPushes.js";
+import { useRuns } from "./useRuns.js";
 
 export type RunLane = Pick<RunRecord, "boardFolderPath" | "taskId" | "agent">;
 
@@ -18,20 +17,7 @@ export function queuedRunWait(runs: readonly RunRecord[], lane: RunLane): string
   return run?.waitMessage ?? null;
 }
 
-/** The same, as it changes. Null asks for no lane. */
-export function useQueuedRunWait(lane: RunLane | null): string | null {
-  const [waits, setWaits] = useState<string | null>(null);
-  const { boardFolderPath, taskId, agent } = lane ?? {};
-  useEffect(() => {
-    if (!boardFolderPath || !taskId || !agent) return;
-    const endPushes = onRunPushes((runs) => {
-      const reason = queuedRunWait(runs, { boardFolderPath, taskId, agent });
-      if (reason) setWaits(reason);
-    });
-    return () => {
-      endPushes();
-      setWaits(null);
-    };
-  }, [boardFolderPath, taskId, agent]);
-  return waits;
+/** The same, as it changes. */
+export function useQueuedRunWait(lane: RunLane): string | null {
+  return useRuns((runs) => queuedRunWait(runs.records, lane));
 }

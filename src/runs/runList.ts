@@ -6,27 +6,8 @@ import { isJsonObject } from "../../common/lib/json.js";
 import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import { normalizeFolderPath } from "../board/boardFolder.js";
 import type { PacketRecord } from "../board/packetRecord.js";
+import { keepList, keepUnchanged } from "../lib/keepUnchanged.js";
 import { runNeedsAttention } from "./runStatus.js";
-
-export const runListPollMs = 2000;
-
-/** Shown while the runs of another board are still held. */
-export const emptyRunList: readonly RunRecord[] = Object.freeze([]);
-
-/** What a view knows of one board's runs. */
-export interface RunStoreState {
-  folder: string | null;
-  records: readonly RunRecord[];
-  /** The list was read at least once. */
-  observed: boolean;
-  lastSnapshotAt: number | null;
-  /** Why the last read failed. */
-  error: string | null;
-}
-
-export function initialRunStoreState(folder: string | null): RunStoreState {
-  return { folder, records: emptyRunList, observed: false, lastSnapshotAt: null, error: null };
-}
 
 /** What any list needs of a record to show it. */
 export function isRunRecordShape(value: unknown): value is RunRecord {
@@ -41,19 +22,16 @@ export function isRunRecordShape(value: unknown): value is RunRecord {
 }
 
 /**
- * Takes a list in that was read. Pushes are counted: a held record whose last push has at least the
- * list's sequence came after the list was asked for, and is newer than its copy there.
+ * Takes a list in that was read. `newer`: the runs that were pushed after it was asked for; the held
+ * record of such a run counts, also where the list lacks it.
  */
 export function mergeRunRecords(
   listed: readonly RunRecord[],
   held: readonly RunRecord[],
-  sequence: number,
-  lastPushes: ReadonlyMap<string, number>,
+  newer: ReadonlySet<string>,
 ): RunRecord[] {
   const merged = new Map(listed.map((run) => [run.runId, run]));
-  for (const run of held) {
-    if ((lastPushes.get(run.runId) ?? 0) >= sequence) merged.set(run.runId, run);
-  }
+  for (const run of held) if (newer.has(run.runId)) merged.set(run.runId, run);
   return [...merged.values()];
 }
 
@@ -78,14 +56,51 @@ export function runsForBoard(
     .map(({ run }) => run);
 }
 
-export function hasLiveRun(
-  runs: readonly RunRecord[],
-  boardFolder: string | null | undefined,
-  taskId: string,
-): boolean {
-  return runsForBoard(runs, boardFolder).some(
-    (run) => run.taskId === taskId && isLiveStatus(run.status),
-  );
+/** A run that has ended stays the same object, though it was observed again. */
+export function keepEnded(
+  held: readonly RunRecord[],
+  next: readonly RunRecord[],
+): readonly RunRecord[] {
+  return keepRuns(held, next, (known, run) => {
+    if (isLiveStatus(run.status)) return false;
+    const { observedAtMs, lastWriteAgeSec } = known;
+    return keepUnchanged(known, { ...run, observedAtMs, lastWriteAgeSec }) === known;
+  });
+}
+
+/** The runs as they were held, but for those that changed their state. */
+export function keepQuiet(
+  held: readonly RunRecord[],
+  next: readonly RunRecord[],
+): readonly RunRecord[] {
+  return keepRuns(held, next, (known, run) => withoutOutput(known) === withoutOutput(run));
+}
+
+function keepRuns(
+  held: readonly RunRecord[],
+  next: readonly RunRecord[],
+  isSame: (known: RunRecord, run: RunRecord) => boolean,
+): readonly RunRecord[] {
+  const heldRuns = new Map(held.map((run) => [run.runId, run]));
+  const runs = next.map((run) => {
+    const known = heldRuns.get(run.runId);
+    return known && isSame(known, run) ? known : run;
+  });
+  return keepList(held, runs);
+}
+
+function withoutOutput(run: RunRecord): string {
+  const { status, exitCode, workspace, startedAt, endedAt, waitMessage, failureReason } = run;
+  const hasWritten = Boolean(run.childBytes);
+  return JSON.stringify([
+    [status, exitCode, hasWritten, workspace, run.returnLane],
+    [startedAt, endedAt, waitMessage, failureReason],
+  ]);
+}
+
+/** `boardRuns`: newest first. */
+export function latestRunByTask(boardRuns: readonly RunRecord[]): ReadonlyMap<string, RunRecord> {
+  return new Map(boardRuns.toReversed().map((run) => [run.taskId, run]));
 }
 
 const FRESH_MS = 10_000;

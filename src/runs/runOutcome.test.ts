@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import type { RunRecord } from "../../common/runs/runs.js";
-import { latestRunByTask } from "./normalizedRun.js";
 import { runFailureHint } from "./runFailureHint.js";
+import { latestRunByTask } from "./runList.js";
 import { runOutcome } from "./runOutcome.js";
-import { runConsoleSummary } from "./runSummary.js";
+import { consoleRuns, runConsoleSummary } from "./runSummary.js";
 import { runRecord } from "./testing/runRecord.js";
 
 const NEVER: Partial<RunRecord> = { pid: null, exitCode: null, tail: "", logBytes: null };
@@ -64,27 +64,36 @@ test.each<[Partial<RunRecord>, RegExp | null]>([
 
 test("all runs in one line", () => {
   const now = Date.parse("2026-03-02T09:01:00.000Z");
-  const lineOf = (...runs: RunRecord[]) => runConsoleSummary(runs, now)?.line;
+  const summaryOf = (...runs: RunRecord[]) => runConsoleSummary(consoleRuns(runs), now);
   const later = "2026-03-02T09:00:30.000Z";
   const queued = runRecord("b", { status: "queued", agent: "claude", startedAt: later });
-  expect(runConsoleSummary([], now)).toBeNull();
-  expect(
-    runConsoleSummary([runRecord("a"), queued, runRecord("c", { status: "queued" })], now),
-  ).toMatchObject({ line: "2 runs · claude · 30s", tone: "live", runningPrimary: null });
-  expect(
-    lineOf(runRecord("a", { returnLane: "agent-direct" }), runRecord("b", { startedAt: "" })),
-  ).toBe("2 finished · codex · exited");
-  expect(lineOf(runRecord("a"))).toBe("No return recorded · codex");
-  expect(lineOf(runRecord("a", { ...STARTED, status: "failed" }))).toBe("Run failed · codex");
-  expect(lineOf(runRecord("a", { ...NEVER, status: "killed" }))).toBe("codex never started");
+  expect(summaryOf()).toBeNull();
+  expect(summaryOf(runRecord("a"), queued, runRecord("c", { status: "queued" }))).toMatchObject({
+    line: "2 runs · claude · 30s",
+    note: "Queued",
+    canStop: false,
+  });
+  expect(summaryOf(queued, runRecord("a", { status: "running" }))).toMatchObject({
+    line: "2 runs · codex · 60s",
+    note: null,
+    canStop: true,
+  });
+  const kept = { historical: true, status: "running-from-before" } as const;
+  expect(summaryOf(runRecord("a", kept), runRecord("b", { historical: true }))).toMatchObject({
+    line: "1 run · codex · 60s",
+    note: "Still running from before",
+    canStop: true,
+  });
+  const lineOf = (changes: Partial<RunRecord>) => summaryOf(runRecord("a", changes))?.line;
+  expect(lineOf({ returnLane: "agent-direct" })).toBe("Returned · codex");
+  expect(lineOf({})).toBe("No return recorded · codex");
+  expect(lineOf({ ...STARTED, status: "failed" })).toBe("Failed · codex");
+  expect(lineOf({ ...NEVER, status: "killed" })).toBe("codex never started");
 });
 
-test("the newest run of each task, of one board", () => {
-  const runs = [
-    runRecord("a", { startedAt: "2026-03-02T10:00:00.000Z" }),
-    runRecord("b"),
-    runRecord("c", { boardFolderPath: "/other", startedAt: "2026-03-02T11:00:00.000Z" }),
-  ];
-  expect(latestRunByTask(runs, "c:/board")?.get("TASK-0042")?.runId).toBe("a");
-  expect(latestRunByTask(null, "c:/board")).toBeUndefined();
+test("the newest run of each task", () => {
+  const later = { startedAt: "2026-03-02T10:00:00.000Z" };
+  const newestFirst = [runRecord("a", later), runRecord("b"), runRecord("c", { taskId: "TASK-1" })];
+  const latest = [...latestRunByTask(newestFirst).values()].map(({ runId }) => runId);
+  expect(latest.sort()).toEqual(["a", "c"]);
 });

@@ -55,7 +55,10 @@ export function runOutcome(run: RunRecord): RunOutcome {
         tail,
         logPath,
       };
-    default:
+    case "queued":
+    case "running":
+    case "stopping":
+    case "running-from-before":
       return { kind: "running" };
   }
 }

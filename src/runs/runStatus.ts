@@ -1,38 +1,25 @@
 /** What a run's record says, in the words of every page. */
 import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import { countNoun } from "../lib/shortTexts.js";
+import { type RunState, runStates } from "./runStates.js";
 
-const STATUS_LABELS: Readonly<Record<string, string>> = {
-  queued: "Queued",
-  running: "Running",
-  stopping: "Stopping",
-  failed: "Failed",
-  killed: "Stopped",
-  "unknown-after-quit": "Unknown after quit",
-  "running-from-before": "Still running from before",
-};
+type ShownState = Pick<RunState, "label" | "mark" | "tone">;
 
-type EndFacts = Pick<RunRecord, "status" | "exitCode">;
-
-export function runStatusLabel({ status, exitCode }: EndFacts): string {
-  if (status === "exited") return exitCode === 0 ? "Process exited" : "Exit needs attention";
-  return STATUS_LABELS[status] ?? "Status unknown";
+/** How a run is shown. When the list wasn't read for a while, that speaks of the past. */
+export function shownRunState(
+  { status, waitMessage }: Pick<RunRecord, "status" | "waitMessage">,
+  fresh = true,
+): ShownState {
+  const { label, mark, tone } = runStates[status];
+  if (!fresh) return { label: `Last seen: ${label}`, mark: "waiting", tone: "neutral" };
+  return { label, mark, tone: waitMessage ? "pending" : tone };
 }
 
 export function runNeedsAttention({
   status,
-  exitCode,
   waitMessage,
-}: EndFacts & Pick<RunRecord, "waitMessage">): boolean {
-  if (waitMessage) return true;
-  return status === "exited" ? exitCode !== 0 : !isLiveStatus(status);
-}
-
-export type RunEndTone = "stopped" | "ended" | "attention";
-
-export function runEndTone({ status, exitCode }: EndFacts): RunEndTone {
-  if (status === "killed") return "stopped";
-  return status === "exited" && exitCode === 0 ? "ended" : "attention";
+}: Pick<RunRecord, "status" | "waitMessage">): boolean {
+  return runStates[status].needsAttention || Boolean(waitMessage);
 }
 
 /** No process, and nothing that one would have left. */

@@ -1,79 +1,66 @@
 import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
+import type { MarkState } from "../components/ui/Mark.js";
 import { countNoun } from "../lib/shortTexts.js";
-import { isRunAlive } from "./normalizedRun.js";
 import { runListTexts } from "./runListTexts.js";
 import { runFailureReason } from "./runOutcome.js";
-import { neverStarted, type RunEndTone, runDurationText, runEndTone } from "./runStatus.js";
+import { isAtWork, runStates } from "./runStates.js";
+import { neverStarted, runDurationText } from "./runStatus.js";
+
+const LISTED_MAX = 12;
+
+/** The runs that the rail tells of: those of this session on all boards, and whatever lives. */
+export function consoleRuns(runs: readonly RunRecord[]): RunRecord[] {
+  return runs
+    .filter(({ historical, status }) => !historical || isLiveStatus(status))
+    .sort((a, b) => (a.startedAt < b.startedAt ? 1 : a.startedAt > b.startedAt ? -1 : 0))
+    .slice(0, LISTED_MAX);
+}
 
 /** The application's runs in one line. */
 export interface RunConsoleSummary {
   line: string;
   liveCount: number;
-  tone: "live" | RunEndTone;
-  failureReason: string | null;
-  /** The run of which the line speaks. */
+  /** The run of which the line speaks: the newest whose agent may be at work, if there is one. */
   primary: RunRecord;
-  /** The newest run that can be stopped. */
-  runningPrimary: RunRecord | null;
+  mark: MarkState;
+  /** What else is to be known of it: its state when it isn't plainly running, or why it ended. */
+  note: string | null;
+  /** It failed. */
+  attention: boolean;
+  canStop: boolean;
 }
 
+/** `runs`: newest first. */
 export function runConsoleSummary(
   runs: readonly RunRecord[],
   nowMs: number,
 ): RunConsoleSummary | null {
-  const newestFirst = runs.toSorted((a, b) => compareText(b.startedAt, a.startedAt));
-  const live = newestFirst.filter(({ status }) => isLiveStatus(status));
-  const [primary = newestFirst[0]] = live;
+  const live = runs.filter(({ status }) => isLiveStatus(status));
+  const primary = live.find(isAtWork) ?? live[0] ?? runs[0];
   if (!primary) return null;
-  if (live.length > 0) {
-    return {
-      line: `${countNoun(live.length, "run")} · ${primary.agent} · ${runDurationText(primary, nowMs)}`,
-      liveCount: live.length,
-      tone: "live",
-      failureReason: null,
-      primary,
-      runningPrimary: live.find(isRunAlive) ?? null,
-    };
-  }
-  const tone = runEndTone(primary);
-  return {
-    line: tone === "ended" ? endedLine(primary, runs.length) : runStatusLine(primary),
-    liveCount: 0,
-    tone,
-    failureReason: runFailureReason(primary),
+  const { label, mark, tone } = runStates[primary.status];
+  const facts = {
+    liveCount: live.length,
     primary,
-    runningPrimary: null,
+    mark,
+    attention: tone === "alarm",
+    canStop: isAtWork(primary),
+  };
+  if (live.length === 0) {
+    return { ...facts, line: endedLine(primary), note: runFailureReason(primary) };
+  }
+  return {
+    ...facts,
+    line: `${countNoun(live.length, "run")} · ${primary.agent} · ${runDurationText(primary, nowMs)}`,
+    note: primary.status === "running" ? null : label,
   };
 }
 
-function compareText(a: string, b: string): number {
-  return a < b ? -1 : a > b ? 1 : 0;
-}
-
-function endedLine({ agent, returnLane, status }: RunRecord, count: number): string {
-  return returnLane
-    ? `${count} finished · ${agent} · ${status}`
-    : `No return recorded · ${agent || "The agent"}`;
-}
-
-export function runStatusLine(run: RunRecord): string {
-  const { status, exitCode } = run;
+function endedLine(run: RunRecord): string {
   const agent = run.agent || "The agent";
   if (neverStarted(run)) return `${agent} never started`;
-  switch (status) {
-    case "failed":
-      return `Run failed · ${agent}`;
-    case "killed":
-      return `Run stopped · ${agent}`;
-    case "unknown-after-quit":
-      return `Run outcome not observed · ${agent}`;
-    case "exited":
-      return exitCode === null
-        ? `Run ended with no exit code · ${agent}`
-        : `Run exited ${exitCode} · ${agent}`;
-    default:
-      return `Run ${status} · ${agent}`;
-  }
+  if (run.status !== "exited") return `${runStates[run.status].label} · ${agent}`;
+  return run.returnLane ? `Returned · ${agent}` : `No return recorded · ${agent}`;
 }
 
 /** The same, where there is room for an icon alone. */
@@ -81,8 +68,6 @@ export interface RunIcon {
   badge: string;
   /** Its accessible name, and what shows when the pointer rests on it. */
   label: string;
-  stop: { runId: string; label: string } | null;
-  attention: boolean;
 }
 
 export const runConsoleTexts = {
@@ -91,17 +76,15 @@ export const runConsoleTexts = {
   iconHint: "Open Agent runs to check.",
 } as const;
 
-export function runIconBadge(summary: Omit<RunConsoleSummary, "primary">): RunIcon {
-  const { line, liveCount, tone, failureReason, runningPrimary: run } = summary;
-  const attention = tone === "attention";
+export function runIcon({
+  line,
+  liveCount,
+  note,
+  attention,
+}: Pick<RunConsoleSummary, "line" | "liveCount" | "note" | "attention">): RunIcon {
   return {
     badge: liveCount > 0 ? String(liveCount) : attention ? "!" : "",
-    label: failureReason ? `${line} — ${failureReason}` : line,
-    stop: run && {
-      runId: run.runId,
-      label: `Stop the live run: ${run.taskId} → ${run.agent}`,
-    },
-    attention,
+    label: note ? `${line} — ${note}` : line,
   };
 }
 
@@ -111,7 +94,5 @@ export function runIconUnreadable(icon: RunIcon | null): RunIcon {
   return {
     badge: icon?.badge || "!",
     label: icon ? `${icon.label} — ${problem}` : problem,
-    stop: icon?.stop ?? null,
-    attention: true,
   };
 }

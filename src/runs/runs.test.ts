@@ -2,7 +2,6 @@ import { expect, test } from "vitest";
 import type { RunRecord } from "../../common/runs/runs.js";
 import {
   filterRuns,
-  hasLiveRun,
   isRunRecordShape,
   mergeRunRecord,
   mergeRunRecords,
@@ -12,31 +11,25 @@ import {
 import {
   neverStarted,
   runDurationText,
-  runEndTone,
   runNeedsAttention,
-  runStatusLabel,
   STOP_ACCEPTED_NOTE,
+  shownRunState,
   stopNoteText,
 } from "./runStatus.js";
-import { runIconBadge, runIconUnreadable } from "./runSummary.js";
+import { runIcon, runIconUnreadable } from "./runSummary.js";
 import { runRecord as run } from "./testing/runRecord.js";
 
 const idsOf = (runs: readonly RunRecord[]) => runs.map(({ runId }) => runId).join(" ");
 
-test.each([
-  ["queued", null, "Queued", "attention", false],
-  ["exited", 0, "Process exited", "ended", false],
-  ["exited", null, "Exit needs attention", "attention", true],
-  ["killed", null, "Stopped", "stopped", true],
-  ["unknown-after-quit", null, "Unknown after quit", "attention", true],
-] as const)("a run that is %s with %s reads %j", (status, exitCode, label, tone, attention) => {
-  const record = run("a", { status, exitCode });
-  expect([runStatusLabel(record), runEndTone(record), runNeedsAttention(record)]).toEqual([
-    label,
-    tone,
-    attention,
-  ]);
-  expect(runNeedsAttention({ ...record, waitMessage: "No memory." })).toBe(true);
+test("a list that wasn't read for a while speaks of the past", () => {
+  const waiting = run("a", { status: "queued", waitMessage: "No memory." });
+  expect([runNeedsAttention(waiting), runNeedsAttention(run("a"))]).toEqual([true, false]);
+  expect(shownRunState(waiting)).toEqual({ label: "Queued", mark: "waiting", tone: "pending" });
+  expect(shownRunState(run("a", { status: "running" }), false)).toEqual({
+    label: "Last seen: Running",
+    mark: "waiting",
+    tone: "neutral",
+  });
 });
 
 test.each([
@@ -67,11 +60,8 @@ test("a pushed run survives the list that was asked for before it came", () => {
     run("gone"),
   ];
   const listed = [run("early"), run("late", { status: "running" })];
-  const lastPushes = new Map([
-    ["early", 2],
-    ["late", 3],
-  ]);
-  expect(mergeRunRecords(listed, held, 3, lastPushes).map(({ status }) => status)).toEqual([
+  const newer = new Set(["late"]);
+  expect(mergeRunRecords(listed, held, newer).map(({ status }) => status)).toEqual([
     "exited",
     "killed",
   ]);
@@ -93,8 +83,6 @@ test("a board's runs are its own, newest first", () => {
   ];
   expect(idsOf(runsForBoard(runs, "c:/board"))).toBe("new a b");
   expect(idsOf(runsForBoard(runs, "/home/op/board/"))).toBe("");
-  expect(hasLiveRun(runs, "c:/board", "TASK-0042")).toBe(true);
-  expect(hasLiveRun(runs, "/home/Op/board", "TASK-0042")).toBe(false);
   expect(idsOf(filterRuns(runs, "", "active", new Map()))).toBe("a");
   expect(idsOf(filterRuns(runs, " MEND", "all", new Map([["TASK-0042", { title: "Mend" }]])))).toBe(
     "b a new other",
@@ -118,18 +106,11 @@ test("a list is fresh for ten seconds", () => {
 });
 
 test("the icon tells of live runs, and of a list that can't be read", () => {
-  const icon = runIconBadge({
-    line: "2 runs",
-    liveCount: 2,
-    tone: "live",
-    failureReason: null,
-    runningPrimary: run("a"),
-  });
-  expect(icon).toMatchObject({ badge: "2", stop: { runId: "a" }, attention: false });
-  expect(runIconUnreadable(icon)).toMatchObject({
+  const icon = runIcon({ line: "2 runs", liveCount: 2, note: null, attention: false });
+  expect(icon).toEqual({ badge: "2", label: "2 runs" });
+  expect(runIconUnreadable(icon)).toEqual({
     badge: "2",
     label: "2 runs — Couldn't list your agent runs. Open Agent runs to check.",
-    attention: true,
   });
-  expect(runIconUnreadable(null)).toMatchObject({ badge: "!", stop: null });
+  expect(runIconUnreadable(null).badge).toBe("!");
 });

@@ -9,27 +9,27 @@ import { benchLimit, medianMs } from "../../main/platform/testing/benchLimits.js
 import { testPacket } from "../board/testing/packets.js";
 import { AgentWorkspace } from "./AgentWorkspace.js";
 import { runRecord } from "./testing/runRecord.js";
-import { stubRuns } from "./testing/stubRuns.js";
-import { useAgentRuns } from "./useAgentRuns.js";
+import { showRuns, stubRuns } from "./testing/stubRuns.js";
+import { runStore, useRuns } from "./useRuns.js";
 
 const packets = Array.from({ length: 2000 }, (_, index) => testPacket(`TASK-${index}`, "READY"));
 const packetsById = new Map(packets.map((packet) => [packet.id, packet]));
 const noTasks = new Set<string>();
 
 function Page() {
-  const { runRecords, runListObserved, lastSnapshotAt, error, refresh } = useAgentRuns("/board");
+  const { records, observed, lastSnapshotAt, error } = useRuns((runs) => runs);
   return createElement(AgentWorkspace, {
     folderPath: "/board",
     packets,
     packetsById,
-    runs: runRecords,
-    observed: runListObserved,
+    runs: records,
+    observed,
     lastSnapshotAt,
     error,
     available: true,
     boardError: null,
     boardErrorSource: "tasks",
-    onRefresh: refresh,
+    onRefresh: runStore.refresh,
     overrideAcceptedTaskIds: noTasks,
   });
 }
@@ -46,10 +46,7 @@ async function openPage(runCount: number): Promise<(pushCount: number) => Promis
       exitCode: null,
     }),
   );
-  const push = stubRuns(runs, {
-    boardLockDiagnosis: async () => null,
-    boardCrashDiagnosis: async () => null,
-  });
+  showRuns(runs);
   flushSync(() => root.render(null));
   flushSync(() => root.render(createElement(MemoryRouter, null, createElement(Page))));
   await new Promise(setImmediate);
@@ -67,11 +64,16 @@ async function openPage(runCount: number): Promise<(pushCount: number) => Promis
 
 vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval"] });
 
+const push = stubRuns({
+  boardLockDiagnosis: async () => null,
+  boardCrashDiagnosis: async () => null,
+});
+
 benchLimit("3,500 pushes of one run on the runs page against 35", 2, async () => {
-  const push = await openPage(5);
+  const pushMany = await openPage(5);
   const [manyMs = 0, fewMs = 0] = await medianMs(
-    () => push(3500),
-    () => push(35),
+    () => pushMany(3500),
+    () => pushMany(35),
   );
   return manyMs / fewMs;
 });

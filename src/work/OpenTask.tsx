@@ -20,6 +20,7 @@ import { laneTargetsForTask } from "../lanes/laneAssignments.js";
 import { resolveLaneTarget } from "../lanes/laneResolution.js";
 import { isVerifyAttempted, resolveLaneVerifyState } from "../lanes/verifyState.js";
 import { useGoTo } from "../lib/goTo.js";
+import { isAtWork } from "../runs/runStates.js";
 import { openWorkingNotes } from "../task/openWorkingNotes.js";
 import type { ProjectRecord } from "../task/project/projectRecord.js";
 import { useAutoRefereeGate } from "./ConflictChecks.js";
@@ -131,7 +132,7 @@ export function OpenTask({ row, runs, project, openedAt, onOpenTask, ...rest }: 
             packetPath={packetPath}
             reviewable={reviewable}
             reviewedAgent={agentId}
-            verifyDisabled={row.runHealth === "alive"}
+            verifyDisabled={isAtWork(row.run)}
             startAgent={canStart ? assigneeToAgent(assignee, ops?.agents ?? []) : undefined}
             resumeRun={resume?.kind === "run" ? resume : undefined}
             screenVerdict={dispatchVerdict}

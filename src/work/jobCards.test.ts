@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { LedgerRow } from "../board/ledger/ledgerRow.js";
 import { ledgerRowOf } from "../board/testing/ledgerRows.js";
+import { runRecord } from "../runs/testing/runRecord.js";
 import {
   buildJobCards,
   groupJobCards,
@@ -11,10 +12,11 @@ import {
 
 const accepted = { chainClaimVerified: true, overrideAcceptedTaskIds: new Set(["TASK-OVER"]) };
 const working = { status: "working", at: "2026-03-02T10:00:00.000Z", ageSec: 5 } as const;
+const running = runRecord("r", { status: "running", exitCode: null });
 const merged: Partial<LedgerRow> = { state: "MERGED", whoseMove: "parked" };
 
 test.each<[string, Partial<LedgerRow>, string]>([
-  ["TASK-1", { ...merged, runHealth: "alive" }, "working"],
+  ["TASK-1", { ...merged, run: running }, "working"],
   ["TASK-1", { state: "DEFERRED", whoseMove: "your" }, "parked"],
   ["TASK-1", {}, "needs-you"],
   ["TASK-1", { whoseMove: "model", agentReport: working }, "working"],
@@ -31,7 +33,7 @@ test("what the record can't show isn't accepted, and an agent's word is marked",
   expect(jobCardFromLedgerRow(ledgerRowOf("TASK-1", merged), unproven).state).toBe("needs-you");
   const reported = ledgerRowOf("TASK-1", { whoseMove: "model", agentReport: working });
   expect(jobCardFromLedgerRow(reported, accepted).agentReportsWorking).toBe(true);
-  const alive = ledgerRowOf("TASK-1", { runHealth: "alive" });
+  const alive = ledgerRowOf("TASK-1", { run: running });
   expect(jobCardFromLedgerRow(alive, accepted)).not.toHaveProperty("agentReportsWorking");
 });
 
@@ -45,7 +47,7 @@ test("a project stands for its most telling task, and other tasks for themselves
     }));
   const rows = [
     ledgerRowOf("TASK-1"),
-    ledgerRowOf("TASK-2", { runHealth: "alive" }),
+    ledgerRowOf("TASK-2", { run: running }),
     ledgerRowOf("TASK-3"),
   ];
   const projects = [

@@ -4,6 +4,7 @@ import type { LedgerRow } from "../board/ledger/ledgerRow.js";
 import { agentReportsWorking } from "../board/ledger/whoseMove.js";
 import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
 import type { Tone } from "../components/ui/tone.js";
+import { isAtWork } from "../runs/runStates.js";
 import type { ProjectRecord } from "../task/project/projectRecord.js";
 import { tasksOfProject } from "../task/project/tasksOfProject.js";
 
@@ -84,7 +85,7 @@ export function jobCardFromLedgerRow(row: LedgerRow, accepted: AcceptedWork): Jo
   const { taskId, state, awaitingDispatch } = row;
   const isAccepted = accepted.chainClaimVerified && acceptedStates.has(state);
   const isOverride = accepted.overrideAcceptedTaskIds.has(taskId);
-  const anyLaneLive = row.runHealth === "alive";
+  const anyLaneLive = isAtWork(row.run);
   const reportsWorking = agentReportsWorking(row);
   const cardState = jobCardState({
     anyLaneLive,
@@ -140,7 +141,7 @@ export function buildJobCards(
 /** The row that says most about the project. */
 function leadRow(rows: readonly LedgerRow[]): LedgerRow | undefined {
   return (
-    rows.find(({ runHealth }) => runHealth === "alive") ??
+    rows.find(({ run }) => isAtWork(run)) ??
     rows.find((row) => isOperatorsMove(row) && !row.awaitingDispatch) ??
     rows.find(agentReportsWorking) ??
     rows.find(isOperatorsMove) ??

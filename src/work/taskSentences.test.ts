@@ -1,6 +1,9 @@
 import { expect, test } from "vitest";
 import type { StateRead } from "../../common/board/packet/states.js";
+import type { RunStatus } from "../../common/runs/runs.js";
+import type { LedgerRow } from "../board/ledger/ledgerRow.js";
 import { ledgerRowOf } from "../board/testing/ledgerRows.js";
+import { runRecord } from "../runs/testing/runRecord.js";
 import { taskStorySentences } from "./taskStory.js";
 import { taskTimeline } from "./taskTimeline.js";
 import { taskWatchSummary, type WatchFacts } from "./taskWatch.js";
@@ -59,14 +62,16 @@ test("a story tells what happened, and leaves out a record that was never checke
   expect(story(1)[2]?.sentence).toContain("Record intact. Checked 1 entry on this board: ");
 });
 
+const withRun = (status: RunStatus) => ({ run: runRecord("r", { status }) });
+
 test("where a task stands is judged by what is surest", () => {
   const working = { status: "working", at: "2026-03-02T10:00:00Z", ageSec: 59.6 } as const;
-  const said = (state: StateRead, changes = {}, verified = true) => {
+  const said = (state: StateRead, changes: Partial<LedgerRow> = {}, verified = true) => {
     const row = ledgerRowOf("TASK-1", { state, ...changes });
     const { stands, action } = whereItStands(standingFactsOf(row, verified));
     return [stands.split(" — ")[0], action];
   };
-  expect(said("BLOCKED", { runHealth: "alive" })).toEqual([
+  expect(said("BLOCKED", withRun("running"))).toEqual([
     "An agent is working on this right now.",
     "watch",
   ]);
@@ -78,8 +83,10 @@ test("where a task stands is judged by what is surest", () => {
   expect(said("AUDITED", {}, false)[0]).toBe("This needs your eyes");
   expect(said("RETURNED")).toEqual(["An agent says this is done", "review"]);
   expect(said("READY")).toEqual(["This is queued", "dispatch"]);
-  expect(said("IN_PROGRESS", { runHealth: "unobserved" })).toEqual(["This was started", "watch"]);
-  expect(said("IN_PROGRESS", { runHealth: "died_silently" })[0]).toBe("This needs your eyes");
+  expect(said("IN_PROGRESS")).toEqual(["This was started", "watch"]);
+  expect(said("IN_PROGRESS", { run: undefined })).toEqual(["This was started.", "watch"]);
+  expect(said("IN_PROGRESS", withRun("failed"))[0]).toBe("This needs your eyes");
+  expect(said("IN_PROGRESS", withRun("unknown-after-quit"))[0]).toMatch(/ended isn’t known\.$/);
   expect(said("IN_PROGRESS", { whoseMove: "model", agentReport: working })[0]).toBe(
     "The agent reports it is working on this. Its last report was 60s ago.",
   );

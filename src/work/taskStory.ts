@@ -1,6 +1,7 @@
-import type { Liveness } from "../board/ledger/whoseMove.js";
+import type { RunStatus } from "../../common/runs/runs.js";
 import { integrityLabels } from "../board/stateLabels.js";
 import { chainIntactSentence } from "../record/chainCheckTexts.js";
+import { runStates } from "../runs/runStates.js";
 import type { TimelineEntry, TimelineVerify } from "./taskTimeline.js";
 
 export type StoryTone = "neutral" | "working" | "attention" | "alarm" | "claim" | "verified";
@@ -21,20 +22,10 @@ export type StoryEvent =
 
 type Said = Pick<StorySentence, "sentence" | "tone">;
 
-export function runStateSentence(actor: string, liveness: Liveness): Said {
-  switch (liveness) {
-    case "running":
-      return { sentence: `${actor} is working.`, tone: "working" };
-    case "exited":
-      return { sentence: `${actor} finished its run.`, tone: "neutral" };
-    case "died_silently":
-      return {
-        sentence: `${actor} stopped without finishing — the board caught it (it did not claim success).`,
-        tone: "attention",
-      };
-    case "never_ignited":
-      return { sentence: `${actor} never started.`, tone: "attention" };
-  }
+function runSentence(actor: string, status: RunStatus): Said {
+  const { sentence, isAtWork, needsAttention } = runStates[status];
+  const tone = needsAttention ? "attention" : isAtWork ? "working" : "neutral";
+  return { sentence: sentence(actor), tone };
 }
 
 export function taskStorySentences(events: readonly StoryEvent[]): StorySentence[] {
@@ -52,7 +43,7 @@ function sentenceOf(event: StoryEvent): Said | null {
     case "dispatch":
       return { sentence: `${actor} was put on the task.`, tone: "working" };
     case "liveness":
-      return runStateSentence(actor, event.liveness);
+      return runSentence(actor, event.status);
     case "measurement": {
       const { label, value } = event.measurement;
       return { sentence: `${label}: ${value}`, tone: "neutral" };

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { ledgerRowOf } from "../board/testing/ledgerRows.js";
+import { runRecord } from "../runs/testing/runRecord.js";
 import { taskTimeline } from "./taskTimeline.js";
 
 test("each entry says where it comes from", () => {
@@ -9,7 +10,7 @@ test("each entry says where it comes from", () => {
   ]);
   const done = ledgerRowOf("TASK-1", {
     state: "DONE",
-    machineTruth: { ...ready.machineTruth, observed: true },
+    run: runRecord("r"),
     burn: { tokens: 1200 },
   });
   const verify = { verified: true, checked: 9 };

@@ -1,6 +1,6 @@
 import { acceptedStates, preDispatchStates } from "../../common/board/packet/states.js";
+import type { RunStatus } from "../../common/runs/runs.js";
 import type { LedgerRow } from "../board/ledger/ledgerRow.js";
-import { type Liveness, livenessKindOf } from "../board/ledger/whoseMove.js";
 
 /** One event of a task, with where the knowledge of it comes from. */
 export type TimelineEntry = {
@@ -10,7 +10,7 @@ export type TimelineEntry = {
 } & (
   | { kind: "request"; text: string }
   | { kind: "dispatch"; actor?: string }
-  | { kind: "liveness"; actor?: string; liveness: Liveness }
+  | { kind: "liveness"; actor?: string; status: RunStatus }
   | { kind: "measurement"; measurement: { label: string; value: string } }
   | { kind: "verify"; verify: TimelineVerify }
   | { kind: "accept"; override?: true }
@@ -33,20 +33,20 @@ export function taskTimeline(
   row: LedgerRow,
   { request, verify, acceptedWithOverride }: TimelineOptions,
 ): TimelineEntry[] {
-  const { state, chainTruth, machineTruth, burn } = row;
+  const { state, chainTruth, run, burn } = row;
   const at = chainTruth.at ?? "";
   const actor = row.owner ? { actor: row.owner } : {};
   const entries: TimelineEntry[] = [];
   if (request?.trim()) {
     entries.push({ kind: "request", at, provenance: "packet:objective", text: request.trim() });
   }
-  if (!preDispatchStates.has(state) || machineTruth.observed) {
+  if (!preDispatchStates.has(state) || run) {
     const provenance = `chain:state:${chainTruth.state}`;
     entries.push({ kind: "dispatch", at, provenance, ...actor });
   }
-  const liveness = machineTruth.observed ? livenessKindOf(row.runHealth) : undefined;
-  if (liveness) {
-    entries.push({ kind: "liveness", at, provenance: "machine:liveness", ...actor, liveness });
+  if (run) {
+    const { status } = run;
+    entries.push({ kind: "liveness", at, provenance: "machine:liveness", ...actor, status });
   }
   if (burn.tokens !== null) {
     const value = `${burn.tokens.toLocaleString()} tokens (measured)`;

@@ -5,8 +5,7 @@ import type { LedgerRow } from "../board/ledger/ledgerRow.js";
 import { useLedger } from "../board/ledger/useLedger.js";
 import { useBoard } from "../board/useBoard.js";
 import { laneControlVerified } from "../lanes/chainHead.js";
-import { runsForBoard } from "../runs/runList.js";
-import { useQuietRuns } from "../runs/useQuietRuns.js";
+import { useRuns } from "../runs/useRuns.js";
 import { useProjects } from "../task/project/projectsStore.js";
 import { isOfBoard } from "../task/project/tasksOfProject.js";
 import { type FleetSummary, fleetRows, fleetSummary } from "./fleet.js";
@@ -28,9 +27,8 @@ export function useMyWork(): MyWork {
   const folderPath = useBoard((board) => board.folderPath);
   const ops = useBoard((board) => board.opsSnapshot);
   const projects = useProjects(({ byId }) => byId);
-  const seenRuns = useQuietRuns(folderPath);
-  const { runRecords } = seenRuns;
-  const ledger = useLedger(seenRuns);
+  const runs = useRuns(({ boardRuns }) => boardRuns);
+  const ledger = useLedger();
 
   const rows = useMemo(() => ledger.groups.flatMap((group) => group.cards), [ledger]);
   const cards = useMemo(
@@ -55,7 +53,6 @@ export function useMyWork(): MyWork {
       fleetRows({ lanes: rows, autoRegrounds, autoReferees, normalizeAgent: dashSlug }),
     );
   }, [rows, ops]);
-  const runs = useMemo(() => runsForBoard(runRecords, folderPath), [runRecords, folderPath]);
   return {
     rows: useMemo(() => new Map(rows.map((row) => [row.taskId, row])), [rows]),
     cards,

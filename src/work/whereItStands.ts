@@ -4,10 +4,12 @@ import {
   RETURN_ON_TABLE_STATES,
   type StateRead,
 } from "../../common/board/packet/states.js";
+import type { RunStatus } from "../../common/runs/runs.js";
 import { agentReportLine, reportAge } from "../board/ledger/agentReport.js";
-import type { AgentReport, LedgerRow, RunHealth, WhoseMove } from "../board/ledger/ledgerRow.js";
+import type { AgentReport, LedgerRow, ObservedRun, WhoseMove } from "../board/ledger/ledgerRow.js";
 import { visibleAgentReport } from "../board/ledger/whoseMove.js";
 import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
+import { isAtWork } from "../runs/runStates.js";
 import { jobStateDefinition } from "./jobCards.js";
 
 export interface Step {
@@ -30,7 +32,7 @@ export interface Guidance {
 export interface StandingFacts {
   state: StateRead;
   whoseMove: WhoseMove;
-  runHealth: RunHealth;
+  run: ObservedRun;
   verifiedAndAccepted: boolean;
   acceptedWithOverride: boolean;
   /** The one that the operator may be shown. */
@@ -43,7 +45,7 @@ export function standingFactsOf(row: LedgerRow, isRecordVerified: boolean): Stan
   return {
     state: row.state,
     whoseMove: row.whoseMove,
-    runHealth: row.runHealth,
+    run: row.run,
     verifiedAndAccepted: isAccepted && !row.acceptedWithOverride,
     acceptedWithOverride: isAccepted && row.acceptedWithOverride,
     agentReport: visibleAgentReport(row),
@@ -77,8 +79,8 @@ export function reviewNextSteps(): Step[] {
 }
 
 export function whereItStands(facts: StandingFacts): Guidance {
-  const { state, runHealth, agentReport } = facts;
-  if (runHealth === "alive") return WORKING;
+  const { state, run, agentReport } = facts;
+  if (run && isAtWork(run)) return BY_RUN[run.status];
   if (state === "DEFERRED" || state === "CLOSED") return PARKED;
   if (agentReport?.status === "working" && facts.whoseMove === "model") {
     return reportedWorking(agentReport);
@@ -89,15 +91,10 @@ export function whereItStands(facts: StandingFacts): Guidance {
   if (facts.verifiedAndAccepted) return ACCEPTED;
   if (RETURN_ON_TABLE_STATES.has(state)) return RETURNED;
   if (preDispatchStates.has(state)) return QUEUED;
-  return (state === "IN_PROGRESS" && STARTED[runHealth]) || UNCLEAR;
+  if (state !== "IN_PROGRESS") return UNCLEAR;
+  if (run) return BY_RUN[run.status];
+  return run === null ? NOT_RUN : NOT_READ;
 }
-
-const WORKING: Guidance = {
-  stands: "An agent is working on this right now.",
-  steps: stepsFrom("Agent is working", "It returns for your review", ACCEPT_IT),
-  action: "watch",
-  actionLabel: "Watch it work",
-};
 
 const PARKED: Guidance = {
   stands: "This task is parked — nobody’s move.",
@@ -188,16 +185,11 @@ const NOT_RUN: Guidance = {
   actionLabel: "Run it",
 };
 
-/** Nothing of the agent's can be looked at yet. */
-const STARTED: Partial<Record<RunHealth, Guidance>> = {
-  unobserved: NOT_RUN,
-  never_ignited: NOT_RUN,
-  queued: {
-    stands: "This was started — its run waits for its turn.",
-    steps: stepsFrom("The run begins", "It returns for your review", ACCEPT_IT),
-    action: "watch",
-    actionLabel: "Wait for its run",
-  },
+/** Until the runs were read, nobody can say whether its agent works. */
+const NOT_READ: Guidance = {
+  ...NOT_RUN,
+  stands: "This was started.",
+  actionLabel: "Wait a moment",
 };
 
 const UNCLEAR: Guidance = {
@@ -205,4 +197,46 @@ const UNCLEAR: Guidance = {
   steps: reviewNextSteps(),
   action: "review",
   actionLabel: "Take a look",
+};
+
+/** By what the task's run does. Those whose agent may be at work go before all else. */
+const BY_RUN: Readonly<Record<RunStatus, Guidance>> = {
+  queued: {
+    stands: "This was started — its run waits for its turn.",
+    steps: stepsFrom("The run begins", "It returns for your review", ACCEPT_IT),
+    action: "watch",
+    actionLabel: "Wait for its run",
+  },
+  running: {
+    stands: "An agent is working on this right now.",
+    steps: stepsFrom("Agent is working", "It returns for your review", ACCEPT_IT),
+    action: "watch",
+    actionLabel: "Watch it work",
+  },
+  "running-from-before": {
+    stands: "An agent is still working on this, in a run from before Ostrand was closed.",
+    why: "Ostrand sees that it lives, and no longer what it prints.",
+    steps: stepsFrom("Agent is working", "It returns for your review", ACCEPT_IT),
+    action: "watch",
+    actionLabel: "Wait for its return",
+  },
+  stopping: {
+    stands: "The agent was asked to stop, and may still be working on this.",
+    steps: stepsFrom("The run stops", "Run it again, or review what it left"),
+    action: "watch",
+    actionLabel: "Wait until it has stopped",
+  },
+  exited: UNCLEAR,
+  failed: UNCLEAR,
+  killed: UNCLEAR,
+  "unknown-after-quit": {
+    stands: "Ostrand closed while an agent was working on this. How its run ended isn’t known.",
+    steps: stepsFrom(
+      "Run it again, or look at what it left",
+      "It returns for your review",
+      ACCEPT_IT,
+    ),
+    action: "check",
+    actionLabel: "Look at its run",
+  },
 };

@@ -26,6 +26,7 @@ function standingOf({ packet, integrity, heldLanes, needsOperator }: TaskFacts):
 const OPERATORS_ATTENTION: ReadonlySet<LaneAttention | null> = new Set<LaneAttention | null>([
   "died-silently",
   "never-ignited",
+  "run-unknown",
   "agent-quiet",
   "state-conflict",
 ]);
@@ -74,6 +75,7 @@ function observedPill(
   if (attention === "died-silently") return pill("needs", "Died without output", "gate");
   if (run?.status === "queued") return pill("needs", "Queued");
   if (state === "IN_PROGRESS") {
+    if (attention === "run-unknown") return pill("needs", "Outcome unknown", "gate");
     if (run && !alive) return pill("needs", "Run ended", "gate");
     if (attention === "agent-quiet") return pill("needs", "No word from the agent", "gate");
     if (attention === "never-ignited") return pill("needs", "No run observed", "gate");

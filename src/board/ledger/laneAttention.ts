@@ -1,6 +1,6 @@
 import { arrivalPacketState, normalizeStateForRead } from "../../../common/board/packet/states.js";
-import type { NormalizedRun } from "../../runs/normalizedRun.js";
-import { isRunAlive, runDiedSilently } from "../../runs/normalizedRun.js";
+import { isLiveStatus, type RunRecord } from "../../../common/runs/runs.js";
+import { isAtWork } from "../../runs/runStates.js";
 import { isConsoleSignal } from "../agentReturn.js";
 import type { PacketRecord } from "../packetRecord.js";
 import { agentReportFreshness } from "./agentReport.js";
@@ -19,20 +19,27 @@ export function laneAttention(facts: TaskFacts): LaneObservation {
 
   const conflict = recordConflict ?? conflictWithRun(packet, run, unobserved);
   const attention = (): LaneAttention | null => {
-    if (run && runDiedSilently(run)) return "died-silently";
+    if (run && diedSilently(run)) return "died-silently";
     if (unobserved) return "never-ignited";
+    if (packet.state === "IN_PROGRESS" && run?.status === "unknown-after-quit")
+      return "run-unknown";
     if (conflict) return "state-conflict";
     if (agentReportDecides && agentReport?.status === "quiet") return "agent-quiet";
     return REVIEW_WAITING_STATES.has(packet.state) ? "awaiting-review" : null;
   };
   return {
     run,
-    alive: run ? isRunAlive(run) : false,
+    alive: isAtWork(run),
     attention: attention(),
     conflict,
     agentReport,
     agentReportDecides,
   };
+}
+
+/** The program ended with an error before it had printed anything. */
+function diedSilently({ status, childBytes, exitCode }: RunRecord): boolean {
+  return !isLiveStatus(status) && childBytes === 0 && Boolean(exitCode);
 }
 
 function conflictWithRecord(packet: PacketRecord): StateConflict | null {
@@ -57,14 +64,16 @@ function conflictWithSignals(packet: PacketRecord): StateConflict | null {
 
 function conflictWithRun(
   packet: PacketRecord,
-  run: NormalizedRun | null | undefined,
+  run: RunRecord | null | undefined,
   unobserved: boolean,
 ): StateConflict | null {
   const packetSays = displayState(packet);
   if (unobserved) {
     return { packetSays, recordSays: "no supervised run is observed in this app session" };
   }
-  if (packet.state !== "IN_PROGRESS" || !run || isRunAlive(run)) return null;
+  if (packet.state !== "IN_PROGRESS" || !run || isAtWork(run)) return null;
+  // What nobody saw contradicts nothing.
+  if (run.status === "unknown-after-quit") return null;
   if (run.status === "queued") {
     const recordSays = run.waitMessage || "supervised run is queued and has not started";
     return { packetSays, recordSays };

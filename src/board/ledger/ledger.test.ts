@@ -39,12 +39,7 @@ function rowOf(record: PacketRecord, inputs: Partial<LedgerInputs> = {}): Ledger
 const withRun = (changes: Partial<RunRecord>) => ({
   runsByTask: new Map([["TASK-0001", run(changes)]]),
 });
-const judged = (row: LedgerRow) => [
-  row.whoseMove,
-  row.lane.attention.label,
-  row.truthGap,
-  row.runHealth,
-];
+const judged = (row: LedgerRow) => [row.whoseMove, row.lane.attention.label, row.truthGap];
 
 const dispatch = {
   action: "dispatch",
@@ -82,70 +77,71 @@ test.each<[string, PacketRecord, Partial<LedgerInputs>, string[]]>([
     "no read model",
     packet("READY"),
     { laneControlIntegrity: undefined },
-    ["your", "Fail closed", "aligned", "unobserved"],
+    ["your", "Fail closed", "aligned"],
   ],
   [
     "a return of a former assignee",
     packet("DONE"),
     { needsOperatorTaskIds: new Set(["TASK-0001"]) },
-    ["your", "Needs operator", "aligned", "unobserved"],
+    ["your", "Needs operator", "aligned"],
   ],
   [
     "a held lane",
     packet("READY"),
     { heldByTask: new Map([["TASK-0001", [hold]]]) },
-    ["your", "Held", "aligned", "unobserved"],
+    ["your", "Held", "aligned"],
   ],
-  ["ready", packet("READY"), {}, ["your", "Dispatch", "aligned", "unobserved"]],
-  ["returned", packet("RETURNED"), {}, ["gate", "Gate open", "aligned", "unobserved"]],
-  ["accepted", packet("AUDITED"), {}, ["parked", "Sealed", "aligned", "unobserved"]],
+  ["ready", packet("READY"), {}, ["your", "Dispatch", "aligned"]],
+  ["returned", packet("RETURNED"), {}, ["gate", "Gate open", "aligned"]],
+  ["accepted", packet("AUDITED"), {}, ["parked", "Sealed", "aligned"]],
   [
     "no run in a list that was read",
     packet("IN_PROGRESS"),
     {},
-    ["your", "No run observed", "unobserved", "never_ignited"],
+    ["your", "No run observed", "unobserved"],
   ],
   [
     "the list wasn't read yet",
     packet("IN_PROGRESS"),
     { runsByTask: undefined, runSnapshotComplete: false },
-    ["model", "Running", "aligned", "unobserved"],
+    ["model", "Running", "aligned"],
   ],
-  [
-    "a live run",
-    packet("IN_PROGRESS"),
-    withRun({}),
-    ["model", "Process alive", "aligned", "alive"],
-  ],
+  ["a live run", packet("IN_PROGRESS"), withRun({}), ["model", "Process alive", "aligned"]],
   [
     "a queued run",
     packet("IN_PROGRESS"),
     withRun({ status: "queued" }),
-    ["your", "Queued", "drifted", "queued"],
+    ["your", "Queued", "drifted"],
   ],
   [
     "a run that ended",
     packet("IN_PROGRESS"),
     withRun({ status: "exited", exitCode: 0 }),
-    ["your", "Run ended", "drifted", "exited"],
+    ["your", "Run ended", "drifted"],
+  ],
+  [
+    "a run whose end nobody saw",
+    packet("IN_PROGRESS"),
+    withRun({ status: "unknown-after-quit" }),
+    ["your", "Outcome unknown", "unobserved"],
   ],
   [
     "a run without output",
     packet("IN_PROGRESS"),
     withRun({ status: "failed", exitCode: 1, childBytes: 0 }),
-    ["your", "Died without output", "died_silently", "died_silently"],
+    ["your", "Died without output", "died_silently"],
   ],
   [
     "the agent reports",
     packet("IN_PROGRESS", dispatch, report(30)),
     {},
-    ["model", "Agent reports working", "unobserved", "unobserved"],
+    ["model", "Agent reports working", "unobserved"],
   ],
   [
     "the agent went quiet",
     packet("IN_PROGRESS", dispatch, report(30.1)),
     {},
-    ["your", "No word from the agent", "unobserved", "never_ignited"],
+    ["your", "No word from the agent", "unobserved"],
   ],
 ])("%s", (_case, record, inputs, expected) => {
   expect(judged(rowOf(record, inputs))).toEqual(expected);
@@ -179,9 +175,9 @@ test.each<[string, StateRead, Record<string, string>[], boolean]>([
 test("an accept that the record refutes is the operator's move", () => {
   const unprovenAccept = { packetSays: "AUDITED", isRefuted: true };
   const record = { ...packet("RETURNED_UNREVIEWED"), unprovenAccept };
-  expect(judged(rowOf(record))).toEqual(["your", "Records disagree", "drifted", "unobserved"]);
+  expect(judged(rowOf(record))).toEqual(["your", "Records disagree", "drifted"]);
   const unclear = { ...record, unprovenAccept: { ...unprovenAccept, isRefuted: false } };
-  expect(judged(rowOf(unclear))).toEqual(["gate", "Gate open", "aligned", "unobserved"]);
+  expect(judged(rowOf(unclear))).toEqual(["gate", "Gate open", "aligned"]);
 });
 
 test.each<[string, Record<string, string>[], Partial<LedgerInputs>, boolean]>([

@@ -1,6 +1,4 @@
 import { acceptedStates } from "../../../common/board/packet/states.js";
-import { runFailureReason } from "../../runs/runOutcome.js";
-import { runEndTone } from "../../runs/runStatus.js";
 import { latestAgentSignal } from "../agentReturn.js";
 import type { PacketRecord } from "../packetRecord.js";
 import { agentLivery } from "./agentLivery.js";
@@ -12,13 +10,12 @@ import type {
   Ledger,
   LedgerInputs,
   LedgerRow,
-  ObservedRun,
   WhoseMove,
 } from "./ledgerRow.js";
 import { nextActionForPacket } from "./nextAction.js";
 import { proofOfPacket } from "./proof.js";
 import type { TaskFacts } from "./taskFacts.js";
-import { runForTask, runHealthOf, truthGapOf, whoseMoveGroups, whoseMoveOf } from "./whoseMove.js";
+import { runForTask, truthGapOf, whoseMoveGroups, whoseMoveOf } from "./whoseMove.js";
 
 /** One row per task, grouped by whose move it is, with the newest first. */
 export function groupLedgerRows(inputs: LedgerInputs): Ledger {
@@ -123,9 +120,8 @@ function makeRow(
     whoseMove: whoseMoveOf(state),
     awaitingDispatch: state === "dispatch",
     chainTruth: { state: lane.packetState, at: lane.recordAt },
-    machineTruth: machineTruthOf(run, lane.runAlive),
+    run,
     truthGap: truthGapOf(observation),
-    runHealth: runHealthOf(observation, run),
     burn: { tokens },
     nextAction: nextActionForPacket(packet),
     lane,
@@ -147,21 +143,7 @@ export function laneView(facts: TaskFacts, observation: LaneObservation): LaneVi
     conflict: observation.conflict,
     proof,
     livery: agentLivery(run?.agent || packet.owner || ""),
-    run,
-    runAlive: observation.alive,
     held: facts.integrity === "verified" && facts.heldLanes.length > 0,
     blockedReason: packet.state === "BLOCKED" ? (proof.claim ?? null) : null,
-  };
-}
-
-function machineTruthOf(run: ObservedRun, alive: boolean): LedgerRow["machineTruth"] {
-  const failureReason = run ? runFailureReason(run) : null;
-  const tone = run && runEndTone(run) === "stopped" ? "stopped" : "attention";
-  return {
-    observed: Boolean(run),
-    alive,
-    status: run?.status ?? null,
-    failureReason,
-    failureTone: failureReason === null ? null : tone,
   };
 }

@@ -1,7 +1,7 @@
 import type { KnownAgent } from "../../../common/agents/agentPrograms.js";
 import type { HeldLane, ProjectionIntegrity } from "../../../common/board/lanes.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
-import type { NormalizedRun } from "../../runs/normalizedRun.js";
+import type { RunRecord } from "../../../common/runs/runs.js";
 import type { PacketRecord } from "../packetRecord.js";
 
 /** The shapes of the ledger: one row per task, and whose move it is. */
@@ -22,17 +22,20 @@ export type LedgerState =
 /** Whether the record and what was seen of the run agree. */
 export type TruthGap = "aligned" | "unobserved" | "drifted" | "died_silently";
 
-export type RunHealth =
-  "alive" | "queued" | "exited" | "died_silently" | "never_ignited" | "unobserved";
-
 export type LaneAttention =
-  "died-silently" | "never-ignited" | "state-conflict" | "agent-quiet" | "awaiting-review";
+  | "died-silently"
+  | "never-ignited"
+  /** Ostrand closed while the run was live. */
+  | "run-unknown"
+  | "state-conflict"
+  | "agent-quiet"
+  | "awaiting-review";
 
 /**
  * The newest run of a task. `undefined`: nothing is known yet; `null`: the list was read, and the
  * task has none.
  */
-export type ObservedRun = NormalizedRun | null | undefined;
+export type ObservedRun = RunRecord | null | undefined;
 
 export interface LedgerInputs {
   packets: readonly PacketRecord[];
@@ -41,7 +44,7 @@ export interface LedgerInputs {
   laneControlIntegrity?: ProjectionIntegrity;
   needsOperatorTaskIds: ReadonlySet<string>;
   /** The newest run of each task on this board; absent until the runs were read. */
-  runsByTask?: ReadonlyMap<string, NormalizedRun>;
+  runsByTask?: ReadonlyMap<string, RunRecord>;
   runSnapshotComplete?: boolean;
   overrideAcceptedTaskIds: ReadonlySet<string>;
   /** A clock that ticks every 30 s. */
@@ -73,6 +76,7 @@ export interface StateConflict {
 
 export interface LaneObservation {
   run: ObservedRun;
+  /** Its agent may be at work. */
   alive: boolean;
   attention: LaneAttention | null;
   conflict: StateConflict | null;
@@ -104,8 +108,6 @@ export interface LaneView {
   conflict: StateConflict | null;
   proof: ProofState;
   livery: AgentLivery;
-  run: ObservedRun;
-  runAlive: boolean;
   held: boolean;
   blockedReason: string | null;
 }
@@ -135,16 +137,9 @@ export interface LedgerRow {
   awaitingDispatch: boolean;
   /** What packet and record say. */
   chainTruth: { state: string; at: string | null };
-  /** What the application saw a supervised run do. */
-  machineTruth: {
-    observed: boolean;
-    alive: boolean;
-    status: string | null;
-    failureReason: string | null;
-    failureTone: "stopped" | "attention" | null;
-  };
+  /** What the application saw on this computer. `runStates` says what its state means. */
+  run: ObservedRun;
   truthGap: TruthGap;
-  runHealth: RunHealth;
   burn: { tokens: number | null };
   nextAction: NextAction;
   lane: LaneView;

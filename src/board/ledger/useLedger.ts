@@ -1,36 +1,29 @@
 import { useMemo } from "react";
 import type { HeldLane } from "../../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
-import type { RunRecord } from "../../../common/runs/runs.js";
 import { reassignedTaskIds, taskAssignmentSummaries } from "../../lanes/laneAssignments.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
 import { useNow } from "../../lib/useNow.js";
-import { latestRunByTask } from "../../runs/normalizedRun.js";
+import { latestRunByTask } from "../../runs/runList.js";
+import { useRuns } from "../../runs/useRuns.js";
 import type { PacketRecord } from "../packetRecord.js";
 import { useBoard } from "../useBoard.js";
 import { groupLedgerRows } from "./ledger.js";
 import type { Ledger, LedgerInputs } from "./ledgerRow.js";
 import { overrideAcceptedTaskIds } from "./overrides.js";
 
-export interface SeenRuns {
-  runRecords: readonly RunRecord[];
-  /** Until the list was read, nobody can say that a task has no run. */
-  runListObserved: boolean;
-}
-
 /** The open board's tasks by whose move they are. */
-export function useLedger({ runRecords, runListObserved }: SeenRuns): Ledger {
+export function useLedger(): Ledger {
   const packets = useBoard(({ packets }) => packets);
   const ops = useBoard(({ opsSnapshot }) => opsSnapshot);
-  const folderPath = useBoard(({ folderPath }) => folderPath);
+  const runs = useRuns(({ observed, boardRuns }) => (observed ? boardRuns : null));
   // Reports of agents grow old without anything else changing.
   const nowMs = useNow();
   const facts = useMemo(() => ledgerFacts(ops, packets), [ops, packets]);
   return useMemo(() => {
-    const runsByTask = latestRunByTask(runListObserved ? runRecords : null, folderPath);
-    const runSnapshotComplete = runsByTask !== undefined;
-    return groupLedgerRows({ ...facts, packets, runsByTask, runSnapshotComplete, nowMs });
-  }, [facts, packets, runRecords, runListObserved, folderPath, nowMs]);
+    const known = runs && { runsByTask: latestRunByTask(runs), runSnapshotComplete: true };
+    return groupLedgerRows({ ...facts, ...known, packets, nowMs });
+  }, [facts, packets, runs, nowMs]);
 }
 
 type LedgerFacts = Pick<

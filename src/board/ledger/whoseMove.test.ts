@@ -1,29 +1,21 @@
 import { expect, test } from "vitest";
 import { runRecord } from "../../runs/testing/runRecord.js";
-import type { LaneObservation, ObservedRun } from "./ledgerRow.js";
+import type { LaneObservation } from "./ledgerRow.js";
 import { dispatchCliHint } from "./nextActionTexts.js";
-import { runForTask, runHealthOf, truthGapOf } from "./whoseMove.js";
+import { runForTask, truthGapOf } from "./whoseMove.js";
 
 const queued = runRecord("a", { status: "queued" });
 
-test.each<[Partial<LaneObservation>, ObservedRun, string, string]>([
-  [{ attention: "died-silently" }, runRecord("a"), "died_silently", "died_silently"],
-  [{ attention: "agent-quiet" }, null, "unobserved", "never_ignited"],
-  [{ attention: "state-conflict" }, runRecord("a"), "drifted", "exited"],
-  [{ agentReportDecides: true }, undefined, "unobserved", "unobserved"],
-  [{ alive: true }, runRecord("a", { status: "running" }), "aligned", "alive"],
-  [{}, queued, "aligned", "queued"],
-])("%o gives its gap and health", (facts, run, gap, health) => {
-  const lane: LaneObservation = {
-    run,
-    alive: false,
-    attention: null,
-    conflict: null,
-    agentReport: null,
-    agentReportDecides: false,
-    ...facts,
-  };
-  expect([truthGapOf(lane), runHealthOf(lane, run)]).toEqual([gap, health]);
+test.each<[Partial<LaneObservation>, string]>([
+  [{ attention: "died-silently" }, "died_silently"],
+  [{ attention: "agent-quiet" }, "unobserved"],
+  [{ attention: "run-unknown" }, "unobserved"],
+  [{ attention: "state-conflict" }, "drifted"],
+  [{ agentReportDecides: true }, "unobserved"],
+  [{}, "aligned"],
+])("%o gives its gap", (facts, gap) => {
+  const lane = { attention: null, conflict: null, agentReportDecides: false, ...facts };
+  expect(truthGapOf(lane)).toBe(gap);
 });
 
 test("only a whole list can say that a task has no run", () => {

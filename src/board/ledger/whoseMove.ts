@@ -1,11 +1,10 @@
 /** Whose move a task is, and how packet, record and computer agree on it. */
 import type {
   AgentReport,
+  LaneAttention,
   LaneObservation,
   LedgerRow,
   LedgerState,
-  ObservedRun,
-  RunHealth,
   TruthGap,
   WhoseMove,
 } from "./ledgerRow.js";
@@ -34,13 +33,24 @@ export function whoseMoveOf(state: LedgerState): WhoseMove {
   return MOVES[state];
 }
 
+const UNSEEN: ReadonlySet<LaneAttention | null> = new Set<LaneAttention | null>([
+  "never-ignited",
+  "agent-quiet",
+  "run-unknown",
+]);
+
+/** Nobody saw what came of the agent, so nothing can contradict the record. */
+export function isUnseen(attention: LaneAttention | null): boolean {
+  return UNSEEN.has(attention);
+}
+
 export function truthGapOf({
   attention,
   conflict,
   agentReportDecides,
 }: Pick<LaneObservation, "attention" | "conflict" | "agentReportDecides">): TruthGap {
   if (attention === "died-silently") return "died_silently";
-  if (attention === "never-ignited" || attention === "agent-quiet") return "unobserved";
+  if (isUnseen(attention)) return "unobserved";
   if (conflict || attention === "state-conflict") return "drifted";
   return agentReportDecides ? "unobserved" : "aligned";
 }
@@ -52,25 +62,6 @@ export const truthGapOrder: Readonly<Record<TruthGap, number>> = {
   aligned: 2,
   unobserved: 3,
 };
-
-export function runHealthOf(
-  { attention, alive }: Pick<LaneObservation, "attention" | "alive">,
-  run: ObservedRun,
-): RunHealth {
-  if (attention === "died-silently") return "died_silently";
-  if (attention === "never-ignited" || attention === "agent-quiet") return "never_ignited";
-  if (!run) return "unobserved";
-  if (alive) return "alive";
-  return run.status === "queued" ? "queued" : "exited";
-}
-
-export type Liveness = "running" | "exited" | "died_silently" | "never_ignited";
-
-/** What a task's timeline says of its run. */
-export function livenessKindOf(health: RunHealth): Liveness | undefined {
-  if (health === "queued" || health === "unobserved") return undefined;
-  return health === "alive" ? "running" : health;
-}
 
 /** An incomplete list can't say that a task has no run. */
 export function runForTask<Run>(

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { isLiveStatus } from "../../../common/runs/runs.js";
 import { stopRunAction } from "../../runs/runActions.js";
+import { runStates } from "../../runs/runStates.js";
 import { Button } from "../ui/Button.js";
 import { UserMessageView } from "../ui/UserMessageView.js";
 import { errorScreenCopy as copy } from "./errorScreenCopy.js";
@@ -52,8 +53,7 @@ export function RunningRunsList({ bridge }: { bridge: RunsBridge }) {
             {live.map((run) => (
               <li key={run.runId}>
                 <span>
-                  <strong>{run.taskId}</strong> → {run.agent} ·{" "}
-                  {run.status === "queued" ? copy.queued : copy.running}
+                  <strong>{run.taskId}</strong> → {run.agent} · {runStates[run.status].label}
                 </span>
                 {bridge.stopAgentRun && (
                   <Button

@@ -25,8 +25,6 @@ export const errorScreenCopy = {
   runsRecordsUnreadable: runListTexts.recordsUnreadable,
   unnamedTask: "Unnamed task",
   unnamedAgent: "the agent",
-  running: "Running",
-  queued: "Waiting to start",
   stop: "Stop",
   stopping: "Stopping…",
   stopLabel: (taskId: string, agent: string) => `Stop ${taskId} → ${agent}`,

@@ -2,8 +2,7 @@ import { useEffect, useMemo } from "react";
 import { boardClient, useBoard } from "../../board/useBoard.js";
 import { useMidFlightDrift } from "../../drift/useMidFlightDrift.js";
 import { runsForBoard } from "../../runs/runList.js";
-import { useAgentRuns } from "../../runs/useAgentRuns.js";
-import { useWithoutOutput } from "../../runs/useQuietRuns.js";
+import { useRuns } from "../../runs/useRuns.js";
 import { useSeededDecisions } from "../decisions/useSeededDecisions.js";
 import { sourceIdentity } from "../laneEvidence.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
@@ -20,13 +19,12 @@ export function ReturnSync({ project }: { project: ProjectRecord }): null {
   const source = sourceIdentity(project);
   const boardFolderPath = useBoard((board) => board.folderPath);
   const ops = useBoard((board) => board.opsSnapshot);
-  const { runRecords } = useAgentRuns(boardFolderPath);
-  const liveRuns = useMemo(
-    () => runsForBoard(runRecords, boardFolderPath),
-    [runRecords, boardFolderPath],
+  const records = useRuns((known) => known.records);
+  const runs = useRuns((known) => known.boardRuns);
+  useMidFlightDrift(
+    project,
+    useMemo(() => runsForBoard(records, boardFolderPath), [records, boardFolderPath]),
   );
-  const runs = useWithoutOutput(liveRuns);
-  useMidFlightDrift(project, liveRuns);
   useSeededDecisions(project);
 
   useEffect(() => boardClient.followClosely(), []);

@@ -1,0 +1,89 @@
+import type { RunRecord, RunStatus } from "../../common/runs/runs.js";
+import type { MarkState } from "../components/ui/Mark.js";
+import type { Tone } from "../components/ui/tone.js";
+
+/** What a state means. All pages, the rail and the task drawer read it here. */
+export interface RunState {
+  /** The run is called this wherever it is shown. */
+  label: string;
+  mark: MarkState;
+  tone: Tone;
+  /** Its agent may be changing files right now. */
+  isAtWork: boolean;
+  needsAttention: boolean;
+  /** The same as a sentence about the agent. */
+  sentence: (agent: string) => string;
+}
+
+export const runStates: Readonly<Record<RunStatus, RunState>> = {
+  queued: {
+    label: "Queued",
+    mark: "waiting",
+    tone: "neutral",
+    isAtWork: false,
+    needsAttention: false,
+    sentence: (agent) => `${agent} waits for its run to start.`,
+  },
+  running: {
+    label: "Running",
+    mark: "working",
+    tone: "live",
+    isAtWork: true,
+    needsAttention: false,
+    sentence: (agent) => `${agent} is working.`,
+  },
+  stopping: {
+    label: "Stopping",
+    mark: "working",
+    tone: "pending",
+    isAtWork: true,
+    needsAttention: false,
+    sentence: (agent) => `${agent} was asked to stop and may still be working.`,
+  },
+  exited: {
+    label: "Process exited",
+    mark: "done",
+    tone: "neutral",
+    isAtWork: false,
+    needsAttention: false,
+    sentence: (agent) => `${agent} finished its run.`,
+  },
+  failed: {
+    label: "Failed",
+    mark: "failed",
+    tone: "alarm",
+    isAtWork: false,
+    needsAttention: true,
+    sentence: (agent) => `The run of ${agent} failed.`,
+  },
+  killed: {
+    label: "Stopped",
+    mark: "caution",
+    tone: "pending",
+    isAtWork: false,
+    needsAttention: true,
+    sentence: (agent) => `The run of ${agent} was stopped.`,
+  },
+  "unknown-after-quit": {
+    label: "Unknown after quit",
+    mark: "caution",
+    tone: "pending",
+    isAtWork: false,
+    needsAttention: true,
+    sentence: (agent) =>
+      `Ostrand closed while ${agent} was working. How its run ended isn't known.`,
+  },
+  "running-from-before": {
+    label: "Still running from before",
+    mark: "working",
+    tone: "live",
+    isAtWork: true,
+    needsAttention: false,
+    sentence: (agent) => `${agent} is still working, in a run from before Ostrand was closed.`,
+  },
+};
+
+/** The run's agent may be changing files right now. */
+export function isAtWork(run: Pick<RunRecord, "status"> | null | undefined): boolean {
+  return run ? runStates[run.status].isAtWork : false;
+}

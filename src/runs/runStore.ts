@@ -1,0 +1,163 @@
+import { createStore, type StoreApi } from "zustand/vanilla";
+import type { RunRecord } from "../../common/runs/runs.js";
+import { getTavrinBridge } from "../lib/bridge.js";
+import { plainErrorText } from "../lib/errorTexts.js";
+import { reportEndedRuns } from "./endedRuns.js";
+import {
+  isRunRecordShape,
+  keepEnded,
+  keepQuiet,
+  mergeRunRecord,
+  mergeRunRecords,
+  runsForBoard,
+} from "./runList.js";
+import { runListTexts } from "./runListTexts.js";
+
+/** What the page knows of the runs. Every view chooses from it, so that no two can disagree. */
+export interface Runs {
+  /** The open board, whose earlier runs are in the list too. */
+  folder: string | null;
+  /** Of all boards, in no order. */
+  records: readonly RunRecord[];
+  /**
+   * The open board's, newest first. As long as only their output changes, they stay the same
+   * objects: lists of tasks need no more, and an agent that works prints without a pause.
+   */
+  boardRuns: readonly RunRecord[];
+  /** The list was read. Until then nobody can say that a task has no run. */
+  observed: boolean;
+  lastSnapshotAt: number | null;
+  /** Why the last read failed, or what it couldn't read. */
+  error: string | null;
+}
+
+export interface RunStore extends StoreApi<Runs> {
+  /** Follows the runs from now on. Only the first call counts. */
+  start(): void;
+  /** Reads the list at once. */
+  refresh(): void;
+}
+
+const READ_EVERY_MS = 2000;
+/** An agent that prints without a pause causes thousands of pushes a second. */
+const TAKE_IN_EVERY_MS = 100;
+
+const NO_RUNS: Runs = {
+  folder: null,
+  records: [],
+  boardRuns: [],
+  observed: false,
+  lastSnapshotAt: null,
+  error: null,
+};
+
+/** Reads the runs again and again, and takes in what the main process pushes meanwhile. */
+export function createRunStore(board: StoreApi<{ folderPath: string | null }>): RunStore {
+  const store = createStore<Runs>()(() => NO_RUNS);
+  let isStarted = false;
+  let isReading = false;
+  let isReadDue = false;
+  /** The newest record of each run that was pushed and not taken in yet. */
+  const pushed = new Map<string, RunRecord>();
+  /** Pushed since the read under way began: newer than what its answer says. */
+  const newerThanRead = new Set<string>();
+  let pause: ReturnType<typeof setTimeout> | undefined;
+
+  function change({ records, ...next }: Partial<Runs>): void {
+    const held = store.getState();
+    const folder = next.folder === undefined ? held.folder : next.folder;
+    if (!records || records === held.records) {
+      store.setState(next);
+      return;
+    }
+    const boardRuns = keepQuiet(held.boardRuns, runsForBoard(records, folder));
+    store.setState({ ...next, records, boardRuns });
+    reportEndedRuns(records);
+  }
+
+  function takeInPushed(): void {
+    if (pushed.size === 0) return;
+    const runs = [...pushed.values()];
+    pushed.clear();
+    change({ records: runs.reduce(mergeRunRecord, store.getState().records) });
+  }
+
+  function hearPush(run: RunRecord): void {
+    if (!isRunRecordShape(run)) return;
+    pushed.set(run.runId, run);
+    newerThanRead.add(run.runId);
+    if (pause !== undefined) return;
+    // The first one after a pause doesn't wait.
+    takeInPushed();
+    pause = setTimeout(function next() {
+      pause = pushed.size > 0 ? setTimeout(next, TAKE_IN_EVERY_MS) : undefined;
+      takeInPushed();
+    }, TAKE_IN_EVERY_MS);
+  }
+
+  async function read(): Promise<void> {
+    const bridge = getTavrinBridge();
+    if (!bridge || isReading) return;
+    isReading = true;
+    isReadDue = false;
+    newerThanRead.clear();
+    const { folder } = store.getState();
+    try {
+      const answer: unknown = await bridge.listAgentRuns(folder ?? undefined);
+      if (store.getState().folder === folder) takeInList(answer);
+    } catch (error) {
+      change({ error: plainErrorText(error) || runListTexts.headline });
+    }
+    isReading = false;
+    if (isReadDue) void read();
+  }
+
+  function takeInList(answer: unknown): void {
+    takeInPushed();
+    if (!Array.isArray(answer)) {
+      change({ error: runListTexts.notAList(answer) });
+      return;
+    }
+    const { records: held } = store.getState();
+    const listed = answer.filter(isRunRecordShape);
+    const unreadable = answer.length - listed.length;
+    change({
+      records: keepEnded(held, mergeRunRecords(listed, held, newerThanRead)),
+      observed: true,
+      lastSnapshotAt: Date.now(),
+      error: unreadable > 0 ? runListTexts.recordsUnreadable(unreadable, answer.length) : null,
+    });
+  }
+
+  function refresh(): void {
+    isReadDue = isReading;
+    void read();
+  }
+
+  /** What runs now stays in sight; what another board remembers goes. */
+  function openBoard(folder: string | null): void {
+    if (folder === store.getState().folder) return;
+    const records = store.getState().records.filter(({ historical }) => !historical);
+    change({ ...NO_RUNS, folder, records });
+    refresh();
+  }
+
+  return {
+    ...store,
+    refresh,
+    start() {
+      if (isStarted) return;
+      isStarted = true;
+      const bridge = getTavrinBridge();
+      if (!bridge) {
+        change({ error: "The desktop run bridge is unavailable." });
+        return;
+      }
+      change({ folder: board.getState().folderPath });
+      board.subscribe(({ folderPath }) => openBoard(folderPath));
+      bridge.onRunEvent(hearPush);
+      setInterval(() => void read(), READ_EVERY_MS);
+      void read();
+    },
+  };
+}

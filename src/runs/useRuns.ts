@@ -1,0 +1,13 @@
+import { useEffect } from "react";
+import { useStore } from "zustand";
+import { boardClient } from "../board/useBoard.js";
+import { createRunStore, type Runs } from "./runStore.js";
+
+/** All views show these runs. */
+export const runStore = createRunStore(boardClient);
+
+/** The page's runs. Choose what you need of them: some change with each line that an agent prints. */
+export function useRuns<T>(choose: (runs: Runs) => T): T {
+  useEffect(() => runStore.start(), []);
+  return useStore(runStore, choose);
+}
