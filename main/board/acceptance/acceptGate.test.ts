@@ -38,7 +38,6 @@ test.each(VERIFIED_LANES)("work is verified: $what", async ({ records, asked }) 
     recordId: "v-1",
     recordAt: passed.at,
     workspace: COPY,
-    branch: "cv/codex/TASK-0007",
     verifiedHead: HEAD,
   });
 });
@@ -48,11 +47,21 @@ test.each(REFUSED_LANES)("the gate refuses: $what", async ({ what, records, aske
   expect(verdict).toEqual({ green: false, reason: expect.stringContaining(what) });
 });
 
-test("a required review hands on the commit that it found safe", async () => {
-  const records = [armed, passed, round, safe, confirmed(safe)];
-  expect(await gateOf(records)).toMatchObject({ green: true, gauntletReviewedHead: HEAD });
+test("the commit that was checked and reviewed must be the one that a merge would take", async () => {
+  const reviewed = [armed, passed, round, safe, confirmed(safe)];
+  expect(await gateOf(reviewed, { laneHead: HEAD })).toMatchObject({ verifiedHead: HEAD });
+  const later = "f".repeat(40);
+  const againstIt = async (records: object[], laneHead?: string) =>
+    (await gateOf(records, { laneHead })).reason;
+  expect(await againstIt(reviewed, later)).toContain(
+    "the lane advanced after verification (verified 01234567, now ffffffff)",
+  );
+  const checkedAgain = { ...passed, id: "v-2", workspaceHead: later };
+  expect(await againstIt([...reviewed, checkedAgain])).toContain(
+    "the lane advanced after the gauntlet SAFE verdict (reviewed 01234567, now ffffffff)",
+  );
   const dirty = { ...passed, workspaceClean: false };
-  expect(await gateOf([dispatch(), dirty])).not.toHaveProperty("verifiedHead", HEAD);
+  expect(await againstIt([dispatch(), dirty])).toContain("commit the work and re-run the checks");
 });
 
 test("a board without a record has verified nothing", async () => {

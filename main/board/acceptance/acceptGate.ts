@@ -5,6 +5,8 @@ import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
 import { sameWorkspacePath, VERIFY_FAULTS } from "../../../common/verify/verifyPass.js";
 import { pathPresent } from "../../platform/wholeFiles.js";
 import { type AnchoredEventChainWalk, eventPathOf } from "../../record/headRecords.js";
+import { repositoryOfCopy } from "../../repository/copyPlaces.js";
+import { commitAt } from "../../repository/git/headCommit.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 import { evaluateLaneCommands, type LaneCommandEvaluation } from "../lanes/laneAuthority.js";
@@ -21,13 +23,10 @@ export type AcceptGateVerdict =
       /** The passing verification. */
       recordId?: string;
       recordAt?: string;
-      /** The pinned copy, and its branch. */
+      /** The pinned copy. */
       workspace: string;
-      branch?: string;
-      /** The commit that the checks graded; absent when the copy wasn't clean. */
-      verifiedHead?: string;
-      /** The commit that a required review found safe. */
-      gauntletReviewedHead?: string;
+      /** The commit that the checks graded. */
+      verifiedHead: string;
     };
 
 export interface GateOptions {
@@ -35,6 +34,8 @@ export interface GateOptions {
   claimedWorkspace?: string;
   /** The lane's agent, by registry id. */
   agentId?: string;
+  /** The commit that the caller is about to merge. Default: the one that a merge would take now. */
+  laneHead?: string;
   /** Whoever holds the append lock passes the plain walk. Default: a second look under the lock. */
   walk?: (eventPath: string) => Promise<AnchoredEventChainWalk>;
 }
@@ -46,7 +47,7 @@ export interface GateOptions {
 export async function resolveChainAcceptGate(
   boardFolderPath: string,
   taskId: string,
-  { claimedWorkspace, agentId, walk = walkWithSecondLook }: GateOptions = {},
+  { claimedWorkspace, agentId, laneHead, walk = walkWithSecondLook }: GateOptions = {},
 ): Promise<AcceptGateVerdict> {
   try {
     const eventPath = eventPathOf(boardFolderPath);
@@ -69,16 +70,15 @@ export async function resolveChainAcceptGate(
     const agent = agentId ? await resolveStableAgentId(boardFolderPath, "", agentId) : undefined;
     const dispatch = currentDispatch(chained, lanes, taskId, agent, claimedWorkspace);
     const verify = passingVerify(chained, dispatch);
-    const { workspaceHead, workspaceClean } = verify;
+    const reviewed = reviewedHead(chained, laneControlId(taskId, dispatch.agent));
+    const merged = laneHead ?? (await commitToMerge(dispatch));
     return {
       green: true,
       reason: "",
       recordId: textOf(verify.id),
       recordAt: textOf(verify.at),
       workspace: dispatch.workspace,
-      branch: textOf(dispatch.pin.sandboxBranch),
-      verifiedHead: workspaceClean === true ? textOf(workspaceHead) : undefined,
-      gauntletReviewedHead: reviewedHead(chained, laneControlId(taskId, dispatch.agent)),
+      verifiedHead: gradedHead(verify, merged, reviewed),
     };
   } catch (error) {
     if (error instanceof GateRefusal) return { green: false, reason: error.message };
@@ -281,6 +281,45 @@ function reviewedHead(chained: readonly BoardEventRecord[], laneId: string): str
     );
   }
   return verdict.reviewedHead;
+}
+
+/** Where the lane's branch is now; undefined when its copy is gone, and the record alone decides. */
+async function commitToMerge({ workspace, pin }: CurrentDispatch): Promise<string | undefined> {
+  const branch = textOf(pin.sandboxBranch);
+  if (branch === undefined || !(await pathPresent(workspace))) return undefined;
+  const head = await commitAt(await repositoryOfCopy(workspace), `refs/heads/${branch}`);
+  if (!head.ok) refuse(`git could not tell which commit a merge would take: ${head.detail}`);
+  return head.value;
+}
+
+/** The commit that the checks saw, if a merge would take this very one. */
+function gradedHead(
+  { workspaceHead, workspaceClean }: BoardEventRecord,
+  laneHead: string | undefined,
+  reviewed: string | undefined,
+): string {
+  const verified = workspaceClean === true ? textOf(workspaceHead) : undefined;
+  if (verified === undefined) {
+    refuse(
+      "the passing verify record does not pin the lane commit it graded (dirty workspace at verify time, or a record predating head pinning) — commit the work and re-run the checks",
+    );
+  }
+  const merged = laneHead ?? verified;
+  if (verified !== merged) {
+    refuse(
+      `the lane advanced after verification (verified ${short(verified)}, now ${short(merged)}) — the checks never saw the newer commits; re-run the checks`,
+    );
+  }
+  if (reviewed !== undefined && reviewed !== merged) {
+    refuse(
+      `the lane advanced after the gauntlet SAFE verdict (reviewed ${short(reviewed)}, now ${short(merged)}) — the adversary never saw the newer commits; open a new gauntlet round bound to the current head`,
+    );
+  }
+  return verified;
+}
+
+function short(commit: string): string {
+  return commit.slice(0, 8);
 }
 
 function textOf(value: unknown): string | undefined {

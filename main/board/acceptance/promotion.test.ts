@@ -7,6 +7,7 @@ import { fileError } from "../../platform/testing/fileHook.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { openBoardFolder } from "../../record/boardPathSafety.js";
 import { hookedEffects } from "../../record/testing/fileHook.js";
+import { appendPacketEvent } from "../acts/packetEvents.js";
 import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
 import { promoteLaneBranch } from "./promotion.js";
@@ -26,7 +27,7 @@ async function verifiedWork() {
   /** Without the packet's blocks, which are taken in before a merge. */
   const records = async () => (await work.records()).filter(({ type }) => type !== "agent_signal");
   const types = async () => (await records()).map(({ type }) => type);
-  return { ...work, request, records, types };
+  return { ...work, request, target: work.request, records, types };
 }
 
 test("the commit that was checked is merged, and the merge is on the record", async () => {
@@ -59,20 +60,31 @@ test("the commit that was checked is merged, and the merge is on the record", as
 });
 
 test("a commit that no check has seen needs a reason, which is recorded first", async () => {
-  const { copy, request, records } = await verifiedWork();
+  const { copy, shop, request, target, records } = await verifiedWork();
   const checked = copy.git("rev-parse", "HEAD").slice(0, 8);
   copy.commit({ "later.txt": "more\n" });
   const laneHead = copy.git("rev-parse", "HEAD");
   const overrideReason = ` \u200b\u2060 `;
-  await expect(promoteLaneBranch({ ...request, overrideReason })).rejects.toThrow(
-    `promotion requires verified work: the lane advanced after verification (verified ${checked}, now ${laneHead.slice(0, 8)}) — the checks never saw the newer commits; re-run the checks. To promote anyway`,
-  );
+  const reason = `requires verified work: the lane advanced after verification (verified ${checked}, now ${laneHead.slice(0, 8)}) — the checks never saw the newer commits; re-run the checks. To `;
+  await expect(promoteLaneBranch({ ...request, overrideReason })).rejects.toThrow(reason);
+  const accept = { ...target, agentId: "claude", action: "accept", verdict: "Good." };
+  await expect(appendPacketEvent(accept)).rejects.toThrow(reason);
   const result = await promoteLaneBranch({ ...request, overrideReason: "A\u200b typo\nonly." });
   expect(result).toMatchObject({ merged: true, overrideRecorded: true, gateGreen: false });
   expect((await records()).slice(2)).toMatchObject([
     { type: "promotion_override", reason: "A typo only.", laneHead },
     { type: "promotion", overrideRecorded: true, gateGreen: false },
   ]);
+
+  // No override is recorded for a merge that has nothing to do.
+  const again = await promoteLaneBranch({ ...request, overrideReason: "Once more." });
+  expect(again).toMatchObject({ merged: false, overrideRecorded: false });
+  expect(again.note).toContain("already contained in the base branch; the lane advanced after");
+  expect(await records()).toHaveLength(4);
+
+  // Without the copy, the record alone decides.
+  shop.git("worktree", "remove", copy.top);
+  expect(await appendPacketEvent(accept)).toMatchObject({ overrideRecorded: false });
 });
 
 test("what the agent returned since the check speaks against the merge", async () => {

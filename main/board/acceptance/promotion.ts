@@ -17,6 +17,7 @@ import { orNull, required } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
 import { commitAt, headCommit } from "../../repository/git/headCommit.js";
 import { isWorkTree } from "../../repository/git/isWorkTree.js";
+import { mergeBase } from "../../repository/git/mergeBase.js";
 import { askGit, type GitOptions, runGit } from "../../repository/git/runner.js";
 import { topFolder } from "../../repository/git/topFolder.js";
 import { hasTrackedChanges } from "../../verify/copyContent.js";
@@ -28,7 +29,7 @@ import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
 import { requestObject } from "../packets/packetRequest.js";
 import { takeInReturns } from "../returns/ingestion.js";
-import { type AcceptGateVerdict, resolveChainAcceptGate } from "./acceptGate.js";
+import { resolveChainAcceptGate } from "./acceptGate.js";
 
 const PROMOTE = "promoteLaneBranch";
 
@@ -96,24 +97,26 @@ async function promoteLocked(
   const laneHead = await laneHeadOf(repoPath, laneBranch);
   const gate = await resolveChainAcceptGate(boardFolderPath, taskId, {
     agentId,
+    laneHead,
     walk: walkAnchoredEventChain,
   });
-  const gateReason = reasonAgainst(gate, laneBranch, laneHead);
-  const gateGreen = gateReason === undefined;
   const baseBranch = await readyBaseBranch(repoPath, laneBranch);
-  if (gateReason !== undefined) {
-    await recordOverride(promotion, laneHead, gateReason, overrideReason);
-  }
+  const isMerged = orNull(await mergeBase(repoPath, "HEAD", laneHead)) === laneHead;
+  const overrideRecorded = !gate.green && !isMerged;
+  if (overrideRecorded) await recordOverride(promotion, laneHead, gate.reason, overrideReason);
 
-  const outcome = { baseBranch, laneBranch, laneHead, overrideRecorded: !gateGreen, gateGreen };
-  const mergeCommit = await mergeLane(promotion, laneBranch, laneHead, baseBranch);
+  const outcome = { baseBranch, laneBranch, laneHead, overrideRecorded, gateGreen: gate.green };
+  const mergeCommit = isMerged
+    ? null
+    : await mergeLane(promotion, laneBranch, laneHead, baseBranch);
   if (mergeCommit === null) {
+    const note = "nothing to merge — the lane commit is already contained in the base branch";
     return {
       merged: false,
       ...outcome,
       mergeCommit,
       chainRecorded: false,
-      note: "nothing to merge — the lane commit is already contained in the base branch",
+      note: gate.green ? note : `${note}; ${gate.reason}`,
     };
   }
   const at = new Date();
@@ -127,9 +130,9 @@ async function promoteLocked(
     mergeCommit,
     laneHead,
     repoPath,
-    gateGreen,
+    gateGreen: gate.green,
     verifyRecordId: (gate.green && gate.recordId) || null,
-    overrideRecorded: !gateGreen,
+    overrideRecorded,
     at: at.toISOString(),
   };
   const merged = { merged: true, ...outcome, mergeCommit };
@@ -176,30 +179,6 @@ async function laneHeadOf(repoPath: string, laneBranch: string): Promise<string>
   const commit = orNull(await commitAt(repoPath, `refs/heads/${laneBranch}`));
   if (commit !== null) return commit;
   throw new Error(`${PROMOTE}: lane branch does not exist in the repo: ${laneBranch}`);
-}
-
-/** What speaks against merging this very commit; undefined when its own checks saw it pass. */
-function reasonAgainst(
-  gate: AcceptGateVerdict,
-  laneBranch: string,
-  laneHead: string,
-): string | undefined {
-  if (!gate.green) return gate.reason;
-  const { branch, verifiedHead, gauntletReviewedHead } = gate;
-  const short = (commit: string) => commit.slice(0, 8);
-  if (branch !== laneBranch) {
-    return `the passing verification belongs to a different lane (${branch ?? "unknown branch"}) — this lane has no green of its own`;
-  }
-  if (verifiedHead === undefined) {
-    return "the passing verify record does not pin the lane commit it graded (dirty workspace at verify time, or a record predating head pinning) — commit the work and re-run the checks";
-  }
-  if (verifiedHead !== laneHead) {
-    return `the lane advanced after verification (verified ${short(verifiedHead)}, now ${short(laneHead)}) — the checks never saw the newer commits; re-run the checks`;
-  }
-  if (gauntletReviewedHead !== undefined && gauntletReviewedHead !== laneHead) {
-    return `the lane advanced after the gauntlet SAFE verdict (reviewed ${short(gauntletReviewedHead)}, now ${short(laneHead)}) — the adversary never saw the newer commits; open a new gauntlet round bound to the current head`;
-  }
-  return undefined;
 }
 
 /** The branch that gets the merge. Refuses a repository that the merge could mix with other work. */

@@ -18,6 +18,8 @@ const verify = (workspace: string, failCount = 0) => ({
   policyAllowed: true,
   pinStatus: "intact",
   pinDetails: [],
+  workspaceHead: "0".repeat(40),
+  workspaceClean: true,
   at: "2026-03-02T10:00:00.000Z",
 });
 
