@@ -91,19 +91,24 @@ echo > ${machine.home}/last`);
   await app.exited;
 
   const next = await machine.start();
-  expect(await runOf(next, runId)).toMatchObject({
-    status: "unknown-after-quit",
-    historical: true,
+  await waitFor("the run's agent", async () => {
+    return (await runOf(next, runId))?.status === "running-from-before" || undefined;
   });
   await expect(next.ask("startAgentRun", start)).rejects.toThrow("is still running from before");
   expect(existsSync(join(machine.home, "temp", "corvane-runs", runId, "task"))).toBe(true);
   await writeFile(end, "");
   await waitFor("the agent's last file", () => existsSync(join(machine.home, "last")) || undefined);
+  await waitFor("its end", async () => {
+    return (await runOf(next, runId))?.status === "unknown-after-quit" || undefined;
+  });
   await next.quit();
 });
 
+/** A wrapper that doesn't become the agent, with one that left its group and one that ignores signals. */
+const FAMILY = `setsid sleep 601 & (trap '' TERM; while :; do sleep 0.2; done) & sleep 600`;
+
 test("Stop and quit leaves a killed run and no process", async () => {
-  await installCodex("exec sleep 600");
+  await installCodex(FAMILY);
   const app = await machine.start();
   const { runId } = await app.ask("startAgentRun", await dispatchTask(app));
   await app.page.keyboard.press("Control+q");
@@ -116,15 +121,33 @@ test("Stop and quit leaves a killed run and no process", async () => {
   await next.quit();
 });
 
+test("after a crash the agent that lives on is listed, and its lane is free once it was stopped", async () => {
+  await installCodex(FAMILY);
+  const app = await machine.start();
+  const start = await dispatchTask(app);
+  const { runId } = await app.ask("startAgentRun", start);
+  process.kill(app.pid, "SIGKILL");
+  await app.exited;
+  const next = await machine.start();
+  await expect(next.ask("startAgentRun", start)).rejects.toThrow("is still running from before");
+  expect(await runOf(next, runId)).toMatchObject({ status: "running-from-before" });
+  expect(await next.ask("stopAgentRun", runId)).toBe(true);
+  expect((await machine.processes()).join()).not.toMatch(/sleep|codex/);
+  expect(await runOf(next, runId)).toMatchObject({ status: "killed" });
+  const again = await next.ask("startAgentRun", start);
+  await next.ask("stopAgentRun", again.runId);
+  await next.quit();
+});
+
 test("a leftover of a killed application is offered, reclaimed and gone", async () => {
-  await installCodex("exec sleep 600");
+  await installCodex(FAMILY);
   const app = await machine.start();
   const { pid } = await app.ask("startAgentRun", await dispatchTask(app));
   process.kill(app.pid, "SIGKILL");
   await app.exited;
   const next = await machine.start();
   const survey = await next.ask("startupResourceSurvey");
-  expect(survey?.corvaneOrphans).toMatchObject([{ pid, name: "sleep" }]);
+  expect(survey?.corvaneOrphans).toMatchObject([{ pid, name: "codex" }]);
   const request = { boardFolderPath: board };
   expect(await next.ask("reclaimResources", request)).toMatchObject({
     noop: false,

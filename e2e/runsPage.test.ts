@@ -158,7 +158,7 @@ test("an agent that was kept at quit is offered as a leftover, and its end is on
   await app.exited;
 
   const { page, quit } = await openRuns();
-  await panelOf(page, "TASK-0001").getByText("Unknown after quit").waitFor();
+  await panelOf(page, "TASK-0001").getByText("Still running from before").waitFor();
   await page.getByText("1 run process from a previous session may still be running.").waitFor();
   await press(page, "Start an agent");
   await prepare(page, "TASK-0001", /^Codex/);

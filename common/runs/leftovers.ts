@@ -39,7 +39,9 @@ export interface ProcessEvidence {
   kind:
     | "recorded-child"
     | "command-line-matched"
-    | "command-line-not-collected"
+    | "start-mark-matched"
+    /** It outlived the run's own process. */
+    | "started-by-run"
     | "owner-instance-gone"
     | "live-children"
     | "parent-gone"
@@ -50,6 +52,8 @@ export interface ProcessEvidence {
 
 export interface ProcessJudgement extends Omit<ProcessSample, "commandLine"> {
   class: ProcessClass;
+  /** The run that left it, of an own leftover. */
+  runId?: string;
   protectedBy?: ProtectedBy;
   evidence: ProcessEvidence[];
   /** One sentence for the operator. */

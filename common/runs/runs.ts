@@ -142,7 +142,9 @@ export function describeQuitChoices(
   platform: string,
 ): QuitChoices {
   const queued = live.filter((run) => run.status === "queued").length;
-  const runs = live.map((run) => `${run.agent} on ${run.taskId} (${run.status})`).join("\n");
+  const runs = live
+    .map((run) => `${run.agent} on ${run.taskId} (${run.status.replaceAll("-", " ")})`)
+    .join("\n");
   const windows = platform === "win32";
   const stop = "Stop and quit: each running process is stopped and recorded as stopped.";
   const quit = windows

@@ -29,23 +29,6 @@ function onlyAwaitsParent(pid: number): boolean {
   }
 }
 
-/**
- * Tells a process from every other that ever had or gets its id, whatever the clock is set to: the
- * computer's start, and the moment since then at which the process began. undefined where the system
- * doesn't tell, or there is no such process.
- */
-export function processStartMark(pid: number): string | undefined {
-  if (process.platform !== "linux") return undefined;
-  try {
-    const facts = readFileSync(`/proc/${pid}/stat`, "latin1");
-    const startTicks = facts.slice(facts.lastIndexOf(")") + 2).split(" ")[19];
-    const bootId = readFileSync("/proc/sys/kernel/random/boot_id", "latin1").trim();
-    return startTicks && bootId && `${bootId}:${startTicks}`;
-  } catch {
-    return undefined;
-  }
-}
-
 const BOOTED_AT_MS = Math.round(Date.now() - process.uptime() * 1000);
 
 /**

@@ -1,15 +1,14 @@
 import type { ChildProcess } from "node:child_process";
-import { errorCodeOf, pause } from "./heldFiles.js";
+import { errorCodeOf, pause, waitWhile } from "./heldFiles.js";
 import { hasExited, type ProgramResult, runProgram, TERM_GRACE_MS } from "./processes.js";
-import { windowsSystemProgram } from "./processFacts.js";
+import { isProcessAlive, windowsSystemProgram } from "./processFacts.js";
+import type { LiveProcess } from "./processTable.js";
 
 /**
  * The ways to stop a program together with what it started (`stopProcessAlone` stops it alone). They
- * differ on purpose: git removes its locks when it is asked first, a check of the repository is ended
- * at once, and an agent's own children are never touched.
- *
- * None of them proves that everything has ended. A process that left the group, or whose parent had
- * already exited on Windows, can't be found.
+ * differ on purpose: git removes its locks when it is asked first, and a check of the repository is
+ * ended at once; what left the group, or whose parent had already exited on Windows, lives on. An
+ * agent starts much that does so, and `stopProcesses` ends whatever the process table still tells of.
  */
 
 const TASKKILL_TIMEOUT_MS = 10_000;
@@ -59,6 +58,40 @@ export async function killProcessTreeAtOnce(
 /** Ends what is left of the group that an exited program led. */
 export function killRestOfGroup(pid: number): void {
   if (process.platform !== "win32") signalGroup(pid, "SIGKILL");
+}
+
+/** `stopProcesses` never takes longer, up to the last look at the process table. */
+export const STOP_PROCESSES_WITHIN_MS = 3 * TERM_GRACE_MS;
+
+/**
+ * Asks every process that `find` names to end, and ends those that don't listen. It looks anew before
+ * each signal: a process may start others meanwhile, and the id of an ended one may go to a stranger.
+ * Answers what still lives.
+ */
+export async function stopProcesses(find: () => Promise<LiveProcess[]>): Promise<LiveProcess[]> {
+  const begun = performance.now();
+  for (;;) {
+    const living = await find();
+    const elapsed = performance.now() - begun;
+    if (living.length === 0 || elapsed >= 2 * TERM_GRACE_MS) return living;
+    const asks = elapsed < TERM_GRACE_MS;
+    await Promise.all(living.map(({ pid }) => signalProcess(pid, asks ? "SIGTERM" : "SIGKILL")));
+    const patience = asks ? TERM_GRACE_MS - elapsed : TERM_GRACE_MS / 2;
+    await waitWhile(() => living.some(({ pid }) => isProcessAlive(pid)), patience);
+  }
+}
+
+/** Windows has no way to ask. */
+async function signalProcess(pid: number, signal: NodeJS.Signals): Promise<void> {
+  if (process.platform === "win32") {
+    await runTaskkill(pid);
+    return;
+  }
+  try {
+    process.kill(pid, signal);
+  } catch {
+    // It has just ended, or the system doesn't allow it; the next look tells which.
+  }
 }
 
 /**

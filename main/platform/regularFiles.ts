@@ -33,6 +33,24 @@ export async function readRegularFile(file: string, encoding?: "utf8"): Promise<
   }
 }
 
+/** Its last bytes as text, or all of it when it is shorter. */
+export async function readRegularFileEnd(file: string, maxBytes: number): Promise<string> {
+  const handle = await openRegularFile(file);
+  try {
+    const { size } = await handle.stat();
+    const start = Math.max(0, size - maxBytes);
+    const { buffer, bytesRead } = await handle.read(
+      Buffer.alloc(size - start),
+      0,
+      size - start,
+      start,
+    );
+    return buffer.toString("utf8", 0, bytesRead);
+  } finally {
+    await handle.close();
+  }
+}
+
 /** Fails with the code EFBIG, having read no further, when the file is larger. */
 export async function readRegularFileUpTo(file: string, maxBytes: number): Promise<Buffer> {
   const handle = await openRegularFile(file);

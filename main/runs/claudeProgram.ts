@@ -14,19 +14,19 @@ export function resolveClaudeCmd(
 }
 
 /**
- * The environment for Claude Code, or undefined to inherit ours. A signed-in account is the
- * operator's choice; an API key left in the environment would be used and billed in its place.
+ * The environment for Claude Code. A signed-in account is the operator's choice; an API key left
+ * there would be used and billed in its place.
  */
 export function claudeChildEnv(
   read: (file: string) => string = (file) => readFileSync(file, "utf8"),
   baseEnv = process.env,
-): NodeJS.ProcessEnv | undefined {
+): NodeJS.ProcessEnv {
   const { ANTHROPIC_API_KEY: key, ...withoutKey } = baseEnv;
-  if (!key) return undefined;
+  if (!key) return baseEnv;
   try {
     const settings = parseJson(read(path.join(homedir(), ".claude.json")));
-    return isJsonObject(settings) && isJsonObject(settings.oauthAccount) ? withoutKey : undefined;
+    return isJsonObject(settings) && isJsonObject(settings.oauthAccount) ? withoutKey : baseEnv;
   } catch {
-    return undefined;
+    return baseEnv;
   }
 }

@@ -31,7 +31,7 @@ test("the recorded launch is what Windows' process table shows", () => {
 
 test.runIf(process.platform !== "win32")("a program gets its arguments as they stand", async () => {
   const args = ["-e", "console.log(process.cwd(), process.argv[1])", "two words; $HOME"];
-  const { child, launch } = spawnAgent({ cmd: process.execPath, args }, "/");
+  const { child, launch } = spawnAgent({ cmd: process.execPath, args }, "/", "run-1");
   let output = "";
   for await (const text of child.stdout.setEncoding("utf8")) output += text;
   expect(output).toBe("/ two words; $HOME\n");
@@ -45,10 +45,9 @@ test("Claude Code runs from its installer's folder, else from the search path", 
 
 test.each([
   ["a signed-in account", '{"oauthAccount":{}}', { PATH: "/bin" }],
-  ["no account", '{"oauthAccount":null}', undefined],
-  ["unreadable settings", "{", undefined],
+  ["no account", '{"oauthAccount":null}', { PATH: "/bin", ANTHROPIC_API_KEY: "key" }],
+  ["unreadable settings", "{", { PATH: "/bin", ANTHROPIC_API_KEY: "key" }],
 ])("with %s the inherited key gives way or stays", (_, settings, environment) => {
   const env = { PATH: "/bin", ANTHROPIC_API_KEY: "key" };
   expect(claudeChildEnv(() => settings, env)).toEqual(environment);
-  expect(claudeChildEnv(() => settings, { PATH: "/bin" })).toBeUndefined();
 });

@@ -1,5 +1,6 @@
 import { processOfCommand } from "../platform/commandLaunch.js";
 import { type StartedProgram, startProgram } from "../platform/processes.js";
+import { START_LABEL } from "../platform/processTable.js";
 import { claudeChildEnv, resolveClaudeCmd } from "./claudeProgram.js";
 import type { HeadlessCommand } from "./headlessCommand.js";
 import type { RecordedLaunch } from "./runTempLifecycle.js";
@@ -8,13 +9,15 @@ import type { RecordedLaunch } from "./runTempLifecycle.js";
 type CreatedProcess = Pick<StartedProgram, "spawnfile" | "spawnargs">;
 
 /**
- * Starts a run's program in its working folder, with its output in two pipes. Throws when there is no
+ * Starts a run's program in its working folder, with its output in two pipes. It leads a group, and
+ * carries the run's id, by which a stop finds all that it started. Throws when there is no
  * such program; one that the system refuses may instead leave a child without a process id that
  * reports the error.
  */
 export function spawnAgent(
   command: HeadlessCommand,
   cwd: string,
+  runId: string,
 ): { child: StartedProgram; launch: RecordedLaunch } {
   const isClaude = command.cmd === "claude";
   const { program, args, verbatimArguments } = processOfCommand({
@@ -23,8 +26,9 @@ export function spawnAgent(
   });
   const child = startWithOutput(program, args, {
     folder: cwd,
-    environment: isClaude ? claudeChildEnv() : undefined,
+    environment: { ...(isClaude ? claudeChildEnv() : process.env), [START_LABEL]: runId },
     verbatimArguments,
+    ownGroup: true,
   });
   return { child, launch: recordedLaunch(child, { verbatim: verbatimArguments }) };
 }

@@ -1,6 +1,11 @@
 import type { ReclaimSurvey, WorktreeSurvey } from "../../common/runs/leftovers.js";
 import { planWorktreeReclaim } from "../verify/worktreeReclaim.js";
-import { mergeOwnChildren, type OwnChildRecord, readOwnChildRegistry } from "./ownChildren.js";
+import {
+  findOwnChildren,
+  mergeOwnChildren,
+  type OwnChildRecord,
+  readOwnChildRegistry,
+} from "./ownChildren.js";
 import { type ProcessInventory, readProcessInventory } from "./processInventory.js";
 import { classifyProcesses } from "./processJudgement.js";
 import { liveWorkspaces } from "./runRecords.js";
@@ -28,16 +33,8 @@ export interface SurveyOptions {
 export async function surveyReclaim(options: SurveyOptions = {}): Promise<ReclaimSurvey> {
   const { base, now = Date.now(), selfPid = process.pid, idleHoursThreshold } = options;
   const inventory = options.inventory ?? (await readProcessInventory({ now }));
-  const ownChildren = mergeOwnChildren(
-    options.ownChildren ?? (await readOwnChildRegistry(base)),
-    options.extraOwnChildren ?? [],
-  );
-  const pids = new Set(inventory.samples.map(({ pid }) => pid));
-  // An id that another process has by now counts as alive too: that can only protect.
-  const liveOwnerPids = new Set(
-    ownChildren.map(({ ownerPid }) => ownerPid).filter((pid) => pids.has(pid)),
-  );
-  const context = { selfPid, ownChildren, liveOwnerPids, now, idleHoursThreshold };
+  const ownChildren = await findOwnChildren(await recordedOwnChildren(options));
+  const context = { selfPid, ownChildren, now, idleHoursThreshold };
   const judgements = classifyProcesses(inventory, context);
   const ofClass = (name: string) => judgements.filter((judgement) => judgement.class === name);
   const spared = ofClass("protected");
@@ -62,6 +59,13 @@ export async function surveyReclaim(options: SurveyOptions = {}): Promise<Reclai
     ),
     worktrees: await surveyWorktrees(options, now),
   };
+}
+
+export async function recordedOwnChildren(options: SurveyOptions): Promise<OwnChildRecord[]> {
+  return mergeOwnChildren(
+    options.ownChildren ?? (await readOwnChildRegistry(options.base)),
+    options.extraOwnChildren ?? [],
+  );
 }
 
 /** One repository after the other: each costs several git calls for every copy. */

@@ -1,28 +1,29 @@
 import { readdir } from "node:fs/promises";
 import path from "node:path";
-import { isJsonObject, parseJson } from "../../common/lib/json.js";
 import type { ProcessEvidence, ProcessSample } from "../../common/runs/leftovers.js";
-import { processStartMark } from "../platform/processFacts.js";
-import { readRegularFile } from "../platform/regularFiles.js";
-import type { ProcessInventory } from "./processInventory.js";
+import type { RunRecord } from "../../common/runs/runs.js";
+import { isProcessAlive } from "../platform/processFacts.js";
+import { type LiveProcess, processStartMark, readProcessTable } from "../platform/processTable.js";
+import { readProcessInventory } from "./processInventory.js";
 import {
-  isPid,
-  isRecordedLaunch,
-  type RecordedLaunch,
-  RUN_TEMP_MARKER,
-  tempRoot,
-} from "./runTempLifecycle.js";
+  findRecordedRun,
+  isRecorded,
+  type ProcessFinder,
+  type RecordedProcess,
+  runProcessFinder,
+} from "./runProcesses.js";
+import { type RecordedLaunch, readMarker, tempRoot } from "./runTempLifecycle.js";
 
 /** A process that some start of this application recorded for a run. A claim, not yet a proof. */
-export interface OwnChildRecord {
-  pid: number;
-  runId: string;
-  /** The application's process that started it; -1 when unknown. */
+export interface OwnChildRecord extends RecordedProcess {
+  /** The application's process that started it. */
   ownerPid: number;
+  ownerStartMark?: string | undefined;
   recordedAt: string;
-  startMark?: string;
   tempDir: string;
   launch: RecordedLaunch | null;
+  /** As it was recorded last; one that was live then reads "unknown-after-quit". */
+  run?: RunRecord | undefined;
 }
 
 /** A child is recorded right after its start, so its start lies just before the record. */
@@ -43,20 +44,29 @@ export async function readOwnChildRegistry(base?: string): Promise<OwnChildRecor
 }
 
 async function readOwnChild(tempDir: string): Promise<OwnChildRecord | undefined> {
-  const text = await readRegularFile(path.join(tempDir, RUN_TEMP_MARKER), "utf8").catch(() => "");
-  const marker = parseJson(text);
-  if (!isJsonObject(marker) || !isPid(marker.childPid)) return undefined;
-  const { childPid, runId, ownerPid, childRecordedAt, createdAt, childStartMark, launch } = marker;
-  const recordedAt = [childRecordedAt, createdAt].find((time) => typeof time === "string");
+  const marker = await readMarker(tempDir);
+  if (marker?.childPid === undefined) return undefined;
+  const { childPid, childRecordedAt, childStartMark, createdAt, launch = null } = marker;
+  const { runId, ownerPid, ownerStartMark, run } = marker;
   return {
     pid: childPid,
-    runId: typeof runId === "string" ? runId : path.basename(tempDir),
-    ownerPid: typeof ownerPid === "number" && Number.isInteger(ownerPid) ? ownerPid : -1,
-    recordedAt: recordedAt ?? new Date(0).toISOString(),
-    ...(typeof childStartMark === "string" && { startMark: childStartMark }),
+    startMark: childStartMark,
+    runId,
+    ownerPid,
+    ownerStartMark,
+    recordedAt: childRecordedAt ?? createdAt,
     tempDir,
-    launch: isRecordedLaunch(launch) ? launch : null,
+    launch,
+    run,
   };
+}
+
+/** Whether the application that started it still runs. Another process may have its id by now. */
+export async function isOwnerAlive(child: OwnChildRecord): Promise<boolean> {
+  const { ownerPid, ownerStartMark } = child;
+  if (!isProcessAlive(ownerPid)) return false;
+  const mark = ownerStartMark && (await processStartMark(ownerPid));
+  return !mark || mark === ownerStartMark;
 }
 
 /** One record for each process id: the latest, or the first when their times don't tell. */
@@ -73,53 +83,72 @@ export function mergeOwnChildren(
   return [...byPid.values()];
 }
 
-export type CommandLineCheck =
-  | "match"
-  | "mismatch"
-  /** This platform's process table shows none. */
-  | "not-collected"
-  | "unreadable"
-  | "unrecorded";
-
-function checkOwnChildCommandLine(
-  { launch }: OwnChildRecord,
-  { commandLine }: ProcessSample,
-  { unavailableFields }: Pick<ProcessInventory, "unavailableFields">,
-): CommandLineCheck {
-  if (unavailableFields.includes("commandLine")) return "not-collected";
-  if (commandLine === null) return "unreadable";
-  if (!launch?.commandLine) return "unrecorded";
-  const comparable = (text: string) => text.trim().toLowerCase();
-  return comparable(commandLine) === comparable(launch.commandLine) ? "match" : "mismatch";
+/** A recorded process as the process table shows it. */
+export interface OwnChild extends OwnChildRecord {
+  ownerLives: boolean;
+  /** Null on Windows: there its start time and command line have to prove it. */
+  proof: ProcessEvidence[] | null;
 }
 
-export interface OwnChildAttribution {
-  ours: boolean;
-  startWindow: "consistent" | "inconsistent";
-  commandLine: CommandLineCheck;
-  evidence: ProcessEvidence[];
+/**
+ * What lives of the recorded runs: their own processes, or what outlived those. What lives below one of
+ * them isn't listed again, since it goes with it.
+ */
+export async function findOwnChildren(records: readonly OwnChildRecord[]): Promise<OwnChild[]> {
+  const table = await readProcessTable().catch(() => []);
+  const found = records.map(async (record): Promise<OwnChild[]> => {
+    const ownerLives = await isOwnerAlive(record);
+    if (!table) return [{ ...record, ownerLives, proof: null }];
+    const living = findRecordedRun(table, record);
+    return living
+      .filter(({ ppid }) => !living.some(({ pid }) => pid === ppid))
+      .map(({ pid }) => ({ ...record, pid, ownerLives, proof: markEvidence(record, pid) }));
+  });
+  return (await Promise.all(found)).flat();
+}
+
+function markEvidence(record: OwnChildRecord, pid: number): ProcessEvidence[] {
+  if (pid !== record.pid) {
+    const detail = `it was started by run ${record.runId}, whose own process (pid ${record.pid}) has ended`;
+    return [{ kind: "started-by-run", detail }];
+  }
+  const detail = "it began at the very moment that was recorded, so no other process got its id";
+  return [recordedEvidence(record), { kind: "start-mark-matched", detail }];
+}
+
+/** Looks for what lives of one recorded run, as often as it is asked. */
+export function ownProcessFinder(record: OwnChildRecord): ProcessFinder {
+  if (process.platform === "win32") return () => findOnWindows(record);
+  return runProcessFinder(record.runId, (process) => isRecorded(record, process));
+}
+
+async function findOnWindows(record: OwnChildRecord): Promise<LiveProcess[]> {
+  const { ok, error, samples } = await readProcessInventory();
+  if (!ok) throw new Error(`The computer's processes can't be read: ${error}`);
+  const sample = samples.find(({ pid }) => pid === record.pid);
+  if (!sample || !attributeOwnChild({ ...record, proof: null }, sample).ours) return [];
+  const { pid, name, startedAt } = sample;
+  return [{ pid, ppid: sample.ppid ?? 0, name, startMark: startedAt ?? "" }];
 }
 
 /** Proves that a live process is the recorded one, and not a stranger that got its id. */
 export function attributeOwnChild(
-  record: OwnChildRecord,
-  sample: ProcessSample,
-  inventory: Pick<ProcessInventory, "unavailableFields">,
-): OwnChildAttribution {
-  const startMark = record.startMark && processStartMark(record.pid);
-  const startedAfterRecord = Date.parse(sample.startedAt ?? "") - Date.parse(record.recordedAt);
-  // The time of a start is worked out from the clock, which may have been set since.
-  const isInWindow = startMark
-    ? startMark === record.startMark
-    : startedAfterRecord >= -OWN_CHILD_LOOKBEHIND_MS &&
-      startedAfterRecord <= OWN_CHILD_LOOKAHEAD_MS;
-  const commandLine = checkOwnChildCommandLine(record, sample, inventory);
-  const ours = isInWindow && (commandLine === "match" || commandLine === "not-collected");
+  child: OwnChildRecord & Pick<OwnChild, "proof">,
+  { startedAt, commandLine }: ProcessSample,
+): { ours: boolean; evidence: ProcessEvidence[] } {
+  const { recordedAt, launch, proof } = child;
+  if (proof) return { ours: true, evidence: proof };
+  const startedAfterRecord = Date.parse(startedAt ?? "") - Date.parse(recordedAt);
+  const isInWindow =
+    startedAfterRecord >= -OWN_CHILD_LOOKBEHIND_MS && startedAfterRecord <= OWN_CHILD_LOOKAHEAD_MS;
+  const comparable = (text: string | null | undefined) => text?.trim().toLowerCase() || null;
+  const line = comparable(commandLine);
+  if (!isInWindow || line === null || line !== comparable(launch?.commandLine)) {
+    return { ours: false, evidence: [] };
+  }
   return {
-    ours,
-    startWindow: isInWindow ? "consistent" : "inconsistent",
-    commandLine,
-    evidence: ours ? [recordedEvidence(record), commandLineEvidence(sample.commandLine)] : [],
+    ours: true,
+    evidence: [recordedEvidence(child), commandLineEvidence(commandLine ?? "")],
   };
 }
 
@@ -130,14 +159,7 @@ function recordedEvidence({ pid, runId, recordedAt }: OwnChildRecord): ProcessEv
   };
 }
 
-function commandLineEvidence(commandLine: string | null): ProcessEvidence {
-  if (commandLine === null) {
-    return {
-      kind: "command-line-not-collected",
-      detail:
-        "command lines are not collected on this platform, so this attribution rests on the pid and the start-time window alone",
-    };
-  }
+function commandLineEvidence(commandLine: string): ProcessEvidence {
   const text = commandLine.trim();
   const shown =
     text.length > EVIDENCE_COMMAND_LINE_MAX ? `${text.slice(0, EVIDENCE_COMMAND_LINE_MAX)}…` : text;

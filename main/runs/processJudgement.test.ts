@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ProcessSample } from "../../common/runs/leftovers.js";
-import { mergeOwnChildren, type OwnChildRecord } from "./ownChildren.js";
+import { mergeOwnChildren, type OwnChild } from "./ownChildren.js";
 import { classifyProcesses } from "./processJudgement.js";
 
 const NOW = Date.parse("2026-12-21T20:00:00.000Z");
@@ -23,13 +23,15 @@ function sample(pid: number, changes: Partial<ProcessSample> = {}): ProcessSampl
 
 const agentLine = 'C:\\agent.exe -p "go on"';
 
-function recorded(pid: number, changes: Partial<OwnChildRecord> = {}): OwnChildRecord {
+function recorded(pid: number, changes: Partial<OwnChild> = {}): OwnChild {
   return {
     pid,
     runId: "run-1",
     ownerPid: 900,
     recordedAt: at(60),
     tempDir: "/tmp/x",
+    ownerLives: false,
+    proof: null,
     launch: { file: "C:\\agent.exe", args: ["-p", "go on"], commandLine: agentLine },
     ...changes,
   };
@@ -37,28 +39,20 @@ function recorded(pid: number, changes: Partial<OwnChildRecord> = {}): OwnChildR
 
 interface Table {
   samples: ProcessSample[];
-  own?: OwnChildRecord[];
-  windows?: boolean;
+  own?: OwnChild[];
 }
 
 /** The class of process 50 among these, with what protected it or spoke against it. */
-function judge({ samples, own = [], windows = false }: Table): string {
+function judge({ samples, own = [] }: Table): string {
   const table = [sample(1, { name: "init", ppid: 0 }), sample(77, { ppid: 70 }), ...samples];
-  const judged = classifyProcesses(
-    { samples: table, unavailableFields: windows ? [] : ["handles", "commandLine"] },
-    {
-      selfPid: 77,
-      ownChildren: own,
-      liveOwnerPids: new Set(table.map(({ pid }) => pid)),
-      now: NOW,
-    },
-  ).find(({ pid }) => pid === 50);
+  const context = { selfPid: 77, ownChildren: own, now: NOW };
+  const judged = classifyProcesses({ samples: table }, context).find(({ pid }) => pid === 50);
   const why = judged?.protectedBy ?? judged?.evidence.map(({ kind }) => kind).join(" ");
   return `${judged?.class} ${why}`.trim();
 }
 
 const proven = "recorded-child command-line-matched owner-instance-gone";
-const byTime = "recorded-child command-line-not-collected owner-instance-gone";
+const marked: OwnChild["proof"] = [{ kind: "start-mark-matched", detail: "" }];
 const matching = sample(50, { commandLine: ` ${agentLine.toUpperCase()} ` });
 
 test.each<[string, Table, string]>([
@@ -103,48 +97,42 @@ test.each<[string, Table, string]>([
     "the companion's tool server",
     {
       samples: [sample(50, { ppid: 49, commandLine: "python -m Tavrin.MCP" })],
-      windows: true,
     },
     "protected mcp-rail",
   ],
   [
     "a leftover run with children, proven by its command line",
-    { samples: [matching, sample(51, { ppid: 50 })], own: [recorded(50)], windows: true },
+    { samples: [matching, sample(51, { ppid: 50 })], own: [recorded(50)] },
     `corvane-orphan ${proven} live-children`,
   ],
   [
     "the same while its application runs",
-    { samples: [matching, sample(900)], own: [recorded(50)], windows: true },
+    { samples: [matching], own: [recorded(50, { ownerLives: true })] },
     "protected live-corvane-child",
   ],
   [
     "another command line under the recorded id",
-    { samples: [sample(50, { commandLine: "C:\\x.exe" })], own: [recorded(50)], windows: true },
+    { samples: [sample(50, { commandLine: "C:\\x.exe" })], own: [recorded(50)] },
     "foreign-active",
   ],
   [
     "no recorded command line",
-    { samples: [matching], own: [recorded(50, { launch: null })], windows: true },
+    { samples: [matching], own: [recorded(50, { launch: null })] },
     "foreign-active",
   ],
   [
-    "a leftover run where no command lines are shown",
-    { samples: [sample(50, { startedAt: at(64) })], own: [recorded(50)] },
-    `corvane-orphan ${byTime}`,
-  ],
-  [
-    "the same with children",
-    { samples: [sample(50), sample(51, { ppid: 50 })], own: [recorded(50)] },
-    "protected has-live-children",
+    "a leftover run with children, proven by its start mark",
+    { samples: [sample(50), sample(51, { ppid: 50 })], own: [recorded(50, { proof: marked })] },
+    "corvane-orphan start-mark-matched owner-instance-gone live-children",
   ],
   [
     "a process that began too long before the record",
-    { samples: [sample(50, { startedAt: at(66) })], own: [recorded(50)] },
+    { samples: [{ ...matching, startedAt: at(66) }], own: [recorded(50)] },
     "foreign-active",
   ],
   [
     "a process that got the id after the record",
-    { samples: [sample(50, { startedAt: at(58.9) })], own: [recorded(50)] },
+    { samples: [{ ...matching, startedAt: at(58.9) }], own: [recorded(50)] },
     "foreign-active",
   ],
 ])("%s", (_, table, verdict) => expect(judge(table)).toBe(verdict));

@@ -4,7 +4,8 @@ import type {
   ProcessSample,
   ProtectedBy,
 } from "../../common/runs/leftovers.js";
-import { attributeOwnChild, type OwnChildRecord } from "./ownChildren.js";
+import { ancestorPids } from "../platform/processTable.js";
+import { attributeOwnChild, type OwnChild } from "./ownChildren.js";
 import type { ProcessInventory } from "./processInventory.js";
 
 /**
@@ -14,16 +15,13 @@ import type { ProcessInventory } from "./processInventory.js";
 
 export interface JudgementContext {
   selfPid: number;
-  ownChildren: readonly OwnChildRecord[];
-  /** Applications that still run. */
-  liveOwnerPids: ReadonlySet<number>;
+  ownChildren: readonly OwnChild[];
   now: number;
   idleHoursThreshold?: number;
 }
 
 const IDLE_HOURS = 6;
 const CPU_FLOOR_SECONDS = 0.01;
-const ANCESTOR_STEPS_MAX = 256;
 
 const SYSTEM_CRITICAL_NAMES: ReadonlySet<string> = new Set([
   ...["system", "system idle process", "secure system", "registry", "memory compression", "smss"],
@@ -35,14 +33,13 @@ const SYSTEM_CRITICAL_NAMES: ReadonlySet<string> = new Set([
 /** The companion's tool server is known by its module, since any program may run it. */
 const MCP_RAIL_MARKERS = ["tavrin.mcp", "tavrin-cli", "tavrin.cli"];
 
-type Verdict = Pick<ProcessJudgement, "class" | "protectedBy" | "evidence" | "summary">;
+type Verdict = Pick<ProcessJudgement, "class" | "runId" | "protectedBy" | "evidence" | "summary">;
 
 export function classifyProcesses(
-  inventory: Pick<ProcessInventory, "samples" | "unavailableFields">,
+  { samples }: Pick<ProcessInventory, "samples">,
   context: JudgementContext,
 ): ProcessJudgement[] {
-  const { samples } = inventory;
-  const { selfPid, liveOwnerPids } = context;
+  const { selfPid } = context;
   const byPid = new Map(samples.map((sample) => [sample.pid, sample]));
   const children = buildChildIndex(samples);
   const ancestors = ancestorPids(samples, selfPid);
@@ -66,29 +63,10 @@ export function classifyProcesses(
     }
 
     const own = ownRecords.get(pid);
-    const attribution = own && attributeOwnChild(own, sample, inventory);
-    const ownerLives = own !== undefined && liveOwnerPids.has(own.ownerPid);
-    const leftover = (more: ProcessEvidence[], ending = ""): Verdict => ({
-      class: "corvane-orphan",
-      evidence: [
-        ...(attribution?.evidence ?? []),
-        {
-          kind: "owner-instance-gone",
-          detail: `its owning Ostrand instance (pid ${own?.ownerPid}) is no longer running`,
-        },
-        ...more,
-      ],
-      summary: `${shown} is a Ostrand run child (${own?.runId}) whose owning instance ${own?.ownerPid} is gone${ending}`,
-    });
-
-    // Proven by its command line, it is a leftover whatever it started: that goes with it.
-    if (attribution?.ours && attribution.commandLine === "match" && !ownerLives) {
-      if (live.length === 0) return leftover([]);
-      const detail = `it has ${live.length} live child process(es): ${names} — reclaiming it stops them with it`;
-      return leftover(
-        [{ kind: "live-children", detail }],
-        `, with ${live.length} live child process(es)`,
-      );
+    const attribution = own && attributeOwnChild(own, sample);
+    // It is a leftover whatever it started: that goes with it.
+    if (own && attribution?.ours && !own.ownerLives) {
+      return leftover(shown, own, attribution.evidence, live.length, names);
     }
     if (live.length > 0) {
       return spared(
@@ -99,7 +77,7 @@ export function classifyProcesses(
     if (subtreeServesMcpRail(pid, children, byPid)) {
       return spared("mcp-rail", `${shown} serves the MCP rail`);
     }
-    if (own && ownerLives) {
+    if (own?.ownerLives) {
       return spared(
         "live-corvane-child",
         `pid ${pid} is run ${own.runId}, owned by live Ostrand instance ${own.ownerPid}`,
@@ -113,7 +91,6 @@ export function classifyProcesses(
         summary: `${shown}: start time and CPU time are both unreadable on this host, so no verdict is offered`,
       };
     }
-    if (attribution?.ours) return leftover([]);
 
     const evidence = abandonmentEvidence(sample, byPid, context);
     if (evidence.length === 0) {
@@ -127,6 +104,34 @@ export function classifyProcesses(
     const { commandLine: _, ...facts } = sample;
     return { ...facts, ...judge(sample) };
   });
+}
+
+function leftover(
+  shown: string,
+  { runId, ownerPid }: OwnChild,
+  proof: readonly ProcessEvidence[],
+  childCount: number,
+  childNames: string,
+): Verdict {
+  const evidence: ProcessEvidence[] = [
+    ...proof,
+    {
+      kind: "owner-instance-gone",
+      detail: `its owning Ostrand instance (pid ${ownerPid}) is no longer running`,
+    },
+  ];
+  const children = `${childCount} live child process(es)`;
+  if (childCount > 0) {
+    const detail = `it has ${children}: ${childNames} — reclaiming it stops them with it`;
+    evidence.push({ kind: "live-children", detail });
+  }
+  const ending = childCount > 0 ? `, with ${children}` : "";
+  return {
+    class: "corvane-orphan",
+    runId,
+    evidence,
+    summary: `${shown} is a Ostrand run child (${runId}) whose owning instance ${ownerPid} is gone${ending}`,
+  };
 }
 
 function spared(protectedBy: ProtectedBy, summary: string): Verdict {
@@ -174,19 +179,6 @@ function buildChildIndex(samples: readonly ProcessSample[]): ChildIndex {
     else children.set(parent.pid, [sample]);
   }
   return children;
-}
-
-/** The process and every one above it. */
-function ancestorPids(samples: readonly ProcessSample[], startPid: number): ReadonlySet<number> {
-  const parents = new Map(samples.map(({ pid, ppid }) => [pid, ppid]));
-  const ancestors = new Set([startPid]);
-  let pid = parents.get(startPid);
-  // A damaged table can hold a circle.
-  while (pid && !ancestors.has(pid) && ancestors.size <= ANCESTOR_STEPS_MAX) {
-    ancestors.add(pid);
-    pid = parents.get(pid);
-  }
-  return ancestors;
 }
 
 function subtreeServesMcpRail(

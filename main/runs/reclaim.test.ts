@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -11,23 +11,28 @@ import { hookedEffects } from "../record/testing/fileHook.js";
 import { surveyReclaim, withoutSettledLeftovers } from "./leftovers.js";
 import { applyReclaim, reclaimedPids, startedAtBinding } from "./reclaim.js";
 import { createRunTempDir, registerRunChild } from "./runTempLifecycle.js";
+import { refuseSignals, startedRun } from "./testing/runProcesses.js";
 
-/** A process without children, since those would protect it. */
-function startSleeper({ isStubborn = false } = {}): ChildProcess & { pid: number } {
-  const sleeper = isStubborn
-    ? spawn("sh", ["-c", "trap '' TERM; exec sleep 60"], { stdio: "ignore" })
-    : spawn("sleep", ["60"], { stdio: "ignore" });
-  onTestFinished(() => void sleeper.kill("SIGKILL"));
-  return Object.assign(sleeper, { pid: sleeper.pid ?? 0 });
+function startProcess(program: string, args: string[], environment: NodeJS.ProcessEnv = {}) {
+  const env = { ...process.env, ...environment };
+  const started = spawn(program, args, { stdio: "ignore", env });
+  onTestFinished(() => void started.kill("SIGKILL"));
+  return Object.assign(started, { pid: started.pid ?? 0 });
 }
 
-/** A run's process whose application is gone, with the marker that proves it. */
-async function leaveRun(base: string, runId: string, options?: { isStubborn: boolean }) {
-  const child = startSleeper(options);
+const startSleeper = () => startProcess("sleep", ["60"]);
+
+/** The marker of a run whose application is gone. */
+async function recordRun(base: string, runId: string, pid: number, changes: object = {}) {
   const marker = path.join(await createRunTempDir(runId, base), ".cv-run.json");
-  await registerRunChild(runId, child.pid, null, base);
-  const text = await readFile(marker, "utf8");
-  await writeFile(marker, text.replace(`"ownerPid":${process.pid}`, '"ownerPid":99999999'));
+  await registerRunChild(startedRun(runId, pid), null, base);
+  const recorded = JSON.parse(await readFile(marker, "utf8"));
+  await writeFile(marker, JSON.stringify({ ...recorded, ownerPid: 99999999, ...changes }));
+}
+
+async function leaveRun(base: string, runId: string) {
+  const child = startSleeper();
+  await recordRun(base, runId, child.pid);
   return child;
 }
 
@@ -71,10 +76,11 @@ test("a leftover run is stopped between its plan and its result on the record", 
   expect(await recordsOf(board)).toHaveLength(2);
 });
 
-test("a leftover that ignores the signal isn't called stopped, and is offered again", async () => {
+test("a leftover that can't be ended isn't called stopped, and is offered again", async () => {
   const board = await makeBoard();
   const base = await makeFolder();
-  const child = await leaveRun(base, "run-1", { isStubborn: true });
+  const child = await leaveRun(base, "run-1");
+  refuseSignals();
   const { ownProcessesKilled } = await applyReclaim({ boardFolderPath: board, base });
   expect(ownProcessesKilled).toMatchObject([
     {
@@ -86,6 +92,29 @@ test("a leftover that ignores the signal isn't called stopped, and is offered ag
   expect((await recordsOf(board))[1]).toMatchObject({ ownProcessesKilled: [{ killed: false }] });
   const { corvaneOrphans } = await surveyReclaim({ base });
   expect(corvaneOrphans.map(({ pid }) => pid)).toEqual([child.pid]);
+});
+
+test("a leftover goes with all that it started, and a stranger with a recorded id is left alone", async () => {
+  const board = await makeBoard();
+  const base = await makeFolder();
+  const script = "trap '' TERM; setsid sleep 60 & while :; do sleep 0.1; done";
+  const parent = startProcess("sh", ["-c", script]);
+  await recordRun(base, "run-1", parent.pid);
+  const survivor = startProcess("sleep", ["60"], { CORVANE_RUN_ID: "run-2" });
+  await recordRun(base, "run-2", 99999998);
+  const stranger = startProcess("sleep", ["60"]);
+  await recordRun(base, "run-3", stranger.pid, { childStartMark: "before:1" });
+
+  const { ownProcessesKilled } = await applyReclaim({ boardFolderPath: board, base });
+  expect(ownProcessesKilled).toMatchObject([
+    { pid: parent.pid, killed: true },
+    { pid: survivor.pid, killed: true },
+  ]);
+  expect([hasExited(parent), hasExited(survivor), hasExited(stranger)]).toEqual([
+    true,
+    true,
+    false,
+  ]);
 });
 
 test("when the plan can't be recorded nothing is touched", async () => {

@@ -9,24 +9,22 @@ import type {
 } from "../../common/runs/leftovers.js";
 import { waitWhile } from "../platform/heldFiles.js";
 import { isProcessAlive } from "../platform/processFacts.js";
-import { runTaskkill } from "../platform/processStops.js";
+import { stopProcesses } from "../platform/processStops.js";
 import { type AppendedEvent, appendBoardEventLine } from "../record/appendEvent.js";
 import { joinWarnings } from "../record/durableWrites.js";
 import type { BoardEffects } from "../record/effects.js";
 import { reclaimWorktrees } from "../verify/worktreeReclaim.js";
-import { type SurveyOptions, surveyReclaim } from "./leftovers.js";
+import { recordedOwnChildren, type SurveyOptions, surveyReclaim } from "./leftovers.js";
+import { type OwnChildRecord, ownProcessFinder } from "./ownChildren.js";
 import { type BoundApproval, planRecord, resultRecord } from "./reclaimRecords.js";
-import { liveWorkspaces } from "./runRecords.js";
+import { liveWorkspaces, unwatchedRuns } from "./runRecords.js";
 import { sweepRunTempDirs, tempRoot } from "./runTempLifecycle.js";
-
-/** `tree` also stops what the process started, where the platform can. Answers whether it landed. */
-export type Killer = (pid: number, mode: "tree" | "single") => Promise<boolean>;
+import { stopUnwatchedRun } from "./unwatchedRuns.js";
 
 export interface ReclaimInput extends SurveyOptions {
   /** Gets the records. */
   boardFolderPath: string;
   approvedForeignKills?: readonly ForeignKillApproval[];
-  killer?: Killer;
   /** How the records are written. */
   effects?: BoardEffects;
 }
@@ -82,12 +80,16 @@ export function reclaimedPids(outcome: ReclaimOutcome): number[] {
     .map(({ pid }) => pid);
 }
 
-/** The same stop that the supervisor sends; a process of somebody else is always stopped alone. */
-async function defaultKiller(pid: number, mode: "tree" | "single"): Promise<boolean> {
-  if (mode === "tree" && process.platform === "win32") {
-    const { end } = await runTaskkill(pid);
-    return end.kind === "exited" && end.code === 0;
-  }
+/** The same stop that the run's panel has: it ends everything that the run started. */
+async function stopLeftRun(child: OwnChildRecord): Promise<void> {
+  const run = unwatchedRuns.get(child.runId);
+  // What still lives after it is seen right after.
+  if (run) await stopUnwatchedRun(run).catch(() => {});
+  else await stopProcesses(ownProcessFinder(child)).catch(() => {});
+}
+
+/** A process of somebody else is always asked alone. */
+function askToEnd(pid: number): boolean {
   try {
     return process.kill(pid, "SIGTERM");
   } catch {
@@ -142,17 +144,21 @@ const STOPPED_WITHIN_MS = 2000;
 async function act(
   outcome: ReclaimOutcome,
   approvals: readonly BoundApproval[],
-  { base, repoPaths = [], worktreeGraceMs: graceMs, killer = defaultKiller }: ReclaimInput,
+  input: ReclaimInput,
   now: number,
 ): Promise<void> {
-  for (const orphan of outcome.survey.corvaneOrphans) {
-    outcome.ownProcessesKilled.push(outcomeOf(orphan, await killer(orphan.pid, "tree")));
+  const { base, repoPaths = [], worktreeGraceMs: graceMs } = input;
+  const { corvaneOrphans } = outcome.survey;
+  const leftRuns = new Set(corvaneOrphans.map(({ runId }) => runId));
+  for (const child of await recordedOwnChildren(input)) {
+    if (leftRuns.has(child.runId)) await stopLeftRun(child);
   }
+  outcome.ownProcessesKilled = corvaneOrphans.map((orphan) => outcomeOf(orphan, true));
   for (const { approval, judged, refusal } of approvals) {
     const { pid } = approval;
     outcome.approvedForeignOutcomes.push(
       judged && refusal === null
-        ? outcomeOf(judged, await killer(pid, "single"))
+        ? outcomeOf(judged, askToEnd(pid))
         : {
             pid,
             name: judged?.name ?? "unknown",

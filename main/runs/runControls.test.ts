@@ -1,8 +1,8 @@
 import { expect, test, vi } from "vitest";
-import type { ProgramResult } from "../platform/processes.js";
+import { hasExited, type ProgramResult } from "../platform/processes.js";
 import { programOutput } from "../platform/programOutput.js";
 import { listRuns, listRunsForBoard, stopRun } from "./runControls.js";
-import { readCompletedRuns } from "./runHistory.js";
+import { readRunHistory } from "./runHistory.js";
 import { startRun } from "./runManager.js";
 import { activeRuns, flushRunHistory } from "./runRecords.js";
 import { makeRunBoard } from "./testing/runBoard.js";
@@ -21,7 +21,10 @@ function windows(code: number, stderr: string, before: () => Promise<unknown>) {
 const GONE = [128, 'ERROR: The process "7" not found.'] as const;
 
 test.each([
-  ["after its end was recorded", () => vi.waitUntil(() => activeRuns.size === 0)],
+  [
+    "after its end",
+    () => vi.waitUntil(() => [...activeRuns.values()].every((run) => hasExited(run.child))),
+  ],
   ["before its end", async () => {}],
 ])("a stop that finds the process gone %s doesn't make it a killed run", async (_, before) => {
   const { board, agent, dispatch } = await makeRunBoard();
@@ -31,7 +34,7 @@ test.each([
   await vi.waitUntil(() => activeRuns.size === 0);
   await flushRunHistory();
   expect(listRuns()[0]).toMatchObject({ runId, status: "exited" });
-  expect(await readCompletedRuns(board)).toMatchObject([{ runId, status: "exited" }]);
+  expect(await readRunHistory(board)).toMatchObject([{ runId, status: "exited" }]);
   expect((await listRunsForBoard(board)).filter((run) => run.runId === runId)).toHaveLength(1);
 });
 

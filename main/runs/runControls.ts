@@ -1,25 +1,25 @@
-import type { RunEventPayload, RunRecord, RunStartInput } from "../../common/runs/runs.js";
+import { isLiveStatus, type RunEventPayload, type RunStartInput } from "../../common/runs/runs.js";
+import { waitWhile } from "../platform/heldFiles.js";
 import type { ProgramResult } from "../platform/processes.js";
 import { runTaskkill } from "../platform/processStops.js";
-import { readCompletedRuns } from "./runHistory.js";
+import { readRunHistory } from "./runHistory.js";
 import { startRun } from "./runManager.js";
 import {
   activeRuns,
-  emitRun,
   finishedRuns,
   flushRunHistory,
   pendingAdmissions,
   queuedRuns,
-  saveCorrectedRun,
   snapshotRun,
   startInputs,
-  stopRequested,
+  unwatchedRuns,
 } from "./runRecords.js";
+import { stopStartedRun } from "./runStops.js";
+import { stopUnwatchedRun } from "./unwatchedRuns.js";
 
 /**
- * Cancels a start that waits, or asks a running agent to stop. Outside Windows the agent's own
- * process gets one polite signal and never a harder one; while it ignores that, it stays `running`.
- * True when a stop was requested or is under way; false when there is nothing to stop.
+ * Cancels a start that waits, or ends everything that a run started, and answers once that is gone.
+ * False when there is nothing to stop; rejects while something still lives.
  */
 export async function stopRun(
   runId: string,
@@ -30,30 +30,29 @@ export async function stopRun(
     admission.abort();
     return true;
   }
+  const unwatched = unwatchedRuns.get(runId);
+  if (unwatched) return await stopUnwatchedRun(unwatched);
   const run = activeRuns.get(runId);
   if (!run) return false;
   // Its process has ended, and the system may have given the id to another one.
-  if (stopRequested.has(runId) || run.record.status !== "running") return true;
-  if (run.record.pid === null) return false;
+  if (!isLiveStatus(run.record.status)) return true;
+  const { pid } = run.record;
+  if (pid === null) return false;
+  const end = platform === "win32" ? () => endWindowsTree(pid, taskkill) : undefined;
+  await stopStartedRun(run, end);
+  // The news of its exit is on the way.
+  await waitWhile(() => run.record.status === "stopping", 2000);
+  return true;
+}
 
-  stopRequested.add(runId);
-  if (platform !== "win32") {
-    const sent = run.child.kill("SIGTERM");
-    if (!sent) stopRequested.delete(runId);
-    return sent;
-  }
-  const result = await taskkill(run.record.pid);
+async function endWindowsTree(pid: number, taskkill: typeof runTaskkill): Promise<boolean> {
+  const result = await taskkill(pid);
   if (result.end.kind === "exited" && result.end.code === 0) return true;
-  if (taskkillReportsProcessGone(result)) {
-    recordNaturalOutcomeAfterNoopStop(runId);
-    return true;
-  }
-  stopRequested.delete(runId);
+  if (taskkillReportsProcessGone(result)) return false;
   throw new Error(`Could not stop the agent process: ${failureOf(result)}`);
 }
 
 function taskkillReportsProcessGone({ end, stderr }: ProgramResult): boolean {
-  if (end.kind === "exited" && end.code === 0) return false;
   return (end.kind === "exited" && end.code === 128) || /not found/i.test(stderr.text);
 }
 
@@ -65,36 +64,12 @@ function failureOf({ end, stderr }: ProgramResult): string {
   );
 }
 
-/**
- * The agent had ended by itself while it was being stopped. Its exit may have come before or after
- * that answer, and the run may already be in the history.
- */
-function recordNaturalOutcomeAfterNoopStop(runId: string): void {
-  stopRequested.delete(runId);
-  const record = activeRuns.get(runId)?.record;
-  if (record) {
-    if (correctOutcome(record)) emitRun(record);
-    return;
-  }
-  const copy = finishedRuns.find((finished) => finished.runId === runId);
-  if (copy && correctOutcome(copy)) {
-    saveCorrectedRun(copy);
-    emitRun(copy);
-  }
-}
-
-function correctOutcome(record: RunRecord): boolean {
-  if (record.status !== "killed" || record.exitCode === null) return false;
-  record.status = record.exitCode === 0 ? "exited" : "failed";
-  return true;
-}
-
 /** Starts a finished run again, through every gate of a first start. */
 export async function retryRun(runId: string): Promise<RunEventPayload> {
   const input = startInputs.get(runId);
   if (!input) throw new Error(NOT_RETRYABLE);
   const active = activeRuns.get(runId);
-  if (active && active.record.status !== "running") {
+  if (active && !isLiveStatus(active.record.status)) {
     throw new Error(
       "retry refused: this run has ended and Ostrand is still saving its last output. Try again in a moment.",
     );
@@ -116,8 +91,9 @@ export function retainedStartInput(runId: string): RunStartInput | undefined {
 /** Every run of this process, of whatever board. */
 export function listRuns(): RunEventPayload[] {
   const now = Date.now();
-  const active = [...activeRuns.values()].map(({ record }) => record);
-  return [...queuedRuns.values(), ...active, ...finishedRuns].map((record) =>
+  const started = [...activeRuns.values(), ...unwatchedRuns.values()].map(({ record }) => record);
+  const finished = finishedRuns.filter(({ runId }) => !unwatchedRuns.has(runId));
+  return [...queuedRuns.values(), ...started, ...finished].map((record) =>
     snapshotRun(record, now),
   );
 }
@@ -126,7 +102,7 @@ export function listRuns(): RunEventPayload[] {
 export async function listRunsForBoard(boardFolderPath?: string): Promise<RunEventPayload[]> {
   if (!boardFolderPath) return listRuns();
   await flushRunHistory();
-  const remembered = await readCompletedRuns(boardFolderPath);
+  const remembered = await readRunHistory(boardFolderPath);
   const own = listRuns();
   const ownIds = new Set(own.map(({ runId }) => runId));
   return [...own, ...remembered.filter(({ runId }) => !ownIds.has(runId))];

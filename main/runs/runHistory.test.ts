@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { RunRecord } from "../../common/runs/runs.js";
-import { readCompletedRuns, saveCompletedRun } from "./runHistory.js";
+import { readRunHistory, saveRun } from "./runHistory.js";
 
 let board: string;
 
@@ -42,13 +42,13 @@ function finishedRun(runId: string, changes: Partial<RunRecord> = {}): RunRecord
 }
 
 const historyFile = (name: string) => join(board, ".tavrin", "run-history", `${name}.run.json`);
-const listed = async () => (await readCompletedRuns(board)).map((run) => run.runId);
+const listed = async () => (await readRunHistory(board)).map((run) => run.runId);
 
 test("a saved run is read back as a memory that claims no process", async () => {
   mkdirSync(join(board, ".tavrin", "runs"));
   writeFileSync(join(board, ".tavrin", "runs", "run-1.log"), "12345");
-  await saveCompletedRun(finishedRun("run-1"));
-  const [run] = await readCompletedRuns(board);
+  await saveRun(finishedRun("run-1"));
+  const [run] = await readRunHistory(board);
   expect(run).toMatchObject({
     historical: true,
     pid: null,
@@ -62,26 +62,35 @@ test("a saved run is read back as a memory that claims no process", async () => 
 });
 
 test("a later save replaces the first, also for a list that was already read", async () => {
-  await saveCompletedRun(finishedRun("run-1", { status: "killed" }));
-  expect((await readCompletedRuns(board))[0]?.status).toBe("killed");
-  await saveCompletedRun(finishedRun("run-1"));
-  expect((await readCompletedRuns(board))[0]?.status).toBe("exited");
+  await saveRun(finishedRun("run-1", { status: "killed" }));
+  expect((await readRunHistory(board))[0]?.status).toBe("killed");
+  await saveRun(finishedRun("run-1"));
+  expect((await readRunHistory(board))[0]?.status).toBe("exited");
 });
 
-test("what is live, unfinished or badly named is never saved, and a deleted board stays deleted", async () => {
-  await saveCompletedRun(finishedRun("run-1", { status: "running" }));
-  await saveCompletedRun(finishedRun("run-2", { endedAt: null }));
-  await saveCompletedRun(finishedRun("../run-3"));
+test("a run without an end was live when the application ended", async () => {
+  mkdirSync(join(board, ".tavrin", "runs"));
+  const log = `# Ostrand run run-1\n# agent=codex task=TASK-0001 cwd=/\n# exec=codex\n\nfirst\nlast\n`;
+  writeFileSync(join(board, ".tavrin", "runs", "run-1.log"), log);
+  const begun = { status: "running", exitCode: null, endedAt: null, tail: "" } as const;
+  await saveRun(finishedRun("run-1", begun));
+  expect(await readRunHistory(board)).toMatchObject([
+    { status: "unknown-after-quit", endedAt: null, pid: null, tail: "first\nlast\n" },
+  ]);
+});
+
+test("what is badly named is never saved, and a deleted board stays deleted", async () => {
+  await saveRun(finishedRun("../run-3"));
   expect(readdirSync(join(board, ".tavrin"))).toEqual([]);
   rmSync(board, { recursive: true });
-  await expect(saveCompletedRun(finishedRun("run-4"))).rejects.toThrow("doesn't exist");
-  await expect(readCompletedRuns("boards/mine")).rejects.toThrow(
+  await expect(saveRun(finishedRun("run-4"))).rejects.toThrow("doesn't exist");
+  await expect(readRunHistory("boards/mine")).rejects.toThrow(
     "Run history requires an absolute board path.",
   );
 });
 
 test("forged, foreign and broken files are passed over, and the rest is still listed", async () => {
-  await saveCompletedRun(finishedRun("run-1"));
+  await saveRun(finishedRun("run-1"));
   const write = (name: string, changes: Partial<RunRecord>, version = 1) =>
     writeFileSync(
       historyFile(name),
@@ -106,9 +115,10 @@ test("200 runs are kept and the 50 latest starts are shown", async () => {
     const run = finishedRun(`run-${n}`, { startedAt: new Date(n * 1000).toISOString() });
     writeFileSync(historyFile(run.runId), JSON.stringify({ version: 1, run }));
   }
-  await saveCompletedRun(finishedRun("run-300"));
+  await saveRun(finishedRun("run-300"), new Set(["run-100"]));
   const names = readdirSync(join(board, ".tavrin", "run-history")).sort();
-  expect([names.length, names[0]]).toEqual([200, "run-101.run.json"]);
+  // The first one still lives.
+  expect([names.length, names[0], names[1]]).toEqual([201, "run-100.run.json", "run-101.run.json"]);
   const runs = await listed();
   expect([runs.length, runs[0], runs[49]]).toEqual([50, "run-300", "run-251"]);
 });

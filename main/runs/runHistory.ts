@@ -1,17 +1,23 @@
 import { mkdir, readdir, rm, stat } from "node:fs/promises";
 import path from "node:path";
 import { isJsonObject, type JsonObject, parseJson } from "../../common/lib/json.js";
-import type { RunEventPayload, RunRecord, RunStatus } from "../../common/runs/runs.js";
+import {
+  isLiveStatus,
+  RUN_STATUSES,
+  type RunEventPayload,
+  type RunRecord,
+} from "../../common/runs/runs.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { readsAsDate } from "../platform/times.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
 import { boardUsageKey, runHistoryFolder, runLogPath } from "./runFolders.js";
+import { readRunLogTail } from "./runLogTail.js";
 
 /**
- * Finished runs, one small file each, so that they are still listed after a restart. Any program
- * with access to the board can edit these files: they are a memory and prove nothing.
+ * Runs, one small file each from their start on, so that they are still listed after a restart. Any
+ * program with access to the board can edit these files: they are a memory and prove nothing.
  */
 
 const FILE_ENDING = ".run.json";
@@ -23,12 +29,6 @@ const TAIL_CHARS_MAX = 4000;
 const REASON_CHARS_MAX = 2000;
 
 const SAFE_RUN_ID = /^[A-Za-z0-9._-]{1,180}$/;
-const TERMINAL_STATUSES: readonly RunStatus[] = [
-  "exited",
-  "failed",
-  "killed",
-  "unknown-after-quit",
-];
 
 interface KeptRun {
   record: RunEventPayload;
@@ -50,10 +50,13 @@ export function invalidateRunHistory(): void {
   version += 1;
 }
 
-/** Saves a run that has ended; any other record is passed over. */
-export async function saveCompletedRun(record: RunRecord): Promise<void> {
-  const { runId, status, endedAt, boardFolderPath } = record;
-  if (!TERMINAL_STATUSES.includes(status) || !endedAt || !SAFE_RUN_ID.test(runId)) return;
+/** Saves a run that has just begun, or that has ended. `liveRunIds` are never pruned. */
+export async function saveRun(
+  record: RunRecord,
+  liveRunIds: ReadonlySet<string> = new Set(),
+): Promise<void> {
+  const { runId, boardFolderPath } = record;
+  if (!SAFE_RUN_ID.test(runId)) return;
   try {
     assertBoardPathSafe(boardFolderPath);
     // A board that was deleted meanwhile must not come back as a folder of run history.
@@ -66,14 +69,14 @@ export async function saveCompletedRun(record: RunRecord): Promise<void> {
       `${JSON.stringify({ version: 1, run })}\n`,
       { mode: 0o600 },
     );
-    await pruneRunHistory(folder);
+    await pruneRunHistory(folder, liveRunIds);
   } finally {
     invalidateRunHistory();
   }
 }
 
 /** The newest remembered runs of a board, latest start first. */
-export async function readCompletedRuns(boardFolderPath: string): Promise<RunEventPayload[]> {
+export async function readRunHistory(boardFolderPath: string): Promise<RunEventPayload[]> {
   if (!path.isAbsolute(boardFolderPath)) {
     throw new Error("Run history requires an absolute board path.");
   }
@@ -121,9 +124,11 @@ async function historyFileNames(folder: string): Promise<string[]> {
   return (await readdir(folder)).filter((name) => name.endsWith(FILE_ENDING)).sort();
 }
 
-async function pruneRunHistory(folder: string): Promise<void> {
+async function pruneRunHistory(folder: string, liveRunIds: ReadonlySet<string>): Promise<void> {
   const names = await historyFileNames(folder).catch(() => []);
-  const old = names.slice(0, -RUN_HISTORY_RETENTION);
+  const old = names
+    .slice(0, -RUN_HISTORY_RETENTION)
+    .filter((name) => !liveRunIds.has(name.slice(0, -FILE_ENDING.length)));
   await Promise.all(old.map((name) => rm(path.join(folder, name)).catch(() => {})));
 }
 
@@ -137,11 +142,15 @@ async function readHistoryFile(
     const stored = parseJson(await readRegularFile(file, "utf8"));
     if (!isJsonObject(stored) || stored.version !== 1 || !isJsonObject(stored.run))
       return undefined;
-    const record = parseRun(stored.run, boardFolderPath);
+    const record = parseStoredRun(stored.run);
     if (!record || path.basename(file) !== record.runId + FILE_ENDING) return undefined;
+    // A copy from another board.
+    if (boardUsageKey(record.boardFolderPath) !== boardUsageKey(boardFolderPath)) return undefined;
     const log = await stat(record.logPath).catch(() => null);
+    // Its file was written when it had printed nothing yet.
+    const tail = record.endedAt === null ? await readRunLogTail(record.logPath) : record.tail;
     return {
-      record: { ...record, logBytes: log?.size ?? null },
+      record: { ...record, tail, logBytes: log?.size ?? null },
       logModifiedMs: log?.mtimeMs ?? null,
     };
   } catch {
@@ -150,26 +159,24 @@ async function readHistoryFile(
 }
 
 /** The record as it may be shown: it never claims a live process, whatever the file says. */
-function parseRun(run: JsonObject, boardFolderPath: string): RunEventPayload | undefined {
-  const { runId, taskId, agent, mode, tail, startedAt, endedAt, exitCode } = run;
-  const status = TERMINAL_STATUSES.find((terminal) => terminal === run.status);
+export function parseStoredRun(run: JsonObject): RunEventPayload | undefined {
+  const { runId, taskId, agent, mode, tail, startedAt, endedAt, exitCode, boardFolderPath } = run;
+  const stored = RUN_STATUSES.find((known) => known === run.status);
+  if (stored === undefined) return undefined;
   if (typeof runId !== "string" || !SAFE_RUN_ID.test(runId)) return undefined;
   if (typeof taskId !== "string" || !/^TASK-\d+$/.test(taskId)) return undefined;
   if (typeof agent !== "string" || typeof mode !== "string" || typeof tail !== "string") {
     return undefined;
   }
   if (typeof startedAt !== "string" || !readsAsDate(startedAt)) return undefined;
-  if (typeof endedAt !== "string" || !readsAsDate(endedAt)) return undefined;
+  if (endedAt !== null && (typeof endedAt !== "string" || !readsAsDate(endedAt))) return undefined;
+  if (isLiveStatus(stored) !== (endedAt === null)) return undefined;
+  // Nobody saw its end: it was live when the application was killed.
+  const status = endedAt === null ? "unknown-after-quit" : stored;
   if (exitCode !== null && !isWhole(exitCode)) return undefined;
-  if (status === undefined) return undefined;
   if (status === "exited" && exitCode !== 0) return undefined;
   if (status === "unknown-after-quit" && exitCode !== null) return undefined;
-  if (
-    typeof run.boardFolderPath !== "string" ||
-    boardUsageKey(run.boardFolderPath) !== boardUsageKey(boardFolderPath)
-  ) {
-    return undefined;
-  }
+  if (typeof boardFolderPath !== "string") return undefined;
   const { workspace, childBytes, returnLane, failureReason } = run;
   return {
     runId,

@@ -1,5 +1,7 @@
+import { RefusalError } from "../../common/lib/refusals.js";
+import { isLiveStatus } from "../../common/runs/runs.js";
 import { realOrResolved } from "../platform/paths.js";
-import { activeRuns, queuedRuns } from "./runRecords.js";
+import { activeRuns, queuedRuns, unwatchedRuns } from "./runRecords.js";
 
 /** Two runs of one lane would work in the same worktree. */
 export interface RunLane {
@@ -32,11 +34,22 @@ export function refuseIfLaneLive(lane: RunLane, ownRunId?: string): void {
   };
   for (const { record } of activeRuns.values()) {
     if (record.runId === ownRunId || !isSameLane(record, lane)) continue;
+    if (record.status === "stopping") {
+      refuse(`is being stopped (${record.runId}). Try again when it reads "Stopped".`);
+    }
     if (record.status === "running") {
       refuse(`is already running (${record.runId}). Stop it or wait for it to finish.`);
     }
     refuse(
       `has ended and Ostrand is still saving its last output (${record.runId}). Try again in a moment.`,
+    );
+  }
+  for (const { record, living } of unwatchedRuns.values()) {
+    if (!isLiveStatus(record.status) || !isSameLane(record, lane)) continue;
+    throw new RefusalError(
+      "AGENT_STILL_RUNNING",
+      `start refused: ${lane.taskId} → ${lane.agent} is still running from before Ostrand was closed (${record.runId}, pid ${living[0]?.pid}). Stop it or wait for it to finish.`,
+      record.runId,
     );
   }
   for (const record of queuedRuns.values()) {

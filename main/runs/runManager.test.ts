@@ -7,7 +7,6 @@ import type { RunEventPayload } from "../../common/runs/runs.js";
 import { holdRecord } from "../board/lanes/controlRecords.js";
 import { laneTarget } from "../board/lanes/fields.js";
 import { startProgram } from "../platform/processes.js";
-import { isProcessAlive } from "../platform/processFacts.js";
 import { appendBoardEventLine } from "../record/appendEvent.js";
 import { makeBoard } from "../record/testing/boards.js";
 import { brakeReservationCounts } from "./brakeReservations.js";
@@ -183,34 +182,6 @@ test("a queued run that is stopped ends as killed, and can be started again", as
   expect(again.runId).not.toBe(runId);
   expect((await ended(again)).status).toBe("exited");
   nothingHeld(board);
-});
-
-test("a running agent is asked to stop once, and stays running while it ignores that", async () => {
-  const { agent, dispatch, temp } = await makeRunBoard();
-  await agent("codex", `trap 'echo asked' TERM; echo ready; while :; do sleep 0.1; done`);
-  const run = await startRun(await dispatch());
-  const now = () => listRuns().find(({ runId }) => runId === run.runId);
-  await vi.waitUntil(() => now()?.tail.includes("ready"));
-  await expect(retryRun(run.runId)).rejects.toThrow("stop it first");
-  const marker = path.join(temp, "corvane-runs", run.runId, ".cv-run.json");
-  expect(JSON.parse(readFileSync(marker, "utf8"))).toMatchObject({
-    ownerPid: process.pid,
-    childPid: run.pid,
-    launch: {
-      file: expect.stringMatching(/\/bin\/codex$/),
-      args: expect.arrayContaining(["exec", "--cd"]),
-      commandLine: null,
-    },
-  });
-  expect(await stopRun(run.runId)).toBe(true);
-  expect(await stopRun(run.runId)).toBe(true);
-  await vi.waitUntil(() => now()?.tail.includes("asked"));
-  await new Promise((resolve) => setTimeout(resolve, 300));
-  expect(now()).toMatchObject({ status: "running", tail: "ready\nasked\n" });
-  activeRuns.get(run.runId)?.child.kill("SIGKILL");
-  expect(await ended(run)).toMatchObject({ status: "killed", exitCode: null });
-  expect(isProcessAlive(run.pid ?? 0)).toBe(false);
-  expect(await stopRun(run.runId)).toBe(false);
 });
 
 test("only the command that was approved runs, also after a wait for the slot", async () => {

@@ -5,6 +5,7 @@ import type { RunEventPayload, RunRecord, RunStartInput } from "../../common/run
 import { findAgentRegistryEntry } from "../agents/agentRegistry.js";
 import { assertRunDispatchMatches } from "../board/dispatch/runDispatchMatch.js";
 import { readForeignText } from "../platform/foreignText.js";
+import { hasExited } from "../platform/processes.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
 import {
   type BrakeReservation,
@@ -13,27 +14,31 @@ import {
   reserveAtBrake,
 } from "./brakeReservations.js";
 import { type HeadlessCommand, resolveHeadlessExec } from "./headlessCommand.js";
-import { refuseIfKeptAgentRuns } from "./keptAgents.js";
 import { spawnAgent } from "./launchProgram.js";
 import { acquireRunSlot, type RunSlotTicket } from "./resourceGovernor.js";
 import { assertRunCommandApproved } from "./runCommandConsent.js";
 import { runLogFolder } from "./runFolders.js";
 import { type RunLane, refuseIfLaneLive, releaseLane, reserveLane } from "./runLanes.js";
 import { pruneRunLogs, RunLog, runLogHeader, supervisorNote } from "./runLog.js";
+import { runProcessFinder } from "./runProcesses.js";
 import {
+  type ActiveRun,
   activeRuns,
   createRunRecord,
   emitRun,
   isClosing,
+  liveLogPaths,
   pendingAdmissions,
   queuedRuns,
   recordFinishedRun,
+  saveRunToHistory,
   snapshotRun,
   startInputs,
 } from "./runRecords.js";
 import { superviseRun } from "./runSupervision.js";
 import { createRunTempDir, registerRunChild, removeRunTempDir } from "./runTempLifecycle.js";
 import { stagedPaths, stageTaskFiles } from "./stagedTaskFiles.js";
+import { lookAtUnwatchedRuns } from "./unwatchedRuns.js";
 
 export const CANCELLED_BEFORE_START =
   "Cancelled before the agent was started; nothing was spawned.";
@@ -48,7 +53,7 @@ export async function startRun(input: RunStartInput): Promise<RunEventPayload> {
   }
   if (isClosing()) throw new Error("start refused: Ostrand is closing.");
   assertBoardPathSafe(input.boardFolderPath);
-  await refuseIfKeptAgentRuns(input);
+  await lookAtUnwatchedRuns();
   const lane = reserveLane(input);
   try {
     return await startOnLane(input, lane);
@@ -80,10 +85,7 @@ async function startOnLane(input: RunStartInput, lane: RunLane): Promise<RunEven
   try {
     await requireStartedBoard(boardFolderPath);
     await mkdir(runLogFolder(boardFolderPath), { recursive: true });
-    await pruneRunLogs(
-      boardFolderPath,
-      new Set([...activeRuns.values()].map(({ record }) => record.logPath)),
-    );
+    await pruneRunLogs(boardFolderPath, liveLogPaths());
     const record = createRunRecord(input);
     startInputs.set(record.runId, { ...input });
     brake.logName = path.basename(record.logPath);
@@ -193,7 +195,7 @@ async function launchRun(
   const log = new RunLog(record.logPath, runLogHeader(record, cwd, command));
   let spawned: ReturnType<typeof spawnAgent>;
   try {
-    spawned = spawnAgent(command, cwd);
+    spawned = spawnAgent(command, cwd, record.runId);
   } catch (error) {
     leaveQueue(record);
     await log.close(supervisorNote(`[spawn failed] ${error}`));
@@ -206,20 +208,22 @@ async function launchRun(
 
   const { child, launch } = spawned;
   record.pid = child.pid ?? null;
-  const childRecorded =
-    record.pid === null ? undefined : registerRunChild(record.runId, record.pid, launch);
   record.status = "running";
   record.waitMessage = null;
-  activeRuns.set(record.runId, { record, child, log });
+  const findProcesses = runProcessFinder(
+    record.runId,
+    ({ pid }) => pid === child.pid && !hasExited(child),
+  );
+  const run: ActiveRun = { record, child, log, findProcesses };
+  activeRuns.set(record.runId, run);
+  const childRecorded = registerRunChild({ ...record }, launch);
+  const saved = saveRunToHistory(record);
   brake.phase = "running";
   leaveQueue(record);
   emitRun(record);
   const { packetPath } = input;
-  superviseRun({
-    record,
-    child,
+  superviseRun(run, {
     childRecorded,
-    log,
     brake,
     slot,
     packetPath,
@@ -227,8 +231,8 @@ async function launchRun(
     stagedPacketPath,
   });
   const started = snapshotRun(record);
-  // Whoever hears of the run can rely on it: after a crash the next start knows its process.
-  await childRecorded;
+  // Whoever hears of the run can rely on it: after a crash the next start knows it and its process.
+  await Promise.all([childRecorded, saved]);
   return started;
 }
 

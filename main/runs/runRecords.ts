@@ -2,30 +2,56 @@ import { randomBytes } from "node:crypto";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import type { RunEventPayload, RunRecord, RunStartInput } from "../../common/runs/runs.js";
 import type { StartedProgram } from "../platform/processes.js";
+import type { LiveProcess } from "../platform/processTable.js";
 import { runLogPath } from "./runFolders.js";
-import { saveCompletedRun } from "./runHistory.js";
+import { saveRun } from "./runHistory.js";
 import { observeRunLogFacts, type RunLog } from "./runLog.js";
+import type { ProcessFinder } from "./runProcesses.js";
 
 /**
  * What the supervisor knows of its runs, for the life of the application. After a restart only
  * their logs and the run history are left.
  */
 
-export interface ActiveRun {
+export interface StartedRun {
   record: RunRecord;
+  findProcesses: ProcessFinder;
+  /** The stop that is under way. Who asks again meanwhile waits for the same one. */
+  stop?: Promise<boolean> | undefined;
+}
+
+export interface ActiveRun extends StartedRun {
   child: StartedProgram;
   log: RunLog;
 }
 
+export interface UnwatchedRun extends StartedRun {
+  /** As of the last look. */
+  living: readonly LiveProcess[];
+}
+
 /** Spawned and not yet finished. */
 export const activeRuns = new Map<string, ActiveRun>();
+/**
+ * Something of them lives and nobody supervises it: the agent outlived an earlier start of the
+ * application, or it has ended and left a process behind.
+ */
+export const unwatchedRuns = new Map<string, UnwatchedRun>();
 /** Visible and not yet spawned. */
 export const queuedRuns = new Map<string, RunRecord>();
 
+function startedRuns(): RunRecord[] {
+  return [...activeRuns.values(), ...unwatchedRuns.values()].map(({ record }) => record);
+}
+
 /** The folders that runs work in, or are about to. */
 export function liveWorkspaces(): string[] {
-  const records = [...queuedRuns.values(), ...[...activeRuns.values()].map(({ record }) => record)];
-  return records.flatMap(({ workspace }) => workspace ?? []);
+  return [...queuedRuns.values(), ...startedRuns()].flatMap(({ workspace }) => workspace ?? []);
+}
+
+/** Their logs are still being written, or will be looked for. */
+export function liveLogPaths(): ReadonlySet<string> {
+  return new Set(startedRuns().map(({ logPath }) => logPath));
 }
 
 /** Copies, newest first. */
@@ -34,8 +60,6 @@ export const finishedRuns: RunRecord[] = [];
 export const startInputs = new Map<string, RunStartInput>();
 /** Cancels a start that has no process yet. */
 export const pendingAdmissions = new Map<string, AbortController>();
-/** Their end counts as `killed`. */
-export const stopRequested = new Set<string>();
 /** The log's figures may still change, so none are shown. */
 export const closingLogs = new Set<string>();
 
@@ -128,36 +152,32 @@ export function snapshotRun(record: RunRecord, observedAtMs = Date.now()): RunEv
     : { ...record, ...observeRunLogFacts(record.logPath, observedAtMs) };
 }
 
-/** A run has ended: it goes into the history and among the recent ones. */
-export function recordFinishedRun(record: RunRecord): void {
+/** A run has ended: it goes into the history and among the recent ones. Answers the copy there. */
+export function recordFinishedRun(record: RunRecord): RunRecord {
   const copy = { ...record };
-  finishedRuns.unshift(copy);
-  finishedRuns.length = Math.min(finishedRuns.length, FINISHED_RING_MAX);
+  listAsFinished(copy);
   void saveRunToHistory(copy).then((saved) => {
     if (saved) return;
     record.historyError = HISTORY_ERROR;
     copy.historyError = HISTORY_ERROR;
     emitRun(record);
   });
+  return copy;
 }
 
-/** The copy in the list of recent runs was corrected. */
-export function saveCorrectedRun(copy: RunRecord): void {
-  void saveRunToHistory(copy).then((saved) => {
-    if (saved) return;
-    copy.historyError = HISTORY_ERROR;
-    emitRun(copy);
-  });
+export function listAsFinished(record: RunRecord): void {
+  finishedRuns.unshift(record);
+  finishedRuns.length = Math.min(finishedRuns.length, FINISHED_RING_MAX);
 }
 
 const pendingHistoryWrites = new Set<Promise<boolean>>();
-/** A corrected record must not be overtaken by the first one. */
+/** A run's end must not be overtaken by its start. */
 const historyWrites = createKeyedQueue();
 
 export function saveRunToHistory(record: RunRecord): Promise<boolean> {
   const asOfNow = { ...record };
   const saving = historyWrites
-    .run(record.runId, () => saveCompletedRun(asOfNow))
+    .run(record.runId, () => saveRun(asOfNow, new Set(startedRuns().map(({ runId }) => runId))))
     .then(
       () => true,
       () => false,

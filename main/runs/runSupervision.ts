@@ -1,19 +1,22 @@
 import { RUN_TAIL_MAX_CHARS, type RunRecord } from "../../common/runs/runs.js";
-import { hasExited, type StartedProgram } from "../platform/processes.js";
+import { pause } from "../platform/heldFiles.js";
+import { hasExited } from "../platform/processes.js";
 import { type BrakeReservation, dropReservation, takeReportedUsage } from "./brakeReservations.js";
 import { handOverAtExit } from "./outputHandover.js";
 import { PrintedReturn } from "./printedReturn.js";
 import type { RunSlotTicket } from "./resourceGovernor.js";
-import { type RunLog, supervisorNote } from "./runLog.js";
+import { supervisorNote } from "./runLog.js";
 import {
+  type ActiveRun,
   activeRuns,
   closingLogs,
   emitRun,
   recordFinishedRun,
-  stopRequested,
 } from "./runRecords.js";
 import { ingestRunReturn, printedReturnReader } from "./runReturn.js";
+import { showLeftProcesses } from "./runStops.js";
 import { removeRunTempDir } from "./runTempLifecycle.js";
+import { watchWhatIsLeft } from "./unwatchedRuns.js";
 
 /** How long output may still come after the exit, when something holds the pipes open. */
 const RUN_DRAIN_GRACE_MS = 2000;
@@ -22,13 +25,10 @@ const HELD_OUTPUT_NOTE = supervisorNote(
   `[The agent ended, but a program it started still held its output open ${RUN_DRAIN_GRACE_MS / 1000} s later. Anything that program wrote after this point was not recorded.]`,
 );
 
-/** A run whose program was just started, with everything that its end gives back. */
-export interface SpawnedRun {
-  record: RunRecord;
-  child: StartedProgram;
+/** What the end of a run gives back, and what it needs to take the return in. */
+export interface RunMeans {
   /** While the marker of the temp folder is being written, that folder can't be removed. */
-  childRecorded: Promise<unknown> | undefined;
-  log: RunLog;
+  childRecorded: Promise<unknown>;
   brake: BrakeReservation;
   slot: RunSlotTicket;
   packetPath: string;
@@ -40,59 +40,76 @@ export interface SpawnedRun {
  * Follows a run to its end. The program's exit, the end of its output and an error are three
  * events; the last lines often come after the exit.
  */
-export function superviseRun(run: SpawnedRun): void {
+export function superviseRun(run: ActiveRun, means: RunMeans): void {
   const { record, child, log } = run;
   let exitSeen = false;
-  let finishing = false;
-  let grace: NodeJS.Timeout | undefined;
 
   // Nothing of the return depends on the log.
-  const printed = new PrintedReturn(printedReturnReader(record, run.packetAtStart));
-  const stopListening = takeOutput(run, printed);
+  const printed = new PrintedReturn(printedReturnReader(record, means.packetAtStart));
+  const stopListening = takeOutput(run, means.brake, printed);
   handOverAtExit(child);
+  const outputEnded = new Promise<true>((resolve) => child.on("close", () => resolve(true)));
 
-  const finish = async (outputWasHeld: boolean) => {
-    if (!exitSeen || finishing) return;
-    finishing = true;
-    clearTimeout(grace);
-    stopListening();
-    if (outputWasHeld) addToTail(record, HELD_OUTPUT_NOTE);
-    await finishRun(run, printed.end(), outputWasHeld ? HELD_OUTPUT_NOTE : "");
-  };
-
-  const awaitOutputEnd = () => {
-    // What waits in the pipes by then is still read.
-    grace = setTimeout(() => setImmediate(lookAtOutput), RUN_DRAIN_GRACE_MS);
-  };
-  const lookAtOutput = () => {
-    // While the disk is behind, it is this side that holds up the output.
-    if (child.stdout.isPaused()) void log.whenReady().then(awaitOutputEnd);
-    else void finish(true);
-  };
-
-  child.on("exit", (code) => {
+  child.on("exit", async (code) => {
     exitSeen = true;
+    if (record.status === "stopping") await untilNothingLives(run);
     record.exitCode = code;
     record.endedAt = new Date().toISOString();
-    record.status = stopRequested.has(record.runId) ? "killed" : code === 0 ? "exited" : "failed";
+    record.status = record.status === "stopping" ? "killed" : code === 0 ? "exited" : "failed";
+    delete record.leftProcesses;
     closingLogs.add(record.runId);
     emitRun(record);
-    awaitOutputEnd();
+    const outputWasHeld = !(await outputEndsSoon(run, outputEnded));
+    stopListening();
+    if (outputWasHeld) addToTail(record, HELD_OUTPUT_NOTE);
+    await finishRun(run, means, printed.end(), outputWasHeld ? HELD_OUTPUT_NOTE : "");
   });
-  child.on("close", () => void finish(false));
   child.on("error", (error) => {
     log.write(supervisorNote(`[process error] ${error}`));
     // Such as a signal that the system refused: the real exit comes later.
     const lives = child.pid !== undefined && !hasExited(child);
     if (exitSeen || lives) return;
     stopListening();
-    void endWithoutExit(run);
+    void endWithoutExit(run, means);
   });
 }
 
+const LOOK_AGAIN_MS = 1000;
+
+/** A stopped run is over when nothing that it started lives, or when there was nothing to stop. */
+async function untilNothingLives(run: ActiveRun): Promise<void> {
+  for (;;) {
+    await run.stop?.catch(() => {});
+    if (run.record.status !== "stopping") return;
+    const living = await run.findProcesses().catch(() => null);
+    if (living?.length === 0) return;
+    if (living) showLeftProcesses(run.record, living);
+    await pause(LOOK_AGAIN_MS);
+  }
+}
+
+/** A program that the agent started may hold the output open for as long as it lives. */
+async function outputEndsSoon(
+  { child, log }: ActiveRun,
+  outputEnded: Promise<true>,
+): Promise<boolean> {
+  for (;;) {
+    const tooLate = pause(RUN_DRAIN_GRACE_MS).then(() => false);
+    if (await Promise.race([outputEnded, tooLate])) return true;
+    // What waits in the pipes by then is still read.
+    await new Promise(setImmediate);
+    // While the disk is behind, it is this side that holds up the output.
+    if (!child.stdout.isPaused()) return false;
+    await log.whenReady();
+  }
+}
+
 /** Reads both pipes until told to stop; then they are still emptied, for whoever writes to them. */
-function takeOutput(run: SpawnedRun, printed: PrintedReturn): () => void {
-  const { record, child, log, brake } = run;
+function takeOutput(
+  { record, child, log }: ActiveRun,
+  brake: BrakeReservation,
+  printed: PrintedReturn,
+): () => void {
   const outputs = [child.stdout, child.stderr];
   const onChunk = (text: string) => {
     if (!log.write(text)) {
@@ -118,11 +135,11 @@ function addToTail(record: RunRecord, text: string): void {
 }
 
 async function finishRun(
-  run: SpawnedRun,
+  { record, log, findProcesses }: ActiveRun,
+  { childRecorded, brake, slot, packetPath, packetAtStart, stagedPacketPath }: RunMeans,
   printedReturn: string | undefined,
   lastNote: string,
 ): Promise<void> {
-  const { record, log, brake, slot, packetPath, packetAtStart, stagedPacketPath } = run;
   await log.close(lastNote + supervisorNote(`[exit ${record.exitCode}]`));
   closingLogs.delete(record.runId);
   dropReservation(brake);
@@ -133,14 +150,21 @@ async function finishRun(
     printedReturn,
     stagedPacketPath,
   }).catch(() => null);
-  await run.childRecorded;
-  await removeRunTempDir(record.runId);
-  record.tempDir = null;
-  leave(record);
+  await childRecorded;
+  const left = await findProcesses().catch(() => []);
+  if (left.length === 0) {
+    await removeRunTempDir(record.runId);
+    record.tempDir = null;
+  }
+  const ended = leave(record);
+  if (left.length > 0) watchWhatIsLeft({ record: ended, findProcesses, living: left });
 }
 
 /** The process never started, or ended without a report. Nothing was returned. */
-async function endWithoutExit({ record, log, brake, slot }: SpawnedRun): Promise<void> {
+async function endWithoutExit(
+  { record, log }: ActiveRun,
+  { brake, slot }: RunMeans,
+): Promise<void> {
   record.status = "failed";
   record.endedAt = new Date().toISOString();
   closingLogs.add(record.runId);
@@ -153,9 +177,9 @@ async function endWithoutExit({ record, log, brake, slot }: SpawnedRun): Promise
   emitRun(record);
 }
 
-function leave(record: RunRecord): void {
+function leave(record: RunRecord): RunRecord {
   activeRuns.delete(record.runId);
-  stopRequested.delete(record.runId);
-  recordFinishedRun(record);
+  const ended = recordFinishedRun(record);
   emitRun(record);
+  return ended;
 }

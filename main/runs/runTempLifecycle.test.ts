@@ -1,9 +1,10 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
-import { runProgramSync } from "../platform/processes.js";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { runProgramSync, startProgram } from "../platform/processes.js";
 import { ownBootedAtMs } from "../platform/processFacts.js";
+import { processStartMark } from "../platform/processTable.js";
 import {
   createRunTempDir,
   dirSizeBytes,
@@ -12,6 +13,7 @@ import {
   removeRunTempDir,
   sweepRunTempDirs,
 } from "./runTempLifecycle.js";
+import { startedRun } from "./testing/runProcesses.js";
 
 let base: string;
 
@@ -44,10 +46,10 @@ test("the marker names the owner first and the process with its launch later", a
   const marker = () => JSON.parse(readFileSync(join(folder, ".cv-run.json"), "utf8"));
   expect(marker()).toMatchObject({ v: 1, runId: "run-1", ownerPid: process.pid });
   const launch = { file: "/bin/agent", args: ["-p", "go"], commandLine: null };
-  expect(await registerRunChild("run-1", 4711, launch, base)).toBe(true);
+  expect(await registerRunChild(startedRun("run-1", 4711), launch, base)).toBe(true);
   expect(marker()).toMatchObject({ ownerPid: process.pid, childPid: 4711, launch });
   expect(await removeRunTempDir("run-1", base)).toBe(true);
-  expect(await registerRunChild("run-1", 4711, launch, base)).toBe(false);
+  expect(await registerRunChild(startedRun("run-1", 4711), launch, base)).toBe(false);
 });
 
 test("no run id leads out of the root", async () => {
@@ -60,14 +62,18 @@ test("no run id leads out of the root", async () => {
 test("the sweep removes what nobody owns any more, and says why it spares the rest", async () => {
   const booted = ownBootedAtMs();
   const own = { ownerPid: process.pid };
+  const agent = startProgram("sleep", ["60"]);
+  onTestFinished(() => void agent.kill("SIGKILL"));
+  const childPid = agent.pid ?? 0;
+  const childStartMark = await processStartMark(childPid);
   leaveFolder("1-fresh", null, 23 * HOUR);
   leaveFolder("2-old", null, 25 * HOUR);
   leaveFolder("3-other-version", { v: 2 });
   leaveFolder("4-own", { ...own, ownerBootedAtMs: booted - 4000 });
   leaveFolder("5-own-earlier", { ...own, ownerBootedAtMs: booted - 9000 });
   leaveFolder("6-gone", {});
-  leaveFolder("7-kept-agent", { childPid: process.ppid }, 2 * HOUR);
-  leaveFolder("8-kept-agent-old", { childPid: process.ppid }, 25 * HOUR);
+  leaveFolder("7-kept-agent", { childPid, childStartMark }, 25 * HOUR);
+  leaveFolder("8-reused-id", { childPid, childStartMark: "before:1" });
   leaveFolder("9-other", { ownerPid: process.ppid }, HOUR);
   leaveFolder("a-other-old", { ownerPid: process.ppid }, 30 * HOUR);
   writeFileSync(join(base, "corvane-runs", "a-file"), "");
@@ -86,7 +92,7 @@ test("the sweep removes what nobody owns any more, and says why it spares the re
       expect.stringContaining(`owner pid ${process.pid} is this process from a previous boot`),
     ],
     [true, `owner pid ${gonePid} is gone`],
-    [false, `agent pid ${process.ppid} is still running (120m old)`],
+    [false, `agent pid ${childPid} is still running (1500m old)`],
     [true, `owner pid ${gonePid} is gone`],
     [false, `owner pid ${process.ppid} is still alive (60m old) — may be another Ostrand instance`],
     [

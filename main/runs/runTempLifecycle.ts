@@ -4,13 +4,12 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { isJsonObject, parseJson } from "../../common/lib/json.js";
 import type { RunTempFolder, RunTempSweepResult } from "../../common/runs/leftovers.js";
-import {
-  isProcessAlive,
-  ownBootedAtMs,
-  processStartMark,
-  sameBootInstant,
-} from "../platform/processFacts.js";
+import type { RunRecord } from "../../common/runs/runs.js";
+import { isProcessAlive, ownBootedAtMs, sameBootInstant } from "../platform/processFacts.js";
+import { processStartMark, readProcessTable, type TableEntry } from "../platform/processTable.js";
 import { readRegularFile } from "../platform/regularFiles.js";
+import { parseStoredRun } from "./runHistory.js";
+import { findRecordedRun } from "./runProcesses.js";
 
 /**
  * Every run has a scratch folder with a marker that names its owner and, once it runs, its
@@ -31,12 +30,15 @@ export interface RunTempMarker {
   /** This application's process, and when it started: process ids are used again. */
   ownerPid: number;
   ownerBootedAtMs: number;
+  /** This one and the child's: where the system tells them, see `processStartMark`. */
+  ownerStartMark?: string;
   createdAt: string;
   childPid?: number;
   childRecordedAt?: string;
-  /** Where the system tells it, see `processStartMark`. */
   childStartMark?: string;
   launch?: RecordedLaunch;
+  /** As it began, or ended. */
+  run?: RunRecord;
 }
 
 export const RUN_TEMP_MARKER = ".cv-run.json";
@@ -69,6 +71,7 @@ export async function createRunTempDir(runId: string, base?: string): Promise<st
     runId: segment,
     ownerPid: process.pid,
     ownerBootedAtMs: ownBootedAtMs(),
+    ownerStartMark: await processStartMark(process.pid),
     createdAt: new Date().toISOString(),
   });
   return folder;
@@ -76,23 +79,36 @@ export async function createRunTempDir(runId: string, base?: string): Promise<st
 
 /** False when it couldn't be recorded: then the process is never taken for one of ours later. */
 export async function registerRunChild(
-  runId: string,
-  childPid: number,
+  run: RunRecord,
   launch: RecordedLaunch | null,
   base?: string,
 ): Promise<boolean> {
+  const { runId, pid: childPid } = run;
+  if (!isPid(childPid)) return false;
+  return await changeMarker(runId, base, {
+    childPid,
+    childRecordedAt: new Date().toISOString(),
+    childStartMark: await processStartMark(childPid),
+    ...(isRecordedLaunch(launch) && { launch }),
+    run,
+  });
+}
+
+/** Something outlives the run, and a later start of the application has to know whose it is. */
+export async function registerRunEnd(run: RunRecord, base?: string): Promise<boolean> {
+  return await changeMarker(run.runId, base, { run });
+}
+
+async function changeMarker(
+  runId: string,
+  base: string | undefined,
+  changes: Partial<RunTempMarker>,
+): Promise<boolean> {
   try {
-    if (!isPid(childPid)) return false;
     const folder = path.join(tempRoot(base), safeSegment(runId));
     const marker = await readMarker(folder);
     if (!marker) return false;
-    await writeMarker(folder, {
-      ...marker,
-      childPid,
-      childRecordedAt: new Date().toISOString(),
-      childStartMark: processStartMark(childPid),
-      ...(isRecordedLaunch(launch) && { launch }),
-    });
+    await writeMarker(folder, { ...marker, ...changes });
     return true;
   } catch {
     return false;
@@ -116,17 +132,19 @@ export async function planRunTempSweep(
 ): Promise<RunTempSweepPlan> {
   const root = tempRoot(base);
   const folders = (await readFolder(root)).filter((entry) => entry.isDirectory());
+  const table = folders.length > 0 ? await readProcessTable().catch(() => null) : null;
   const entries: RunTempSweepPlan["entries"] = [];
   for (const { name } of folders) {
     const folder = path.join(root, name);
     const marker = await readMarker(folder);
     const modified = await stat(folder).catch(() => undefined);
     const ageMs = modified ? now - modified.mtimeMs : 0;
+    const livingPid = marker && livingPidOf(marker, table, ageMs < graceMs);
     entries.push({
       path: folder,
       runId: marker?.runId ?? null,
       ownerPid: marker?.ownerPid ?? null,
-      ...judgeFolder(marker, ageMs, graceMs),
+      ...judgeFolder(marker, livingPid, ageMs, graceMs),
       removed: false,
       sizeBytes: measure ? await dirSizeBytes(folder) : null,
     });
@@ -157,9 +175,21 @@ export async function sweepRunTempDirs(
   return result;
 }
 
+/** Of the run's agent, or of something that it left. Without a table nothing tells it for good. */
+function livingPidOf(
+  { runId, childPid: pid, childStartMark: startMark }: RunTempMarker,
+  table: readonly TableEntry[] | null,
+  isRecent: boolean,
+): number | undefined {
+  if (pid === undefined) return undefined;
+  if (table) return findRecordedRun(table, { runId, pid, startMark })[0]?.pid;
+  return isRecent && isProcessAlive(pid) ? pid : undefined;
+}
+
 /** The first rule that applies decides. */
 function judgeFolder(
   marker: RunTempMarker | undefined,
+  livingPid: number | undefined,
   ageMs: number,
   graceMs: number,
 ): { wouldRemove: boolean; reason: string } {
@@ -174,14 +204,14 @@ function judgeFolder(
       ? remove(`no readable marker, ${hours}h old (grace ${graceHours}h)`)
       : spare(`no readable marker but only ${minutes}m old — a run may be creating it right now`);
   }
-  const { ownerPid, ownerBootedAtMs, childPid } = marker;
+  const { ownerPid, ownerBootedAtMs } = marker;
   const bootedAtMs = ownBootedAtMs();
   if (ownerPid === process.pid && sameBootInstant(ownerBootedAtMs, bootedAtMs)) {
     return spare("owned by this running Ostrand instance");
   }
-  // The operator chose to keep this agent at the last quit, and it still reads its files here.
-  if (childPid !== undefined && ageMs < graceMs && isProcessAlive(childPid)) {
-    return spare(`agent pid ${childPid} is still running (${minutes}m old)`);
+  // It still reads its files here, and the marker is the proof that it is ours.
+  if (livingPid !== undefined) {
+    return spare(`agent pid ${livingPid} is still running (${minutes}m old)`);
   }
   if (ownerPid === process.pid) {
     return remove(
@@ -224,15 +254,15 @@ async function writeMarker(folder: string, marker: RunTempMarker): Promise<void>
   await writeFile(path.join(folder, RUN_TEMP_MARKER), JSON.stringify(marker));
 }
 
-async function readMarker(folder: string): Promise<RunTempMarker | undefined> {
+export async function readMarker(folder: string): Promise<RunTempMarker | undefined> {
   const text = await readRegularFile(path.join(folder, RUN_TEMP_MARKER), "utf8").catch(() => "");
   return parseMarker(parseJson(text));
 }
 
 function parseMarker(value: unknown): RunTempMarker | undefined {
   if (!isJsonObject(value)) return undefined;
-  const { v, runId, ownerPid, ownerBootedAtMs, createdAt } = value;
-  const { childPid, childRecordedAt, launch } = value;
+  const { v, runId, ownerPid, ownerBootedAtMs, ownerStartMark, createdAt } = value;
+  const { childPid, childRecordedAt, childStartMark, launch, run } = value;
   if (v !== 1 || typeof runId !== "string" || runId === "" || !isPid(ownerPid)) return undefined;
   if (typeof ownerBootedAtMs !== "number" || typeof createdAt !== "string") return undefined;
   return {
@@ -241,9 +271,12 @@ function parseMarker(value: unknown): RunTempMarker | undefined {
     ownerPid,
     ownerBootedAtMs,
     createdAt,
+    ...(typeof ownerStartMark === "string" && { ownerStartMark }),
     ...(isPid(childPid) && { childPid }),
     ...(typeof childRecordedAt === "string" && { childRecordedAt }),
+    ...(typeof childStartMark === "string" && { childStartMark }),
     ...(isRecordedLaunch(launch) && { launch }),
+    ...(isJsonObject(run) && { run: parseStoredRun(run) }),
   };
 }
 

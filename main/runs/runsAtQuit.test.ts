@@ -9,7 +9,6 @@ import { describeQuitChoices, type RunRecord, type RunStartInput } from "../../c
 import { pause } from "../platform/heldFiles.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 import { eventPathOf, verifyEventChain } from "../record/headRecords.js";
-import { holdStartupOwnChildren } from "./keptAgents.js";
 import { readOwnChildRegistry } from "./ownChildren.js";
 import { listRuns, listRunsForBoard, stopRun } from "./runControls.js";
 import { startRun } from "./runManager.js";
@@ -18,6 +17,8 @@ import { listLiveRuns, recordLiveRunsAtQuit, stopLiveRuns } from "./runsAtQuit.j
 import { planRunTempSweep } from "./runTempLifecycle.js";
 import { signalBlocks } from "./signalBlocks.js";
 import { fillSlots, makeRunBoard, printReturn } from "./testing/runBoard.js";
+import { processesAt } from "./testing/runProcesses.js";
+import { takeUpEarlierRuns } from "./unwatchedRuns.js";
 
 const APP = fileURLToPath(new URL("testing/quittingApp.ts", import.meta.url));
 
@@ -51,15 +52,18 @@ test("an agent that is kept at quit runs to its end, and holds its lane until th
     /\n\[Ostrand quit at \S+ while this run was live; its outcome was not observed\]\n$/,
   );
 
-  // The next start of the application, after the clock was set back by a day.
-  const recordedAt = new Date(Date.now() + 24 * 3_600_000).toISOString();
-  const children = await readOwnChildRegistry();
-  holdStartupOwnChildren(children.map((child) => ({ ...child, recordedAt })));
+  // The next start of the application.
+  await takeUpEarlierRuns(readOwnChildRegistry());
+  expect(await listRunsForBoard(board)).toMatchObject([
+    { runId: run.runId, status: "running-from-before", taskId: "TASK-0007", pid },
+  ]);
+  expect(listLiveRuns()).toMatchObject([{ runId: run.runId }]);
   await expect(startRun(input)).rejects.toThrow(
     `start refused: TASK-0007 → codex is still running from before Ostrand was closed (${run.runId}, pid ${pid}). Stop it or wait for it to finish.`,
   );
   expect((await planRunTempSweep()).entries).toMatchObject([{ wouldRemove: false }]);
   await vi.waitUntil(() => existsSync(path.join(machine, "last")), { timeout: 10_000 });
+  await vi.waitUntil(() => listRuns()[0]?.status === "unknown-after-quit", { timeout: 5000 });
   await agent("codex", "true");
   await vi.waitUntil(() => startRun(input).catch(() => false), { timeout: 5000, interval: 100 });
 });
@@ -93,28 +97,25 @@ test("an application that is killed at any moment leaves whole packets and free 
     valid: true,
   });
   await listRunsForBoard(board);
-  holdStartupOwnChildren(await readOwnChildRegistry());
+  await takeUpEarlierRuns(readOwnChildRegistry());
   const again = inputs.map((input) =>
     vi.waitUntil(() => startRun(input).catch(() => false), { timeout: 15_000, interval: 100 }),
   );
   await Promise.all(again);
 });
 
-test("stopping at quit leaves no process, and says which agents ignore it", async () => {
+test("stopping at quit leaves no process, also of an agent that ignores it", async () => {
   const { agent, dispatch } = await makeRunBoard();
-  await agent("codex", "exec sleep 60");
+  await agent("codex", "sleep 60");
   await agent("kimi", "trap '' TERM; echo ready; while :; do sleep 0.1; done");
   const polite = await startRun(await dispatch("codex"));
   const stubborn = await startRun(await dispatch("kimi"));
   await vi.waitUntil(() => activeRuns.get(stubborn.runId)?.record.tail);
-  expect(listLiveRuns().map(({ runId }) => runId)).toEqual([polite.runId, stubborn.runId]);
-  expect(await stopLiveRuns(1000)).toEqual({
-    stopped: [polite.runId],
-    unconfirmed: [stubborn.runId],
-    failed: [],
-  });
+  const runIds = [polite.runId, stubborn.runId];
+  expect(listLiveRuns().map(({ runId }) => runId)).toEqual(runIds);
+  expect(await stopLiveRuns()).toEqual({ stopped: runIds, unconfirmed: [], failed: [] });
   expect(listLiveRuns()).toEqual([]);
-  expect(isProcessAlive(polite.pid ?? 0)).toBe(false);
+  expect(processesAt()).toEqual([]);
 });
 
 /** The last test: after it nothing starts in this process any more. */
@@ -123,7 +124,7 @@ test("the accounting waits for exits on their way, cancels what waits and lets n
   await agent("codex", "trap 'sleep 1; exit 0' TERM; echo ready; while :; do sleep 0.05; done");
   const stopping = await startRun(await dispatch());
   await vi.waitUntil(() => activeRuns.get(stopping.runId)?.record.tail);
-  await stopRun(stopping.runId);
+  const stop = stopRun(stopping.runId);
 
   await fillSlots();
   const waiting = startRun(await dispatch("codex", "TASK-0008"));
@@ -139,6 +140,7 @@ test("the accounting waits for exits on their way, cancels what waits and lets n
     unknownAfterQuit: [],
   });
   expect((await waiting).status).toBe("killed");
+  expect(await stop).toBe(true);
   const remembered = await listRunsForBoard(board);
   expect(remembered.map(({ status, exitCode }) => [status, exitCode]).slice(0, 2)).toEqual([
     ["killed", 0],

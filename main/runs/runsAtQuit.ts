@@ -1,5 +1,5 @@
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
-import type { RunEventPayload, RunRecord } from "../../common/runs/runs.js";
+import { isLiveStatus, type RunEventPayload, type RunRecord } from "../../common/runs/runs.js";
 import { pause, waitWhile } from "../platform/heldFiles.js";
 import { appendToRegularFile } from "../platform/regularFiles.js";
 import { stopRun } from "./runControls.js";
@@ -14,7 +14,7 @@ import {
   refuseFurtherStarts,
   saveRunToHistory,
   snapshotRun,
-  stopRequested,
+  unwatchedRuns,
 } from "./runRecords.js";
 
 /** Longer than output may take to drain, so that a run that just ended records itself. */
@@ -38,29 +38,26 @@ export interface QuitAccounting {
 export function listLiveRuns(): RunEventPayload[] {
   const now = Date.now();
   const queued = [...queuedRuns.values()].filter(({ runId }) => !isCancelled(runId));
-  const running = [...activeRuns.values()]
+  const running = [...activeRuns.values(), ...unwatchedRuns.values()]
     .map(({ record }) => record)
-    .filter(({ status, runId }) => status === "running" && !stopRequested.has(runId));
+    .filter(({ status }) => isLiveStatus(status));
   return [...queued, ...running].map((record) => snapshotRun(record, now));
 }
 
 /** Asks every live run to stop and waits for their ends. Never rejects. */
 export async function stopLiveRuns(timeoutMs = 5000): Promise<StopOutcome> {
-  const requested: string[] = [];
+  const asked = listLiveRuns().map(({ runId }) => runId);
   const failed: StopOutcome["failed"] = [];
-  for (const { runId } of listLiveRuns()) {
-    try {
-      if (await stopRun(runId)) requested.push(runId);
-      else failed.push({ runId, error: "the supervisor could not signal the process" });
-    } catch (error) {
-      failed.push({ runId, error: errorMessageOf(error) });
-    }
+  for (const runId of asked) {
+    stopRun(runId).catch((error) => failed.push({ runId, error: errorMessageOf(error) }));
   }
+  const isFailed = (runId: string) => failed.some((failure) => failure.runId === runId);
   const isPresent = (runId: string) =>
-    activeRuns.has(runId) || queuedRuns.has(runId) || pendingAdmissions.has(runId);
-  await waitWhile(() => requested.some(isPresent), timeoutMs);
-  const unconfirmed = requested.filter(isPresent);
-  const stopped = requested.filter((runId) => !unconfirmed.includes(runId));
+    !isFailed(runId) &&
+    [activeRuns, unwatchedRuns, queuedRuns, pendingAdmissions].some((runs) => runs.has(runId));
+  await waitWhile(() => asked.some(isPresent), timeoutMs);
+  const unconfirmed = asked.filter(isPresent);
+  const stopped = asked.filter((runId) => !isPresent(runId) && !isFailed(runId));
   await flushRunHistory();
   return { stopped, unconfirmed, failed };
 }
@@ -78,20 +75,23 @@ export async function recordLiveRunsAtQuit({
   for (const admission of pendingAdmissions.values()) admission.abort();
 
   const settling = () =>
-    [...activeRuns.values()]
-      .filter(({ record }) => record.status !== "running" || stopRequested.has(record.runId))
-      .map(({ record }) => record.runId);
+    [...activeRuns.values()].filter(isSettling).map(({ record }) => record.runId);
   const settlingNow = settling();
   await waitWhile(() => settling().length > 0 || pendingAdmissions.size > 0, waitMs);
   const exitObserved = settlingNow.filter((runId) => !activeRuns.has(runId));
 
   const quitTime = new Date().toISOString();
-  const running = [...activeRuns.values()].filter(({ record }) => record.status === "running");
+  const running = [...activeRuns.values()].filter(({ record }) => isLiveStatus(record.status));
   for (const run of running) await recordAsUnknown(run, quitTime);
   for (const record of queuedRuns.values()) await recordAsCancelled(record, quitTime);
   await flushRunHistory();
   const unknownAfterQuit = running.map(({ record }) => record.runId);
   return { unknownAfterQuit, cancelledQueued, exitObserved };
+}
+
+/** Its end will be recorded by itself. What resists a stop has no end in sight. */
+function isSettling({ record: { status, leftProcesses }, stop }: ActiveRun): boolean {
+  return status === "stopping" ? stop !== undefined || !leftProcesses : !isLiveStatus(status);
 }
 
 function isCancelled(runId: string): boolean {

@@ -1,13 +1,18 @@
 import type { ReclaimOutcome, ReclaimSurvey } from "../../common/runs/leftovers.js";
 import { isProcessAlive } from "../platform/processFacts.js";
-import { holdStartupOwnChildren, startupOwnChildren } from "./keptAgents.js";
 import { surveyReclaim, withoutSettledLeftovers } from "./leftovers.js";
-import { readOwnChildRegistry } from "./ownChildren.js";
+import { type OwnChildRecord, readOwnChildRegistry } from "./ownChildren.js";
 import { applyReclaim, type ReclaimInput, reclaimedPids } from "./reclaim.js";
 import { sweepRunTempDirs } from "./runTempLifecycle.js";
+import { takeUpEarlierRuns } from "./unwatchedRuns.js";
 
 /** Null when it failed. */
 let startupSurvey: Promise<ReclaimSurvey | null> = Promise.resolve(null);
+/**
+ * The run processes of earlier starts of the application, read before anything is swept away and
+ * kept for as long as this one runs.
+ */
+let startupOwnChildren: readonly OwnChildRecord[] = [];
 /** What the operator has stopped since; never offered again. */
 const reclaimedLeftoverPids = new Set<number>();
 
@@ -31,9 +36,10 @@ export async function surveyAtStartUp(): Promise<void> {
 }
 
 async function surveyWithMarkers(): Promise<ReclaimSurvey> {
-  const ownChildren = await readOwnChildRegistry();
-  holdStartupOwnChildren(ownChildren);
-  return await surveyReclaim({ ownChildren });
+  const recorded = readOwnChildRegistry();
+  await takeUpEarlierRuns(recorded);
+  startupOwnChildren = await recorded;
+  return await surveyReclaim({ ownChildren: startupOwnChildren });
 }
 
 async function sweepAtStartUp(): Promise<void> {
@@ -63,13 +69,13 @@ export async function settledStartupSurvey(): Promise<ReclaimSurvey | null> {
 
 /** A fresh look that still knows the leftovers whose markers are gone. */
 export function surveyLeftovers(): Promise<ReclaimSurvey> {
-  return surveyReclaim({ extraOwnChildren: startupOwnChildren() });
+  return surveyReclaim({ extraOwnChildren: startupOwnChildren });
 }
 
 export async function reclaimLeftovers(
   request: Pick<ReclaimInput, "boardFolderPath" | "approvedForeignKills" | "repoPaths">,
 ): Promise<ReclaimOutcome> {
-  const outcome = await applyReclaim({ ...request, extraOwnChildren: startupOwnChildren() });
+  const outcome = await applyReclaim({ ...request, extraOwnChildren: startupOwnChildren });
   for (const pid of reclaimedPids(outcome)) reclaimedLeftoverPids.add(pid);
   startupSurvey = settledStartupSurvey();
   return outcome;

@@ -1,7 +1,9 @@
 import type { RunRecord } from "../../common/runs/runs.js";
 import type { AppWindow } from "../platform/desktop.js";
+import { STOP_PROCESSES_WITHIN_MS } from "../platform/processStops.js";
 
-export const QUIT_STOP_WAIT_MS = 5000;
+/** An agent that doesn't listen is ended within the first, and its end is recorded in the rest. */
+const QUIT_STOP_WAIT_MS = STOP_PROCESSES_WITHIN_MS + 2000;
 
 export type QuitAnswer = "stop" | "quit" | "cancel";
 export type LiveRun = Pick<RunRecord, "runId" | "agent" | "taskId" | "status">;

@@ -8,7 +8,8 @@ import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { openBoardFolder } from "../../record/boardPathSafety.js";
 import { ABSOLUTE_MAX_CONCURRENCY } from "../capacityPlan.js";
 import { acquireRunSlot, activeSlotCount, type RunSlotTicket } from "../resourceGovernor.js";
-import { activeRuns, flushRunHistory } from "../runRecords.js";
+import { stopRun } from "../runControls.js";
+import { activeRuns, flushRunHistory, unwatchedRuns } from "../runRecords.js";
 
 /**
  * A board, and a machine of its own around it: home, search path and temp folder. Without them a
@@ -43,7 +44,8 @@ export async function openRunBoard() {
     machine,
 
     async close(): Promise<void> {
-      for (const { child } of activeRuns.values()) child.kill("SIGKILL");
+      const started = [...activeRuns.values(), ...unwatchedRuns.values()];
+      await Promise.all(started.map(({ record }) => stopRun(record.runId)));
       await vi.waitUntil(() => activeRuns.size === 0, 10_000);
       await flushRunHistory();
       vi.unstubAllEnvs();

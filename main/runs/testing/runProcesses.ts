@@ -1,0 +1,38 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { onTestFinished, vi } from "vitest";
+import type { RunRecord } from "../../../common/runs/runs.js";
+import { createRunRecord } from "../runRecords.js";
+
+/** The command lines of what lives with this home folder, but for the test itself. */
+export function processesAt(home = process.env.HOME): string[] {
+  const pids = readdirSync("/proc").filter((name) => /^\d+$/.test(name));
+  return pids.flatMap((pid) => {
+    if (Number(pid) === process.pid) return [];
+    try {
+      const environment = readFileSync(`/proc/${pid}/environ`, "utf8").split("\0");
+      const command = readFileSync(`/proc/${pid}/cmdline`, "utf8").split("\0").join(" ").trim();
+      return command && environment.includes(`HOME=${home}`) ? command : [];
+    } catch {
+      return [];
+    }
+  });
+}
+
+/** Until the answer is called no process gets a signal from here, as if it belonged to somebody else. */
+export function refuseSignals(): () => void {
+  const kill = process.kill.bind(process);
+  const refused = vi.spyOn(process, "kill").mockImplementation((pid, signal) => {
+    if (signal === 0) return kill(pid, signal);
+    throw Object.assign(new Error("kill EPERM"), { code: "EPERM" });
+  });
+  const allow = () => refused.mockRestore();
+  onTestFinished(allow);
+  return allow;
+}
+
+/** A run as it is recorded at its start. */
+export function startedRun(runId: string, pid: number): RunRecord {
+  const task = { boardFolderPath: "/board", taskId: "TASK-0007", agent: "codex", mode: "execute" };
+  const paths = { packetPath: "/board/packet.md", handoffPath: "/board/task.md", workspace: null };
+  return { ...createRunRecord({ ...task, ...paths }), runId, pid };
+}
