@@ -123,8 +123,6 @@ export interface NextAction {
   actor: "governor" | "owner" | "corvane" | "reviewer" | "nobody";
   tone: "info" | "attention" | "success" | "urgent" | "pending" | "idle";
   reason: string;
-  /** A command that the operator can copy. */
-  cliHint?: string;
 }
 
 export interface LedgerRow {

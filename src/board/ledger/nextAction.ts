@@ -1,12 +1,7 @@
 import type { StateRead } from "../../../common/board/packet/states.js";
 import type { PacketRecord, SignalRecord } from "../packetRecord.js";
 import type { NextAction } from "./ledgerRow.js";
-import {
-  dispatchCliHint,
-  lastReason,
-  lastSignalAction,
-  lastSignalVerdict,
-} from "./nextActionTexts.js";
+import { lastReason, lastSignalAction, lastSignalVerdict } from "./nextActionTexts.js";
 
 const NEXT_ACTIONS: Readonly<Record<StateRead, NextAction>> = {
   PROPOSED: {
@@ -123,7 +118,7 @@ const DEFAULT_REVIEWER = "codex";
 export function nextAction(
   state: StateRead,
   signals: readonly SignalRecord[],
-  { taskId, reviewerSlug }: { taskId?: string; reviewerSlug?: string } = {},
+  { reviewerSlug }: { reviewerSlug?: string } = {},
 ): NextAction {
   const usual = NEXT_ACTIONS[state];
   const action = lastSignalAction(signals);
@@ -140,12 +135,9 @@ export function nextAction(
         reason: verdict || `Dispatch sent. Watching for ${reviewer} to append a TAVRIN_SIGNAL.`,
       };
     }
-    const hinted = taskId
-      ? { ...usual, cliHint: dispatchCliHint(taskId, reviewer, "review") }
-      : usual;
-    if (action !== "submit_review" && action !== "create_packet") return hinted;
+    if (action !== "submit_review" && action !== "create_packet") return usual;
     return {
-      ...hinted,
+      ...usual,
       reason: verdict
         ? `Owner submitted: ${verdict}`
         : "Owner submitted; reviewer has not been formally dispatched yet.",
@@ -170,8 +162,8 @@ export function nextAction(
 }
 
 export function nextActionForPacket(packet: PacketRecord): NextAction {
-  const { id, state, signals, reviewer, unprovenAccept } = packet;
-  const next = nextAction(state, signals, { taskId: id, reviewerSlug: reviewer ?? undefined });
+  const { state, signals, reviewer, unprovenAccept } = packet;
+  const next = nextAction(state, signals, { reviewerSlug: reviewer ?? undefined });
   return unprovenAccept?.isRefuted ? { ...next, reason: NO_ACCEPT_RECORDED } : next;
 }
 

@@ -1,7 +1,6 @@
 import { expect, test } from "vitest";
 import { runRecord } from "../../runs/testing/runRecord.js";
 import type { LaneObservation } from "./ledgerRow.js";
-import { dispatchCliHint } from "./nextActionTexts.js";
 import { runForTask, truthGapOf } from "./whoseMove.js";
 
 const queued = runRecord("a", { status: "queued" });
@@ -24,11 +23,4 @@ test("only a whole list can say that a task has no run", () => {
   expect(runForTask("TASK-2", runs, true)).toBeNull();
   expect(runForTask("TASK-2", runs, false)).toBeUndefined();
   expect(runForTask("TASK-2", undefined, true)).toBeUndefined();
-});
-
-test("nothing but an agent's id gets into a command to copy", () => {
-  expect(dispatchCliHint("TASK-1", "kimi", "execute")).toBe(
-    'node tools/corvane-dispatch.mjs --board "<board>" --task TASK-1 --agent kimi --mode execute --wake',
-  );
-  expect(dispatchCliHint("TASK-1", "kimi; rm -rf ~")).toContain("--agent codex --mode review");
 });
