@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { useStore } from "zustand";
 import { useShallow } from "zustand/shallow";
+import { OBJECTIVE_MAX, TITLE_MAX } from "../../common/board/packet/newTask.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { agentReadinessRows, defaultAgentChoice } from "../agents/agentReadiness.js";
 import { useAgentLook } from "../agents/useAgentLook.js";
@@ -15,13 +16,7 @@ import { RepositoryPicker } from "../settings/RepositoryPicker.js";
 import { readDefaultRepoPath } from "../settings/workSettings.js";
 import { AgentChoice } from "./AgentChoice.js";
 import { dontDoWarnings } from "./dontDoWarnings.js";
-import {
-  type NewTaskFields,
-  OBJECTIVE_MAX,
-  OPERATOR,
-  TITLE_MAX,
-  validateNewTask,
-} from "./newTaskInput.js";
+import { type NewTaskFields, OPERATOR, validateNewTask } from "./newTaskInput.js";
 import { closeNewTaskSheet, newTaskSheetStore } from "./newTaskSheetStore.js";
 import { PlanningSection } from "./planner/PlanningSection.js";
 import type { RoadmapPlanner } from "./planner/useRoadmapPlanner.js";

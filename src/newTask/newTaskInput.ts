@@ -5,11 +5,11 @@ import {
   DONT_DO_LINE_MAX,
   DONT_DO_MAX_LINES,
   dontDoLines,
+  OBJECTIVE_MAX,
   parseListLines,
+  TITLE_MAX,
 } from "../../common/board/packet/newTask.js";
 
-export const TITLE_MAX = 180;
-export const OBJECTIVE_MAX = 30_000;
 export const OPERATOR = "operator";
 
 /** The fields as the operator left them. */

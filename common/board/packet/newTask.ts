@@ -10,6 +10,8 @@ export interface CreateTaskRequest {
   governor: string;
   /** Default: `READY`. */
   state?: string;
+  /** The agent that asks for the task; absent for the operator. */
+  author?: string;
   acceptance?: string[];
   dontDo?: string[];
 }
@@ -21,6 +23,10 @@ export interface CreateTaskResult {
   /** SHA-256 of the packet's text. */
   hash: string;
 }
+
+/** Limits of whoever writes a new task, the operator or an agent. A packet itself has none. */
+export const TITLE_MAX = 180;
+export const OBJECTIVE_MAX = 30_000;
 
 export const ACCEPTANCE_MAX_LINES = 20;
 /** In UTF-16 code units. */

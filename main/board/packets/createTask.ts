@@ -12,12 +12,11 @@ import { signalBlock } from "../../../common/board/packet/signalBlock.js";
 import type { PacketState } from "../../../common/board/packet/states.js";
 import { requireString, singleLine } from "../../../common/board/signalText.js";
 import { isJsonObject } from "../../../common/lib/json.js";
-import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { sha256 } from "../../platform/sha256.js";
 import { localTimestamp } from "../../platform/times.js";
 import { createWholeFile } from "../../platform/wholeFiles.js";
 import { eventLogMissingButAnchored } from "../../record/appendEvent.js";
-import { canonicalLockPath } from "../../record/appendLock.js";
+import { withEventLogLock } from "../../record/appendLock.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../../record/boardPathSafety.js";
 import { EventLogMissingError } from "../../record/errors.js";
 import { eventPathOf } from "../../record/headRecords.js";
@@ -31,7 +30,8 @@ export async function createTaskPacket(request: unknown): Promise<CreateTaskResu
   if (await eventLogMissingButAnchored(eventPathOf(boardFolderPath))) {
     throw new EventLogMissingError();
   }
-  return oneTaskCreateAtATime(boardFolderPath, async () => {
+  // The tool server of the agents creates tasks too, in a process of its own.
+  return withEventLogLock(eventPathOf(boardFolderPath), async () => {
     const queuePath = path.join(boardFolderPath, "queue");
     const allocation = allocateTaskId(await readTaskIdSources(boardFolderPath, queuePath));
     if (!allocation.ok) throw new Error(allocation.reason);
@@ -45,16 +45,6 @@ export async function createTaskPacket(request: unknown): Promise<CreateTaskResu
   });
 }
 
-const creates = createKeyedQueue();
-
-/** Two creates of one board would read the same highest number. Not re-entrant. */
-export function oneTaskCreateAtATime<Result>(
-  boardFolderPath: string,
-  action: () => Promise<Result>,
-): Promise<Result> {
-  return creates.run(canonicalLockPath(boardFolderPath), action);
-}
-
 interface NewTask {
   title: string;
   objective: string;
@@ -64,6 +54,8 @@ interface NewTask {
   state: PacketState;
   acceptance: string[];
   dontDo: string[];
+  /** Who asks for the task, in the packet's words. */
+  author: string;
 }
 
 function taskOf(request: unknown): { boardFolderPath: string; task: NewTask } {
@@ -85,6 +77,7 @@ function taskOf(request: unknown): { boardFolderPath: string; task: NewTask } {
       state: normalizeStateForWrite(request.state || "READY"),
       acceptance: acceptanceCriteriaForWrite(request.acceptance),
       dontDo: dontDoForWrite(request.dontDo),
+      author: request.author === undefined ? "Ostrand Desktop" : line("author"),
     },
   };
 }
@@ -117,7 +110,7 @@ function packetText(taskId: string, task: NewTask, now: Date): string {
       owner,
       reviewer,
       action: "create_packet",
-      verdict: "Packet created from Ostrand Desktop.",
+      verdict: `Packet created from ${task.author}.`,
       next: "Assign the work, execute it, then submit for review.",
       at: now.toISOString(),
     }),

@@ -1,6 +1,6 @@
+import { OBJECTIVE_MAX } from "../../../common/board/packet/newTask.js";
 import type { RoutingDecision } from "../../../common/hosted/roadmapRouting.js";
 import { truncateWithEllipsis } from "../../lib/shortTexts.js";
-import { OBJECTIVE_MAX } from "../newTaskInput.js";
 import type { PlannedRoadmap } from "./plannedRoadmap.js";
 
 /** What the operator reads about a plan that a model makes, and the task that comes of it. */
