@@ -135,28 +135,43 @@ test("installed agents are found and never run, and their sign-in is judged from
   await app.quit();
 });
 
-test("nothing counts as connected or guarded until a program has answered", async () => {
-  const app = await startWithBoard();
-  expect(await app.ask("provisionAgents")).toMatchObject({ ok: false, source: "unavailable" });
-  expect(await app.ask("guardStatus")).toEqual({ state: "not-installed" });
-  expect(await app.ask("guardDryRun")).toMatchObject({ ok: false, reason: "not-ready" });
+test("one press connects the coding tools and the guard, and changes nothing else in their settings", async () => {
+  for (const name of ["claude", "codex"]) await makeProgram(join(bin, name), "exit 0");
+  const inHome = (...names: string[]) => join(machine.home, ...names);
+  const written = {
+    "linked.json":
+      '{\n\t"numStartups": 12.0,\n\t"mcpServers": {\n\t\t"mine": {"command": "x"}\n\t}\n}\n',
+    ".claude/settings.json": '{\n\t"model": "opus",\n\t"hooks": {\n\t\t"PreToolUse": []\n\t}\n}\n',
+    ".codex/config.toml": '# mine\nmodel = "x" # yes\n\n[mcp_servers.mine]\ncommand = "y"\n',
+  };
+  const files = Object.keys(written);
+  await Promise.all([".claude", ".codex"].map((name) => mkdir(inHome(name))));
+  for (const [name, text] of Object.entries(written)) await writeFile(inHome(name), text);
+  await symlink(inHome("linked.json"), inHome(".claude.json"));
+  const settings = () => Promise.all(files.map((name) => readFile(inHome(name), "utf8")));
 
-  const command = `corvane-hook pretooluse --board "${board}"`;
-  const hooks = { PreToolUse: [{ hooks: [{ type: "command", command, timeout: 20 }] }] };
-  const settings = join(machine.home, ".claude", "settings.json");
-  await makeProgram(
-    join(bin, "corvane-connect"),
-    `mkdir -p '${machine.home}/.claude'
-echo '${JSON.stringify({ hooks })}' > '${settings}'
-echo '{"results":{"claude":"connected"}}'`,
+  const app = await machine.start();
+  await app.page.getByRole("button", { name: "Connect 2 agents" }).click();
+  await app.page.getByText("Ostrand is wired into 2 of 4 coding tools.").waitFor();
+  await app.page.getByRole("button", { name: "Try it" }).click();
+  await app.page.getByText("The guard refused it.").waitFor();
+  const first = await settings();
+  const kept = Object.values(written).flatMap((text, index) =>
+    text.split("\n").filter((line) => !first[index]?.includes(line)),
   );
-  expect(await app.ask("provisionAgents")).toMatchObject({ ok: true, source: "dev" });
-  expect(await app.ask("guardStatus")).toMatchObject({ state: "program-missing" });
-  await makeProgram(
-    join(bin, "corvane-hook"),
-    "echo 'DENY: Deletes your home folder — all of it [rule fs.recursive_delete_root]'",
-  );
+  expect(kept).toEqual(['\t\t"PreToolUse": []']);
+
+  expect(await app.ask("provisionAgents")).toMatchObject({ ok: true, chainRecorded: null });
+  expect(await settings()).toEqual(first);
+
+  await openOnBoard(app, board);
+  const other = await app.ask("provisionAgents");
+  expect(other).toMatchObject({ ok: false, source: "dev" });
+  expect(await settings()).toEqual(first);
+  expect(await app.ask("guardStatus")).toMatchObject({ state: "other-record" });
+  const replaced = await app.ask("provisionAgents", { targets: ["claude", "codex"], force: true });
+  expect(replaced).toMatchObject({ ok: true, chainRecorded: "record #1" });
   expect(await app.ask("guardStatus")).toMatchObject({ state: "installed", board });
-  expect(await app.ask("guardDryRun")).toMatchObject({ verdict: { decision: "deny" } });
+  for (const text of await settings()) expect(text).toContain(board);
   await app.quit();
 });

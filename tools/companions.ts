@@ -11,6 +11,13 @@ interface Companion {
 }
 
 const COMPANIONS: readonly Companion[] = [
+  {
+    program: "corvane-connect",
+    entry: "companions/connect/main.ts",
+    script: "corvane-connect.mjs",
+  },
+  // The console spares processes whose command line holds this name.
+  { program: "tavrin-mcp", entry: "companions/server/main.ts", script: "tavrin.mcp.mjs" },
   { program: "corvane-hook", entry: "companions/hook/main.ts", script: "corvane-hook.mjs" },
 ];
 

@@ -3,6 +3,8 @@ import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { GUARD_RULES } from "../../common/guard/guardRuleControls.js";
+import { makeReturnedWork } from "../../main/board/acceptance/testing/returnedWork.js";
+import { changeProjectTruth } from "../../main/board/projectTruth.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { railGuardCommand } from "../../main/guard/guardHookCommand.js";
 import {
@@ -10,6 +12,7 @@ import {
   saveGuardRuleSettings,
 } from "../../main/guard/guardRuleSettings.js";
 import { mapWithConcurrency } from "../../main/platform/mapWithConcurrency.js";
+import { runProgram } from "../../main/platform/processes.js";
 import { makeFolder } from "../../main/platform/testing/folders.js";
 import { openBoardFolder } from "../../main/record/boardPathSafety.js";
 import { startHolder } from "../../main/record/testing/secondWriter.js";
@@ -218,4 +221,19 @@ test("whatever is wrong, there is an answer, and it is never a silent yes", asyn
   expect((await run("ls"))?.permissionDecisionReason).toContain(
     "This isn't on the board's record: ",
   );
+});
+
+test("a session is told of the project's tools where the board has work, and nowhere else", async () => {
+  const { copy, shop, folder, request } = await makeReturnedWork();
+  const { boardFolderPath } = request;
+  await changeProjectTruth(boardFolderPath, { state: ["Version 2 is out"] }, "claude");
+  const greeting = async (cwd: string) => {
+    const args = ["sessionstart", "--board", boardFolderPath];
+    const input = JSON.stringify({ cwd });
+    return (await runProgram(builtProgram("corvane-hook"), args, { input })).stdout.text;
+  };
+  for (const { top } of [copy, shop]) {
+    expect(await greeting(top)).toMatch(/corvane_get_task[\s\S]*Version 2 is out/);
+  }
+  expect(await greeting(folder)).toBe("");
 });

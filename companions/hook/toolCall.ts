@@ -1,5 +1,6 @@
 import { homedir } from "node:os";
 import { text } from "node:stream/consumers";
+import { guardedFileTools } from "../../common/guard/guardedTools.js";
 import { isJsonObject, type JsonObject, membersOf, parseJson } from "../../common/lib/json.js";
 import { pause } from "../../main/platform/heldFiles.js";
 import type { Operation } from "./judge.js";
@@ -24,13 +25,11 @@ export function operationOf({
   const place = { home: homedir(), folder: typeof cwd === "string" ? cwd : undefined };
   const { command, file_path, notebook_path } = membersOf(tool_input);
   if (tool === "Bash" || tool === "PowerShell") {
-    if (typeof command !== "string") throw new Error(`${tool} names no command`);
+    if (typeof command !== "string") throw new Error("the tool call names no command");
     return { command, dialect: tool === "Bash" ? "sh" : "powershell", place };
   }
-  if (typeof tool !== "string" || !FILE_TOOLS.includes(tool)) return undefined;
+  if (!guardedFileTools.some((guarded) => guarded === tool)) return undefined;
   const file = file_path ?? notebook_path;
-  if (typeof file !== "string") throw new Error(`${tool} names no file`);
+  if (typeof file !== "string") throw new Error("the tool call names no file");
   return { file, how: tool === "Read" ? "read" : "write", place };
 }
-
-const FILE_TOOLS = ["Read", "Write", "Edit", "MultiEdit", "NotebookEdit"];

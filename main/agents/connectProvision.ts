@@ -14,7 +14,7 @@ import type { ProgramResult } from "../platform/processes.js";
  */
 
 /** The installer lays the programs out under these names, and the helper looks beside itself. */
-const BUNDLED_CONNECT_DIR = "connect";
+export const BUNDLED_CONNECT_DIR = "connect";
 export const PROVISIONER_EXE = "corvane-connect.exe";
 const SERVER_EXE = "tavrin-mcp.exe";
 const HOOK_DIR = "corvane-hook";
@@ -24,7 +24,7 @@ const HOOK_LIBRARY = "base_library.zip";
 /** The versioned runtime; the stable-interface `python3.dll` doesn't count. */
 const HOOK_RUNTIME = /^python3\d+\.dll$/i;
 
-/** On the search path of a development build. */
+/** What a build without an installer calls the helper. */
 export const DEV_PROVISIONER = "corvane-connect";
 
 /** The installed programs, as absolute paths. */

@@ -1,8 +1,10 @@
 import { readdirSync, statSync } from "node:fs";
+import { join } from "node:path";
 import type { ProvisionReport } from "../../common/agents/connectStatus.js";
 import { findProgram, valueInAnyCase } from "../platform/findProgram.js";
 import { runProgram } from "../platform/processes.js";
 import {
+  BUNDLED_CONNECT_DIR,
   BUNDLED_PROGRAM_NAMES,
   buildProvisionInvocation,
   DEV_PROVISIONER,
@@ -47,10 +49,13 @@ function findConnect({ isPackaged, resourcesPath }: ApplicationPlace): FoundConn
     return { bundled, missing: needed.filter((file) => !nodeHookProbe.isFile(file)) };
   }
   if (isPackaged) return { missing: [...BUNDLED_PROGRAM_NAMES] };
-  return { devProvisioner: findDevProvisioner(), missing: [] };
+  return { devProvisioner: findDevProvisioner(resourcesPath), missing: [] };
 }
 
-function findDevProvisioner(): string | undefined {
+/** The one that was built with this application, or else one on the search path. */
+function findDevProvisioner(resourcesPath: string): string | undefined {
+  const built = findProgram(join(resourcesPath, BUNDLED_CONNECT_DIR, DEV_PROVISIONER));
+  if (built) return built;
   const endings = (valueInAnyCase(process.env, "PATHEXT") ?? ".EXE;.CMD;.BAT;.COM")
     .split(";")
     .map((ending) => ending.trim())

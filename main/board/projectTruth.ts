@@ -1,16 +1,24 @@
 import path from "node:path";
 import type { ProjectTruthRead, TruthLogCheck } from "../../common/board/boardRecord.js";
-import { isJsonObject, type JsonValue, parseJson } from "../../common/lib/json.js";
+import {
+  isJsonObject,
+  type JsonObject,
+  type JsonValue,
+  parseJson,
+  textOrAbsent,
+} from "../../common/lib/json.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
+import { writeFileAtomic } from "../platform/wholeFiles.js";
 import { withEventLogLock } from "../record/appendLock.js";
 import { assertBoardPathSafe } from "../record/boardPathSafety.js";
 import { chainCanonicalJson } from "../record/chainCanonicalJson.js";
+import { appendDurableLine } from "../record/durableWrites.js";
 import { type BoardEffects, realEffects } from "../record/effects.js";
-import { isHashedRight } from "../record/eventChain.js";
+import { computeChainHash, isHashedRight } from "../record/eventChain.js";
 
 /**
- * The companion keeps a record of what is true about the project, and a chained log of every
- * change to it. Both are only read here. Nothing that can't be read ever passes as verified.
+ * A board keeps a record of what is true about the project, and a chained log of every change to it.
+ * Agents write both through their tools. Nothing that can't be read ever passes as verified.
  */
 
 export async function readProjectTruth(
@@ -18,16 +26,72 @@ export async function readProjectTruth(
   effects: BoardEffects = realEffects,
 ): Promise<ProjectTruthRead> {
   assertBoardPathSafe(boardFolderPath);
-  const recordFolder =
-    path.basename(boardFolderPath).toLowerCase() === ".tavrin"
-      ? boardFolderPath
-      : path.join(boardFolderPath, ".tavrin");
+  const recordFolder = recordFolderOf(boardFolderPath);
   const read = () => readProjectTruthOnce(recordFolder, effects);
   const first = await read();
   if (first.recordVsChain !== "differs") return first;
-  // The companion writes the log first and the record after, both under this lock.
+  // A change writes the log first and the record after, both under this lock.
   return withEventLogLock(path.join(recordFolder, "events.jsonl"), read, { effects }).catch(read);
 }
+
+function recordFolderOf(boardFolderPath: string): string {
+  return path.basename(boardFolderPath).toLowerCase() === ".tavrin"
+    ? boardFolderPath
+    : path.join(boardFolderPath, ".tavrin");
+}
+
+/** Each list that is given takes the place of the old one; the others stay. */
+export interface ProjectTruthChange {
+  products?: JsonObject[];
+  decisions?: JsonObject[];
+  state?: string[];
+}
+
+/** Refuses to build on a log that doesn't verify: the change would make it look whole again. */
+export async function changeProjectTruth(
+  boardFolderPath: string,
+  change: ProjectTruthChange,
+  changedBy: string,
+  effects: BoardEffects = realEffects,
+): Promise<void> {
+  const recordFolder = recordFolderOf(boardFolderPath);
+  const logFile = path.join(recordFolder, LOG_FILE);
+  await withEventLogLock(
+    path.join(recordFolder, "events.jsonl"),
+    async () => {
+      const { present, truth, chain } = await readProjectTruthOnce(recordFolder, effects);
+      const log = await readTruthLog(logFile, effects.files);
+      const { why } = present && truth === null ? chain : verifyProjectTruthLog(log);
+      if (why || "unreadable" in log) {
+        throw new Error(
+          `The project's truth can't be changed, because what is there can't be trusted (${why}). Nothing was written. Ask the operator to look at ${logFile}.`,
+        );
+      }
+      const updated = new Date().toISOString();
+      const changed = {
+        ...(isJsonObject(truth) && truth),
+        ...definedMembers(change),
+        updated,
+        updated_by: changedBy,
+      };
+      const last = parseJson(log.lines.at(-1) ?? "null");
+      const chainPrev = (isJsonObject(last) && textOrAbsent(last.chainHash)) || null;
+      const entry = { truth: changed, at: updated, chainPrev, chainPosition: log.lines.length + 1 };
+      const chainHash = computeChainHash(entry, chainPrev);
+      await appendDurableLine(logFile, JSON.stringify({ ...entry, chainHash }), effects);
+      const text = `${JSON.stringify(changed, null, 2)}\n`;
+      await writeFileAtomic(path.join(recordFolder, RECORD_FILE), text, { effects });
+    },
+    { effects },
+  );
+}
+
+function definedMembers(change: ProjectTruthChange): JsonObject {
+  return Object.fromEntries(Object.entries(change).filter(([, value]) => value !== undefined));
+}
+
+const RECORD_FILE = "project-truth.json";
+const LOG_FILE = "project-truth-log.jsonl";
 
 async function readProjectTruthOnce(
   recordFolder: string,
@@ -40,7 +104,7 @@ async function readProjectTruthOnce(
   });
   let text: string;
   try {
-    text = await files.readFile(path.join(recordFolder, "project-truth.json"), "utf8");
+    text = await files.readFile(path.join(recordFolder, RECORD_FILE), "utf8");
   } catch (error) {
     const code = errorCodeOf(error);
     return code === "ENOENT"
@@ -49,7 +113,7 @@ async function readProjectTruthOnce(
   }
   const truth = parseJson(text);
   if (truth === undefined) return unverified("project-truth.json is unparseable");
-  const log = await readTruthLog(path.join(recordFolder, "project-truth-log.jsonl"), files);
+  const log = await readTruthLog(path.join(recordFolder, LOG_FILE), files);
   return {
     present: true,
     truth,

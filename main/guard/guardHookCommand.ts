@@ -133,8 +133,22 @@ export function railGuardCommand(
   board: string,
   platform = process.platform,
 ): string | null {
+  return hookCommand("pretooluse", program, board, platform);
+}
+
+/** The same for the command that greets an agent when its session starts. */
+export function greetingCommand(program: string, board: string): string | null {
+  return hookCommand("sessionstart", program, board, process.platform);
+}
+
+function hookCommand(
+  event: "pretooluse" | "sessionstart",
+  program: string | null,
+  board: string,
+  platform: NodeJS.Platform,
+): string | null {
   if (hookPathProblems(board, platform).length > 0) return null;
-  const tail = `pretooluse --board ${quoteHookWord(board, platform)}`;
+  const tail = `${event} --board ${quoteHookWord(board, platform)}`;
   if (program === null) return `corvane-hook ${tail}`;
   if (programPathProblems(program, platform).length > 0) return null;
   const word =
@@ -217,6 +231,11 @@ function boardArgument(words: readonly string[]): string | null {
 }
 
 // Other commands that are known again
+
+/** A guard of this application, in whatever form. Nobody else's hook is taken for one. */
+export function isGuardCommand(command: string): boolean {
+  return /corvane-(?:hook|connect)/.test(command) && command.includes("pretooluse");
+}
 
 /**
  * A command in a form of earlier versions, which quoted every path without escaping anything. It

@@ -10,6 +10,7 @@ import {
   type GuardHookCommand,
   guardProgramName,
   isFullyQualified,
+  isGuardCommand,
   isHookProgram,
   launcherIn,
   olderRailCommand,
@@ -167,7 +168,6 @@ interface GuardHookFound {
   entry: JsonObject;
 }
 
-/** By the signature that Connect uses too, so that nobody else's hook is taken for a guard. */
 function findGuardHooks(settings: JsonObject): GuardHookFound[] {
   const groups = isJsonObject(settings.hooks) ? settings.hooks.PreToolUse : undefined;
   return (Array.isArray(groups) ? groups : [])
@@ -177,9 +177,7 @@ function findGuardHooks(settings: JsonObject): GuardHookFound[] {
         .filter(isJsonObject)
         .map((entry) => ({ command: textOfJson(entry.command ?? ""), matcher, entry })),
     )
-    .filter(
-      ({ command }) => /corvane-(?:hook|connect)/.test(command) && command.includes("pretooluse"),
-    );
+    .filter(({ command }) => isGuardCommand(command));
 }
 
 /** The one entry to judge, with the programs of entries beside it whose copies are gone. */
@@ -293,7 +291,7 @@ function partialPath(
 }
 
 /** The guard's own deadlines are made for it. */
-const GUARD_HOOK_TIMEOUT_SECONDS = 20;
+export const GUARD_HOOK_TIMEOUT_SECONDS = 20;
 
 /** How the entry differs from the one that Connect writes; any member could weaken the guard. */
 function entryProblem({ entry, matcher }: GuardHookFound): string | undefined {

@@ -76,12 +76,15 @@ export function wakePrompt(handoffPath: string, packetPath: string): string {
   return `Read the Ostrand handoff at ${handoffPath} and execute it. Work from the packet at ${packetPath}, not chat memory. When done, append your TAVRIN_SIGNAL to the packet; if you cannot write it, print the exact fenced TAVRIN_SIGNAL block to stdout and Ostrand will ingest it.`;
 }
 
+/** Nobody is there to allow the tools through which Claude Code returns its work. */
+const OWN_TOOLS = ["--allowedTools", "mcp__corvane"];
+
 /** The console's own command for each program that it can supervise. */
 const COMMANDS: Record<ManagedRunAgent, (input: HeadlessRunInput) => HeadlessCommand> = {
   claude: (input) =>
     promptCommand("claude", input, {
-      staged: ["--permission-mode", "acceptEdits"],
-      unstaged: boardGrant(input),
+      staged: ["--permission-mode", "acceptEdits", ...OWN_TOOLS],
+      unstaged: [...boardGrant(input), ...OWN_TOOLS],
     }),
   codex: ({ cwd, handoffPath, packetPath }) => {
     const sandbox = ["--skip-git-repo-check", "--sandbox", "workspace-write"];

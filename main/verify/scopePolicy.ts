@@ -186,7 +186,7 @@ async function matchesAny(
 // The policy file
 
 /** The copy's policy; null when it has none. */
-async function loadPolicy(workspace: string, exam: Exam): Promise<ScopePolicy | null> {
+export async function loadPolicy(workspace: string, exam: Exam): Promise<ScopePolicy | null> {
   const file = examFilePath(workspace, "policy.json");
   let value: JsonValue;
   try {

@@ -1,6 +1,7 @@
 /** Each way in which Claude Code's guard can be set up, and what to do about it. */
 import type { ProvisionReport } from "../../common/agents/connectStatus.js";
 import { needsReplace } from "../../common/agents/connectStatus.js";
+import { guardedTools } from "../../common/guard/guardedTools.js";
 import type {
   GuardCoverage,
   GuardDryRunResult,
@@ -144,7 +145,7 @@ const VIEWS: ViewTable = {
   "split-guards": ({ guards }, fix) => ({
     tone: "pending",
     headline: "Ostrand guards in Claude Code each watch different tools.",
-    body: `Claude Code’s settings start ${guards.length} Ostrand guards, each before different tools (see Details), so no tool call is checked twice, and each guard checks only its own tools. Nothing was changed. To have one guard check the tools Ostrand sets it up for (Bash, PowerShell, Write, Edit, MultiEdit and NotebookEdit), remove the others from Claude Code’s settings, then ${fix}.`,
+    body: `Claude Code’s settings start ${guards.length} Ostrand guards, each before different tools (see Details), so no tool call is checked twice, and each guard checks only its own tools. Nothing was changed. To have one guard check the tools Ostrand sets it up for (${joinWithAnd(guardedTools)}), remove the others from Claude Code’s settings, then ${fix}.`,
     details: guardsDetails(guards),
   }),
   "overlap-unknown": ({ guards }) => ({

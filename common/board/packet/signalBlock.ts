@@ -14,10 +14,15 @@ export interface SignalFields {
   owner?: string;
   reviewer?: string;
   action?: string;
+  /** The path of a report that the agent wrote. */
+  report?: string;
   next?: string;
   workspace?: string;
   tests?: string;
   policy?: string;
+  /** The agent's own list of what it changed, and what git saw of it. */
+  filesChanged?: string;
+  scope?: string;
   lane?: string;
   level?: string;
   reason?: string;
@@ -47,10 +52,13 @@ export function signalBlock(fields: SignalFields): string {
     ...line("reviewer", fields.reviewer),
     ...line("action", fields.action),
     `verdict=${escapeSignalValue(fields.verdict)}`,
+    ...line("report", fields.report),
     ...line("next", fields.next),
     ...line("workspace", fields.workspace),
     ...line("tests", fields.tests),
     ...line("policy", fields.policy),
+    ...line("files_changed", fields.filesChanged),
+    ...line("scope", fields.scope),
     ...line("lane", fields.lane),
     ...line("level", fields.level),
     ...line("reason", fields.reason),

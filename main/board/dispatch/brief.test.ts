@@ -43,6 +43,7 @@ Packet SHA-256: ${"ab".repeat(32)}
 
 Execute the task from the packet. Update the packet when done.
 Read the packet from disk first. Do not rely on chat memory.
+If you have the tool corvane_submit_return, return through it and write no TAVRIN_SIGNAL block yourself. Without it:
 Append a TAVRIN_SIGNAL to the packet with state, verdict, report path, and next action before handing back. If the packet append is blocked, include the exact fenced TAVRIN_SIGNAL block in your markdown report so Ostrand can ingest it.
 
 

@@ -1,0 +1,99 @@
+import { join } from "node:path";
+import type { GuardInstallState, GuardSetup } from "../../common/guard/guardStatus.js";
+import { checkGuardInstall } from "../../main/guard/guardDryRun.js";
+import { realGuardMachine } from "../../main/guard/guardPrograms.js";
+import { claudeSettingsPath, readGuardSetup } from "../../main/guard/guardSetup.js";
+import { pause } from "../../main/platform/heldFiles.js";
+import { guardChangeFor, writeGuard } from "./claudeGuard.js";
+import {
+  ALREADY_CONNECTED,
+  CONNECTED,
+  connectInJson,
+  DIFFERS,
+  type ToolServer,
+} from "./toolServer.js";
+
+export interface ClaudeJob {
+  home: string;
+  server: ToolServer;
+  /** The guard's program. */
+  hook: string;
+  board: string;
+  force: boolean;
+}
+
+export interface ClaudeConnection {
+  status: string;
+  /** The guard was written, and a test of it got no answer. */
+  guardDidNotStart?: { program: string; detail: string };
+}
+
+const PUT_BACK = "failed (Claude Code put its old settings back: close it and connect again)";
+
+/** Claude Code gets the tool server and the guard together, or neither while one needs a replace. */
+export async function connectClaude(job: ClaudeJob): Promise<ClaudeConnection> {
+  const { home, server, force } = job;
+  const file = join(home, ".claude.json");
+  const setup = await readSetup(job);
+  if (setup.state === "unreadable") return { status: `unreadable config (${setup.detail})` };
+  const entry = await connectInJson(file, server, { force, onlyLook: true });
+  if (entry === DIFFERS || (!force && NEEDS_REPLACE.includes(setup.state))) {
+    return { status: DIFFERS };
+  }
+
+  const isServerWritten = (await connectInJson(file, server, { force })) === CONNECTED;
+  const change = guardChangeFor(setup);
+  const isGuardWritten =
+    change !== undefined && (await writeGuard(claudeSettingsPath(home), change, job));
+  const [staysWritten, guard] = await Promise.all([
+    !isServerWritten || staysConnected(file, job),
+    isGuardWritten ? readSetup(job).then((written) => checkGuardInstall(written)) : undefined,
+  ]);
+  const isNew = isServerWritten || isGuardWritten;
+  return {
+    status: staysWritten ? (isNew ? CONNECTED : ALREADY_CONNECTED) : PUT_BACK,
+    ...(guard && unanswered(guard)),
+  };
+}
+
+/** The guard is there and is none that may be changed without being asked. */
+const NEEDS_REPLACE: readonly GuardSetup["state"][] = [
+  "other-record",
+  "older-form",
+  "unrecognised",
+];
+
+/** Connect always writes into the usual folder, wherever Claude Code reads its settings today. */
+function readSetup({ home, board }: ClaudeJob): Promise<GuardSetup> {
+  const { CLAUDE_CONFIG_DIR: _, ...env } = process.env;
+  return readGuardSetup({
+    settingsPath: claudeSettingsPath(home),
+    board,
+    programs: { packaged: false },
+    machine: { ...realGuardMachine, env },
+  });
+}
+
+/** A running Claude Code writes this file from its memory, and may not have seen the new entry. */
+async function staysConnected(file: string, { server, force }: ClaudeJob): Promise<boolean> {
+  const isThere = async () => {
+    await pause(2000);
+    const status = await connectInJson(file, server, { force, onlyLook: true });
+    return status === ALREADY_CONNECTED;
+  };
+  if (await isThere()) return true;
+  await connectInJson(file, server, { force });
+  return isThere();
+}
+
+function unanswered(guard: GuardInstallState): Pick<ClaudeConnection, "guardDidNotStart"> {
+  switch (guard.state) {
+    case "did-not-answer":
+    case "program-blocked":
+      return { guardDidNotStart: { program: guard.program, detail: guard.detail } };
+    case "program-missing":
+      return { guardDidNotStart: { program: guard.program, detail: "it isn't there" } };
+    default:
+      return {};
+  }
+}

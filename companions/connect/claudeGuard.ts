@@ -1,0 +1,100 @@
+import { guardedTools } from "../../common/guard/guardedTools.js";
+import type { GuardSetup } from "../../common/guard/guardStatus.js";
+import { membersOf, objectsIn } from "../../common/lib/json.js";
+import {
+  greetingCommand,
+  guardProgramName,
+  isGuardCommand,
+  railGuardCommand,
+} from "../../main/guard/guardHookCommand.js";
+import { GUARD_HOOK_TIMEOUT_SECONDS } from "../../main/guard/guardSetup.js";
+import { type Place, valueAt, withItem, without } from "./jsonText.js";
+import { changeSettingsFile } from "./settingsFile.js";
+
+/** The hooks in Claude Code's settings: the guard before its tool calls, and the greeting. */
+
+/** What becomes of the guards that the settings name. */
+interface GuardChange {
+  removes(command: string): boolean;
+  /** This application's guard for this board is added. */
+  adds: boolean;
+}
+
+/** This application's guard in place of all others. */
+export const REPLACE_ALL: GuardChange = { removes: () => true, adds: true };
+
+/** What Connect may change of a set-up; undefined: nothing, since another guard is in charge. */
+export function guardChangeFor(setup: GuardSetup): GuardChange | undefined {
+  switch (setup.state) {
+    case "not-installed":
+    case "program-missing":
+    case "other-record":
+    case "older-form":
+    case "unrecognised":
+      return REPLACE_ALL;
+    case "stale-entry":
+      return { removes: (command) => setup.dead.includes(guardProgramName(command)), adds: false };
+    case "configured":
+      return { removes: () => false, adds: false };
+    default:
+      return undefined;
+  }
+}
+
+/** False: nothing was written. */
+export async function writeGuard(
+  settingsPath: string,
+  { removes, adds }: GuardChange,
+  { hook, board }: { hook: string; board: string },
+): Promise<boolean> {
+  const guard = railGuardCommand(hook, board);
+  const greeting = greetingCommand(hook, board);
+  if (guard === null || greeting === null) return false;
+  const greetsHere = (command: string) =>
+    command.endsWith(greeting.slice(greeting.indexOf(GREETS)));
+  return changeSettingsFile(settingsPath, (before = "{}\n") => {
+    let text = withoutHooks(before, "PreToolUse", (old) => isGuardCommand(old) && removes(old));
+    if (adds) text = withHook(text, "PreToolUse", guard, { matcher: guardedTools.join("|") });
+    text = withoutHooks(text, "SessionStart", (old) => isGreeting(old) && !greetsHere(old));
+    const isGreeted = hooksOf(text, "SessionStart").some(({ command }) => greetsHere(command));
+    return isGreeted ? text : withHook(text, "SessionStart", greeting);
+  });
+}
+
+const GREETS = " sessionstart --board ";
+
+function isGreeting(command: string): boolean {
+  return command.includes("corvane-hook") && command.includes(GREETS);
+}
+
+type HookEvent = "PreToolUse" | "SessionStart";
+
+/** Each hook of an event, with its place or, when it is alone in it, with its group's. */
+function hooksOf(text: string, event: HookEvent): { command: string; place: Place }[] {
+  return objectsIn(valueAt(text, ["hooks", event])).flatMap((group, groupIndex) => {
+    const hooks = Array.isArray(group.hooks) ? group.hooks : [];
+    return hooks.map((hook, index) => {
+      const ofGroup = ["hooks", event, groupIndex];
+      const { command } = membersOf(hook);
+      return {
+        command: typeof command === "string" ? command : "",
+        place: hooks.length === 1 ? ofGroup : [...ofGroup, "hooks", index],
+      };
+    });
+  });
+}
+
+function withoutHooks(
+  text: string,
+  event: HookEvent,
+  isGone: (command: string) => boolean,
+): string {
+  // One after another: each changes the places of those behind it.
+  const gone = hooksOf(text, event).find(({ command }) => isGone(command));
+  return gone ? withoutHooks(without(text, gone.place), event, isGone) : text;
+}
+
+function withHook(text: string, event: HookEvent, command: string, group = {}): string {
+  const hook = { type: "command", command, timeout: GUARD_HOOK_TIMEOUT_SECONDS };
+  return withItem(text, ["hooks", event], { ...group, hooks: [hook] });
+}

@@ -1,0 +1,123 @@
+import { readFileSync, renameSync, writeFileSync } from "node:fs";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { beforeEach, expect, test } from "vitest";
+import { makeProgram } from "../../main/agents/testing/standIn.js";
+import { claudeSettingsPath } from "../../main/guard/guardSetup.js";
+import { pause } from "../../main/platform/heldFiles.js";
+import { runProgram } from "../../main/platform/processes.js";
+import { makeFolder } from "../../main/platform/testing/folders.js";
+import { makeBoard } from "../../main/record/testing/boards.js";
+import { builtProgram } from "../testing/hookCalls.js";
+
+let home: string;
+let board: string;
+
+beforeEach(async () => {
+  home = await makeFolder("home-");
+  board = await makeBoard();
+  for (const name of ["claude", "codex", "cursor", "kimi"]) {
+    await makeProgram(join(home, "bin", name), "exit 0");
+  }
+});
+
+async function connect(...args: string[]) {
+  const environment = { HOME: home, PATH: `${join(home, "bin")}:/usr/bin:/bin` };
+  const { end, stdout, stderr } = await runProgram(builtProgram("corvane-connect"), args, {
+    environment,
+  });
+  const report = stdout.text === "" ? {} : JSON.parse(stdout.text);
+  return { code: end.kind === "exited" && end.code, error: stderr.text, ...report };
+}
+
+const put = async (name: string, text: string) => {
+  await mkdir(join(home, name, ".."), { recursive: true });
+  await writeFile(join(home, name), text);
+};
+
+test("each tool says what became of it, and a file that can't be changed safely stays", async () => {
+  const files = {
+    ".claude/settings.json": "{",
+    ".codex/config.toml": 'mcp_servers = { corvane = { command = "x" } }\n',
+    ".cursor/mcp.json": '{"mcpServers": []}',
+  };
+  for (const [name, text] of Object.entries(files)) await put(name, text);
+  await mkdir(join(home, ".kimi"));
+  const { results } = await connect("--board", board, "--force");
+  expect(results).toEqual({
+    claude: "unreadable config (the settings file is not valid JSON)",
+    codex: "failed (mcp_servers.corvane can't be changed alone: remove it by hand)",
+    cursor: "mcpServers is not an object",
+    kimi: "connected",
+  });
+  for (const [name, text] of Object.entries(files)) {
+    expect(await readFile(join(home, name), "utf8")).toBe(text);
+  }
+  expect(await readFile(join(home, ".kimi", "mcp.json"), "utf8")).toContain('"kimi"');
+});
+
+test.each([
+  { remembers: false, status: "connected" },
+  { remembers: true, status: expect.stringMatching(/^failed \(Claude Code put its old settings/) },
+])("while Claude Code saves its settings all the time: %o", async ({ remembers, status }) => {
+  const file = join(home, ".claude.json");
+  await writeFile(file, "{}");
+  const saving = { goesOn: true, count: 0 };
+  const saves = (async () => {
+    for (; saving.goesOn; await pause(50)) {
+      // Fails when the file doesn't parse, or lost what was saved last.
+      const saved = JSON.parse(readFileSync(file, "utf8"));
+      expect(saved.count ?? 0).toBe(saving.count);
+      saving.count += 1;
+      writeFileSync(
+        `${file}.new`,
+        JSON.stringify({ ...(!remembers && saved), count: saving.count }),
+      );
+      renameSync(`${file}.new`, file);
+    }
+  })();
+  const { results } = await connect("--board", board, "--targets", "claude");
+  saving.goesOn = false;
+  await saves;
+  expect(results).toEqual({ claude: status });
+  expect((await readFile(file, "utf8")).includes("corvane")).toBe(!remembers);
+});
+
+test("a guard of a copy that is gone makes way, and one of another copy only when asked", async () => {
+  const guardOf = (command: string) =>
+    JSON.stringify({
+      hooks: { PreToolUse: [{ hooks: [{ type: "command", command, timeout: 20 }] }] },
+    });
+  const settings = () => readFile(claudeSettingsPath(home), "utf8");
+  const own = builtProgram("corvane-hook");
+  await put(".claude/settings.json", guardOf(`"/gone/corvane-hook" pretooluse --board "${board}"`));
+  expect((await connect("--board", board, "--targets", "claude")).results.claude).toBe("connected");
+  expect(await settings()).not.toContain("/gone/");
+
+  const launcher = await makeProgram(join(home, "other", "corvane-hook.py"), "");
+  const copy = guardOf(`python3 ${launcher} pretooluse --board "${board}"`);
+  await put(".claude/settings.json", copy);
+  await connect("--board", board, "--targets", "claude");
+  expect(await settings()).toBe(copy);
+  await runProgram(
+    builtProgram("corvane-connect"),
+    ["hook", "install", "--replace-other-copies", "--board", board],
+    { environment: { HOME: home, PATH: process.env.PATH } },
+  );
+  expect(await settings()).toContain(own);
+  expect(await settings()).not.toContain("python3");
+});
+
+test("what can't be done is refused before any file is touched", async () => {
+  const refused = async (...args: string[]) => {
+    const { code, error } = await connect(...args);
+    expect(code).toBe(1);
+    return error;
+  };
+  expect(await refused("--board", "board")).toContain("by its full path");
+  expect(await refused("--board", home)).toContain("isn't a board");
+  expect(await refused("--board", board, "--colour")).toContain("--colour");
+  await writeFile(join(board, ".tavrin", "events.jsonl"), "{}\nbroken\n");
+  expect(await refused("--board", board)).toContain("refusing to append");
+  await expect(readFile(join(home, ".claude.json"))).rejects.toThrow("ENOENT");
+});

@@ -1,0 +1,162 @@
+import { randomBytes } from "node:crypto";
+import { existsSync } from "node:fs";
+import { homedir } from "node:os";
+import { dirname, isAbsolute, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { parseArgs } from "node:util";
+import { KNOWN_AGENTS, type KnownAgent } from "../../common/agents/agentPrograms.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { detectInstalledAgents } from "../../main/agents/agentDetect.js";
+import { claudeSettingsPath } from "../../main/guard/guardSetup.js";
+import { compactTimestamp } from "../../main/platform/times.js";
+import { appendBoardEventLine, requireVerifiableRecord } from "../../main/record/appendEvent.js";
+import { withEventLogLock } from "../../main/record/appendLock.js";
+import { assertBoardPathSafe, requireStartedBoard } from "../../main/record/boardPathSafety.js";
+import { eventPathOf } from "../../main/record/headRecords.js";
+import { type ClaudeConnection, connectClaude } from "./claude.js";
+import { REPLACE_ALL, writeGuard } from "./claudeGuard.js";
+import { connectCodex } from "./codex.js";
+import { UnusableSettingsError } from "./settingsFile.js";
+import { CONNECTED, connectInJson, type ToolServer } from "./toolServer.js";
+
+/**
+ * The connection helper. It writes the tool server and the guard of one board into the settings of
+ * the coding tools that this machine has, and prints what became of each.
+ */
+
+const HERE = dirname(fileURLToPath(import.meta.url));
+const HOOK = join(HERE, "corvane-hook");
+
+try {
+  const isGuardAlone = process.argv[2] === "hook" && process.argv[3] === "install";
+  console.log(
+    await (isGuardAlone ? replaceGuard(process.argv.slice(4)) : connect(process.argv.slice(2))),
+  );
+} catch (error) {
+  console.error(errorMessageOf(error));
+  process.exitCode = 1;
+}
+
+async function connect(args: string[]): Promise<string> {
+  const { values } = parseArgs({
+    args,
+    options: {
+      board: { type: "string" },
+      "server-command": { type: "string" },
+      targets: { type: "string" },
+      force: { type: "boolean" },
+      // Entries for the user hold in every project.
+      repo: { type: "string" },
+      profile: { type: "string" },
+    },
+  });
+  const board = await boardOf(values.board);
+  const command = values["server-command"] ?? join(HERE, "tavrin-mcp");
+  const { targets, force = false } = values;
+  const named = targets?.split(",") ?? KNOWN_AGENTS;
+  const installed = detectInstalledAgents();
+  const connections = await Promise.all(
+    named.map(async (name): Promise<[string, ClaudeConnection]> => {
+      const tool = installed.find((found) => found === name);
+      if (!tool) return [name, { status: "not-detected" }];
+      const server = { command, args: ["--board", board, "--agent", tool] };
+      return [tool, await connectTool(tool, { server, board, force })];
+    }),
+  );
+
+  const written = connections.filter(([, { status }]) => status === CONNECTED);
+  const position =
+    written.length > 0 &&
+    (await record(
+      board,
+      written.map(([tool]) => tool),
+    ));
+  return JSON.stringify({
+    results: Object.fromEntries(connections.map(([tool, { status }]) => [tool, status])),
+    ...(position && { chain_recorded: `record #${position}` }),
+    guard_did_not_start: connections.find(([, { guardDidNotStart }]) => guardDidNotStart)?.[1]
+      .guardDidNotStart,
+  });
+}
+
+interface Job {
+  server: ToolServer;
+  board: string;
+  force: boolean;
+}
+
+async function connectTool(tool: KnownAgent, job: Job): Promise<ClaudeConnection> {
+  const home = homedir();
+  const { server, force } = job;
+  try {
+    switch (tool) {
+      case "claude":
+        return await connectClaude({ ...job, home, hook: HOOK });
+      case "codex": {
+        const folder = process.env.CODEX_HOME?.trim() || join(home, ".codex");
+        return { status: await connectCodex(folder, server, force) };
+      }
+      case "cursor":
+        return {
+          status: await connectInJson(join(home, ".cursor", "mcp.json"), server, { force }),
+        };
+      case "kimi": {
+        const folders = [".kimi-code", ".kimi"].map((name) => join(home, name));
+        const folder = folders.find((each) => existsSync(each)) ?? join(home, ".kimi-code");
+        return { status: await connectInJson(join(folder, "mcp.json"), server, { force }) };
+      }
+    }
+  } catch (error) {
+    const message = errorMessageOf(error);
+    return { status: error instanceof UnusableSettingsError ? message : `failed (${message})` };
+  }
+}
+
+/** For a guard of another copy, which Connect leaves in charge. */
+async function replaceGuard(args: string[]): Promise<string> {
+  const { values } = parseArgs({
+    args,
+    options: { board: { type: "string" }, "replace-other-copies": { type: "boolean" } },
+  });
+  if (!values["replace-other-copies"]) {
+    throw new Error("Say --replace-other-copies to put this guard in place of every other one.");
+  }
+  const board = await boardOf(values.board);
+  if (await writeGuard(claudeSettingsPath(), REPLACE_ALL, { hook: HOOK, board })) {
+    await record(board, ["claude"]);
+  }
+  return `Claude Code's guard now runs from ${HOOK} and records to ${board}.`;
+}
+
+/** Refuses, before anything is changed, a board that couldn't take the record of it. */
+async function boardOf(board: string | undefined): Promise<string> {
+  if (!board || !isAbsolute(board)) {
+    throw new Error("Name the board's folder by its full path: --board <folder>");
+  }
+  assertBoardPathSafe(board);
+  await requireStartedBoard(board);
+  const eventPath = eventPathOf(board);
+  // Others need the lock while the settings are written, which can take seconds.
+  await withEventLogLock(eventPath, () => requireVerifiableRecord(eventPath), {
+    wrote: () => false,
+  });
+  return board;
+}
+
+/** What was written stays written: without a record there is no position to name. */
+async function record(board: string, tools: string[]): Promise<number | undefined> {
+  const now = new Date();
+  const stamp = compactTimestamp(now, { utc: true });
+  const event = {
+    id: `tools-connected-${stamp}-${randomBytes(3).toString("hex")}`,
+    type: "tools_connected",
+    tools,
+    at: now.toISOString(),
+  } as const;
+  try {
+    return (await appendBoardEventLine(board, event)).chainPosition;
+  } catch (error) {
+    console.error(errorMessageOf(error));
+    return undefined;
+  }
+}

@@ -1,0 +1,67 @@
+import { isDeepStrictEqual } from "node:util";
+import { parse, stringify, type TomlTable } from "smol-toml";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { membersOf } from "../../common/lib/json.js";
+import { UnusableSettingsError } from "./settingsFile.js";
+
+/** A table one level down: `[group.name]`. */
+export interface TableName {
+  group: string;
+  name: string;
+}
+
+/** What the table holds; undefined when there is none. */
+export function tableIn(text: string, { group, name }: TableName): unknown {
+  return membersOf(parsed(text)[group])[name];
+}
+
+/** Writes one table anew, or at the end. Everything else must read as before, or this refuses. */
+export function withTable(text: string, table: TableName, content: TomlTable): string {
+  const others = othersIn(text, table);
+  const written = `[${table.group}.${table.name}]\n${stringify(content)}`;
+  const [start, end] = rangeOf(text, table);
+  const before = text.slice(0, start);
+  const gap = start < text.length || before === "" ? "" : before.endsWith("\n") ? "\n" : "\n\n";
+  const changed = before + gap + written + text.slice(end);
+  try {
+    if (isDeepStrictEqual(othersIn(changed, table), others)) return changed;
+  } catch {
+    // It holds the table twice now: once in a form that wasn't found.
+  }
+  const name = `${table.group}.${table.name}`;
+  throw new UnusableSettingsError(`failed (${name} can't be changed alone: remove it by hand)`);
+}
+
+/** From the table's first line to the end of its last one; the end of the text when there is none. */
+function rangeOf(text: string, { group, name }: TableName): [start: number, end: number] {
+  const header = new RegExp(
+    `^[ \\t]*\\[[ \\t]*${group}[ \\t]*\\.[ \\t]*["']?${name}["']?[ \\t]*[.\\]]`,
+  );
+  let start: number | undefined;
+  let end = text.length;
+  let offset = 0;
+  for (const line of text.split(/(?<=\n)/)) {
+    const isOwn = header.test(line);
+    if (start === undefined && isOwn) start = offset;
+    else if (start !== undefined && /^[ \t]*\[/.test(line) && !isOwn) break;
+    offset += line.length;
+    // Comments before the next table belong to that one.
+    if (start !== undefined && !/^\s*(?:#|$)/.test(line)) end = offset;
+  }
+  return [start ?? text.length, end];
+}
+
+function othersIn(text: string, { group, name }: TableName): unknown {
+  const { [group]: tables, ...others } = parsed(text);
+  const { [name]: _, ...more } = membersOf(tables);
+  return [others, more];
+}
+
+function parsed(text: string): TomlTable {
+  try {
+    return parse(text, { integersAsBigInt: "asNeeded" });
+  } catch (error) {
+    const [why] = errorMessageOf(error).split("\n");
+    throw new UnusableSettingsError(`unreadable config (${why})`);
+  }
+}

@@ -1,0 +1,85 @@
+import type { BoardEventRecord } from "../../common/board/boardRecord.js";
+import { membersOf, textOrAbsent } from "../../common/lib/json.js";
+import { agentRegistryPathOf, readAgentRegistryFile } from "../../main/agents/agentRegistry.js";
+import type { ProjectedDispatch } from "../../main/board/lanes/dispatchRecord.js";
+import {
+  evaluateLaneCommands,
+  type LaneCommandEvaluation,
+} from "../../main/board/lanes/laneAuthority.js";
+import { walkWithSecondLook } from "../../main/board/lanes/secondLook.js";
+import { assertBoardPathSafe, requireStartedBoard } from "../../main/record/boardPathSafety.js";
+import { eventPathOf } from "../../main/record/headRecords.js";
+
+/** Which board these tools are connected to, and which coding tool calls them. */
+export interface Connection {
+  board: string;
+  /** Its id, like `claude`. */
+  agent: string;
+}
+
+/** What the board's record says now. */
+export interface BoardNow {
+  records: readonly BoardEventRecord[];
+  lanes: LaneCommandEvaluation;
+}
+
+/** Refuses where nothing can be relied on. The board's drive may be away, and come back. */
+export async function readBoard({ board }: Connection): Promise<BoardNow> {
+  assertBoardPathSafe(board);
+  await requireStartedBoard(board);
+  const { valid, anchorValid, chained } = await walkWithSecondLook(eventPathOf(board));
+  const lanes = evaluateLaneCommands(chained);
+  if (!valid || !anchorValid || !lanes.valid) {
+    throw new Error(
+      `The record of the board ${board} doesn't verify, so nothing can be read from it or written to it. Tell the operator.`,
+    );
+  }
+  return { records: chained, lanes };
+}
+
+export interface FoundDispatch extends ProjectedDispatch {
+  record: BoardEventRecord;
+  /** The agent's own copy of the repository. */
+  copy: string | undefined;
+  /** No later one took its lane over. */
+  isCurrent: boolean;
+}
+
+/** Task numbers are the same on every board, so only the id of a dispatch tells whose it is. */
+export function findDispatch({ records, lanes }: BoardNow, id: string): FoundDispatch | undefined {
+  const dispatch = lanes.dispatches.get(id);
+  const record = dispatch && records[dispatch.chainPosition - 1];
+  if (!record) return undefined;
+  const pin = membersOf(record.pin);
+  return {
+    ...dispatch,
+    record,
+    copy: textOrAbsent(pin.sandboxWorkspace),
+    isCurrent: lanes.assignments.get(dispatch.laneId)?.assignmentId === id,
+  };
+}
+
+export function notOnThisBoard({ board }: Connection): string {
+  return `This dispatch isn't on the board that these tools are connected to (${board}).`;
+}
+
+export async function requiredDispatch(connection: Connection, id: string): Promise<FoundDispatch> {
+  const dispatch = findDispatch(await readBoard(connection), id);
+  if (!dispatch) throw new Error(notOnThisBoard(connection));
+  return dispatch;
+}
+
+/** Whether an agent of the board runs in the coding tool that calls. */
+export async function isCaller({ board, agent }: Connection, agentId: string): Promise<boolean> {
+  if (agentId === agent) return true;
+  const agents = await readAgentRegistryFile(agentRegistryPathOf(board), board);
+  return agents.some(({ id, kind }) => id === agentId && kind === agent);
+}
+
+const ANSWER_MAX_LENGTH = 60_000;
+
+/** A tool's whole answer must leave the agent room to work. `file` holds the rest. */
+export function shortened(text: string, file: string, maxLength = ANSWER_MAX_LENGTH): string {
+  if (text.length <= maxLength) return text;
+  return `${text.slice(0, maxLength)}\n\n(Shortened here. The whole text is in ${file}.)`;
+}

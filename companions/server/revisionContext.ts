@@ -1,0 +1,55 @@
+import { safeAgentSlug } from "../../common/board/lanes.js";
+import type { LatestLaneReturn, RecentVerify } from "../../common/board/opsSnapshot.js";
+import { textOrAbsent } from "../../common/lib/json.js";
+import { sameWorkspacePath } from "../../common/verify/verifyPass.js";
+import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
+import { type Connection, findDispatch, notOnThisBoard, readBoard } from "./connection.js";
+
+/** Why a task came back to its agent: what the operator asked for, and what is known of the work. */
+export async function revisionContext(connection: Connection, dispatchId: string): Promise<string> {
+  // This read takes in what was returned meanwhile, so the record is read after it.
+  const { latestLaneReturns, openLaneVerifies, recentVerifies } = await readOpsSnapshot(
+    connection.board,
+  );
+  const now = await readBoard(connection);
+  const dispatch = findDispatch(now, dispatchId);
+  if (!dispatch) throw new Error(notOnThisBoard(connection));
+  const { taskId, agent, copy = "" } = dispatch;
+  const request = now.records.findLast(
+    (record) => record.type === "request_changes" && record.taskId === taskId,
+  );
+  const lastReturn = latestLaneReturns.find(
+    (entry) => entry.taskId === taskId && entry.agent === safeAgentSlug(agent),
+  );
+  const verify = [...openLaneVerifies, ...recentVerifies].find(
+    (entry) => entry.taskId === taskId && sameWorkspacePath(entry.workspace, copy),
+  );
+  return [
+    "## What the operator asked for",
+    textOrAbsent(request?.reason) ?? "No changes were requested on this task.",
+    "## Your last return",
+    lastReturn ? returnText(lastReturn) : "None is on the record.",
+    "## The last checks",
+    verify ? checksText(verify) : "No checks ran on this copy.",
+    "## The path rules",
+    verify ? policyText(verify) : "They weren't checked.",
+  ].join("\n\n");
+}
+
+function returnText({ at, state, verdict, next, report }: LatestLaneReturn): string {
+  const lines = { at, state, verdict, next, report };
+  return Object.entries(lines)
+    .flatMap(([name, value]) => (value ? [`- ${name}: ${value}`] : []))
+    .join("\n");
+}
+
+/** The summary names each check with its result. */
+function checksText({ allPassed, summary, at }: RecentVerify): string {
+  return `${allPassed ? "All passed" : "Not all passed"} (${at}): ${summary}`;
+}
+
+function policyText({ policyPresent, policyAllowed, policyError }: RecentVerify): string {
+  if (policyError) return `They couldn't be checked: ${policyError}`;
+  if (!policyPresent) return "The project has none.";
+  return policyAllowed ? "The changes keep to them." : "The changes break them.";
+}

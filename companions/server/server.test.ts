@@ -1,0 +1,102 @@
+import { readFile } from "node:fs/promises";
+import { expect, test } from "vitest";
+import { makeReturnedWork, TASK } from "../../main/board/acceptance/testing/returnedWork.js";
+import { verifyReturnedPacket } from "../../main/board/acceptance/verifyReturned.js";
+import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
+import { readProjectTruth } from "../../main/board/projectTruth.js";
+import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
+import { makeBoard } from "../../main/record/testing/boards.js";
+import { callTools, connectTool } from "../testing/connectedTools.js";
+
+/** A task of Claude's, and the tools as Claude Code starts them. */
+async function startWork(checks?: string[]) {
+  const work = await makeReturnedWork(checks);
+  const board = work.request.boardFolderPath;
+  const { home, server } = await connectTool(board);
+  const [dispatch] = (await work.records()).filter(({ type }) => type === "dispatch");
+  const { call } = await callTools(server, home);
+  return { ...work, board, home, server, call, dispatch_id: String(dispatch?.id) };
+}
+
+test("an agent reads its task and returns it, beside what git saw", async () => {
+  const { board, home, server, call, dispatch_id, copy, packet } = await startWork();
+  expect((await call("corvane_get_task")).text).toContain(`${dispatch_id}: ${TASK}`);
+  const task = await call("corvane_get_task", { dispatch_id });
+  expect(task.text).toContain(`Dispatch ID: ${dispatch_id}`);
+  expect(task.text).toContain("See docs/report.md");
+
+  copy.commit({
+    ".corvane/policy.json": '{"deniedPaths":["secret/**"]}',
+    "secret/a, b.txt": "x",
+  });
+  const work = { dispatch_id, verdict: "It is mended.", files_changed: ["./done.txt"] };
+  expect((await call("corvane_submit_return", work)).text).toContain("The operator reviews it now");
+  expect(await packet()).toContain(
+    "scope=VIOLATION — 1 observed file(s) hit forbidden rules: secret/a\\x2c b.txt; UNREPORTED by the agent: secret/a\\x2c b.txt",
+  );
+  const { recentSignals } = await readOpsSnapshot(board);
+  expect(recentSignals).toMatchObject([
+    { agent: "claude", state: "RETURNED", verdict: work.verdict },
+  ]);
+  expect(await packet()).toContain("State: RETURNED");
+
+  // Another tool can say what it likes about this dispatch, and the operator decides.
+  const codex = await callTools({ ...server, args: ["--board", board, "--agent", "codex"] }, home);
+  const foreign = await codex.call("corvane_submit_return", { ...work, verdict: "Mine." });
+  expect(foreign.text).toContain("waits for the operator's decision");
+  const elsewhere = ["--board", await makeBoard(), "--agent", "claude"];
+  const stranger = await callTools({ ...server, args: elsewhere }, home);
+  expect(await stranger.call("corvane_submit_return", work)).toMatchObject({
+    refused: true,
+    text: expect.stringContaining("Nothing was written. Print your TAVRIN_SIGNAL block instead."),
+  });
+  const away = await callTools(
+    { ...server, args: ["--board", "/gone", "--agent", "claude"] },
+    home,
+  );
+  expect((await away.call("corvane_get_task")).text).toContain("/gone doesn't exist");
+});
+
+test("an agent learns why its task came back, and can have it held", async () => {
+  const { board, call, dispatch_id, request, dispatch } = await startWork(["false"]);
+  await call("corvane_submit_return", { dispatch_id, verdict: "It is mended." });
+  await verifyReturnedPacket(request);
+  const act = { ...request, agentId: "claude", verdict: "Again" };
+  const changeRequestReason = "Mend the edges too.";
+  await appendPacketEvent({ ...act, action: "request_changes", changeRequestReason });
+  const { text } = await call("corvane_get_revision_context", { dispatch_id });
+  for (const known of [changeRequestReason, "It is mended.", "unit:fail"]) {
+    expect(text).toContain(known);
+  }
+
+  await call("corvane_hold", { dispatch_id, reason: "It could lose data." });
+  const { heldLanes } = await readOpsSnapshot(board);
+  expect(heldLanes[0]?.reason).toBe("Asked for by claude: It could lose data.");
+  await expect(dispatch()).rejects.toThrow("HELD");
+  await appendPacketEvent({ ...act, action: "operator_release", operatorReason: "It can't." });
+  await dispatch();
+});
+
+test("an agent proposes a task and says what is true of the project", async () => {
+  const board = await makeBoard();
+  const { home, server } = await connectTool(board);
+  const { call } = await callTools(server, home);
+  const proposal = { title: "Mend it", objective: "All of it", dont_do: ["touch the key"] };
+  const proposed = await Promise.all([1, 2].map(() => call("corvane_create_task", proposal)));
+  expect(proposed.map(({ text }) => text).sort()).toEqual([
+    "Proposed to the operator as TASK-0001-mend-it.md.",
+    "Proposed to the operator as TASK-0002-mend-it.md.",
+  ]);
+  const packet = await readFile(`${board}/queue/TASK-0001-mend-it.md`, "utf8");
+  expect(packet).toContain("State: PROPOSED\nOwner: operator");
+  expect(packet).toContain("created from claude");
+
+  await call("corvane_set_project_truth", { state: ["Begun"] });
+  await call("corvane_set_project_truth", { decisions: [{ id: "D1", summary: "No cloud" }] });
+  expect(await readProjectTruth(board)).toMatchObject({
+    truth: { state: ["Begun"], decisions: [{ id: "D1" }], updated_by: "claude" },
+    chain: { verified: true, length: 2 },
+    recordVsChain: "matches",
+  });
+  expect((await call("corvane_get_project_truth")).text).toContain("No cloud");
+});

@@ -1,0 +1,98 @@
+import path from "node:path";
+import { signalBlock } from "../../common/board/packet/signalBlock.js";
+import { parseSignalPayloads } from "../../common/board/packet/signalPayloads.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import {
+  appendToPacket,
+  assertQueueChild,
+  changePacketFile,
+} from "../../main/board/packets/packetFile.js";
+import { assertPacketTaskId } from "../../main/board/packets/packetRequest.js";
+import { readEventLinesWithIngestion } from "../../main/board/returns/ingestion.js";
+import { signalRecordFromPayload } from "../../main/board/returns/signalRecord.js";
+import { eventPathOf } from "../../main/record/headRecords.js";
+import {
+  type Connection,
+  findDispatch,
+  isCaller,
+  notOnThisBoard,
+  readBoard,
+} from "./connection.js";
+import { scopeNote } from "./scopeNote.js";
+
+export interface ReturnedWork {
+  dispatch_id: string;
+  verdict: string;
+  state?: string;
+  report?: string;
+  next?: string;
+  files_changed?: string[];
+}
+
+const PRINT_INSTEAD = "Nothing was written. Print your TAVRIN_SIGNAL block instead.";
+
+/**
+ * Writes a return into its packet and lets the record take it in. The record trusts no agent's word
+ * about a dispatch: only the block of the tool that holds the lane now goes without one and is
+ * accepted. Every other names its dispatch, and waits for the operator.
+ */
+export async function submitReturn(connection: Connection, work: ReturnedWork): Promise<string> {
+  const { board, agent: caller } = connection;
+  const dispatch = findDispatch(await readBoard(connection), work.dispatch_id);
+  if (!dispatch) throw new Error(`${notOnThisBoard(connection)} ${PRINT_INSTEAD}`);
+  const { id, taskId, packetPath, copy, isCurrent } = dispatch;
+  assertQueueChild(board, packetPath);
+  const isOwn = isCurrent && (await isCaller(connection, dispatch.agent));
+  const reported = work.files_changed;
+  const unseen = reported ? "not observed" : undefined;
+  const block = signalBlock({
+    taskId,
+    agent: isOwn ? dispatch.agent : caller,
+    dispatchId: isOwn ? undefined : id,
+    state: work.state ?? "RETURNED",
+    verdict: work.verdict,
+    report: work.report,
+    next: work.next,
+    workspace: copy,
+    filesChanged: reported?.join(", "),
+    scope: copy ? await scopeNote({ board, taskId, copy, reported }) : unseen,
+  });
+  const recordId = recordIdOf(board, packetPath, block);
+  await changePacketFile(packetPath, (text) => {
+    assertPacketTaskId(packetPath, taskId, text);
+    return appendToPacket(text, block);
+  });
+  return await outcomeOf(board, recordId, `Your return is in ${path.basename(packetPath)}`);
+}
+
+/** The id under which the record will know the return. */
+function recordIdOf(board: string, packetPath: string, block: string): string {
+  const [signal] = parseSignalPayloads(block);
+  const record =
+    signal &&
+    signalRecordFromPayload({
+      boardFolderPath: board,
+      sourcePath: packetPath,
+      sourceMtime: new Date(),
+      payload: signal.payload,
+    });
+  if (record) return record.id;
+  throw new Error(
+    "Nothing was written: a text between angle brackets looks like a slot that nobody filled in. Say it in your own words.",
+  );
+}
+
+async function outcomeOf(board: string, recordId: string, written: string): Promise<string> {
+  try {
+    const { walk } = await readEventLinesWithIngestion(board, eventPathOf(board));
+    const position = walk.chained.findLastIndex(({ id }) => id === recordId) + 1;
+    const record = walk.chained[position - 1];
+    if (!record) return `${written}. The record takes it in when the console next reads the board.`;
+    const place = `${written} and on the record (#${position})`;
+    return record.mismatchReason
+      ? `${place}, where it waits for the operator's decision: ${record.mismatchReason}`
+      : `${place}. The operator reviews it now.`;
+  } catch (error) {
+    return `${written}. The record takes it in when the console next reads the board (${errorMessageOf(error)}).`;
+  }
+}
