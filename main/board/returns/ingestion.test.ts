@@ -1,9 +1,10 @@
 import { appendFileSync } from "node:fs";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { currentStateFromMarkdown } from "../../../common/board/packet/packet.js";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
+import { makeFolder } from "../../platform/testing/folders.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { appendRecord, makeBoard } from "../../record/testing/boards.js";
@@ -11,7 +12,7 @@ import { startHolder } from "../../record/testing/secondWriter.js";
 import { dispatchOf } from "../lanes/testing/chain.js";
 import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
 import { readEventLinesWithIngestion } from "./ingestion.js";
-import { signalsInSources } from "./scannedSignals.js";
+import { returnsInSources } from "./scannedSignals.js";
 import { formerAssigneeReturnFromTrustedRecord } from "./withheldReturn.js";
 
 let board: string;
@@ -135,6 +136,26 @@ it("stops after the append that used up its time", async () => {
   expect(report.deferrals[0]?.detail).toContain("appended 1 agent signal(s) before its 1500 ms");
 });
 
+it("knows its returns after the board was moved", async () => {
+  appendFileSync(packet, returned());
+  await read();
+  const elsewhere = path.join(await makeFolder("moved-"), "queue");
+  await rename(board, elsewhere);
+  board = elsewhere;
+  expect((await read()).report).toMatchObject({ filesScanned: 1, signalsAppended: 0 });
+});
+
+it.each([
+  ["signal-638ae390f505b99aa2a903a9", "/old/queue/board/queue/TASK-0007-mend.md"],
+  ["signal-14cc9ba144e472082466ed03", "C:\\old\\board\\queue\\TASK-0007-mend.md"],
+])("knows a return that an earlier version recorded in another place as %s", async (...old) => {
+  const [id, sourcePath] = old;
+  const record = { id, type: "agent_signal" as const, taskId: "TASK-0007", at: "2026-03-02" };
+  await appendBoardEventLine(board, { ...record, agent: "codex", state: "RETURNED", sourcePath });
+  appendFileSync(packet, returned());
+  expect((await read()).report.signalsAppended).toBe(0);
+});
+
 it("knows returns on lines that the chain doesn't cover", async () => {
   appendFileSync(packet, returned());
   await read();
@@ -153,8 +174,8 @@ it("hears a return whose id somebody slipped into the record", async () => {
   appendFileSync(packet, returned());
   const content = await readFile(packet, "utf8");
   const file = { path: packet, mtimeMs: 0, content, origin: "board" as const };
-  const [signal] = await signalsInSources(board, [file]);
-  appendFileSync(eventPathOf(board), `${JSON.stringify({ id: signal?.id })}\n`);
+  const [found] = await returnsInSources(board, [file]);
+  appendFileSync(eventPathOf(board), `${JSON.stringify({ id: found?.signal.id })}\n`);
   expect((await read()).report.signalsAppended).toBe(1);
   expect((await read()).report.signalsAppended).toBe(0);
 });

@@ -26,9 +26,13 @@ import {
 } from "../signalScan.js";
 import { scannedSignalRecord } from "./assignment.js";
 import { dispatchedPacketsOf } from "./dispatchedPackets.js";
-import { type RecordLines, recordLinesOf } from "./recordLines.js";
-import { signalsInSources } from "./scannedSignals.js";
-import { isExcludedSignalPath, reportTargetFromBoardMarkdown } from "./signalRecord.js";
+import { isOnRecord, type RecordLines, recordLinesOf } from "./recordLines.js";
+import { returnsInSources } from "./scannedSignals.js";
+import {
+  type FoundReturn,
+  isExcludedSignalPath,
+  reportTargetFromBoardMarkdown,
+} from "./signalRecord.js";
 
 /**
  * Agents return their work by writing into the board's files. Each read of the board first takes in
@@ -59,7 +63,7 @@ export async function readEventLinesWithIngestion(
   { limits, clock = Date.now }: IngestionOptions = {},
 ): Promise<IngestedBoard> {
   const scan = await scanBoard(boardFolderPath, limits);
-  const signals = await signalsInSources(boardFolderPath, scan.sources);
+  const returns = await returnsInSources(boardFolderPath, scan.sources);
 
   let releaseWarning: string | undefined;
   let appended = 0;
@@ -67,7 +71,7 @@ export async function readEventLinesWithIngestion(
     eventPath,
     async () => {
       const before = await readRecord(eventPath);
-      const pass = await ingestAgentSignals(boardFolderPath, eventPath, signals, before, clock);
+      const pass = await ingestAgentSignals(boardFolderPath, eventPath, returns, before, clock);
       appended = pass.appended;
       const { walk, lines } = appended > 0 ? await readRecord(eventPath) : before;
       return { walk, recentLines: lines.recent, report: reportOf(scan, pass) };
@@ -132,7 +136,7 @@ interface IngestionPass {
 async function ingestAgentSignals(
   boardFolderPath: string,
   eventPath: string,
-  signals: readonly AgentSignalRecord[],
+  returns: readonly FoundReturn[],
   { walk, lines }: RecordAsRead,
   clock: () => number,
 ): Promise<IngestionPass> {
@@ -150,8 +154,9 @@ async function ingestAgentSignals(
   let spent = false;
 
   try {
-    for (const signal of signals) {
-      if (lines.ids.has(signal.id) || taken.has(signal.id)) continue;
+    for (const found of returns) {
+      const { signal } = found;
+      if (taken.has(signal.id) || isOnRecord(found, lines)) continue;
       if (headBehind || spent) {
         (headBehind ? waiting : deferred).add(signal.id);
         continue;

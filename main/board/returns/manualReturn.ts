@@ -30,7 +30,7 @@ import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
 import { advancePacketStateForArrival, isQueueChildPath } from "../packets/packetFile.js";
 import { classifyAgentSignalAssignment } from "./assignment.js";
 import { dispatchedPacketsOf } from "./dispatchedPackets.js";
-import { signalRecordFromPayload } from "./signalRecord.js";
+import { returnFromPayload } from "./signalRecord.js";
 
 /**
  * Keeps a return that the operator pasted: its text whole in a report file, one record on the chain,
@@ -167,7 +167,7 @@ function returnFromBlock(
 ): AgentSignalRecord | undefined {
   const file = { boardFolderPath, sourcePath: reportPath, sourceMtime: capturedAt };
   const signals = parseSignalPayloads(body)
-    .flatMap(({ payload }) => signalRecordFromPayload({ ...file, payload }) ?? [])
+    .flatMap(({ payload }) => returnFromPayload({ ...file, payload })?.signal ?? [])
     .filter((signal) => signal.taskId === taskId);
   const signal = signals.find((found) => !isConsoleAct(found)) ?? signals[0];
   return (

@@ -6,6 +6,7 @@ import { isMissing } from "../../platform/heldFiles.js";
 import { readRegularFile } from "../../platform/regularFiles.js";
 import type { EventChainWalk } from "../../record/eventChain.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
+import type { FoundReturn } from "./signalRecord.js";
 
 /** How far back the recent lists of a board look. */
 const RECENT_LINES = 200;
@@ -16,9 +17,25 @@ export interface RecordLines {
    * Of the validated records, and of the lines from before the chain began. A line that was slipped
    * in later must not silence a return by its id.
    */
-  ids: ReadonlySet<string>;
+  known: KnownRecords;
   /** The last lines, oldest first. Lines that hold no object are left out. */
   recent: readonly RecordLine[];
+}
+
+interface KnownRecords {
+  ids: Set<string>;
+  /** Where the board lay when they were recorded, each path with its last separator. */
+  boardFolders: Set<string>;
+}
+
+/** Also a return that was recorded before its board was moved here, or by an earlier version. */
+export function isOnRecord(
+  { signal, formerIdIn }: FoundReturn,
+  { known: { ids, boardFolders } }: RecordLines,
+): boolean {
+  if (ids.has(signal.id)) return true;
+  for (const folder of boardFolders) if (ids.has(formerIdIn(folder))) return true;
+  return false;
 }
 
 /**
@@ -36,13 +53,27 @@ export async function recordLinesOf(eventPath: string, walk: EventChainWalk): Pr
 
 const linesOfRecords = rememberedWithWalk(
   (records: readonly BoardEventRecord[]): RecordLines => ({
-    ids: idsOf(records),
+    known: knownOf(records),
     recent: records.slice(-RECENT_LINES),
   }),
 );
 
-function idsOf(records: readonly JsonObject[]): Set<string> {
-  return new Set(records.flatMap(({ id }) => (typeof id === "string" ? [id] : [])));
+function knownOf(records: readonly JsonObject[]): KnownRecords {
+  const known = { ids: new Set<string>(), boardFolders: new Set<string>() };
+  for (const record of records) addRecord(record, known);
+  return known;
+}
+
+/** Before the folders in which returns are found. */
+const BOARD_FOLDER_END = /[\\/](?=(?:queue|inbox|handoffs)[\\/])/g;
+
+function addRecord({ id, sourcePath }: JsonObject, { ids, boardFolders }: KnownRecords): void {
+  if (typeof id !== "string") return;
+  ids.add(id);
+  if (typeof sourcePath !== "string") return;
+  for (const { index } of sourcePath.matchAll(BOARD_FOLDER_END)) {
+    boardFolders.add(sourcePath.slice(0, index + 1));
+  }
 }
 
 /** Boards from before the chain keep their old lines for ever. */
@@ -59,7 +90,7 @@ async function readLines(
     throw error;
   });
   const lines = text.split(/\r?\n/).filter((line) => line !== "");
-  const ids = idsOf(chained);
+  const known = knownOf(chained);
   const recent: RecordLine[] = [];
   let chainBegan = false;
   for (const [index, line] of lines.entries()) {
@@ -67,10 +98,10 @@ async function readLines(
     if (isJsonObject(record)) {
       chainBegan ||= typeof record.chainHash === "string" && record.chainHash !== "";
       // A broken record takes no entry, and what stands behind the break isn't new.
-      if (typeof record.id === "string" && !(valid && chainBegan)) ids.add(record.id);
+      if (!(valid && chainBegan)) addRecord(record, known);
       if (index >= lines.length - RECENT_LINES) recent.push(record);
     }
     if (index % LINES_PER_TURN === 0) await nextTurn();
   }
-  return { ids, recent };
+  return { known, recent };
 }

@@ -3,27 +3,26 @@ import {
   packetFieldFromMarkdown,
   packetTaskIdFromMarkdown,
 } from "../../../common/board/packet/packet.js";
-import type { AgentSignalRecord } from "../../../common/board/packet/returns.js";
 import {
   everySignalBlock,
   type SignalPayload,
 } from "../../../common/board/packet/signalPayloads.js";
 import { sha256 } from "../../platform/sha256.js";
 import type { ScannedSignalSource } from "../signalScan.js";
-import { signalRecordFromPayload } from "./signalRecord.js";
+import { type FoundReturn, returnFromPayload } from "./signalRecord.js";
 
 /** The returns of each board's files as last read, by the file's path and the SHA-256 of its text. */
-const readFiles = new Map<string, Map<string, AgentSignalRecord[]>>();
+const readFiles = new Map<string, Map<string, FoundReturn[]>>();
 
 const TURN_MS = 10;
 
 /** The returns that the files report, in the order of the files and of their blocks. */
-export async function signalsInSources(
+export async function returnsInSources(
   boardFolderPath: string,
   sources: ScannedSignalSource[],
-): Promise<AgentSignalRecord[]> {
+): Promise<FoundReturn[]> {
   const before = readFiles.get(boardFolderPath);
-  const now = new Map<string, AgentSignalRecord[]>();
+  const now = new Map<string, FoundReturn[]>();
   let turnEnds = performance.now() + TURN_MS;
   const leaveATurn = async () => {
     if (performance.now() < turnEnds) return;
@@ -33,34 +32,35 @@ export async function signalsInSources(
   for (const source of sources) {
     const key = `${sha256(source.content)} ${source.path}`;
     const known = before?.get(key);
-    const signals = known ?? [];
+    const returns = known ?? [];
     if (!known) {
       // One file can hold tens of thousands of blocks.
-      for (const signal of signalsIn(boardFolderPath, source)) {
-        signals.push(signal);
+      for (const found of returnsIn(boardFolderPath, source)) {
+        returns.push(found);
         await leaveATurn();
       }
     }
-    now.set(key, signals);
+    now.set(key, returns);
     await leaveATurn();
   }
   readFiles.set(boardFolderPath, now);
   return [...now.values()].flat();
 }
 
-function* signalsIn(
+function* returnsIn(
   boardFolderPath: string,
   { path: sourcePath, mtimeMs, content, origin }: ScannedSignalSource,
-): Generator<AgentSignalRecord> {
+): Generator<FoundReturn> {
   const taskId = packetTaskIdFromMarkdown(content);
   const fileDispatchId = packetFieldFromMarkdown(content, "Dispatch ID");
   const sourceMtime = new Date(mtimeMs);
   const file = { boardFolderPath, sourcePath, sourceMtime, origin, fileDispatchId };
   for (const block of countedBlocks(content)) {
-    const signal = signalRecordFromPayload({ ...file, ...block });
+    const found = returnFromPayload({ ...file, ...block });
     // A packet speaks for its own task alone: its objective may quote a return of another one.
-    const quoted = signal?.sourceKind === "packet" && taskId && signal.taskId !== taskId;
-    if (signal && !quoted) yield signal;
+    const { sourceKind, taskId: about } = found?.signal ?? {};
+    const quoted = sourceKind === "packet" && taskId && about !== taskId;
+    if (found && !quoted) yield found;
   }
 }
 

@@ -5,7 +5,7 @@ import {
   isExcludedSignalPath,
   reportEvidenceFromSignal,
   reportTargetFromBoardMarkdown,
-  signalRecordFromPayload,
+  returnFromPayload,
 } from "./signalRecord.js";
 
 const board = "/work/audits/board";
@@ -14,13 +14,14 @@ const inboxFile = "inbox/claude-code/20260301T101500123-TASK-0007-claude-code-ex
 function recordOf(file: string, keys: string, origin?: SignalOrigin, mtime = "2026-03-02") {
   const [block] = parseSignalPayloads(`TAVRIN_SIGNAL:\n${keys}`);
   if (!block) throw new Error("no block");
-  return signalRecordFromPayload({
+  const found = returnFromPayload({
     boardFolderPath: board,
     sourcePath: `${board}/${file}`,
     sourceMtime: new Date(mtime),
     payload: block.payload,
     origin,
   });
+  return found?.signal ?? null;
 }
 
 test.each([

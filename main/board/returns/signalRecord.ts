@@ -35,8 +35,18 @@ export interface FoundSignal {
   fileDispatchId?: string;
 }
 
-/** The return that a block reports, not yet tied to an assignment; null when it reports none. */
-export function signalRecordFromPayload(found: FoundSignal): AgentSignalRecord | null {
+export interface FoundReturn {
+  /** Not yet tied to an assignment. */
+  signal: AgentSignalRecord;
+  /**
+   * Its id by earlier versions, whose ids rest on the whole path of the file, for a board that lay in
+   * this folder. The folder's path ends with its separator.
+   */
+  formerIdIn(boardFolder: string): string;
+}
+
+/** The return that a block reports; null when it reports none. */
+export function returnFromPayload(found: FoundSignal): FoundReturn | null {
   const { boardFolderPath, sourcePath, sourceMtime, payload, origin, repetition } = found;
   const namedTask = payload.get("task") ?? payload.get("taskid") ?? payload.get("id");
   const [action, verdict, report, next] = ["action", "verdict", "report", "next"].map((key) =>
@@ -55,8 +65,7 @@ export function signalRecordFromPayload(found: FoundSignal): AgentSignalRecord |
   const at = ownTime !== undefined && isIsoDateTime(ownTime) ? ownTime : undefined;
   // The file's time stays out of the id: every later change of the file would record the return anew.
   // An agent may return twice in the same words, though, and each dispatch writes the hand-off anew.
-  const identity = [
-    sourcePath,
+  const said = [
     taskId,
     agent,
     dispatchId,
@@ -69,8 +78,14 @@ export function signalRecordFromPayload(found: FoundSignal): AgentSignalRecord |
     ...(repetition === undefined ? [] : [String(repetition)]),
     ...(sourceKind === "handoff" && found.fileDispatchId ? [found.fileDispatchId] : []),
   ];
-  return {
-    id: `signal-${sha256(identity.map((part) => part ?? "").join("\n")).slice(0, 24)}`,
+  const idAt = (place: string) =>
+    `signal-${sha256([place, ...said].map((part) => part ?? "").join("\n")).slice(0, 24)}`;
+  const onBoard = segmentsBelow(boardFolderPath, sourcePath);
+  // Reports of a repository lie elsewhere.
+  const isOnBoard = onBoard[0] !== ".." && !path.isAbsolute(onBoard.join(path.sep));
+  const signal: AgentSignalRecord = {
+    // By its place on the board: one that is moved or copied brings no new returns.
+    id: idAt(isOnBoard ? onBoard.join("/") : sourcePath),
     type: "agent_signal",
     taskId,
     state,
@@ -84,6 +99,9 @@ export function signalRecordFromPayload(found: FoundSignal): AgentSignalRecord |
     at: at ?? sourceMtime.toISOString(),
     ingestedAt: new Date().toISOString(),
   };
+  const formerIdIn = (boardFolder: string) =>
+    isOnBoard ? idAt(boardFolder + onBoard.join(boardFolder.at(-1))) : signal.id;
+  return { signal, formerIdIn };
 }
 
 /**
