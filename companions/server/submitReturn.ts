@@ -9,7 +9,7 @@ import {
 } from "../../main/board/packets/packetFile.js";
 import { assertPacketTaskId } from "../../main/board/packets/packetRequest.js";
 import { readEventLinesWithIngestion } from "../../main/board/returns/ingestion.js";
-import { signalRecordFromPayload } from "../../main/board/returns/signalRecord.js";
+import { returnFromPayload } from "../../main/board/returns/signalRecord.js";
 import { eventPathOf } from "../../main/record/headRecords.js";
 import {
   type Connection,
@@ -68,15 +68,15 @@ export async function submitReturn(connection: Connection, work: ReturnedWork): 
 /** The id under which the record will know the return. */
 function recordIdOf(board: string, packetPath: string, block: string): string {
   const [signal] = parseSignalPayloads(block);
-  const record =
+  const found =
     signal &&
-    signalRecordFromPayload({
+    returnFromPayload({
       boardFolderPath: board,
       sourcePath: packetPath,
       sourceMtime: new Date(),
       payload: signal.payload,
     });
-  if (record) return record.id;
+  if (found) return found.signal.id;
   throw new Error(
     "Nothing was written: a text between angle brackets looks like a slot that nobody filled in. Say it in your own words.",
   );
