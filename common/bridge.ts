@@ -172,7 +172,7 @@ import type {
   RunEventPayload,
   RunStartInput,
 } from "./runs/runs.js";
-import type { BoardUsage } from "./runs/startBrake.js";
+import type { BoardUsage, StartBrake } from "./runs/startBrake.js";
 import type { MenuCommand, MenuCommandSource } from "./shell/navigation.js";
 import type { UpdateState } from "./shell/updates.js";
 import type { LaneCopyRequest, LaneDiff } from "./verify/laneDiff.js";
@@ -337,8 +337,8 @@ export const REQUESTS = {
     call<(input: ApproveRunCommandRequest) => { approved: true }>,
   ],
   syncBoundaryRules: ["boundary:sync", call<(rules: BoundaryRule[]) => BoundarySyncResult>],
-  getBudgetCeiling: ["budget:getCeiling", call<() => number>],
-  setBudgetCeiling: ["budget:setCeiling", call<(value: number) => number>],
+  getBudgetCeiling: ["budget:getCeiling", call<() => StartBrake>],
+  setBudgetCeiling: ["budget:setCeiling", call<(value: number) => StartBrake>],
   getBoardUsage: ["budget:readUsage", call<(folder: string) => BoardUsage>],
   describeResources: ["resource:describe", call<() => GovernorDescription>],
   surveyResources: ["resource:survey", call<() => ReclaimSurvey>],

@@ -1,6 +1,16 @@
 /** Refusals send the operator to this place; the settings page's titles have to match it. */
 export const START_BRAKE_SETTING_PATH = "Settings → Usage & billing → Start brake";
 
+/** The brake in force, and what is wrong with its file. */
+export interface StartBrake {
+  /** Tokens; 0: no brake. */
+  ceiling: number;
+  /** Why the application's next start won't know it. */
+  notStored?: string;
+  /** Why the stored one isn't in force: which file can't be read. */
+  unreadable?: string;
+}
+
 /** A running agent's report brought its board to the brake: new starts wait for the operator. */
 export interface UsageHold {
   /** In force when it was crossed. */

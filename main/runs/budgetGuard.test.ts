@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { measureRunLogs, measureRunLogsAsync } from "./boardBurn.js";
 import {
   budgetCeilingFromEnv,
+  currentStartBrake,
   loadBudgetCeilingIntoEnv,
   normalizeCeiling,
   setBudgetCeiling,
@@ -113,11 +114,35 @@ test.each([
 test("the operator's ceiling outlives a restart, and one given at launch goes before it", async () => {
   const file = join(board, "budget-ceiling.json");
   const env: NodeJS.ProcessEnv = {};
-  expect(await setBudgetCeiling(file, "50000", env)).toBe(50000);
+  expect(await setBudgetCeiling(file, "50000", env)).toEqual({ ceiling: 50000 });
   expect(budgetCeilingFromEnv(env)).toBe(50000);
-  expect(loadBudgetCeilingIntoEnv(file, {})).toBe(50000);
-  expect(loadBudgetCeilingIntoEnv(file, { CORVANE_BUDGET_CEILING: "70000" })).toBe(70000);
-  expect(await setBudgetCeiling(file, "", env)).toBe(0);
+  expect(loadBudgetCeilingIntoEnv(file, {})).toEqual({ ceiling: 50000 });
+  const launched = { CORVANE_BUDGET_CEILING: "70000" };
+  expect(loadBudgetCeilingIntoEnv(file, launched)).toEqual({ ceiling: 70000 });
+  expect(await setBudgetCeiling(file, "", env)).toEqual({ ceiling: 0 });
   expect(env).toEqual({});
-  expect(loadBudgetCeilingIntoEnv(file, {})).toBe(0);
+  expect(loadBudgetCeilingIntoEnv(file, {})).toEqual({ ceiling: 0 });
 });
+
+test("a ceiling that can't be stored holds all the same, and says that it ends with the application", async () => {
+  const inTheWay = join(board, "file");
+  writeFileSync(inTheWay, "");
+  const env: NodeJS.ProcessEnv = {};
+  const notStored = expect.stringMatching(/ENOTDIR|EEXIST/);
+  const file = join(inTheWay, "budget-ceiling.json");
+  expect(await setBudgetCeiling(file, 50000, env)).toEqual({ ceiling: 50000, notStored });
+  expect(currentStartBrake(env)).toEqual({ ceiling: 50000, notStored });
+  const good = join(board, "budget-ceiling.json");
+  expect(await setBudgetCeiling(good, 60000, env)).toEqual({ ceiling: 60000 });
+});
+
+test.each(["", '{"ceil', "{}", '{"ceiling":{"tokens":5}}', '{"ceiling":-1}'])(
+  "a stored brake of %j isn't taken for none",
+  (text) => {
+    const file = join(board, "budget-ceiling.json");
+    writeFileSync(file, text);
+    const unreadable = `${file} doesn't hold a start brake.`;
+    expect(loadBudgetCeilingIntoEnv(file, {})).toEqual({ ceiling: 0, unreadable });
+    expect(loadBudgetCeilingIntoEnv(join(board, "none"), {})).toEqual({ ceiling: 0 });
+  },
+);

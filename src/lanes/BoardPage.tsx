@@ -190,7 +190,7 @@ function useStartBrake(): number {
     getTavrinBridge()
       ?.getBudgetCeiling()
       .then(
-        (tokens) => isOver || setBrake(Math.max(tokens, 0)),
+        ({ ceiling }) => isOver || setBrake(ceiling),
         () => {},
       );
     return () => {

@@ -1,9 +1,11 @@
 import { useCallback, useEffect, useState } from "react";
 import type { TavrinBridge } from "../../common/bridge.js";
+import type { StartBrake } from "../../common/runs/startBrake.js";
 import { Block } from "../components/ui/Block.js";
 import { Button } from "../components/ui/Button.js";
 import { Field } from "../components/ui/Field.js";
 import { TextInput } from "../components/ui/TextInput.js";
+import { sentenceText } from "../lib/errorTexts.js";
 
 const NOT_A_NUMBER = "Enter a whole number, digits only. Nothing was changed.";
 
@@ -16,15 +18,16 @@ export function readTokens(text: string): number | null {
 
 /** The usage from which on no run is started. */
 export function StartBrakeControl({ bridge }: { bridge: TavrinBridge }) {
-  const [ceiling, setCeiling] = useState(0);
+  const [brake, setBrake] = useState<StartBrake>({ ceiling: 0 });
   const [text, setText] = useState("");
   const [saving, setSaving] = useState(false);
   const [note, setNote] = useState<string | null>(null);
   const [problem, setProblem] = useState<string | null>(null);
 
-  const show = useCallback((applied: number) => {
-    setCeiling(applied);
-    setText(applied > 0 ? String(applied) : "");
+  const { ceiling } = brake;
+  const show = useCallback((applied: StartBrake) => {
+    setBrake(applied);
+    setText(applied.ceiling > 0 ? String(applied.ceiling) : "");
   }, []);
 
   useEffect(() => {
@@ -47,8 +50,8 @@ export function StartBrakeControl({ bridge }: { bridge: TavrinBridge }) {
       const applied = await bridge.setBudgetCeiling(tokens);
       show(applied);
       setNote(
-        applied > 0
-          ? `Start brake set: new agent runs are refused once recognized usage (a lower bound) reaches ${applied.toLocaleString()} tokens. Running agents are warned, not stopped.`
+        applied.ceiling > 0
+          ? `Start brake set: new agent runs are refused once recognized usage (a lower bound) reaches ${applied.ceiling.toLocaleString()} tokens. Running agents are warned, not stopped.`
           : "Start brake off. Enter a number to refuse new agent runs past recognized usage.",
       );
     } catch {
@@ -94,6 +97,25 @@ export function StartBrakeControl({ bridge }: { bridge: TavrinBridge }) {
         </div>
       </form>
       <p role="status">{note}</p>
+      <FileProblem brake={brake} />
     </Block>
+  );
+}
+
+function FileProblem({ brake: { ceiling, notStored, unreadable } }: { brake: StartBrake }) {
+  if (notStored) {
+    const until = ceiling > 0 ? "In force" : "Off";
+    return (
+      <p className="pending" role="alert">
+        {until} until you quit. It could not be stored: {sentenceText(notStored)}
+      </p>
+    );
+  }
+  if (!unreadable) return null;
+  return (
+    <p className="alarm" role="alert">
+      The stored start brake couldn't be read, so none is in force: {sentenceText(unreadable)} Enter
+      the tokens and press Set ceiling to set it again.
+    </p>
   );
 }

@@ -19,10 +19,10 @@ it.each([
 it("takes nothing but digits for the start brake", async () => {
   const saved: number[] = [];
   const bridge = {
-    getBudgetCeiling: async () => 50_000,
+    getBudgetCeiling: async () => ({ ceiling: 50_000 }),
     setBudgetCeiling: async (tokens: number) => {
       saved.push(tokens);
-      return tokens;
+      return { ceiling: tokens };
     },
   } as unknown as TavrinBridge;
   render(<StartBrakeControl bridge={bridge} />);
@@ -42,4 +42,19 @@ it("takes nothing but digits for the start brake", async () => {
   await screen.findByText(/Start brake off/);
   await waitFor(() => expect(screen.queryByRole("button", { name: "Turn off" })).toBeNull());
   expect(saved).toEqual([60_000, 0]);
+});
+
+it.each([
+  [
+    { ceiling: 50_000, notStored: "EACCES: permission denied" },
+    "In force until you quit. It could not be stored: EACCES: permission denied.",
+  ],
+  [
+    { ceiling: 0, unreadable: "/home/a/budget-ceiling.json doesn't hold a start brake." },
+    /^The stored start brake couldn't be read, so none is in force: \/home\/a\/budget-ceiling/,
+  ],
+])("says what is wrong with the start brake's file", async (brake, text) => {
+  const bridge = { getBudgetCeiling: async () => brake } as unknown as TavrinBridge;
+  render(<StartBrakeControl bridge={bridge} />);
+  await screen.findByText(text);
 });

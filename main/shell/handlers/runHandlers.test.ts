@@ -82,11 +82,11 @@ test("a detached wake meets the boundary, the hold and the start brake", async (
 test("the start brake is set, kept and shown", async () => {
   const board = await makeBoard();
   vi.stubEnv("CORVANE_BUDGET_CEILING", undefined);
-  expect(await desktop.request("budget:setCeiling", ["50000"])).toBe(50000);
+  expect(await desktop.request("budget:setCeiling", ["50000"])).toEqual({ ceiling: 50000 });
   expect(await readFile(path.join(dataFolder, "budget-ceiling.json"), "utf8")).toBe(
     '{"ceiling":50000}\n',
   );
-  expect(await desktop.request("budget:getCeiling", [])).toBe(50000);
+  expect(await desktop.request("budget:getCeiling", [])).toEqual({ ceiling: 50000 });
   expect(await desktop.request("budget:readUsage", [board])).toMatchObject({
     ceiling: 50000,
     runLogDir: "absent",

@@ -6,7 +6,11 @@ import { launchConfiguredAgent } from "../../agents/agentLaunch.js";
 import { assertLaneAdmitsSpawn } from "../../board/lanes/spawnBrake.js";
 import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
 import { enforceNeverOrThrow } from "../../runs/autonomyEnforce.js";
-import { budgetCeilingFromEnv, setBudgetCeiling } from "../../runs/budgetCeiling.js";
+import {
+  budgetCeilingFromEnv,
+  currentStartBrake,
+  setBudgetCeiling,
+} from "../../runs/budgetCeiling.js";
 import { assertSpawnWithinBudget, measureBoardBurnAsync } from "../../runs/budgetGuard.js";
 import { describeGovernor } from "../../runs/resourceGovernor.js";
 import { assertAgentSignedInForRun } from "../../runs/runAuthGate.js";
@@ -78,7 +82,7 @@ export function runHandlers({ dataFolder }: Pick<Shell, "dataFolder">) {
       return await launchConfiguredAgent(payload, dataFolder);
     },
 
-    "budget:getCeiling": () => budgetCeilingFromEnv(),
+    "budget:getCeiling": () => currentStartBrake(),
     "budget:setCeiling": (_request, value) =>
       setBudgetCeiling(budgetCeilingFile(dataFolder), value),
     async "budget:readUsage"(_request, folder) {
