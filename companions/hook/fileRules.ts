@@ -73,19 +73,20 @@ function placeOf({ path, folder }: FileUse): string | undefined {
 
 // What shell commands do with files
 
-const READERS = new Set(
-  "cat tac nl head tail less more bat grep egrep fgrep rg ag sed awk gawk jq yq cut sort uniq strings xxd od hexdump base64 base32 diff cmp paste get-content select-string".split(
-    " ",
-  ),
+const READERS = programs(
+  "cat tac nl head tail less more bat cut sort uniq strings xxd od hexdump base64 base32 diff cmp paste get-content",
 );
 /** Their first operand is what they look for. */
-const SEARCHERS = new Set("grep egrep fgrep rg ag sed awk gawk jq yq select-string".split(" "));
-const WRITERS = new Set(
-  "cp ln touch truncate chmod chown chgrp tee install shred dd scp rsync set-content add-content out-file clear-content new-item copy-item".split(
-    " ",
-  ),
+const SEARCHERS = programs("grep egrep fgrep rg ag sed awk gawk jq yq select-string");
+const WRITERS = programs(
+  "cp ln touch truncate chmod chown chgrp tee install shred dd scp rsync set-content add-content out-file clear-content new-item copy-item",
 );
-const REMOVERS = new Set("rm rmdir unlink mv remove-item move-item rimraf".split(" "));
+const REMOVERS = programs("rm rmdir unlink remove-item rimraf");
+const MOVERS = programs("mv move-item");
+
+function programs(names: string): ReadonlySet<string> {
+  return new Set(names.split(" "));
+}
 
 export function filesUsedBy(call: Call): FileUse[] {
   const { name, args, folder, input = "" } = call;
@@ -97,10 +98,10 @@ export function filesUsedBy(call: Call): FileUse[] {
   if (name === "sed" && args.some((arg) => /^(?:-[A-Za-z]*i|--in-place)/.test(arg))) {
     return [...redirected, ...use("write", operands)];
   }
-  if (READERS.has(name)) {
+  if (READERS.has(name)) return [...redirected, ...use("read", operands)];
+  if (SEARCHERS.has(name)) {
     const hasOwnPattern = args.some((arg) => /^-[A-Za-z]*[ef]$/.test(arg));
-    const files = SEARCHERS.has(name) && !hasOwnPattern ? operands.slice(1) : operands;
-    return [...redirected, ...use("read", files)];
+    return [...redirected, ...use("read", hasOwnPattern ? operands : operands.slice(1))];
   }
   if (name === "curl") {
     const sent = args.flatMap((arg) => /^(?:[\w-]+=)?@(.+)$/.exec(arg)?.[1] ?? []);
@@ -119,5 +120,9 @@ export function filesUsedBy(call: Call): FileUse[] {
   }
   if (WRITERS.has(name) || name === "git add") return [...redirected, ...use("write", operands)];
   if (REMOVERS.has(name)) return [...redirected, ...use("remove", operands)];
+  if (MOVERS.has(name)) {
+    const sources = use("remove", operands.slice(0, -1));
+    return [...redirected, ...sources, ...use("write", operands.slice(-1))];
+  }
   return redirected;
 }

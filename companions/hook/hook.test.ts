@@ -110,7 +110,7 @@ grep -rn ".env" src
 rg "DROP TABLE" migrations
 sed -n 1,20p a.ts
 sed -i 's/a/b/' a.ts
-rm -f a.tmp *.log
+rm -f a.tmp *.log; mv a.ts ..; cp -r src ~/
 mkdir -p build && cd build && cmake ..
 find . -name "*.ts" -exec grep -l foo {} +
 find . -type f \( -name "*.a" -o -name "*.b" \) | xargs wc -l

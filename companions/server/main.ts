@@ -28,6 +28,8 @@ const connection: Connection = { board, agent };
 const server = new McpServer({ name: "corvane", version: "1.0.0" });
 const answer = (text: string) => ({ content: [{ type: "text" as const, text }] });
 const readOnly = { annotations: { readOnlyHint: true } };
+/** No packet may grow so large that a board can't show it any more. */
+const words = z.string().trim().max(8000);
 const dispatch_id = z.string().trim().min(1).describe("As your brief names it");
 
 server.registerTool(
@@ -48,13 +50,13 @@ server.registerTool(
       "Hands your work on a task back to the operator. Call it once, when you are done or can't go on. Write no TAVRIN_SIGNAL block besides.",
     inputSchema: {
       dispatch_id,
-      verdict: z.string().trim().min(1).describe("What came of the task, in a sentence or two"),
+      verdict: words.min(1).describe("What came of the task, in a sentence or two"),
       state: z
         .enum([...ARRIVAL_GRADE_STATES])
         .optional()
         .describe("RETURNED unless you say otherwise; BLOCKED when you can't go on"),
-      report: z.string().optional().describe("The path of a report that you wrote"),
-      next: z.string().optional().describe("Who should do what next"),
+      report: words.optional().describe("The path of a report that you wrote"),
+      next: words.optional().describe("Who should do what next"),
       files_changed: z.array(z.string()).optional().describe("Every file that you changed"),
     },
   },
@@ -77,7 +79,7 @@ server.registerTool(
   {
     description:
       "Stops your work on a task until the operator releases it. Use it when going on could do harm.",
-    inputSchema: { dispatch_id, reason: z.string().trim().min(1) },
+    inputSchema: { dispatch_id, reason: words.min(1) },
   },
   async (input) => {
     const dispatch = await requiredDispatch(connection, input.dispatch_id);

@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { makeReturnedWork, TASK } from "../../main/board/acceptance/testing/returnedWork.js";
 import { verifyReturnedPacket } from "../../main/board/acceptance/verifyReturned.js";
 import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
+import { createTaskPacket } from "../../main/board/packets/createTask.js";
 import { readProjectTruth } from "../../main/board/projectTruth.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { makeBoard } from "../../main/record/testing/boards.js";
@@ -81,13 +82,16 @@ test("an agent proposes a task and says what is true of the project", async () =
   const board = await makeBoard();
   const { home, server } = await connectTool(board);
   const { call } = await callTools(server, home);
-  const proposal = { title: "Mend it", objective: "All of it", dont_do: ["touch the key"] };
-  const proposed = await Promise.all([1, 2].map(() => call("corvane_create_task", proposal)));
-  expect(proposed.map(({ text }) => text).sort()).toEqual([
-    "Proposed to the operator as TASK-0001-mend-it.md.",
-    "Proposed to the operator as TASK-0002-mend-it.md.",
+  // The console creates one in its own process at the same moment.
+  const people = { owner: "claude", reviewer: "operator", governor: "operator" };
+  const [proposed, created] = await Promise.all([
+    call("corvane_create_task", { title: "Mend it", objective: "All", dont_do: ["touch the key"] }),
+    createTaskPacket({ folderPath: board, title: "Sort it", objective: "All", ...people }),
   ]);
-  const packet = await readFile(`${board}/queue/TASK-0001-mend-it.md`, "utf8");
+  const name = /TASK-\S+\.md/.exec(proposed.text)?.[0] ?? "";
+  const numbers = [name, created.filename].map((file) => file.slice(0, 9));
+  expect(numbers.sort()).toEqual(["TASK-0001", "TASK-0002"]);
+  const packet = await readFile(`${board}/queue/${name}`, "utf8");
   expect(packet).toContain("State: PROPOSED\nOwner: operator");
   expect(packet).toContain("created from claude");
 

@@ -54,7 +54,7 @@ export async function submitReturn(connection: Connection, work: ReturnedWork): 
     report: work.report,
     next: work.next,
     workspace: copy,
-    filesChanged: reported?.join(", "),
+    filesChanged: reported && listed(reported),
     scope: copy ? await scopeNote({ board, taskId, copy, reported }) : unseen,
   });
   const recordId = recordIdOf(board, packetPath, block);
@@ -63,6 +63,14 @@ export async function submitReturn(connection: Connection, work: ReturnedWork): 
     return appendToPacket(text, block);
   });
   return await outcomeOf(board, recordId, `Your return is in ${path.basename(packetPath)}`);
+}
+
+const LISTED_FILES = 300;
+
+/** The console knows the last entry for a count, and takes it for no file. */
+function listed(files: readonly string[]): string {
+  const more = files.length - LISTED_FILES;
+  return [...files.slice(0, LISTED_FILES), ...(more > 0 ? [`…+${more} more`] : [])].join(", ");
 }
 
 /** The id under which the record will know the return. */
