@@ -120,7 +120,7 @@ test("two agents work on one task in copies of their own, and what they return i
   }, address);
   await next.page.getByRole("button", { name: /agents returned$/ }).click();
   await lane(next.page, "codex")
-    .getByText(/^Landed — the work of codex/)
+    .getByText(/^Landed — the work of Codex/)
     .waitFor();
   await next.quit();
 });

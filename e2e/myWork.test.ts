@@ -41,7 +41,7 @@ async function runInDrawer() {
   const drawer = page.getByRole("dialog", { name: "Story for Sort the list" });
   const press = (name: string | RegExp) => drawer.getByRole("button", { name }).click();
   await press(/^Start this task/);
-  await press(/^Run codex now/);
+  await press(/^Run Codex now/);
   return { app, page, row, drawer, press };
 }
 
@@ -72,7 +72,7 @@ test("a task goes from its writing to the merge in one drawer, by eight presses"
   await drawer.waitFor();
   await pressNext(page, /^Start this task/);
   await drawer.getByText(/^Started — /).waitFor();
-  await pressNext(page, /^Run codex now/i);
+  await pressNext(page, /^Run Codex now/);
   await drawer.getByText("“The list is in order.”").waitFor({ timeout: 60_000 });
   await drawer.getByRole("button", { name: "Verify workspace" }).click();
   await pressNext(page, "Run checks");
@@ -107,7 +107,7 @@ test("a return that is sent back comes again with its own words and changes", as
   await press("Request changes");
   await page.keyboard.type("Sort it downwards.");
   await press("Request changes");
-  await press(/^Run codex/);
+  await press(/^Run Codex now/);
   await drawer.getByText("“Second round.”").waitFor();
   await drawer.getByText("Show the changes").click();
   await drawer.getByText("+sorted: Second round.").waitFor();
@@ -124,7 +124,7 @@ test("blocked and parked tasks go on from their drawer", async () => {
   await agentReturns("REVIEW_READY", "Downwards it is.");
   await press("Unblock");
   await press(/^Start this task/);
-  await press(/^Run codex now/);
+  await press(/^Run Codex now/);
   await drawer.getByText("“Downwards it is.”").waitFor();
 
   await page.keyboard.press("Escape");

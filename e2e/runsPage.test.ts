@@ -61,7 +61,7 @@ ${printReturn}`);
 
   await writeFile(join(machine.home, "go"), "");
   await panel.getByText("Return recorded · independent review still required").waitFor();
-  await press(page, "Focus codex TASK-0001");
+  await press(page, "Focus Codex TASK-0001");
   await page.getByRole("link", { name: "Review and controls" }).click();
   await waitFor("the board", () => page.url().endsWith("#/board") || undefined);
   await quit();
@@ -244,7 +244,7 @@ test("usage that reaches the brake is told of everywhere, and holds the next sta
   await app.ask("startAgentRun", await dispatchToCodex(app, board, repository));
   await panelOf(page, "TASK-0002").getByText(/brake/).waitFor();
   await press(page, "Refresh usage");
-  await page.getByText(/A running agent \(codex on TASK-0002\) reported usage that/).waitFor();
+  await page.getByText(/A running agent \(Codex on TASK-0002\) reported usage that/).waitFor();
   await press(page, "Start an agent");
   await prepare(page, "TASK-0001", /^Codex/);
   await press(page, "2. Run agent");

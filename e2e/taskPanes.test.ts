@@ -89,7 +89,7 @@ test("the Code tab follows an agent from round to round", async () => {
   expect(await page.getByText("+first round").count()).toBe(0);
 
   repository.git("worktree", "remove", "--force", run.workspace ?? "");
-  await page.getByRole("button", { name: `codex · ${run.taskId}` }).click();
+  await page.getByRole("button", { name: `Codex · ${run.taskId}` }).click();
   await page.getByText(/^Diff unavailable: /).waitFor();
   await app.quit();
 });

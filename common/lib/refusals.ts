@@ -21,6 +21,8 @@ export const REFUSAL_CODES = [
   "WORKSPACE_NOT_MADE",
   /** The lane's agent lives on from an earlier start of the application. `detail`: its run's id. */
   "AGENT_STILL_RUNNING",
+  /** The board declares the agent's command, and the operator hasn't approved this one. */
+  "RUN_COMMAND_NOT_APPROVED",
   "UNKNOWN_AGENT",
   "NO_LAUNCH_COMMAND",
 ] as const;

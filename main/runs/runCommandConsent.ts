@@ -3,6 +3,7 @@ import {
   type HeadlessExecDecl,
   normalizeHeadlessExecDecl,
 } from "../../common/agents/headlessExec.js";
+import { RefusalError } from "../../common/lib/refusals.js";
 import type { RunCommandDescription } from "../../common/runs/runs.js";
 import { findAgentRegistryEntry } from "../agents/agentRegistry.js";
 import {
@@ -33,8 +34,9 @@ export async function assertRunCommandApproved(
 ): Promise<void> {
   const command = normalizeHeadlessExecDecl(declared);
   if (command && !(await isApproved(boardFolderPath, agent, command))) {
-    throw new Error(
-      "This custom run command needs your approval. Review the executable and arguments in the agent workspace before running it.",
+    throw new RefusalError(
+      "RUN_COMMAND_NOT_APPROVED",
+      "This custom run command needs your approval. Review its executable and arguments first.",
     );
   }
 }

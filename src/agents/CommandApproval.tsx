@@ -19,6 +19,14 @@ export interface CommandApprovalTexts {
   revoking?: string;
 }
 
+/** For the command with which the console runs an agent itself. */
+export const runCommandTexts: CommandApprovalTexts = {
+  lead: "Custom run command. Approve only an executable you trust. Approval covers this exact template on this board; it does not verify the program itself.",
+  approved: "Exact command approved.",
+  approve: "Approve this run command",
+  approving: "Recording approval…",
+};
+
 interface Props {
   approval: CommandApprovalState;
   texts: CommandApprovalTexts;

@@ -5,8 +5,42 @@ import {
   type KnownAgent,
   programNamedIn,
 } from "../../common/agents/agentPrograms.js";
+import type { AgentProfile } from "../../common/agents/agents.js";
+import { profileForAgent } from "../../common/agents/agentVendors.js";
 
 /** What agents are called on the page, and how an id is read. */
+
+type Named = Pick<AgentProfile, "id" | "name">;
+
+/** Lists of thousands of tasks ask for the same few names. */
+const foundNames = new WeakMap<readonly Named[], Map<string, string>>();
+
+/** What an agent is called on this board: by the board's list, or else as it was written. */
+export function nameOnBoard(written: string, agents: readonly Named[] | null | undefined): string {
+  if (!agents) return written;
+  const known = foundNames.get(agents) ?? new Map<string, string>();
+  foundNames.set(agents, known);
+  const name = known.get(written) ?? (profileForAgent(written, agents)?.name.trim() || written);
+  known.set(written, name);
+  return name;
+}
+
+/** The open board's list: many texts are written by rules that don't know the board. */
+let openBoardAgents: readonly Named[] = [];
+
+export function knowBoardAgents(agents: readonly Named[]): void {
+  openBoardAgents = agents;
+}
+
+/** The same on the open board, for words that are written once. Views use `useAgentNames`. */
+export function nameOnOpenBoard(written: string): string {
+  return nameOnBoard(written, openBoardAgents);
+}
+
+/** Paths and branches hold the ids of agents. Those of the operator's own say nothing to him. */
+export function withoutOwnAgentId(path: string): string {
+  return path.replace(/custom-[0-9a-f-]{36}/, "…");
+}
 
 const AGENT_ID = /^[a-z0-9][a-z0-9-]{0,47}$/;
 
@@ -22,7 +56,7 @@ export function isBuiltInAgentId(id: string): id is BuiltInAgentId {
 }
 
 export function agentDisplayName(id: string, label?: string): string {
-  if (!isBuiltInAgentId(id)) return label?.trim() || id;
+  if (!isBuiltInAgentId(id)) return label?.trim() || nameOnOpenBoard(id);
   return id === "copilot" ? "Copilot" : agentPrograms[id].shortName;
 }
 

@@ -1,28 +1,34 @@
 import type { AgentProfile } from "../../common/agents/agents.js";
 import { slugOf } from "../../common/board/signalText.js";
+import { nameOnBoard } from "./agentNames.js";
 
 /** Whom a packet's owner stands for. */
 export interface Assignee {
   agentId: string;
-  /** The owner as written. */
+  /** What the board calls it. */
   label: string;
   /** Nobody is named. */
   isDefault?: true;
 }
 
-const DEFAULT: Assignee = { agentId: "claude", label: "claude", isDefault: true };
+const DEFAULT_AGENT = "claude";
 
 export function assigneeToAgent(
   owner: string | null | undefined,
   agents: readonly Pick<AgentProfile, "id" | "name">[],
 ): Assignee {
-  const label = owner?.trim() ?? "";
-  const slug = ownerSlug(label);
-  if (slug === "" || label === "Unassigned") return DEFAULT;
+  const written = owner?.trim() ?? "";
+  const slug = ownerSlug(written);
+  if (slug === "" || written === "Unassigned") {
+    const label = nameOnBoard(DEFAULT_AGENT, agents);
+    return { agentId: DEFAULT_AGENT, label, isDefault: true };
+  }
   const [match, another] = new Set(
     agents.filter(({ id, name }) => id === slug || ownerSlug(name) === slug).map(({ id }) => id),
   );
-  return { agentId: match && !another ? match : slug, label };
+  return match && !another
+    ? { agentId: match, label: nameOnBoard(match, agents) }
+    : { agentId: slug, label: written };
 }
 
 function ownerSlug(owner: string): string {

@@ -1,9 +1,11 @@
 import { useEffect } from "react";
 import { useStore } from "zustand";
+import { knowBoardAgents } from "../agents/agentNames.js";
 import { type Board, createBoardClient } from "./boardClient.js";
 
 /** All screens show this one board. */
 export const boardClient = createBoardClient();
+boardClient.subscribe(({ opsSnapshot }) => knowBoardAgents(opsSnapshot?.agents ?? []));
 
 /**
  * The page's board. Choose what you need of it: a component is drawn anew only when that changes.

@@ -12,7 +12,7 @@ interface Props {
 
 /** One task of the board. The whole card opens it. */
 export const LaneCard = memo(function LaneCard({ card, onSelect }: Props) {
-  const { taskId, title, owner, truthGap, agentReport, nextAction } = card;
+  const { taskId, title, ownerName, truthGap, agentReport, nextAction } = card;
   const cue = laneCueType(card);
   const element = useRef<HTMLDivElement>(null);
   useKeptFocus(taskId, element);
@@ -38,7 +38,7 @@ export const LaneCard = memo(function LaneCard({ card, onSelect }: Props) {
           <strong className="cut" title={title ?? undefined}>
             {title ?? "(untitled)"}
           </strong>
-          <span className="muted cut">· {owner}</span>
+          <span className="muted cut">· {ownerName}</span>
           <span className="end line">
             {cue && <CueTypeChip type={cue} title="the lane's outstanding Cue" />}
             <TruthGapChip gap={truthGap} />

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import type { HeldLane } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { nameOnBoard } from "../agents/agentNames.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { Field } from "../components/ui/Field.js";
@@ -102,7 +103,7 @@ export function LaneCommandControl(props: Props) {
     if (isUncertain) return "Refresh the verified chain state before retrying.";
     return intent === "reassign" && others.length === 0
       ? "No configured, unoccupied reassignment target is available."
-      : `${intent.toUpperCase()} ${laneId}`;
+      : `${intent.toUpperCase()} ${nameOnBoard(target.agentId, ops?.agents)} on ${taskId}`;
   };
 
   const open = (intent: CommandIntent) => {

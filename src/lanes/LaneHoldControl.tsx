@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { FULL_HUMAN_HOLD_LEVEL } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { nameOnBoard } from "../agents/agentNames.js";
 import { autonomyLevelLabel } from "../board/stateLabels.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
@@ -59,7 +60,7 @@ export function LaneHoldControl(props: Props) {
     if (awaited) {
       return `${awaited.mode.toUpperCase()} is recorded; awaiting the verified chain projection.`;
     }
-    return `${label} ${laneId}`;
+    return `${label} ${nameOnBoard(target.agentId, ops?.agents)} on ${taskId}`;
   };
   const close = () => {
     // What was typed for a try that failed is there for the next one.
@@ -115,7 +116,7 @@ export function LaneHoldControl(props: Props) {
           facts={[
             ["TASK", taskId],
             ["LANE", laneId],
-            ["AGENT", props.agentLabel ?? target.agentId],
+            ["AGENT", props.agentLabel ?? nameOnBoard(target.agentId, ops?.agents)],
             ["LEVEL", level],
           ]}
           fieldLabel="Typed operator reason"

@@ -22,7 +22,7 @@ interface Props {
 
 /** One task in full: whether a move waits, what is known, and what the operator can do. */
 export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }: Props) {
-  const { taskId, owner, title, packetPath, state } = card;
+  const { taskId, ownerName, title, packetPath, state } = card;
   const cue = laneCue(card);
   return (
     <Drawer
@@ -35,7 +35,7 @@ export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }
       label={`Task ${taskId}`}
       subtitle={
         <Measured className="muted">
-          {taskId} · {owner}
+          {taskId} · {ownerName}
         </Measured>
       }
     >

@@ -144,9 +144,10 @@ test("nothing runs on the old instructions while the new ones are written", asyn
   await press("Request changes");
   const resumeRun = {
     agentId: "claude",
-    inboxPath: "/old.md",
+    handoffPath: "/old.md",
     workspace: "/copy",
     mode: "execute",
+    last: undefined,
   };
   rerender(<Panel work={work} reviewable={false} resumeRun={resumeRun} />);
   await screen.findByText("Writing new instructions…", {}, SLOW);

@@ -2,6 +2,7 @@ import { Fragment, type ReactNode, useEffect } from "react";
 import type { DispatchVerdict } from "../../common/board/evidenceLinks.js";
 import { safeAgentSlug } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { nameOnBoard } from "../agents/agentNames.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
 import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
 import { DispatchScreenStrip } from "./DispatchScreenStrip.js";
@@ -15,19 +16,12 @@ import { isVerdict, LaneVerdict, type ReviewVerdict } from "./LaneVerdict.js";
 import { type BegunAct, dropFinishedActs, useLaneActsOfTask } from "./laneActs.js";
 import { type LaneTarget, laneLabel, normalizeTaskId } from "./laneTarget.js";
 import { isUnderWay } from "./requestChanges.js";
+import type { ResumableRun } from "./resumeRun.js";
 import type { StartAgent } from "./startLane.js";
 import { noLaneNote, type TaskLanes, taskLanes } from "./taskLanes.js";
 import { laneVerifyRecord } from "./verifyState.js";
 import { WorkspaceVerifyStrip } from "./WorkspaceVerifyStrip.js";
 import "./laneVerdict.css";
-
-/** A started task without a run: its agent can be run again. */
-export interface ResumableRun {
-  agentId: string;
-  inboxPath: string;
-  workspace: string;
-  mode: string;
-}
 
 interface Props {
   ops: OpsSnapshot | null;
@@ -105,7 +99,7 @@ function TaskControls(props: TaskProps) {
       packetPath={packetPath || null}
       taskId={taskId}
       agent={agent}
-      resume={resume && { ...resume, handoffPath: resume.inboxPath }}
+      resume={resume}
       onDispatched={onRefresh}
     />
   );
@@ -117,7 +111,10 @@ function TaskControls(props: TaskProps) {
   const isSentBack = acts.some((act) => act.name === "changes" && isUnderWay(act.phase));
   const started =
     resumeRun && !isSentBack
-      ? start({ label: resumeRun.agentId, agentId: resumeRun.agentId }, resumeRun)
+      ? start(
+          { label: nameOnBoard(resumeRun.agentId, ops.agents), agentId: resumeRun.agentId },
+          resumeRun,
+        )
       : begun && start(begun.agent);
   if (lanes.hold.length === 0) {
     return started || <LaneControlsNote>{noLaneNote(lanes)}</LaneControlsNote>;

@@ -9,6 +9,7 @@ import { chooseDefaultRepository, readDefaultRepoPath } from "../settings/workSe
 import { ChecksSetup } from "./ChecksSetup.js";
 import { LaneRunView } from "./LaneRunView.js";
 import { useLaneAct } from "./laneActs.js";
+import { type ResumableRun, resumedContext } from "./resumeRun.js";
 import { runLane } from "./runLane.js";
 import {
   isStartBusy,
@@ -30,7 +31,7 @@ interface Props {
   disabled?: boolean | undefined;
   onDispatched: () => void;
   /** The task was started, and no run goes on. */
-  resume?: Pick<RunContext, "handoffPath" | "workspace" | "mode"> | undefined;
+  resume?: ResumableRun | undefined;
 }
 
 /** Starts a task, and then its agent: two acts, since only the second one costs tokens. */
@@ -45,7 +46,7 @@ export function LaneStartControl(props: Props) {
   const resumed: StartPhase | undefined = resume && {
     agent,
     kind: "sent",
-    run: { ...resume, repo: null, isResumed: true },
+    run: resumedContext(resume),
   };
   const phase = begun ?? resumed;
   const request =
@@ -55,7 +56,9 @@ export function LaneStartControl(props: Props) {
       {phase && "run" in phase ? (
         <LaneRunView
           phase={phase}
+          boardFolderPath={boardFolderPath}
           onRun={request ? (run) => void runLane(act, request, run) : undefined}
+          onFreed={(run) => act.set({ agent, kind: "sent", run })}
         />
       ) : (
         <StartForm

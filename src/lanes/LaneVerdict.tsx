@@ -1,5 +1,5 @@
-import { profileForAgent } from "../../common/agents/agentVendors.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { nameOnBoard } from "../agents/agentNames.js";
 import { LaneAcceptControl } from "./LaneAcceptControl.js";
 import { LaneRequestChangesControl } from "./LaneRequestChangesControl.js";
 import { type LaneActName, useLaneActsOfTask } from "./laneActs.js";
@@ -49,7 +49,7 @@ export function LaneVerdict({ ops, boardFolderPath, reviewable, disabled, ...pro
       {canSendBack && (
         <LaneRequestChangesControl
           {...lane}
-          agent={profileForAgent(agentId, ops.agents)?.name ?? agentId}
+          agent={nameOnBoard(agentId, ops.agents)}
           onRequested={() => tell("changes_requested")}
         />
       )}

@@ -10,7 +10,7 @@ const OWNER_CHARS = 20;
 
 /** Hands a task to the agent that its packet names, as far as the operator's boundaries allow it. */
 export function SendToOwner({ row }: { row: LedgerRow }) {
-  const { taskId, packetPath, owner } = row;
+  const { taskId, packetPath, owner, ownerName } = row;
   const [isSending, setIsSending] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
   if (owner === "unassigned") return null;
@@ -35,8 +35,8 @@ export function SendToOwner({ row }: { row: LedgerRow }) {
         </p>
       )}
       <div className="aside">
-        <Button small busy={isSending} title={`Send to ${owner}`} onClick={send}>
-          {isSending ? "Sending…" : `Send to ${clipOneLine(owner, OWNER_CHARS)}`}
+        <Button small busy={isSending} title={`Send to ${ownerName}`} onClick={send}>
+          {isSending ? "Sending…" : `Send to ${clipOneLine(ownerName, OWNER_CHARS)}`}
         </Button>
       </div>
     </>

@@ -107,18 +107,35 @@ export function useLaneActsOfTask(boardFolderPath: string, taskId: string): read
   );
 }
 
-/** Under way, or waiting for the record to tell. */
-const PHASES_UNDER_WAY: ReadonlySet<string> = new Set([
-  "checking",
-  "dispatching",
-  "making-repo",
-  "launching",
-  "running",
-  "submitting",
-  "redispatching",
-  "recorded",
-  "uncertain",
-]);
+type PhaseKind = LaneActPhases[LaneActName]["kind"];
+
+/** Under way, or waiting for the record to tell: such a phase is never dropped. */
+const IS_UNDER_WAY: Readonly<Record<PhaseKind, boolean>> = {
+  checking: true,
+  dispatching: true,
+  "making-repo": true,
+  launching: true,
+  running: true,
+  submitting: true,
+  redispatching: true,
+  recorded: true,
+  uncertain: true,
+  draft: false,
+  sent: false,
+  refused: false,
+  "repo-made": false,
+  "workspace-error": false,
+  "launch-error": false,
+  "run-ended": false,
+  error: false,
+  accepted: false,
+  recorded_only: false,
+  blocked: false,
+  notice: false,
+  answered: false,
+  failed: false,
+  noted: false,
+};
 
 /** What is finished was read, and makes room: the operator turns away, or new work came. */
 export function dropFinishedActs(
@@ -137,7 +154,7 @@ export function dropFinishedActs(
 
 function drop(isDone: (act: BegunAct) => boolean): void {
   const held = acts.getState();
-  const left = [...held].filter(([, act]) => PHASES_UNDER_WAY.has(act.phase.kind) || !isDone(act));
+  const left = [...held].filter(([, act]) => IS_UNDER_WAY[act.phase.kind] || !isDone(act));
   if (left.length < held.size) acts.setState(new Map(left), true);
 }
 

@@ -1,4 +1,5 @@
 import { laneControlId, safeAgentSlug } from "../../common/board/lanes.js";
+import { nameOnOpenBoard } from "../agents/agentNames.js";
 
 /** The lane that an act of the operator is addressed to. */
 export interface LaneTarget {
@@ -11,8 +12,8 @@ export interface LaneTarget {
 }
 
 /** Names it where a task has several. */
-export function laneLabel({ laneId }: Pick<LaneTarget, "laneId">): string {
-  return `run · ${laneId}`;
+export function laneLabel({ agentId, taskId }: Pick<LaneTarget, "agentId" | "taskId">): string {
+  return `run · ${nameOnOpenBoard(agentId)}::${taskId}`;
 }
 
 export function normalizeTaskId(text: string): string {

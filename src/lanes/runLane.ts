@@ -51,8 +51,12 @@ export async function runLane(
   );
   if (outcome.kind !== "done") {
     unfollow();
-    const { message } = outcome;
-    act.finish({ agent, kind: "launch-error", run, message }, `The run did not start: ${message}`);
+    const { message, code, detail } = outcome;
+    const refusal = code && { code, ...(detail !== undefined && { detail }) };
+    act.finish(
+      { agent, kind: "launch-error", run, message, ...(refusal && { refusal }) },
+      `The run did not start: ${message}`,
+    );
     return;
   }
   const { answer } = outcome;
@@ -69,7 +73,7 @@ export async function runLane(
 function tellEnd(act: StartAct, record: RunRecord): boolean {
   const phase = act.phase();
   if (!phase || !("runId" in phase) || phase.runId !== record.runId) return false;
-  const outcome = runOutcome(record);
+  const outcome = runOutcome(record, phase.agent.label);
   if (outcome.kind === "running") return true;
   const { agent, run, runId } = phase;
   const ended = { agent, kind: "run-ended", run, runId, outcome } as const;

@@ -1,8 +1,10 @@
+import type { Refusal } from "../../common/lib/refusals.js";
 import {
   madeRepositoryNotice,
   makeRepositoryProblem,
   repositoryProblem,
 } from "../../common/repository/repositoryProblemCopy.js";
+import type { RunRecord } from "../../common/runs/runs.js";
 import { analyticsEvents } from "../analytics/analyticsEvents.js";
 import { recordUsageEvent } from "../analytics/usageStore.js";
 import { answerWithin } from "../lib/answerWithin.js";
@@ -32,7 +34,7 @@ export interface RunContext {
   /** "Saved, but …", of the start. */
   warning?: string | undefined;
   /** The task was started before this control was opened. */
-  isResumed?: boolean;
+  resumed?: { last: RunRecord | undefined };
 }
 
 interface MakeOffer {
@@ -54,7 +56,7 @@ export type StartPhase = { agent: StartAgent } & (
   | { kind: "sent"; run: RunContext }
   /** `waits`: why the start takes its time. */
   | { kind: "launching"; run: RunContext; waits: string | null }
-  | { kind: "launch-error"; run: RunContext; message: string }
+  | { kind: "launch-error"; run: RunContext; message: string; refusal?: Refusal }
   | { kind: "running"; run: RunContext; runId: string; warning: string | null }
   | { kind: "run-ended"; run: RunContext; runId: string; outcome: RunOutcome }
 );

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { redactSecrets, sanitizeLogTail, stripTerminalEscapes } from "./redaction.js";
+import { redactSecrets, sanitizeLog, sanitizeLogTail, stripTerminalEscapes } from "./redaction.js";
 
 // Put together here, so that no scanner takes this file for a leak.
 const OPENAI = `sk-${"proj"}-${"a1B2".repeat(9)}`;
@@ -30,6 +30,12 @@ test("links, colours and titles go, and everything between them stays", () => {
     "end\x07",
   ].join("\n");
   expect(stripTerminalEscapes(output)).toBe("one\nError: broken\ntwo\t!\n]0;never closed\nend");
+});
+
+test("a carriage return begins its line again", () => {
+  expect(sanitizeLog("progress 0%\rprogress 10%\r\rdone\r\nnext\r\n\r\nlast\r")).toBe(
+    "done\nnext\n\nlast",
+  );
 });
 
 test("a log's tail has its last lines that say something", () => {

@@ -37,9 +37,21 @@ export function stripTerminalEscapes(text: string): string {
   return ESCAPE_SEQUENCES.reduce((rest, pattern) => rest.replace(pattern, ""), text);
 }
 
+/** A program's output as it may be shown. */
+export function sanitizeLog(text: string): string {
+  return redactSecrets(stripTerminalEscapes(text)).split("\n").map(lastWriting).join("\n");
+}
+
+/** A carriage return begins the line again: of a progress display only its last state is left. */
+function lastWriting(line: string): string {
+  let end = line.length;
+  while (line[end - 1] === "\r") end -= 1;
+  return line.slice(line.lastIndexOf("\r", end - 1) + 1, end);
+}
+
 /** The last lines that say something. */
 export function sanitizeLogTail(text: string | null | undefined, lineCount = 12): string {
-  return redactSecrets(stripTerminalEscapes(text ?? ""))
+  return sanitizeLog(text ?? "")
     .split("\n")
     .map((line) => line.trimEnd())
     .filter((line) => line !== "")

@@ -9,6 +9,7 @@ import {
   useState,
 } from "react";
 import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
+import { useAgentNames } from "../agents/useAgentNames.js";
 import { BoardWriteBlockedBanner } from "../board/BoardWriteBlockedBanner.js";
 import { boardReadErrorMessage } from "../board/boardStatus.js";
 import type { PacketRecord } from "../board/packetRecord.js";
@@ -30,7 +31,7 @@ import { openNewTaskSheet } from "../newTask/newTaskSheetStore.js";
 import { RecordedWork } from "./RecordedWork.js";
 import { RunFinder } from "./RunFinder.js";
 import { RunPanel } from "./RunPanel.js";
-import { filterRuns, type RunListView, runListFresh, runsForBoard } from "./runList.js";
+import { filterRuns, liveFirst, type RunListView, runListFresh, runsForBoard } from "./runList.js";
 import { runNeedsAttention } from "./runStatus.js";
 import "./runsWorkspace.css";
 
@@ -67,6 +68,7 @@ interface Props {
 export function AgentWorkspace(props: Props) {
   const { folderPath, packets, packetsById, overrideAcceptedTaskIds, onStop } = props;
   const view = useWorkspaceView(folderPath);
+  const nameOf = useAgentNames();
   const launch = useLaunchSection(props.launchRequest ?? 0);
   // Freshness follows the clock, also when nothing arrives.
   useNow(2000);
@@ -75,12 +77,13 @@ export function AgentWorkspace(props: Props) {
   const search = useDeferredValue(view.search);
   const boardRuns = useMemo(() => runsForBoard(props.runs, folderPath), [props.runs, folderPath]);
   const shownRuns = useMemo(
-    () => filterRuns(boardRuns, search, view.filter, packetsById),
-    [boardRuns, search, view.filter, packetsById],
+    () => liveFirst(filterRuns(boardRuns, search, view.filter, { packetsById, nameOf })),
+    [boardRuns, search, view.filter, packetsById, nameOf],
   );
   const tasks = useMemo(() => findTasks(packets, search), [packets, search]);
 
   const selectedRun = shownRuns.find(({ runId }) => runId === view.runId) ?? shownRuns[0];
+  const runTitle = selectedRun && `${nameOf(selectedRun.agent)} / ${selectedRun.taskId}`;
   const focusedTaskId = view.taskId ?? selectedRun?.taskId;
   const focusedPacket = focusedTaskId === undefined ? undefined : packetsById.get(focusedTaskId);
   const isGrid = view.layout === "grid";
@@ -112,7 +115,6 @@ export function AgentWorkspace(props: Props) {
         </Card>
       )}
       <div className="runs-workspace">
-        {props.bandControls && <aside className="band">{props.bandControls}</aside>}
         <RunFinder
           search={view.search}
           searched={search}
@@ -134,7 +136,7 @@ export function AgentWorkspace(props: Props) {
         <section className="agent-panels" tabIndex={-1} aria-label="Agents">
           <header className="line">
             <div>
-              <h2>{panelsTitle(view, selectedRun, focusedPacket)}</h2>
+              <h2>{panelsTitle(view, runTitle, focusedPacket)}</h2>
               <p className="hint">Process activity and recorded evidence stay separate.</p>
             </div>
             <Choice
@@ -175,6 +177,7 @@ export function AgentWorkspace(props: Props) {
             />
           )}
         </section>
+        {props.bandControls && <aside className="band">{props.bandControls}</aside>}
       </div>
       <footer className="line hint">
         <span>Local agents · Your configured accounts</span>
@@ -262,12 +265,12 @@ function findTasks(packets: readonly PacketRecord[], search: string): readonly P
 
 function panelsTitle(
   { layout, taskId }: { layout: Layout; taskId: string | undefined },
-  run: RunRecord | undefined,
+  runTitle: string | undefined,
   packet: PacketRecord | undefined,
 ): string {
   if (layout === "grid") return "Your agents, side by side";
   if (taskId !== undefined) return packet?.title ?? "Task detail";
-  return run ? `${run.agent} / ${run.taskId}` : "Agent activity";
+  return runTitle ?? "Agent activity";
 }
 
 interface StatusProps extends Props {

@@ -4,7 +4,7 @@ import { profileForAgent } from "../../common/agents/agentVendors.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { AddAgentForm } from "../agents/AddAgentForm.js";
 import { AgentDeclarationsList } from "../agents/AgentDeclarationsList.js";
-import { CommandApproval, type CommandApprovalTexts } from "../agents/CommandApproval.js";
+import { CommandApproval, runCommandTexts } from "../agents/CommandApproval.js";
 import {
   type CommandApprovalState,
   runCommandSource,
@@ -189,7 +189,7 @@ function SupervisedRun({ agent, bridge, folderPath, launch }: SupervisedProps) {
   const isRequesting = phase.kind === "requesting";
   return (
     <>
-      <CommandApproval approval={approval} texts={COMMAND_TEXTS} disabled={isLaunchBusy(phase)} />
+      <CommandApproval approval={approval} texts={runCommandTexts} disabled={isLaunchBusy(phase)} />
       {approval.problem && !approval.command && (
         <LinkButton onClick={() => setLooks(looks + 1)}>Read the command again</LinkButton>
       )}
@@ -217,13 +217,6 @@ const RUN_LABELS = {
   requesting: "Requesting…",
   recorded: "Run recorded",
 } as const;
-
-const COMMAND_TEXTS: CommandApprovalTexts = {
-  lead: "Custom run command. Approve only an executable you trust. Approval covers this exact template on this board; it does not verify the program itself.",
-  approved: "Exact command approved.",
-  approve: "Approve this run command",
-  approving: "Recording approval…",
-};
 
 function isCommandReady({ ready, changing }: CommandApprovalState): boolean {
   return ready && changing === null;

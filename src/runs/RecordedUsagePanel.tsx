@@ -1,11 +1,14 @@
-import { memo } from "react";
+import { memo, useMemo } from "react";
 import { agentPrograms, managedRunAgents } from "../../common/agents/agentPrograms.js";
 import { joinWithAnd } from "../../common/lib/joinWithAnd.js";
+import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import type { BoardUsage } from "../../common/runs/startBrake.js";
+import { useAgentNames } from "../agents/useAgentNames.js";
 import { Button } from "../components/ui/Button.js";
 import { PageLink } from "../components/ui/PageLink.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
+import { useRuns } from "./useRuns.js";
 
 /** What the board's runs reported to have used, beside the brake that holds new ones. */
 export const RecordedUsagePanel = memo(function RecordedUsagePanel({
@@ -14,8 +17,13 @@ export const RecordedUsagePanel = memo(function RecordedUsagePanel({
   folder: string | null;
 }) {
   const bridge = getTavrinBridge();
-  const usage = useKeyedBridgeRead(bridge && folder, (board) => readUsage(board));
-  const answer = usage.reading ? null : usage.value;
+  const news = useRuns(({ records }) => usageNews(records));
+  const question = useMemo(() => (folder ? { folder, news } : null), [folder, news]);
+  const usage = useKeyedBridgeRead(bridge && question, (asked) => readUsage(asked.folder), {
+    identity: (asked) => asked.folder,
+  });
+  const answer = usage.value;
+  const nameOf = useAgentNames();
   return (
     <section className="recorded-usage">
       <header className="line">
@@ -32,7 +40,7 @@ export const RecordedUsagePanel = memo(function RecordedUsagePanel({
             <RecordedTokens usage={answer} />
           </p>
           <p>
-            {brakeText(answer)}{" "}
+            {brakeText(answer, nameOf)}{" "}
             <PageLink to="/settings#settings-usage">Change in Settings</PageLink>
           </p>
         </>
@@ -50,6 +58,14 @@ export const RecordedUsagePanel = memo(function RecordedUsagePanel({
   );
 });
 
+/** Another text whenever the usage may have changed: a run warned or ended, or its log was closed. */
+function usageNews(runs: readonly RunRecord[]): string {
+  const ended = runs.filter(({ status }) => !isLiveStatus(status));
+  const closed = ended.filter(({ logBytes }) => logBytes !== null);
+  const warned = runs.filter(({ usageWarning }) => usageWarning);
+  return [ended, closed, warned].map(({ length }) => length).join();
+}
+
 const WITHOUT_REPORT = joinWithAnd([
   ...managedRunAgents.filter((id) => id !== "codex").map((id) => agentPrograms[id].shortName),
   "custom-command",
@@ -60,6 +76,7 @@ async function readUsage(board: string): Promise<BoardUsage | null> {
 }
 
 function RecordedTokens({ usage }: { usage: BoardUsage }) {
+  const nameOf = useAgentNames();
   const { runLogDir, measuredTokens, runsMeasured, runsWithUnknownCost, unknownByAgent } = usage;
   if (runLogDir === "unreadable") {
     return "The run log folder could not be read, so usage on this board is unknown.";
@@ -71,29 +88,35 @@ function RecordedTokens({ usage }: { usage: BoardUsage }) {
     <>
       <b>At least {measuredTokens.toLocaleString()} reported tokens</b> across {runsMeasured} runs
       with a recognized usage report · {runsWithUnknownCost} runs without one
-      {unknownUsageByAgentText(unknownByAgent)}.
+      {unknownUsageByAgentText(unknownByAgent, nameOf)}.
     </>
   );
 }
 
-export function unknownUsageByAgentText(unknownByAgent: Readonly<Record<string, number>>): string {
+export function unknownUsageByAgentText(
+  unknownByAgent: Readonly<Record<string, number>>,
+  nameOf: (agent: string) => string,
+): string {
   const agents = Object.entries(unknownByAgent)
     .filter(([, runs]) => runs > 0)
     .sort(([a], [b]) => (a < b ? -1 : 1));
   return agents.length === 0
     ? ""
-    : ` (${agents.map(([agent, runs]) => `${agent}: ${runs}`).join(", ")})`;
+    : ` (${agents.map(([agent, runs]) => `${nameOf(agent)}: ${runs}`).join(", ")})`;
 }
 
-export function brakeText({
-  ceiling,
-  measuredTokens,
-  startsHeldByRunningUsage: hold,
-}: Pick<BoardUsage, "ceiling" | "measuredTokens" | "startsHeldByRunningUsage">): string {
+export function brakeText(
+  {
+    ceiling,
+    measuredTokens,
+    startsHeldByRunningUsage: hold,
+  }: Pick<BoardUsage, "ceiling" | "measuredTokens" | "startsHeldByRunningUsage">,
+  nameOf: (agent: string) => string,
+): string {
   if (ceiling <= 0) return "No start brake is configured.";
   const brake = `Start brake: ${ceiling.toLocaleString()} tokens.`;
   if (hold) {
-    return `${brake} A running agent (${hold.agent} on ${hold.taskId}) reported usage that reached ${hold.observedTokens.toLocaleString()} tokens, crossing the brake. New starts are held until you raise the brake; that agent was warned, not stopped.`;
+    return `${brake} A running agent (${nameOf(hold.agent)} on ${hold.taskId}) reported usage that reached ${hold.observedTokens.toLocaleString()} tokens, crossing the brake. New starts are held until you raise the brake; that agent was warned, not stopped.`;
   }
   return measuredTokens >= ceiling
     ? `${brake} Recognized usage has reached the brake; new starts are held.`

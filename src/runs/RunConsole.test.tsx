@@ -18,7 +18,7 @@ test("each run has its state and its act", () => {
   act(() => showRuns([runRecord("a", { status: "killed", exitCode: null, pid: 7 }), running("b")]));
   const entries = screen.getAllByRole("listitem").map(({ textContent }) => textContent);
   expect(entries).toEqual([
-    expect.stringMatching(/^Stopped.*Retry/),
+    expect.stringMatching(/^Stopped.*stopped before it finished/),
     expect.stringMatching(/^Running.*Stop/),
   ]);
   fireEvent.click(screen.getByRole("button", { name: "Stop" }));

@@ -1,15 +1,16 @@
 import { Square } from "lucide-react";
 import { type ReactNode, useMemo, useState } from "react";
 import { isLiveStatus } from "../../common/runs/runs.js";
+import { useAgentNames } from "../agents/useAgentNames.js";
 import { errorWhyText } from "../board/boardStatus.js";
 import { Button } from "../components/ui/Button.js";
 import { Mark } from "../components/ui/Mark.js";
 import { UserMessageView } from "../components/ui/UserMessageView.js";
+import { RunAgain } from "../lanes/RunAgain.js";
 import { useNow } from "../lib/useNow.js";
 import { userMessage } from "../lib/userMessage.js";
-import { retryRun, stopRun } from "./consoleActs.js";
+import { stopRun } from "./consoleActs.js";
 import { RunList } from "./RunList.js";
-import { runStates } from "./runStates.js";
 import {
   consoleRuns,
   type RunConsoleSummary,
@@ -35,7 +36,7 @@ export function RunConsole({ variant = "panel", onOpen }: Props) {
   const runs = useMemo(() => consoleRuns(records), [records]);
   const isAnyLive = runs.some(({ status }) => isLiveStatus(status));
   const nowMs = useNow(isAnyLive ? 1000 : null);
-  const summary = runConsoleSummary(runs, nowMs);
+  const summary = runConsoleSummary(runs, nowMs, useAgentNames());
   if (!summary && !listError) return null;
   if (variant === "icon") {
     return <IconConsole summary={summary} unreadable={listError !== null} onOpen={onOpen} />;
@@ -75,7 +76,7 @@ function IconConsole({ summary, unreadable, onOpen }: IconProps) {
   if (!icon) return null;
   const { badge, label } = icon;
   const run = summary?.canStop ? summary.primary : undefined;
-  const stopLabel = run && `Stop the live run: ${run.taskId} → ${run.agent}`;
+  const stopLabel = run && `Stop the live run: ${run.taskId} → ${summary?.agent}`;
   return (
     <section className="run-console icon" aria-label="Agent runs">
       <Button kind="quiet" aria-label={label} title={label} onClick={onOpen}>
@@ -141,15 +142,5 @@ function SummaryAct({ summary }: { summary: RunConsoleSummary }) {
       </Button>
     );
   }
-  if (liveCount > 0 || !runStates[primary.status].needsAttention) return null;
-  return (
-    <Button
-      kind="quiet"
-      small
-      title="Run this task again with the same handoff — the same gates apply and a fresh run is recorded."
-      onClick={() => retryRun(primary)}
-    >
-      Retry
-    </Button>
-  );
+  return liveCount > 0 ? null : <RunAgain run={primary} kind="quiet" small />;
 }

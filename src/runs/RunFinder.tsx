@@ -1,5 +1,6 @@
 import { memo, useCallback, useState } from "react";
 import type { RunRecord } from "../../common/runs/runs.js";
+import { useAgentNames } from "../agents/useAgentNames.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { packetStateMark } from "../board/packetStateMark.js";
 import { packetStateLabel } from "../board/stateLabels.js";
@@ -95,10 +96,11 @@ interface RunRowProps {
 
 const RunRow = memo(function RunRow({ run, title, fresh, selected, onSelect }: RunRowProps) {
   const { mark, label } = shownRunState(run, fresh);
+  const nameOf = useAgentNames();
   return (
     <Row
       mark={mark}
-      title={run.agent}
+      title={nameOf(run.agent)}
       more={title}
       detail={`${run.taskId} · ${label}`}
       selected={selected}

@@ -1,10 +1,12 @@
 import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
+import { useAgentNames } from "../agents/useAgentNames.js";
 import { Button } from "../components/ui/Button.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { Log } from "../components/ui/Log.js";
 import { toneClass } from "../components/ui/tone.js";
+import { RunAgain } from "../lanes/RunAgain.js";
 import { notify } from "../lib/notify.js";
-import { retryRun, stopRun } from "./consoleActs.js";
+import { stopRun } from "./consoleActs.js";
 import { RunStateChip } from "./RunStateChip.js";
 import { showRunLog } from "./runActions.js";
 import { runOutcome } from "./runOutcome.js";
@@ -26,12 +28,13 @@ export function RunList({ runs, nowMs }: { runs: readonly RunRecord[]; nowMs: nu
 
 function RunEntry({ run, nowMs }: { run: RunRecord; nowMs: number }) {
   const { status, exitCode, workspace, returnLane } = run;
+  const agent = useAgentNames()(run.agent);
   return (
     <li className="stack">
       <div className="line">
         <RunStateChip run={run} />
         <span>
-          <b>{run.taskId}</b> → {run.agent} · {runDurationText(run, nowMs)}
+          <b>{run.taskId}</b> → {agent} · {runDurationText(run, nowMs)}
           {exitCode !== null && ` · exit ${exitCode}`}
           {workspace && <span title={workspace}> · sandbox</span>}
           {returnLane && ` · return: ${returnLane}`}
@@ -41,24 +44,15 @@ function RunEntry({ run, nowMs }: { run: RunRecord; nowMs: number }) {
             Stop
           </Button>
         )}
-        {!isLiveStatus(status) && (
-          <Button
-            small
-            className="end"
-            title="Re-run this task with the same handoff — all the same gates apply, and a fresh run is minted."
-            onClick={() => retryRun(run)}
-          >
-            Retry
-          </Button>
-        )}
+        {!isLiveStatus(status) && <RunAgain run={run} small className="end" />}
       </div>
-      <RunResult run={run} />
+      <RunResult run={run} agent={agent} />
     </li>
   );
 }
 
-function RunResult({ run }: { run: RunRecord }) {
-  const outcome = runOutcome(run);
+function RunResult({ run, agent }: { run: RunRecord; agent: string }) {
+  const outcome = runOutcome(run, agent);
   const output = cleanRunTail(run.tail, SHOWN_LINES);
   const log = output && <Log>{output}</Log>;
   if (outcome.kind === "running") return log || null;

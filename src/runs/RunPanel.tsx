@@ -1,6 +1,8 @@
 import { Maximize2 } from "lucide-react";
 import { memo, type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
+import { withoutOwnAgentId } from "../agents/agentNames.js";
+import { useAgentNames } from "../agents/useAgentNames.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { Button } from "../components/ui/Button.js";
 import { Card } from "../components/ui/Card.js";
@@ -10,6 +12,7 @@ import { LinkButton } from "../components/ui/LinkButton.js";
 import { Log } from "../components/ui/Log.js";
 import { PageLink } from "../components/ui/PageLink.js";
 import { UserMessageView } from "../components/ui/UserMessageView.js";
+import { RunAgain, RunAgainRefusal } from "../lanes/RunAgain.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import { lastTwoPathParts } from "../lib/pathName.js";
 import { redactSecrets } from "../lib/redaction.js";
@@ -43,8 +46,10 @@ interface Props {
 /** One run: what it prints, how it stands, and the way to stop it. It is drawn anew only by itself. */
 export const RunPanel = memo(function RunPanel(props: Props) {
   const { run, packet, fresh, onStop, onFocus, expanded } = props;
-  const { agent, taskId, workspace, exitCode } = run;
+  const { taskId, workspace, exitCode } = run;
+  const agent = useAgentNames()(run.agent);
   const stop = useRunStop(run, onStop);
+  const isLive = isLiveStatus(run.status);
   return (
     <Card className="run-panel" tabIndex={-1} aria-label={`${agent} on ${taskId}`}>
       <header>
@@ -73,18 +78,20 @@ export const RunPanel = memo(function RunPanel(props: Props) {
         {packet?.title ?? "Task details not available"}
       </h3>
       <RunNotes run={run} />
-      <RunOutput run={run} />
+      <RunOutput run={run} agent={agent} />
       <footer className="line">
         <span className="measured muted cut" title={workspace ?? undefined}>
-          {workspace ? lastTwoPathParts(workspace) : "Workspace not recorded"}
+          {workspace ? withoutOwnAgentId(lastTwoPathParts(workspace)) : "Workspace not recorded"}
         </span>
         {onStop && canStop(run) && (
           <Button className="end" busy={stop.stopping} onClick={stop.press}>
-            {stop.stopping ? "Requesting…" : isLiveStatus(run.status) ? "Stop" : "End it"}
+            {stop.stopping ? "Requesting…" : isLive ? "Stop" : "End it"}
           </Button>
         )}
         {exitCode !== null && <span className="measured end">Exit {exitCode}</span>}
+        {!isLive && <RunAgain run={run} className={exitCode === null ? "end" : undefined} />}
       </footer>
+      {!isLive && <RunAgainRefusal run={run} />}
       {stop.note && <p role="status">{stopNoteText(run, stop.note)}</p>}
       <StopFailureNote failure={stop.failure} run={run} />
       {expanded && <RunDetails run={run} />}
@@ -174,8 +181,8 @@ function RunNotes({ run }: { run: RunRecord }) {
   return notes.map(([key, note]) => note && <p key={key}>{note}</p>);
 }
 
-function RunOutput({ run }: { run: RunRecord }) {
-  const { agent, tail, status, logBytes } = run;
+function RunOutput({ run, agent }: { run: RunRecord; agent: string }) {
+  const { tail, status, logBytes } = run;
   /** The text on which the operator paused. */
   const [held, setHeld] = useState<string>();
   const box = useRef<HTMLPreElement>(null);

@@ -1,14 +1,10 @@
 import type { RunRecord } from "../../common/runs/runs.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { notify } from "../lib/notify.js";
-import { retryRunAction, stopRunAction } from "./runActions.js";
+import { stopRunAction } from "./runActions.js";
 
 /** What the console's buttons do. The run's new state arrives as a push. */
 
 export function stopRun(run: Pick<RunRecord, "runId" | "taskId">): void {
   void stopRunAction(run, getTavrinBridge()?.stopAgentRun, notify);
-}
-
-export function retryRun(run: Pick<RunRecord, "runId" | "taskId" | "agent">): void {
-  void retryRunAction(run, getTavrinBridge()?.retryAgentRun, notify);
 }

@@ -23,24 +23,6 @@ export async function stopRunAction(
   }
 }
 
-/** The main process applies every gate again and records a fresh run. */
-export async function retryRunAction(
-  run: Pick<RunRecord, "runId" | "taskId" | "agent">,
-  retry: ((runId: string) => Promise<unknown>) | undefined,
-  notify: Notifier,
-): Promise<void> {
-  if (!retry) {
-    notify.error(`Retry isn't available here — open Agent runs to run ${run.taskId} again.`);
-    return;
-  }
-  try {
-    await retry(run.runId);
-    notify.info(`${run.taskId} → ${run.agent}: retry started`);
-  } catch (error) {
-    notify.error(`${run.taskId}: retry did not start — ${plainErrorText(error)}`);
-  }
-}
-
 /** Reveals the file in the system's file manager. */
 export function showRunLog(logPath: string, notify: Notifier): void {
   const bridge = getTavrinBridge();

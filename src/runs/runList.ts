@@ -117,20 +117,31 @@ export function runListFresh(
 
 export type RunListView = "all" | "active" | "attention";
 
+/** Whoever looks for the Stop of a run finds it on top. */
+export function liveFirst(runs: readonly RunRecord[]): RunRecord[] {
+  const isLive = ({ status }: RunRecord) => isLiveStatus(status);
+  return [...runs.filter(isLive), ...runs.filter((run) => !isLive(run))];
+}
+
+interface SearchedNames {
+  packetsById: ReadonlyMap<string, Pick<PacketRecord, "title">>;
+  /** What the board calls an agent. */
+  nameOf: (agent: string) => string;
+}
+
 /** Searches task, agent, copy, run and the task's title. */
 export function filterRuns(
   runs: readonly RunRecord[],
   search: string,
   view: RunListView,
-  packets: ReadonlyMap<string, Pick<PacketRecord, "title">>,
+  { packetsById, nameOf }: SearchedNames,
 ): RunRecord[] {
   const wanted = search.trim().toLowerCase();
   return runs.filter((run) => {
     if (view === "active" && !isLiveStatus(run.status)) return false;
     if (view === "attention" && !runNeedsAttention(run)) return false;
     const { taskId, agent, workspace, runId } = run;
-    return [taskId, agent, workspace, runId, packets.get(taskId)?.title].some((text) =>
-      (text ?? "").toLowerCase().includes(wanted),
-    );
+    const texts = [taskId, agent, nameOf(agent), workspace, runId, packetsById.get(taskId)?.title];
+    return texts.some((text) => (text ?? "").toLowerCase().includes(wanted));
   });
 }

@@ -47,7 +47,7 @@ test.each<[Partial<RunRecord>, string | undefined, string | undefined]>([
     "one\ntwo",
   ],
 ])("%j ended like this: %s", (changes, headline, tail) => {
-  const outcome = runOutcome(runRecord("a", changes));
+  const outcome = runOutcome(runRecord("a", changes), "codex");
   expect([outcome.headline, outcome.tail]).toEqual([headline, tail]);
 });
 
@@ -64,7 +64,7 @@ test.each<[Partial<RunRecord>, RegExp | null]>([
 
 test("all runs in one line", () => {
   const now = Date.parse("2026-03-02T09:01:00.000Z");
-  const summaryOf = (...runs: RunRecord[]) => runConsoleSummary(consoleRuns(runs), now);
+  const summaryOf = (...runs: RunRecord[]) => runConsoleSummary(consoleRuns(runs), now, (id) => id);
   const later = "2026-03-02T09:00:30.000Z";
   const queued = runRecord("b", { status: "queued", agent: "claude", startedAt: later });
   expect(summaryOf()).toBeNull();

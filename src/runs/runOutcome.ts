@@ -1,5 +1,6 @@
 import type { RunRecord } from "../../common/runs/runs.js";
 import { redactSecrets } from "../lib/redaction.js";
+import { runStates } from "./runStates.js";
 import { neverStarted } from "./runStatus.js";
 import { cleanRunTail } from "./runTail.js";
 
@@ -14,8 +15,9 @@ export interface RunOutcome {
   logPath?: string;
 }
 
-export function runOutcome(run: RunRecord): RunOutcome {
-  const { status, agent, logPath, returnLane } = run;
+/** `agent`: what the board calls it. */
+export function runOutcome(run: RunRecord, agent: string): RunOutcome {
+  const { status, logPath, returnLane } = run;
   const reason = runFailureReason(run);
   const because = reason === null ? null : ` — ${reason}`;
   const started = !neverStarted(run);
@@ -61,6 +63,14 @@ export function runOutcome(run: RunRecord): RunOutcome {
     case "running-from-before":
       return { kind: "running" };
   }
+}
+
+/** The same in short, for a run that ended some time ago. */
+export function lastRunText(run: RunRecord, agent: string): string {
+  const sentence = runStates[run.status].sentence(agent);
+  const more =
+    run.status === "exited" && !run.returnLane ? "No return was recorded." : runFailureReason(run);
+  return more ? `${sentence} ${more}` : sentence;
 }
 
 /** Agents and programs write it, so it may hold a secret. */

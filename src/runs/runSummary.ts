@@ -22,6 +22,8 @@ export interface RunConsoleSummary {
   liveCount: number;
   /** The run of which the line speaks: the newest whose agent may be at work, if there is one. */
   primary: RunRecord;
+  /** What the board calls its agent. */
+  agent: string;
   mark: MarkState;
   /** What else is to be known of it: its state when it isn't plainly running, or why it ended. */
   note: string | null;
@@ -34,12 +36,15 @@ export interface RunConsoleSummary {
 export function runConsoleSummary(
   runs: readonly RunRecord[],
   nowMs: number,
+  nameOf: (agent: string) => string,
 ): RunConsoleSummary | null {
   const live = runs.filter(({ status }) => isLiveStatus(status));
   const primary = live.find(isAtWork) ?? live[0] ?? runs[0];
   if (!primary) return null;
   const { label, mark, tone } = runStates[primary.status];
+  const agent = nameOf(primary.agent) || "The agent";
   const facts = {
+    agent,
     liveCount: live.length,
     primary,
     mark,
@@ -47,17 +52,16 @@ export function runConsoleSummary(
     canStop: isAtWork(primary),
   };
   if (live.length === 0) {
-    return { ...facts, line: endedLine(primary), note: runFailureReason(primary) };
+    return { ...facts, line: endedLine(primary, agent), note: runFailureReason(primary) };
   }
   return {
     ...facts,
-    line: `${countNoun(live.length, "run")} · ${primary.agent} · ${runDurationText(primary, nowMs)}`,
+    line: `${countNoun(live.length, "run")} · ${agent} · ${runDurationText(primary, nowMs)}`,
     note: primary.status === "running" ? null : label,
   };
 }
 
-function endedLine(run: RunRecord): string {
-  const agent = run.agent || "The agent";
+function endedLine(run: RunRecord, agent: string): string {
   if (neverStarted(run)) return `${agent} never started`;
   if (run.status !== "exited") return `${runStates[run.status].label} · ${agent}`;
   return run.returnLane ? `Returned · ${agent}` : `No return recorded · ${agent}`;

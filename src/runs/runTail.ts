@@ -1,6 +1,6 @@
 import { PRIVATE_KEY_BEGIN, PRIVATE_KEY_END } from "../../common/lib/credentialForms.js";
 import { RUN_TAIL_MAX_CHARS } from "../../common/runs/runs.js";
-import { redactSecrets, sanitizeLogTail, stripTerminalEscapes } from "../lib/redaction.js";
+import { sanitizeLog, sanitizeLogTail } from "../lib/redaction.js";
 
 /**
  * The end of a run's output as it may be shown: all of it, or its last lines that say something.
@@ -9,9 +9,7 @@ import { redactSecrets, sanitizeLogTail, stripTerminalEscapes } from "../lib/red
  */
 export function cleanRunTail(tail: string | null | undefined, lineCount?: number): string {
   const whole = withoutCutKey(withoutCutStart(tail ?? ""));
-  return lineCount === undefined
-    ? redactSecrets(stripTerminalEscapes(whole))
-    : sanitizeLogTail(whole, lineCount);
+  return lineCount === undefined ? sanitizeLog(whole) : sanitizeLogTail(whole, lineCount);
 }
 
 function withoutCutStart(tail: string): string {

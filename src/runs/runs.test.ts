@@ -3,8 +3,10 @@ import type { RunRecord } from "../../common/runs/runs.js";
 import {
   filterRuns,
   isRunRecordShape,
+  liveFirst,
   mergeRunRecord,
   mergeRunRecords,
+  type RunListView,
   runListFresh,
   runsForBoard,
 } from "./runList.js";
@@ -83,11 +85,17 @@ test("a board's runs are its own, newest first", () => {
   ];
   expect(idsOf(runsForBoard(runs, "c:/board"))).toBe("new a b");
   expect(idsOf(runsForBoard(runs, "/home/op/board/"))).toBe("");
-  expect(idsOf(filterRuns(runs, "", "active", new Map()))).toBe("a");
-  expect(idsOf(filterRuns(runs, " MEND", "all", new Map([["TASK-0042", { title: "Mend" }]])))).toBe(
+  const packetsById = new Map([["TASK-0042", { title: "Mend" }]]);
+  const nameOf = (agent: string) => (agent === "codex" ? "My bot" : agent);
+  const found = (search: string, view: RunListView = "all") =>
+    idsOf(filterRuns(runs, search, view, { packetsById, nameOf }));
+  expect([found("", "active"), found(" MEND"), found("my bot"), found("kimi")]).toEqual([
+    "a",
     "b a new other",
-  );
-  expect(idsOf(filterRuns(runs, "kimi", "all", new Map()))).toBe("");
+    "b a new other",
+    "",
+  ]);
+  expect(idsOf(liveFirst(runs))).toBe("a b new other");
 });
 
 test("a list is fresh for ten seconds", () => {

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { profileForAgent } from "../../common/agents/agentVendors.js";
+import { nameOnBoard } from "../agents/agentNames.js";
 import { useBoard } from "../board/useBoard.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { Mark } from "../components/ui/Mark.js";
@@ -145,7 +145,7 @@ export function DeclareAgentLinks({ agents }: { agents: readonly string[] }) {
   const goTo = useGoTo();
   return agents.map((agent) => (
     <LinkButton key={agent} onClick={() => goTo("/agents", { state: { declareAgent: agent } })}>
-      Say whose model {profileForAgent(agent, profiles)?.name ?? agent} runs on
+      Say whose model {nameOnBoard(agent, profiles)} runs on
     </LinkButton>
   ));
 }

@@ -1,4 +1,5 @@
 import { memo } from "react";
+import { withoutOwnAgentId } from "../agents/agentNames.js";
 import { Button } from "../components/ui/Button.js";
 import { Measured } from "../components/ui/Measured.js";
 import { Row } from "../components/ui/Rows.js";
@@ -52,7 +53,7 @@ export const JobRow = memo(function JobRow(props: Props) {
           {lastEventAt && `${timeAgo(lastEventAt, now)} · `}
           {copy && (
             <span title={`Isolated copy the latest run used: ${copy}`}>
-              in <Measured>{lastTwoPathParts(copy)}</Measured>
+              in <Measured>{withoutOwnAgentId(lastTwoPathParts(copy))}</Measured>
               {" · "}
             </span>
           )}

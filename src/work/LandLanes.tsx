@@ -2,6 +2,7 @@ import { laneControlId } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { PromotionResult } from "../../common/board/promotion.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
+import { nameOnBoard } from "../agents/agentNames.js";
 import { useLaneActsOfTask } from "../lanes/laneActs.js";
 import { laneTargetsForTask } from "../lanes/laneAssignments.js";
 import { laneLandedAt } from "../lanes/laneRecords.js";
@@ -26,7 +27,7 @@ export function LandLanes({ ops, taskId, packetPath, ...rest }: Props) {
   return lanes.map(({ laneId, agentId }) => (
     <LandLane
       key={laneId}
-      label={lanes.length > 1 ? laneLabel({ laneId }) : null}
+      label={lanes.length > 1 ? laneLabel({ agentId, taskId }) : null}
       {...{ ops, taskId, agentId, ...rest }}
     />
   ));
@@ -49,7 +50,8 @@ export function LandLane({ label, ...lane }: LaneProps) {
   if (landedAt === null) return <Merge label={label} {...lane} />;
   return (
     <p className="verified">
-      Landed — the work of {agentId} was merged {timeAgo(landedAt, Date.now())} · chain-recorded
+      Landed — the work of {nameOnBoard(agentId, ops.agents)} was merged{" "}
+      {timeAgo(landedAt, Date.now())} · chain-recorded
     </p>
   );
 }

@@ -37,7 +37,7 @@ interface Selection {
 
 /** Every task of the board and where it stands. Here the operator spends the day. */
 export function MyWorkPage() {
-  const { rows, cards, groups, fleet, runs, copies } = useMyWork();
+  const { rows, cards, groups, fleet, copies } = useMyWork();
   const folderPath = useBoard((board) => board.folderPath);
   const isLoading = useBoard((board) => board.isLoading);
   const error = useBoard((board) => board.error);
@@ -152,7 +152,6 @@ export function MyWorkPage() {
         <OpenTask
           key={selection.opening}
           row={row}
-          runs={runs}
           project={projects[selected.projectId ?? ""]}
           openedAt={selection.openedAt}
           onClose={() => setSelection(null)}

@@ -2,7 +2,7 @@ import { useRef, useState } from "react";
 import { safeAgentSlug } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { RETURN_ON_TABLE_STATES, type StateRead } from "../../common/board/packet/states.js";
-import type { RunRecord } from "../../common/runs/runs.js";
+import { nameOnBoard } from "../agents/agentNames.js";
 import { assigneeToAgent } from "../agents/assignee.js";
 import { analyticsEvents } from "../analytics/analyticsEvents.js";
 import { recordUsageEvent } from "../analytics/usageStore.js";
@@ -18,16 +18,17 @@ import { chainHeadPositionOf, laneControlVerified } from "../lanes/chainHead.js"
 import { LaneOperatorControls, showLaneChecks } from "../lanes/LaneOperatorControls.js";
 import { laneTargetsForTask } from "../lanes/laneAssignments.js";
 import { resolveLaneTarget } from "../lanes/laneResolution.js";
+import { resumeRunChoice } from "../lanes/resumeRun.js";
 import { isVerifyAttempted, resolveLaneVerifyState } from "../lanes/verifyState.js";
 import { useGoTo } from "../lib/goTo.js";
 import { isAtWork } from "../runs/runStates.js";
+import { useBoardRuns } from "../runs/useRuns.js";
 import { openWorkingNotes } from "../task/openWorkingNotes.js";
 import type { ProjectRecord } from "../task/project/projectRecord.js";
 import { useAutoRefereeGate } from "./ConflictChecks.js";
 import { signalChangedFiles } from "./changedFiles.js";
 import { LandLanes, uncommittedReturnNote } from "./LandLanes.js";
 import { stateAfterMove } from "./movedTask.js";
-import { resumeRunChoice } from "./resumeRun.js";
 import { ReturnReview } from "./review/ReturnReview.js";
 import { useLaneDiff } from "./review/useLaneDiff.js";
 import { scopeVerdictOfSignal } from "./scopeVerdict.js";
@@ -40,8 +41,6 @@ import { standingFactsOf, whereItStands } from "./whereItStands.js";
 
 interface Props {
   row: LedgerRow;
-  /** Those of this board. */
-  runs: readonly RunRecord[];
   project: ProjectRecord | undefined;
   openedAt: number;
   onClose: () => void;
@@ -52,7 +51,7 @@ interface Props {
 }
 
 /** The drawer of the task that the operator has opened, with all that he can do there. */
-export function OpenTask({ row, runs, project, openedAt, onOpenTask, ...rest }: Props) {
+export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props) {
   const { taskId, packetPath } = row;
   const ops = useBoard((board) => board.opsSnapshot);
   const state = stateAfterMove(row.state, ops, taskId);
@@ -63,6 +62,7 @@ export function OpenTask({ row, runs, project, openedAt, onOpenTask, ...rest }: 
   const dispatchVerdict = useBoard((board) => board.dispatchVerdicts[taskId]);
   const returned = packet ? newestReturnOf(packet, ops) : null;
   const autoGate = useAutoRefereeGate();
+  const runs = useBoardRuns();
   const goTo = useGoTo();
   const actions = useRef<HTMLDivElement>(null);
 
@@ -102,7 +102,10 @@ export function OpenTask({ row, runs, project, openedAt, onOpenTask, ...rest }: 
                 <Choice
                   label="Whose return"
                   value={agentId}
-                  options={agents.map((agent) => ({ value: agent, name: agent }))}
+                  options={agents.map((agent) => ({
+                    value: agent,
+                    name: nameOnBoard(agent, ops?.agents),
+                  }))}
                   onChange={(agent) => setChosen({ taskId, agentId: agent })}
                 />
               </Block>

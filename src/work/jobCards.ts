@@ -100,7 +100,7 @@ export function jobCardFromLedgerRow(row: LedgerRow, accepted: AcceptedWork): Jo
     jobId: taskId,
     title: row.title ?? taskId,
     state: cardState,
-    agents: row.owner ? [row.owner] : [],
+    agents: row.ownerName ? [row.ownerName] : [],
     lastEventAt: row.chainTruth.at,
     costTokens: row.burn.tokens,
     taskId,

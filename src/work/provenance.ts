@@ -3,7 +3,7 @@ const PROVENANCES: readonly (readonly [fits: (key: string) => boolean, words: st
   [(key) => key.startsWith("packet:"), "your request"],
   [(key) => key === "chain:verify", "re-checked against the record"],
   [(key) => key === "chain:signal", "the agent's own words"],
-  [(key) => key === "machine:liveness", "observed running"],
+  [(key) => key === "machine:liveness", "seen on this computer"],
   [(key) => key.startsWith("machine:"), "measured"],
   [(key) => key.startsWith("chain:"), "on the record"],
 ];

@@ -56,7 +56,7 @@ test("a story tells what happened, and leaves out a record that was never checke
     taskStorySentences(taskTimeline(row, { request: "Sort", verify: { verified: true, checked } }));
   expect(story(0).map(({ sentence }) => sentence)).toEqual([
     'You asked for: "Sort"',
-    "codex was put on the task.",
+    "Codex was put on the task.",
     "Accepted by you ✓ — a receipt was minted.",
   ]);
   expect(story(1)[2]?.sentence).toContain("Record intact. Checked 1 entry on this board: ");

@@ -35,7 +35,7 @@ export function taskTimeline(
 ): TimelineEntry[] {
   const { state, chainTruth, run, burn } = row;
   const at = chainTruth.at ?? "";
-  const actor = row.owner ? { actor: row.owner } : {};
+  const actor = row.ownerName ? { actor: row.ownerName } : {};
   const entries: TimelineEntry[] = [];
   if (request?.trim()) {
     entries.push({ kind: "request", at, provenance: "packet:objective", text: request.trim() });

@@ -16,8 +16,6 @@ export interface MyWork {
   cards: readonly JobCard[];
   groups: readonly JobCardGroup[];
   fleet: FleetSummary;
-  /** Those of this board. */
-  runs: readonly RunRecord[];
   /** The isolated copy that each task's latest run used. */
   copies: ReadonlyMap<string, string>;
 }
@@ -58,7 +56,6 @@ export function useMyWork(): MyWork {
     cards,
     groups: useMemo(() => groupJobCards(cards), [cards]),
     fleet,
-    runs,
     copies: useMemo(() => latestCopies(runs), [runs]),
   };
 }

@@ -1,4 +1,5 @@
 import { acceptedStates } from "../../../common/board/packet/states.js";
+import { nameOnBoard } from "../../agents/agentNames.js";
 import { latestAgentSignal } from "../agentReturn.js";
 import type { PacketRecord } from "../packetRecord.js";
 import { agentLivery } from "./agentLivery.js";
@@ -50,8 +51,6 @@ const NO_LANES: TaskFacts["heldLanes"] = [];
 
 interface MadeRow {
   facts: TaskFacts;
-  acceptedWithOverride: boolean;
-  tokens: number | null;
   row: LedgerRow;
 }
 
@@ -75,18 +74,21 @@ export function ledgerRow(
   const acceptedWithOverride =
     acceptedStates.has(packet.state) && inputs.overrideAcceptedTaskIds.has(id);
   const tokens = inputs.burnByTask?.get(id) ?? null;
+  const owner = facts.run?.agent || packet.owner || "unassigned";
+  const ownerName = nameOnBoard(owner, inputs.agents);
 
   const made = madeRows.get(packet);
   if (
     made &&
-    made.acceptedWithOverride === acceptedWithOverride &&
-    made.tokens === tokens &&
+    made.row.acceptedWithOverride === acceptedWithOverride &&
+    made.row.burn.tokens === tokens &&
+    made.row.ownerName === ownerName &&
     areSameFacts(made.facts, facts)
   ) {
     return made.row;
   }
-  const row = makeRow(facts, acceptedWithOverride, tokens);
-  madeRows.set(packet, { facts, acceptedWithOverride, tokens, row });
+  const row = { ...makeRow(facts), owner, ownerName, burn: { tokens }, acceptedWithOverride };
+  madeRows.set(packet, { facts, row });
   return row;
 }
 
@@ -102,11 +104,9 @@ function areSameFacts(before: TaskFacts, now: TaskFacts): boolean {
   );
 }
 
-function makeRow(
-  facts: TaskFacts,
-  acceptedWithOverride: boolean,
-  tokens: number | null,
-): LedgerRow {
+type JudgedRow = Omit<LedgerRow, "owner" | "ownerName" | "burn" | "acceptedWithOverride">;
+
+function makeRow(facts: TaskFacts): JudgedRow {
   const { packet, run } = facts;
   const observation = laneAttention(facts);
   const state = ledgerState(facts, observation);
@@ -116,16 +116,13 @@ function makeRow(
     title: packet.title || null,
     state: packet.state,
     packetPath: packet.filePath,
-    owner: run?.agent || packet.owner || "unassigned",
     whoseMove: whoseMoveOf(state),
     awaitingDispatch: state === "dispatch",
     chainTruth: { state: lane.packetState, at: lane.recordAt },
     run,
     truthGap: truthGapOf(observation),
-    burn: { tokens },
     nextAction: nextActionForPacket(packet),
     lane,
-    acceptedWithOverride,
     agentReport: observation.agentReport,
   };
 }

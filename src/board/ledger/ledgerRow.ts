@@ -1,4 +1,5 @@
 import type { KnownAgent } from "../../../common/agents/agentPrograms.js";
+import type { AgentProfile } from "../../../common/agents/agents.js";
 import type { HeldLane, ProjectionIntegrity } from "../../../common/board/lanes.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
@@ -52,6 +53,8 @@ export interface LedgerInputs {
   agentReportChains?: ReadonlyMap<string, TaskAssignmentSummary>;
   /** Measured tokens by task. */
   burnByTask?: ReadonlyMap<string, number>;
+  /** The board's list, for their names. */
+  agents?: readonly Pick<AgentProfile, "id" | "name">[] | undefined;
 }
 
 /** What the validated record says of a task's assignments. */
@@ -130,7 +133,10 @@ export interface LedgerRow {
   title: string | null;
   state: StateRead;
   packetPath: string;
+  /** Who ran it last, else whom the packet names. */
   owner: string;
+  /** What the board calls the owner. */
+  ownerName: string;
   whoseMove: WhoseMove;
   awaitingDispatch: boolean;
   /** What packet and record say. */

@@ -5,7 +5,7 @@ import { reassignedTaskIds, taskAssignmentSummaries } from "../../lanes/laneAssi
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
 import { useNow } from "../../lib/useNow.js";
 import { latestRunByTask } from "../../runs/runList.js";
-import { useRuns } from "../../runs/useRuns.js";
+import { useBoardRuns } from "../../runs/useRuns.js";
 import type { PacketRecord } from "../packetRecord.js";
 import { useBoard } from "../useBoard.js";
 import { groupLedgerRows } from "./ledger.js";
@@ -16,7 +16,7 @@ import { overrideAcceptedTaskIds } from "./overrides.js";
 export function useLedger(): Ledger {
   const packets = useBoard(({ packets }) => packets);
   const ops = useBoard(({ opsSnapshot }) => opsSnapshot);
-  const runs = useRuns(({ observed, boardRuns }) => (observed ? boardRuns : null));
+  const runs = useBoardRuns();
   // Reports of agents grow old without anything else changing.
   const nowMs = useNow();
   const facts = useMemo(() => ledgerFacts(ops, packets), [ops, packets]);
@@ -33,6 +33,7 @@ type LedgerFacts = Pick<
   | "needsOperatorTaskIds"
   | "overrideAcceptedTaskIds"
   | "agentReportChains"
+  | "agents"
 >;
 
 /** What the read model says of each task, found once for all rows. */
@@ -46,6 +47,7 @@ export function ledgerFacts(
     needsOperatorTaskIds: reassignedTaskIds(ops),
     overrideAcceptedTaskIds: overrideAcceptedTaskIds(ops),
     agentReportChains: taskAssignmentSummaries(ops, packets),
+    agents: ops?.agents,
   };
 }
 

@@ -8,6 +8,7 @@ export function ledgerRowOf(taskId: string, changes: Partial<LedgerRow> = {}): L
     state: "RETURNED",
     packetPath: `/board/queue/${taskId}.md`,
     owner: "codex",
+    ownerName: "Codex",
     whoseMove: "gate",
     awaitingDispatch: false,
     chainTruth: { state: "RETURNED", at: "2026-03-02T10:00:00.000Z" },

@@ -1,4 +1,5 @@
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
+import { nameOnOpenBoard } from "../../agents/agentNames.js";
 import { namesAgent } from "../../agents/assignee.js";
 import { truncateWithEllipsis } from "../../lib/shortTexts.js";
 import type { CrewLaneStatus } from "../project/projectRecord.js";
@@ -37,7 +38,7 @@ export function canonOpsFromSignals(
         ? {
             kind: "open-thread",
             id: threadId,
-            text: `agent ${agentId} blocked on ${taskId}: ${verdict || state}`,
+            text: `agent ${nameOnOpenBoard(agentId)} blocked on ${taskId}: ${verdict || state}`,
             openedAt: at,
           }
         : { kind: "resolve-thread", id: threadId, resolvedAt: at },
@@ -46,7 +47,7 @@ export function canonOpsFromSignals(
       operations.push({
         kind: "state",
         id: `cs-${projectId}-${agentId}-${at}`,
-        label: `agent ${agentId} returned`,
+        label: `agent ${nameOnOpenBoard(agentId)} returned`,
         detail: truncateWithEllipsis(verdict, VERDICT_CHARS),
         at,
       });

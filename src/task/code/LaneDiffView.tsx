@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { nameOnOpenBoard } from "../../agents/agentNames.js";
 import { useBoard } from "../../board/useBoard.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Choice } from "../../components/ui/Choice.js";
@@ -52,7 +53,7 @@ export function LaneDiffView({ project: { crewStatus = [] } }: { project: Projec
         upright={lanes.length > 2}
         options={lanes.map(({ key, agentId, taskId }) => ({
           value: key,
-          name: `${agentId} · ${taskId}`,
+          name: `${nameOnOpenBoard(agentId)} · ${taskId}`,
         }))}
         onChange={(key) => (key === lane.key ? refresh() : setChosen(key))}
       />

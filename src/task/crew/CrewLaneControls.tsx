@@ -3,7 +3,7 @@ import {
   RETURN_ON_TABLE_STATES,
   type StateRead,
 } from "../../../common/board/packet/states.js";
-import { agentDisplayName } from "../../agents/agentNames.js";
+import { agentDisplayName, nameOnBoard } from "../../agents/agentNames.js";
 import { useBoard } from "../../board/useBoard.js";
 import { Disclosure } from "../../components/ui/Disclosure.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
@@ -15,10 +15,10 @@ import type { LaneHoldView } from "../../lanes/laneHold.js";
 import { laneTarget, normalizeTaskId } from "../../lanes/laneTarget.js";
 import { PolicyScopeCheck } from "../../lanes/PolicyScopeCheck.js";
 import { ReconcilePanel } from "../../lanes/ReconcilePanel.js";
+import { resumeRunChoice } from "../../lanes/resumeRun.js";
 import { WorkspaceVerifyStrip } from "../../lanes/WorkspaceVerifyStrip.js";
-import { runOutcome } from "../../runs/runOutcome.js";
+import { useBoardRuns } from "../../runs/useRuns.js";
 import { LandLane } from "../../work/LandLanes.js";
-import { resumeRunChoice } from "../../work/resumeRun.js";
 import { type BoardRead, crewLaneKey, type LaneEvidence } from "../laneEvidence.js";
 import { noteLaneAct } from "../page/laneAnchors.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
@@ -78,10 +78,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
           {holdControl}
         </div>
         {!isLaunching && (
-          <RunAgain
-            {...{ read, taskId, agentId, packetPath, state, onRefresh }}
-            dispatchedAt={evidence?.pin?.dispatchAt ?? ""}
-          />
+          <ResumeRun {...{ ops, boardFolderPath, taskId, agentId, packetPath, state, onRefresh }} />
         )}
       </>
     );
@@ -157,34 +154,29 @@ interface LaneOf {
   agentId: string;
 }
 
-interface RunAgainProps extends LaneOf {
-  read: BoardRead;
+interface ResumeProps extends LaneOf {
+  ops: BoardRead["ops"];
+  boardFolderPath: string;
   packetPath: string;
   state: StateRead;
-  dispatchedAt: string;
   onRefresh: () => void;
 }
 
 /** For an agent that was handed its work and that nobody has started, or whose run brought nothing. */
-function RunAgain({ read, taskId, agentId, state, onRefresh, ...props }: RunAgainProps) {
-  const { ops, runs, boardFolderPath } = read;
-  const profile = ops.agents.find(({ id }) => id === agentId);
+function ResumeRun({ ops, boardFolderPath, taskId, agentId, state, ...props }: ResumeProps) {
+  const runs = useBoardRuns();
   const choice = resumeRunChoice({ ops, taskId, state, runs, agentId });
-  if (choice?.kind !== "run" || !profile?.hasManagedRun) return null;
-  const [last] = runs.filter(
-    (run) => run.taskId === taskId && run.agent === agentId && run.startedAt >= props.dispatchedAt,
-  );
+  if (choice?.kind !== "run" || !ops.agents.find(({ id }) => id === agentId)?.hasManagedRun) {
+    return null;
+  }
   return (
-    <>
-      {last && <p className="pending">{runOutcome(last).headline}</p>}
-      <LaneStartControl
-        boardFolderPath={boardFolderPath}
-        packetPath={props.packetPath || null}
-        taskId={taskId}
-        agent={{ agentId, label: agentDisplayName(agentId) }}
-        resume={{ ...choice, handoffPath: choice.inboxPath }}
-        onDispatched={onRefresh}
-      />
-    </>
+    <LaneStartControl
+      boardFolderPath={boardFolderPath}
+      packetPath={props.packetPath || null}
+      taskId={taskId}
+      agent={{ agentId, label: nameOnBoard(agentId, ops.agents) }}
+      resume={choice}
+      onDispatched={props.onRefresh}
+    />
   );
 }

@@ -13,7 +13,7 @@ export function returnContractText(lane: CrewLaneStatus): string {
     "```text",
     "TAVRIN_SIGNAL:",
     `task=${taskId || "TASK-XXXX"}`,
-    `agent=${agentDisplayName(id)}`,
+    `agent=${agentDisplayName(id, id)}`,
     "state=RETURNED",
     "verdict=short result, or BLOCKED with the reason",
     `report=${report}`,

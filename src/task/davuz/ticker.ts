@@ -9,6 +9,7 @@ import type {
   RecentSignal,
   RecentVerify,
 } from "../../../common/board/opsSnapshot.js";
+import { nameOnOpenBoard } from "../../agents/agentNames.js";
 import { pathName } from "../../lib/pathName.js";
 import { clipOneLine, countNoun } from "../../lib/shortTexts.js";
 import {
@@ -102,7 +103,8 @@ function withheldSaid(signal: RecentSignal, ops: OpsSnapshot): Said {
 const VERDICT_READ_CHARS = 4000;
 
 function signalSaid(signal: RecentSignal, verifies: readonly RecentVerify[]): Said {
-  const { taskId, agent, state, report } = signal;
+  const { taskId, state, report } = signal;
+  const agent = nameOnOpenBoard(signal.agent);
   const verdict = signal.verdict?.slice(0, VERDICT_READ_CHARS);
   const detail = clipOneLine(verdict, 120);
   if (isWatchdogSignal(signal)) {

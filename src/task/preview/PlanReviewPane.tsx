@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { agentDisplayName } from "../../agents/agentNames.js";
 import { Button } from "../../components/ui/Button.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Quote } from "../../components/ui/Quote.js";
@@ -41,7 +42,7 @@ export function PlanReviewPane({ project, plan, onInspectSource, wasInspecting }
         ))}
       </section>
       <Part name="Operator brief" heading={title}>
-        {agents.length > 0 && <Chip>{agents.map(upperFirst).join(", ")}</Chip>}
+        {agents.length > 0 && <Chip>{agents.map((id) => agentDisplayName(id)).join(", ")}</Chip>}
         <Quote className="as-written">{brief}</Quote>
       </Part>
       {clarifyingQuestions.length > 0 && (
@@ -93,10 +94,6 @@ export function PlanReviewPane({ project, plan, onInspectSource, wasInspecting }
       </SourcePart>
     </div>
   );
-}
-
-function upperFirst(id: string): string {
-  return id.charAt(0).toUpperCase() + id.slice(1);
 }
 
 interface PartProps {

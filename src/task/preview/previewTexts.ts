@@ -1,3 +1,4 @@
+import { nameOnOpenBoard } from "../../agents/agentNames.js";
 import type { MarkState } from "../../components/ui/Mark.js";
 import type { Tone } from "../../components/ui/tone.js";
 import type { ProjectRecord, ProjectSource, ProofGate } from "../project/projectRecord.js";
@@ -47,7 +48,10 @@ export function crewReviewText(review: {
   totalSteps: number;
 }): string {
   const { sourceLabel, agents, workingSteps, totalSteps } = review;
-  const lines = [`Source: ${sourceLabel}`, `Crew: ${agents.join(", ") || "none"}`];
+  const lines = [
+    `Source: ${sourceLabel}`,
+    `Crew: ${agents.map(nameOnOpenBoard).join(", ") || "none"}`,
+  ];
   if (agents.length === 0) lines.push("Status: no crew selected yet.");
   else if (workingSteps > 0) {
     const steps = totalSteps === 1 ? "roadmap step" : "roadmap steps";

@@ -1,4 +1,5 @@
 import { profileForAgent } from "../../../common/agents/agentVendors.js";
+import { nameOnBoard } from "../../agents/agentNames.js";
 import { newestAgentReturn } from "../../board/agentReturn.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { taskObjectiveLine } from "../../board/taskObjective.js";
@@ -92,7 +93,7 @@ export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask
             <Quote claim>“{quote.quote}”</Quote>
             <p className="hint">
               {[
-                quote.agent,
+                quote.agent && nameOnBoard(quote.agent, ops?.agents),
                 quote.state?.replaceAll("_", " ").toLowerCase(),
                 quote.at && timeAgo(quote.at, now),
                 REPORT_FILE_NOTES[report.status],

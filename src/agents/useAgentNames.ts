@@ -1,0 +1,9 @@
+import { useCallback } from "react";
+import { useBoard } from "../board/useBoard.js";
+import { nameOnBoard } from "./agentNames.js";
+
+/** What agents are called on the open board. */
+export function useAgentNames(): (written: string) => string {
+  const agents = useBoard(({ opsSnapshot }) => opsSnapshot?.agents);
+  return useCallback((written) => nameOnBoard(written, agents), [agents]);
+}

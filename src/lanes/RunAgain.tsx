@@ -1,0 +1,97 @@
+import { laneControlId } from "../../common/board/lanes.js";
+import type { RunRecord } from "../../common/runs/runs.js";
+import { useAgentNames } from "../agents/useAgentNames.js";
+import { useBoard } from "../board/useBoard.js";
+import { Button } from "../components/ui/Button.js";
+import { useBoardRuns } from "../runs/useRuns.js";
+import { type LanePlace, laneAct, useLaneAct, useLaneActsOfTask } from "./laneActs.js";
+import { resumedContext, resumeRunChoice } from "./resumeRun.js";
+import { runLane } from "./runLane.js";
+import { StartRefusal } from "./StartRefusal.js";
+
+export const runAgainLabel = "Run again";
+
+export function runAgainTitle(agent: string): string {
+  return `Runs ${agent} again on YOUR ${agent} account, with the same handoff. All the same gates apply, and a fresh run is recorded.`;
+}
+
+interface Props {
+  run: RunRecord;
+  kind?: "quiet";
+  small?: boolean;
+  className?: string;
+}
+
+/**
+ * The same act as on the task itself, wherever its last run is shown. Nothing where that run brought
+ * a return, or where the task has moved on.
+ */
+export function RunAgain({ run, ...look }: Props) {
+  const again = useRunAgain(run);
+  if (!again) return null;
+  const { isLaunching, agent, press } = again;
+  return (
+    <Button {...look} busy={isLaunching} title={runAgainTitle(agent)} onClick={press}>
+      {isLaunching ? "Launching…" : runAgainLabel}
+    </Button>
+  );
+}
+
+/** Why it didn't run again. */
+export function RunAgainRefusal({ run }: Pick<Props, "run">) {
+  const again = useRunAgain(run);
+  return again && <Refusal again={again} />;
+}
+
+function Refusal({ again }: { again: RunOffer }) {
+  const { place, press } = again;
+  // Told of here, it needs no toast.
+  const [phase, act] = useLaneAct("start", place);
+  if (phase?.kind !== "launch-error") return null;
+  return (
+    <StartRefusal
+      phase={phase}
+      boardFolderPath={place.boardFolderPath}
+      onApproved={press}
+      onFreed={() => act.set(undefined)}
+    />
+  );
+}
+
+interface RunOffer {
+  /** What the board calls it. */
+  agent: string;
+  place: LanePlace;
+  isLaunching: boolean;
+  press(): void;
+}
+
+function useRunAgain(run: RunRecord): RunOffer | null {
+  const { taskId, agent: agentId } = run;
+  const ops = useBoard(({ opsSnapshot }) => opsSnapshot);
+  const packet = useBoard(({ packetsById }) => packetsById.get(taskId));
+  const boardFolderPath = useBoard(({ folderPath }) => folderPath) ?? "";
+  const runs = useBoardRuns();
+  const nameOf = useAgentNames();
+  const acts = useLaneActsOfTask(boardFolderPath, taskId);
+  if (packet?.state !== "IN_PROGRESS" || run.returnLane) return null;
+  const choice = resumeRunChoice({ ops, taskId, state: packet.state, runs, agentId });
+  if (choice?.kind !== "run" || choice.last?.runId !== run.runId) return null;
+
+  const agent = nameOf(agentId);
+  const place = { boardFolderPath, taskId, lane: laneControlId(taskId, agentId) };
+  const request = {
+    boardFolderPath,
+    packetPath: packet.filePath,
+    taskId,
+    agent: { agentId, label: agent },
+  };
+  return {
+    agent,
+    place,
+    isLaunching: acts.some(
+      (act) => act.place.lane === place.lane && act.phase.kind === "launching",
+    ),
+    press: () => void runLane(laneAct("start", place), request, resumedContext(choice)),
+  };
+}
