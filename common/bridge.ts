@@ -174,6 +174,7 @@ import type {
 } from "./runs/runs.js";
 import type { BoardUsage, StartBrake } from "./runs/startBrake.js";
 import type { MenuCommand, MenuCommandSource } from "./shell/navigation.js";
+import type { LoadedPageValues, PageValueChange, PageValueSaved } from "./shell/pageValues.js";
 import type { UpdateState } from "./shell/updates.js";
 import type { LaneCopyRequest, LaneDiff } from "./verify/laneDiff.js";
 import type { PolicyOutcome } from "./verify/scopePolicy.js";
@@ -502,6 +503,10 @@ export const REQUESTS = {
   draftRead: ["drafts:read", call<(input: DraftRequest) => DraftReadResult>],
   draftSave: ["drafts:save", call<(input: SaveDraftRequest) => DraftResult>],
   draftClear: ["drafts:clear", call<(input: ClearDraftRequest) => DraftResult>],
+
+  // What the page keeps on this computer
+  loadPageValues: ["values:load", call<() => LoadedPageValues>],
+  savePageValue: ["values:save", call<(change: PageValueChange) => PageValueSaved>],
 
   // Window, notifications and updates
   setThemePreference: ["ui:setTheme", call<(theme: ThemePreference) => { ok: true }>],

@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { BOUNDARY_RULES_CHANGED_EVENT } from "../src/boundaries/boundaryStore.js";
 import type { Machine, RunningApp } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
 
@@ -11,7 +10,6 @@ beforeEach(async () => {
 });
 afterEach(() => machine.close());
 
-const KEY = "corvane.autonomyBoundaries.v1";
 const NEVER = JSON.stringify({
   version: 1,
   rules: [
@@ -26,16 +24,11 @@ const NEVER = JSON.stringify({
   ],
 });
 
-/** Puts it in the place of the page's rules, as an edit of the operator does. */
+/** Puts it in the place of the page's rules, which the next page then sends. */
 async function store(app: RunningApp, text: string | null): Promise<void> {
-  await app.page.evaluate(
-    ([key, value, event]) => {
-      if (value === null) localStorage.removeItem(key);
-      else localStorage.setItem(key, value);
-      window.dispatchEvent(new Event(event));
-    },
-    [KEY, text, BOUNDARY_RULES_CHANGED_EVENT] as const,
-  );
+  await app.ask("savePageValue", { key: "corvane.autonomyBoundaries.v1", text });
+  await app.page.reload();
+  await app.page.waitForFunction(() => document.getElementById("root")?.hasChildNodes());
 }
 
 test("a boundary binds the main process until the operator lifts it", async () => {

@@ -2,6 +2,7 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { PROJECTS_KEY } from "../common/shell/pageValues.js";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
 import { type Machine, openOnBoard, type RunningApp } from "./machine.js";
 import { createTask, openWorkshop, prepareRuns } from "./workshop.js";
@@ -64,15 +65,18 @@ async function openNotes(app: RunningApp, agents: readonly string[]): Promise<st
     .click();
   await page.getByRole("button", { name: "Open the working notes →" }).click();
   await page.getByLabel("Task thread").waitFor();
-  await page.evaluate((crew) => {
-    const projects = JSON.parse(localStorage.getItem("corvane.projects.v1") ?? "{}");
-    for (const project of Object.values<{ agents: readonly string[] }>(projects))
-      project.agents = crew;
-    localStorage.setItem("corvane.projects.v1", JSON.stringify(projects));
-    location.reload();
-  }, agents);
+  for (const [key, text] of await storedProjects(app)) {
+    const project = { ...JSON.parse(text), agents };
+    await app.ask("savePageValue", { key, text: JSON.stringify(project) });
+  }
+  await page.reload();
   await page.getByLabel("Task thread").waitFor();
   return taskId;
+}
+
+async function storedProjects(app: RunningApp) {
+  const { values } = await app.ask("loadPageValues");
+  return values.filter(([key]) => key.startsWith(PROJECTS_KEY));
 }
 
 const lane = (page: Page, agent: string) =>
@@ -145,9 +149,8 @@ test("work that is sent back comes again, and its agent is shown at work until t
   expect(await codex.getByText(/^Changes requested\./).count()).toBe(0);
   await codex.getByRole("button", { name: "Accept", exact: true }).waitFor();
 
-  const stored = () => page.evaluate(() => localStorage.getItem("corvane.projects.v1"));
-  const before = await stored();
+  const before = await storedProjects(app);
   await page.waitForTimeout(10_000);
-  expect(await stored()).toBe(before);
+  expect(await storedProjects(app)).toEqual(before);
   await app.quit();
 });

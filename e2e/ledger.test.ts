@@ -14,8 +14,8 @@ beforeEach(async () => {
 });
 afterEach(() => machine.close());
 
-async function openBoardPage(app: RunningApp): Promise<void> {
-  await openOnBoard(app, board);
+async function openBoardPage(app: RunningApp, stored?: Record<string, string>): Promise<void> {
+  await openOnBoard(app, board, { stored });
   await app.page.evaluate(() => {
     location.hash = "#/board";
   });
@@ -107,11 +107,7 @@ test("returns go to the gate, however they come in, and the record never seems t
 test("a task is handed to its owner from the page, and stands there again after a restart", async () => {
   let app = await machine.start();
   await createTask(app, board, "claude");
-  await app.page.evaluate(
-    (path) => localStorage.setItem("corvane.sandboxRepoPath", path),
-    repository.top,
-  );
-  await openBoardPage(app);
+  await openBoardPage(app, { "corvane.sandboxRepoPath": repository.top });
   await app.page.getByRole("button", { name: "Send to claude" }).click();
   await app.page.getByText("TASK-0001 was handed to").waitFor();
   await waitForTasks(app, { "TASK-0001": "Your move: Check the run" });

@@ -182,7 +182,16 @@ export async function openOnBoard(
   await ask("scanBoardFolder", boardFolderPath, { connect: true });
   await page.addInitScript(
     (values) => {
-      for (const [key, value] of Object.entries(values)) localStorage.setItem(key, value);
+      // When the bridge is there, and right before the page's own script.
+      document.addEventListener(
+        "readystatechange",
+        () => {
+          for (const [key, text] of Object.entries(values)) {
+            void window.tavrin?.savePageValue({ key, text });
+          }
+        },
+        { once: true },
+      );
     },
     { "tavrin-desktop.boardFolderPath": boardFolderPath, ...stored },
   );

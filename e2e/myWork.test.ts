@@ -23,12 +23,8 @@ async function startOnBoard(
   const app = await machine.start();
   // On a busy machine a return may show only with the board's next poll.
   app.page.setDefaultTimeout(60_000);
-  await app.page.evaluate(
-    (repo) => localStorage.setItem("corvane.sandboxRepoPath", repo),
-    repository.top,
-  );
   await prepare(app);
-  await openOnBoard(app, board);
+  await openOnBoard(app, board, { stored: { "corvane.sandboxRepoPath": repository.top } });
   return app;
 }
 

@@ -75,8 +75,8 @@ test("two returns on the same file are told of, and what was ruled out is marked
   await review.getByText("the return names 1 Don’t do line").waitFor();
   await review.getByRole("button", { name: "Open TASK-0002" }).click();
   await review.getByRole("button", { name: "Open TASK-0001" }).waitFor();
-  const kept = await page.evaluate(() => localStorage.getItem("cv-conflict-attempted"));
-  expect(kept).toBeNull();
+  const { values } = await app.ask("loadPageValues");
+  expect(values.map(([key]) => key)).not.toContain("cv-conflict-attempted");
   await app.quit();
 });
 

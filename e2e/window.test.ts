@@ -110,7 +110,7 @@ test("the window opens where it was left, in its theme, with what the page store
   const first = await machine.start();
   const place = { left: 120, top: 80, width: 1100, height: 760 };
   await moveWindow(first.page, place);
-  await first.page.evaluate(() => localStorage.setItem("corvane-theme", "dark"));
+  await first.ask("savePageValue", { key: "corvane-theme", text: "dark" });
   await first.ask("setThemePreference", "dark");
   const state = join(machine.home, ".config", "Ostrand", "window-state.json");
   await waitFor("the place to be noticed", async () =>
@@ -118,7 +118,9 @@ test("the window opens where it was left, in its theme, with what the page store
   );
   await moveWindow(first.page, { windowState: "maximized" });
   await untilMaximized(first.page);
-  await first.page.evaluate(() => localStorage.setItem("last word", "kept"));
+  await first.page.evaluate(
+    () => void window.tavrin?.savePageValue({ key: "last word", text: "kept" }),
+  );
   await first.quit();
 
   const second = await machine.start();
@@ -129,11 +131,9 @@ test("the window opens where it was left, in its theme, with what the page store
     const { width, height } = await windowBounds(second.page);
     return (width === place.width && height === place.height) || undefined;
   });
-  const page = await second.page.evaluate(() => ({
-    ground: getComputedStyle(document.body).backgroundColor,
-    stored: localStorage.getItem("last word"),
-  }));
-  expect(page).toEqual({ ground: "rgb(11, 14, 19)", stored: "kept" });
+  const ground = await second.page.evaluate(() => getComputedStyle(document.body).backgroundColor);
+  expect(ground).toBe("rgb(11, 14, 19)");
+  expect((await second.ask("loadPageValues")).values).toContainEqual(["last word", "kept"]);
 });
 
 test("a screen that can't be drawn gives way to the error page; Reload brings back the first", async () => {

@@ -1,4 +1,5 @@
 import { setTimeout } from "node:timers/promises";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 
 /** The error's `code`, or the empty text when it has none. */
 export function errorCodeOf(error: unknown): string {
@@ -15,6 +16,20 @@ export function isMissing(error: unknown): boolean {
 /** The codes that Windows gives while another program has the file open. */
 export function isHeldHandleCode(code: string): boolean {
   return code === "EPERM" || code === "EBUSY" || code === "EACCES";
+}
+
+const WRITE_PROBLEMS: Readonly<Record<string, string>> = {
+  EEXIST: "a file of that name is there",
+  ENOTDIR: "a file stands in its path",
+  EACCES: "this account may not write there",
+  EPERM: "this account may not write there",
+  EROFS: "the disk can't be written",
+  ENOSPC: "the disk is full",
+};
+
+/** Why a file or folder couldn't be made, as a part of a sentence for the operator. */
+export function whyNotWritten(error: unknown): string {
+  return WRITE_PROBLEMS[errorCodeOf(error)] ?? errorMessageOf(error);
 }
 
 /** With `ref` false the wait doesn't keep the process alive. */

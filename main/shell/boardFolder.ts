@@ -3,11 +3,10 @@ import path from "node:path";
 import type { DefaultBoardAnswer } from "../../common/board/boardRecord.js";
 import { TASK_FILE_RE } from "../../common/board/packet/packet.js";
 import type { QueueScanResult } from "../../common/board/packet/queueScan.js";
-import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isJsonObject } from "../../common/lib/json.js";
 import { scanQueueFolder } from "../board/queueScan.js";
 import type { AppWindow } from "../platform/desktop.js";
-import { errorCodeOf } from "../platform/heldFiles.js";
+import { whyNotWritten } from "../platform/heldFiles.js";
 import { assertBoardPathSafe, openBoardFolder } from "../record/boardPathSafety.js";
 import type { Shell } from "./shell.js";
 
@@ -53,24 +52,11 @@ export async function connectDefaultBoard(
   try {
     await mkdir(folder, { recursive: true });
   } catch (error) {
-    const reason = `The folder for your board, ${folder}, couldn't be made: ${whyNotMade(error)}. Nothing was changed.`;
+    const reason = `The folder for your board, ${folder}, couldn't be made: ${whyNotWritten(error)}. Nothing was changed.`;
     return { ok: false, folder: "", error: reason };
   }
   shell.lastConnectedBoardFolder = folder;
   return { ok: true, folder };
-}
-
-const MKDIR_REASONS: Readonly<Record<string, string>> = {
-  EEXIST: "a file of that name is there",
-  ENOTDIR: "a file stands in its path",
-  EACCES: "this account may not write there",
-  EPERM: "this account may not write there",
-  EROFS: "the disk can't be written",
-  ENOSPC: "the disk is full",
-};
-
-function whyNotMade(error: unknown): string {
-  return MKDIR_REASONS[errorCodeOf(error)] ?? errorMessageOf(error);
 }
 
 /** In the documents, unless there are none or a sync client replicates them. */

@@ -75,10 +75,13 @@ async function openSurface(
   const surface = surfaceKey(route);
   const goToRoute = `location.hash = ${JSON.stringify(route)};`;
   const reloaded = nextLoad(window);
+  const values = [
+    { key: "tavrin-desktop.boardFolderPath", text: board },
+    { key: "corvane-theme", text: theme },
+  ];
   void evaluateAnyway(
     window,
-    `localStorage.setItem("tavrin-desktop.boardFolderPath", ${JSON.stringify(board)});
-     localStorage.setItem("corvane-theme", ${JSON.stringify(theme)});
+    `for (const value of ${JSON.stringify(values)}) void tavrin.savePageValue(value);
      ${goToRoute} location.reload();`,
   );
   await Promise.race([reloaded, delay(LOAD_WAIT_MS)]);
@@ -180,11 +183,10 @@ const STOP_MOTION = `(() => {
   document.head.append(style);
 })()`;
 
-const DIAGNOSTICS = `JSON.stringify({
+const DIAGNOSTICS = `window.tavrin?.loadPageValues().then(({ values }) => JSON.stringify({
   hash: location.hash,
-  bridge: "tavrin" in window,
-  events: (localStorage.getItem("corvane.runtime.diagnostics.v1") ?? "").slice(-1600),
+  events: (new Map(values).get("corvane.runtime.diagnostics.v1") ?? "").slice(-1600),
   testids: [...document.querySelectorAll("[data-testid]")].slice(0, 12).map((each) => each.dataset.testid),
   bodyLen: document.body?.innerHTML.length ?? 0,
   bodyHead: document.body?.innerHTML.slice(0, 400) ?? null,
-})`;
+})) ?? "without its bridge"`;

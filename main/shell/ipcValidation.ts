@@ -214,6 +214,7 @@ const schemas = {
   "board:repositoryExists": repositoryPath,
   "board:inspectRepository": repositoryPath,
   "board:makeRepository": repositoryPath,
+  "values:save": vObject({ key: vNonEmptyString({ max: 200 }), text: vNullable(vString()) }),
   "ui:setTheme": vObject({ theme: vEnum(THEME_PREFERENCES) }),
   "window:setTitle": vObject({ title: vString({ max: 200 }) }),
   "window:requestAttention": vObject({ reason: vEnum(["return"]) }),

@@ -12,6 +12,7 @@ const FLUSH_WAIT_MS = 5000;
  * exit for longer than `FLUSH_WAIT_MS`. A subject with something to finish adds its line.
  */
 const FINAL_FLUSH: readonly ((shell: Shell) => Promise<unknown>)[] = [
+  ({ pageValues }) => pageValues.saved(),
   ({ windowState }) => windowState.saved(),
   () => stopRunningChecks(),
   ({ account }) => whenCredentialWritesSettled(account),

@@ -9,6 +9,7 @@ import { type AppendRuntimeCrashLog, createCrashLog } from "./crashLog.js";
 import { launchCommandFromArgv } from "./jumpList.js";
 import { createKnownBoards, type KnownBoards } from "./knownBoards.js";
 import type { Launch } from "./launch.js";
+import { openPageValues, type PageValues } from "./pageValues.js";
 import { askAboutLiveRuns } from "./quitQuestion.js";
 import { QuitSequence } from "./quitSequence.js";
 import type { RunSupervisor } from "./supervisedRuns.js";
@@ -45,6 +46,7 @@ export interface Shell {
   /** When agents were first provisioned in this process, in milliseconds. */
   firstConnectAt: number | null;
 
+  pageValues: PageValues;
   windowState: WindowStateStore;
   /** Whether the main window opened where it was left. Written when the window is placed. */
   windowWasRestored: boolean;
@@ -82,6 +84,7 @@ export function createShell(desktop: Desktop, launch: Launch, runs: RunSuperviso
     provisionNeedingReplace: new Set(),
     mainLaunchedAt: Date.now() - Math.round(process.uptime() * 1000),
     firstConnectAt: null,
+    pageValues: openPageValues(join(dataFolder, "page")),
     windowState: openWindowStateStore(join(dataFolder, "window-state.json")),
     windowWasRestored: false,
     mainWindowOpening: undefined,

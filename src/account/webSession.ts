@@ -4,7 +4,7 @@ import { BOARD_FOLDER_STORAGE_KEY } from "../lib/bridge.js";
 import { clearDiagnosticEvents } from "../lib/diagnostics.js";
 import { readStored, writeStored } from "../lib/storedValues.js";
 import { forgetWorkSettings } from "../settings/workSettings.js";
-import { clearStoredProjects, endStoringProjects } from "../task/project/storedProjects.js";
+import { clearStoredProjects, endStoringProjects } from "../task/project/browserProjects.js";
 import { clearWorkingNotesDrafts } from "../task/workingNotesDraft.js";
 import { pageAccount } from "./accountLane.js";
 

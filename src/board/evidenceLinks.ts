@@ -103,7 +103,7 @@ export function createEvidenceKeeper(
     change({ signalLinks: { ...links.signalLinks, [taskId]: link } });
   }
 
-  globalThis.addEventListener?.("pagehide", () => {
+  globalThis.addEventListener?.("beforeunload", () => {
     if (loading === "done" && !isSaved) save();
   });
 

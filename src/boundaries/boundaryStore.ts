@@ -11,6 +11,7 @@ import {
 } from "../../common/guard/boundaryRules.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isValidAgentId } from "../agents/agentNames.js";
+import { readStoredOrThrow, writeStored, writeStoredOrThrow } from "../lib/storedValues.js";
 
 export const BOUNDARY_RULES_STORAGE_KEY = "corvane.autonomyBoundaries.v1";
 /** Raised on the window after each change that this window made. */
@@ -36,7 +37,7 @@ export function isBoundaryRule(value: unknown): value is BoundaryRule {
 
 export function readBoundaryRules(): BoundaryStoreState {
   try {
-    const text = localStorage.getItem(BOUNDARY_RULES_STORAGE_KEY);
+    const text = readStoredOrThrow(BOUNDARY_RULES_STORAGE_KEY);
     return text === null ? { state: "absent" } : parseBoundaryRules(text, isBoundaryRule);
   } catch (error) {
     return { state: "unreadable", error: `storage read threw: ${errorMessageOf(error)}` };
@@ -67,6 +68,11 @@ export function clearBoundaryRules(): { ok: true } | { ok: false; error: string 
   return change.ok ? { ok: true } : change;
 }
 
+/** After the rules were lost. What they forbade isn't known, so the operator is asked until he clears them. */
+export function doubtBoundaryRules(): void {
+  writeStored(BOUNDARY_RULES_STORAGE_KEY, "");
+}
+
 function changeRules(edit: (rules: readonly BoundaryRule[]) => BoundaryRule[]): BoundaryChange {
   const stored = readBoundaryRules();
   if (stored.state === "unreadable") {
@@ -78,8 +84,8 @@ function changeRules(edit: (rules: readonly BoundaryRule[]) => BoundaryRule[]): 
 
 function storeRules(rules: BoundaryRule[]): BoundaryChange {
   try {
-    if (rules.length === 0) localStorage.removeItem(BOUNDARY_RULES_STORAGE_KEY);
-    else localStorage.setItem(BOUNDARY_RULES_STORAGE_KEY, JSON.stringify({ version: 1, rules }));
+    const text = rules.length === 0 ? null : JSON.stringify({ version: 1, rules });
+    writeStoredOrThrow(BOUNDARY_RULES_STORAGE_KEY, text);
   } catch (error) {
     return { ok: false, error: `storage write failed: ${errorMessageOf(error)}` };
   }

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { THEME_PREFERENCES, type ThemeName, type ThemePreference } from "../../common/lib/theme.js";
-import { readStored, writeStored } from "./storedValues.js";
+import { leaveForFirstPaint, readStored, writeStored } from "./storedValues.js";
 
 /** `public/theme-guard.js` reads the same key before the first paint. */
 const STORAGE_KEY = "corvane-theme";
@@ -16,7 +16,7 @@ export function initTheme(): void {
   initialized = true;
   const choice = readThemeChoice();
   applyTheme(choice);
-  mirrorToMainProcess(choice);
+  mirrorForNextStart(choice);
   darkQuery()?.addEventListener("change", () => {
     if (readThemeChoice() === "system") applyTheme("system");
   });
@@ -26,7 +26,7 @@ export function saveThemeChoice(choice: ThemePreference): void {
   // If it can't be stored, the choice holds until the page is closed.
   writeStored(STORAGE_KEY, choice);
   applyTheme(choice);
-  mirrorToMainProcess(choice);
+  mirrorForNextStart(choice);
 }
 
 export function readThemeChoice(): ThemePreference {
@@ -67,8 +67,9 @@ function applyTheme(choice: ThemePreference): void {
   for (const listener of listeners) listener(resolved);
 }
 
-/** The next launch then opens its window in the right colour. A failure costs no more than that. */
-function mirrorToMainProcess(choice: ThemePreference): void {
+/** Window and page then begin in the right colour. A failure costs no more than that. */
+function mirrorForNextStart(choice: ThemePreference): void {
+  leaveForFirstPaint(STORAGE_KEY, choice);
   window.tavrin?.setThemePreference(choice).catch(() => {});
 }
 

@@ -7,6 +7,8 @@ import type { RequestHandlers } from "./requestHandlers.js";
 export function windowHandlers(shell: Shell) {
   const { facts } = shell.desktop;
   return {
+    "values:load": () => shell.pageValues.load(),
+    "values:save": (_request, change) => shell.pageValues.save(change),
     async "ui:setTheme"(_request, { theme }) {
       // Loaded first, or a theme saved before the window exists would wipe its remembered place.
       await shell.windowState.load();

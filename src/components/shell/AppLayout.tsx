@@ -6,6 +6,7 @@ import type { RecentTask } from "../../newTask/recentTasks.js";
 import { CommandPalette } from "./CommandPalette.js";
 import { NavigationRail } from "./NavigationRail.js";
 import { useRailLayout } from "./railLayout.js";
+import { StorageAlerts } from "./StorageAlerts.js";
 import "./appLayout.css";
 
 interface Props {
@@ -28,6 +29,7 @@ export function AppLayout({ withNav, recentTasks, children }: Props) {
   return (
     <div className={classNames("frame", withNav && "with-rail")}>
       {withNav && <NavigationRail recentTasks={recentTasks} collapsed={collapsed} />}
+      <StorageAlerts />
       <main ref={content} data-focus-region="content" tabIndex={-1}>
         {children}
       </main>

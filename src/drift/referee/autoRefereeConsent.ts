@@ -2,7 +2,7 @@
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
 import type { DriftCompareResult } from "../../../common/hosted/referee.js";
-import { readStored, writeStored } from "../../lib/storedValues.js";
+import { readStored, whenStoredValuesOpen, writeStored } from "../../lib/storedValues.js";
 
 const SWITCH_KEY = "cv-auto-referee";
 const ANSWER_KEY = "cv-auto-referee-consent";
@@ -18,10 +18,12 @@ export interface AutoRefereeConsent {
 }
 
 export const autoRefereeConsent = createStore<AutoRefereeConsent>()(() => ({
-  permission: storedPermission(),
+  permission: "unasked",
   isAsking: false,
   paused: null,
 }));
+
+whenStoredValuesOpen(() => autoRefereeConsent.setState({ permission: storedPermission() }));
 
 export function useAutoRefereeConsent(): AutoRefereeConsent {
   return useStore(autoRefereeConsent);

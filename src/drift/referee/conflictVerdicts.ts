@@ -5,7 +5,7 @@ import type { AgentProfile } from "../../../common/agents/agents.js";
 import type { TavrinBridge } from "../../../common/bridge.js";
 import type { DriftCompareResult } from "../../../common/hosted/referee.js";
 import { isJsonObject } from "../../../common/lib/json.js";
-import { readStored, writeStored } from "../../lib/storedValues.js";
+import { readStored, whenStoredValuesOpen, writeStored } from "../../lib/storedValues.js";
 import { type FileConflict, RECENT_WINDOW_MS } from "../../work/fileConflicts.js";
 import { type ConflictRefereeVerdict, runConflictReferee } from "./conflictReferee.js";
 
@@ -31,11 +31,19 @@ const MAX_VERDICTS = 50;
 const MAX_KEYS = 200;
 
 export const conflictVerdicts = createStore<ConflictVerdicts>()(() => ({
-  verdicts: storedVerdicts(),
+  verdicts: new Map(),
   running: new Set(),
-  attempted: storedKeys(ATTEMPTED_KEY),
-  completed: storedKeys(COMPLETED_KEY),
+  attempted: new Set(),
+  completed: new Set(),
 }));
+
+whenStoredValuesOpen(() =>
+  conflictVerdicts.setState({
+    verdicts: storedVerdicts(),
+    attempted: storedKeys(ATTEMPTED_KEY),
+    completed: storedKeys(COMPLETED_KEY),
+  }),
+);
 
 conflictVerdicts.subscribe(({ verdicts, attempted, completed }, before) => {
   if (verdicts !== before.verdicts) writeStored(VERDICTS_KEY, JSON.stringify([...verdicts]));

@@ -2,8 +2,8 @@ import type { ContinuityCanon } from "../../../common/board/canon.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { getTavrinBridge, savedBoardFolderPath } from "../../lib/bridge.js";
 import { readStored, writeStored } from "../../lib/storedValues.js";
+import type { ProjectsById } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
-import type { ProjectsById } from "../project/storedProjects.js";
 import { isOfBoard } from "../project/tasksOfProject.js";
 import { validateContinuityCanon } from "./canonChanges.js";
 import { mergeContinuityCanon } from "./canonMerge.js";
@@ -36,7 +36,7 @@ export function startCanonMirror(): void {
   }
   void hydrateCanonsFromBoard();
   setInterval(() => void hydrateCanonsFromBoard(), READ_EVERY_MS);
-  window.addEventListener("pagehide", flushCanonSidecarSave);
+  window.addEventListener("beforeunload", flushCanonSidecarSave);
 }
 
 /** A burst of changes makes one save. */

@@ -35,6 +35,8 @@ export interface ProjectRecord {
   seededDecisions?: readonly string[];
 }
 
+export type ProjectsById = Readonly<Record<string, ProjectRecord>>;
+
 export interface ChatMessage {
   id: string;
   role: "operator" | "corvane" | "system" | "crew";

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { ContinuityCanonFile } from "../../../common/board/canon.js";
+import { createPageFiles } from "../../testing/pageFiles.js";
 import { ROADMAP } from "../testing/roadmap.js";
 
 const KEY = "corvane.projects.v1";
@@ -9,6 +10,8 @@ const UNREADABLE = `${KEY}.unreadable`;
 async function loadPage() {
   vi.resetModules();
   const { projectsStore } = await import("./projectsStore.js");
+  const { openStoredValues } = await import("../../lib/storedValues.js");
+  if (window.tavrin) await openStoredValues(window.tavrin);
   return projectsStore.getState();
 }
 
@@ -135,6 +138,7 @@ test("decisions reach the board once, and a deleted one isn't brought back by an
   const saved: ContinuityCanonFile[] = [];
   let saveAnswers = { ok: true };
   vi.stubGlobal("tavrin", {
+    ...createPageFiles(),
     loadContinuityCanon: async () => structuredClone(saved.at(-1) ?? null),
     saveContinuityCanon: async (_folder: string, file: ContinuityCanonFile) => {
       if (saveAnswers.ok) saved.push(structuredClone(file));
@@ -223,7 +227,7 @@ test("two tabs of a browser keep each other's projects", async () => {
 test("a page whose operator has signed out stores nothing more", async () => {
   const projects = await loadPage();
   const { id } = projects.create({ workflow: "build", title: "Tea", ask: "Sell tea" });
-  const { clearStoredProjects, endStoringProjects } = await import("./storedProjects.js");
+  const { clearStoredProjects, endStoringProjects } = await import("./browserProjects.js");
   clearStoredProjects();
   endStoringProjects();
   projects.appendChat(id, { id: "late", role: "system", label: "Ostrand", body: "Sound." });

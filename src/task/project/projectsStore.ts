@@ -1,6 +1,8 @@
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
 import type { CanonDecision, ContinuityCanon } from "../../../common/board/canon.js";
+import { isWebShell } from "../../lib/bridge.js";
+import { whenStoredValuesOpen } from "../../lib/storedValues.js";
 import {
   appendCanonDecisionRecord,
   appendCanonStateRecord,
@@ -14,6 +16,7 @@ import {
 } from "../canon/canonChanges.js";
 import { restoreCrewStatus, withCrewUpdates } from "../crewStatus.js";
 import { withSeededDecisions } from "../decisions/seededDecisions.js";
+import { watchOtherTabs } from "./browserProjects.js";
 import { type NewProject, newProjectRecord } from "./newProject.js";
 import type {
   ChatMessage,
@@ -21,14 +24,10 @@ import type {
   DecisionProof,
   ProjectRecord,
   ProjectSource,
+  ProjectsById,
 } from "./projectRecord.js";
 import { normalizeProjectSource } from "./projectSource.js";
-import {
-  loadStoredProjects,
-  type ProjectsById,
-  persistProjects,
-  watchOtherTabs,
-} from "./storedProjects.js";
+import { loadStoredProjects, persistProjects } from "./storedProjects.js";
 
 /**
  * All projects of the operator. Every change is stored at once. On a project that isn't there, an
@@ -36,7 +35,7 @@ import {
  */
 export interface ProjectsStore {
   byId: ProjectsById;
-  /** The latest changes are in memory alone. */
+  /** The browser didn't keep the latest changes. */
   isUnsaved: boolean;
   list(): ProjectRecord[];
   get(projectId: string): ProjectRecord | undefined;
@@ -84,7 +83,7 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
   const existing = { create: false };
 
   return {
-    byId: loadStoredProjects(),
+    byId: {},
     isUnsaved: false,
     list: () => Object.values(get().byId),
     get: (projectId) => get().byId[projectId],
@@ -158,10 +157,14 @@ function adopt(stored: Partial<Pick<ProjectsStore, "byId" | "isUnsaved">>): void
 projectsStore.subscribe(({ byId }, before) => {
   if (byId !== before.byId && !isAdopting) adopt(persistProjects(byId, before.byId));
 });
-watchOtherTabs(
-  () => projectsStore.getState().byId,
-  (byId) => adopt({ byId }),
-);
+
+if (isWebShell()) {
+  watchOtherTabs(
+    () => projectsStore.getState().byId,
+    (byId) => adopt({ byId }),
+  );
+}
+whenStoredValuesOpen(() => adopt({ byId: loadStoredProjects() }));
 
 /** Draws the component anew when what it selects changes. */
 export function useProjects<Selected>(select: (store: ProjectsStore) => Selected): Selected {

@@ -1,0 +1,68 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { createPageFiles } from "../testing/pageFiles.js";
+
+const PROJECT = "corvane.projects.v1/p-1";
+
+/** A page that was just loaded. */
+async function openPage(files: ReturnType<typeof createPageFiles>) {
+  vi.resetModules();
+  const values = await import("./storedValues.js");
+  return { ...values, ...(await values.openStoredValues(files)) };
+}
+
+beforeEach(() => {
+  localStorage.clear();
+  localStorage.setItem("corvane-theme", "dark");
+  localStorage.setItem("corvane.projects.v1", '{"p-1":{"id":"p-1"},"p-2":{"id":"p-2"}}');
+});
+
+test("what an earlier build left in the browser is taken over once, and stays there", async () => {
+  const files = createPageFiles();
+  const before = { ...localStorage };
+  const first = await openPage(files);
+  expect(first.readStored("corvane-theme")).toBe("dark");
+  expect(first.readStoredUnder("corvane.projects.v1")).toEqual([
+    ["p-1", '{"id":"p-1"}'],
+    ["p-2", '{"id":"p-2"}'],
+  ]);
+  first.writeStored("corvane-theme", null);
+  expect({ ...localStorage }).toEqual(before);
+  const second = await openPage(files);
+  expect(second.readStored("corvane-theme")).toBeNull();
+});
+
+test("a take-over that a full disk cut short is finished later, under what was written since", async () => {
+  const files = createPageFiles();
+  files.problem = "the disk is full";
+  await openPage(files);
+  files.problem = "";
+  files.texts.set(PROJECT, '{"id":"p-1","title":"newer"}');
+  const { readStored } = await openPage(files);
+  expect(readStored(PROJECT)).toBe('{"id":"p-1","title":"newer"}');
+  expect(readStored("corvane.projects.v1/p-2")).toBe('{"id":"p-2"}');
+});
+
+test("lost settings are told once, and older ones don't take their place", async () => {
+  const unreadable = [{ holds: "settings" as const, path: "/settings.json.unreadable-1" }];
+  const files = createPageFiles({ unreadable });
+  const { lostSettings, readStored, storageProblems } = await openPage(files);
+  expect([lostSettings, readStored("corvane-theme")]).toEqual([true, null]);
+  expect(storageProblems.getState().unreadable).toEqual(unreadable);
+  expect((await openPage(files)).lostSettings).toBe(false);
+});
+
+test("what can't be written is named, and tried again with its newest text", async () => {
+  vi.useFakeTimers();
+  const files = createPageFiles();
+  const { writeStored, storageProblems } = await openPage(files);
+  const unsaved = () => [...storageProblems.getState().unsaved];
+  files.problem = "the disk is full";
+  writeStored(PROJECT, "1");
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(unsaved()).toEqual([[PROJECT, "the disk is full"]]);
+  writeStored(PROJECT, "2");
+  files.problem = "";
+  await vi.advanceTimersByTimeAsync(6000);
+  expect([unsaved(), files.texts.get(PROJECT)]).toEqual([[], "2"]);
+  vi.useRealTimers();
+});
