@@ -6,8 +6,10 @@ import { doubtBoundaryRules } from "./boundaries/boundaryStore.js";
 import { startBoundaryRuleSync } from "./boundaries/boundarySync.js";
 import { ErrorBoundary } from "./components/shell/ErrorBoundary.js";
 import { ErrorScreen } from "./components/shell/ErrorScreen.js";
+import { errorScreenCopy } from "./components/shell/errorScreenCopy.js";
 import { ToastHost } from "./components/shell/ToastHost.js";
 import { getTavrinBridge } from "./lib/bridge.js";
+import { plainErrorText } from "./lib/errorTexts.js";
 import { installRuntimeDiagnostics } from "./lib/runtimeDiagnostics.js";
 import { openStoredValues } from "./lib/storedValues.js";
 import { initTheme } from "./lib/theme.js";
@@ -17,12 +19,10 @@ const element = document.getElementById("root");
 if (!element) throw new Error("The page document has no root element.");
 const root = createRoot(element);
 
-// Without what it kept, the page would show an operator who has nothing, and write that down.
-openPage().catch((error: Error) => root.render(<ErrorScreen error={error} />));
+openStoredValues(getTavrinBridge()).then(openPage, showWhyClosed);
 
-async function openPage(): Promise<void> {
-  const bridge = getTavrinBridge();
-  if (bridge && (await openStoredValues(bridge)).lostSettings) doubtBoundaryRules();
+function openPage({ lostSettings }: { lostSettings: boolean }): void {
+  if (lostSettings) doubtBoundaryRules();
   installRuntimeDiagnostics();
   initTheme();
   startCanonMirror();
@@ -35,4 +35,10 @@ async function openPage(): Promise<void> {
       </HashRouter>
     </ErrorBoundary>,
   );
+}
+
+/** Without its values the page would show an operator who has nothing, and write that down. */
+function showWhyClosed(problem: unknown): void {
+  const error = new Error(plainErrorText(problem));
+  root.render(<ErrorScreen error={error} body={errorScreenCopy.bodyWithoutValues} />);
 }

@@ -46,7 +46,7 @@ export function openPageValues(folder: string, effects = realFileEffects): PageV
     reading ??= readFiles().catch((error) => {
       reading = undefined;
       throw new Error(
-        `What Ostrand keeps in ${folder} can't be read: ${whyNotWritten(error)}. Nothing in it was changed.`,
+        `Ostrand can't open what it keeps in ${folder}: ${whyNotWritten(error)}. Nothing in it was changed.`,
       );
     });
     return reading;

@@ -31,8 +31,8 @@ const waiting: (() => void)[] = [];
 let retry: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * For a store that begins with what is stored, since its module runs before the desktop's values are there:
- * `load` then waits for them, and still comes before the first drawing.
+ * For a store that begins with what is stored. Its module runs before the desktop's values are there, so
+ * `load` waits for them. It still comes before the first drawing.
  */
 export function whenStoredValuesOpen(load: () => void): void {
   if (files || typeof window === "undefined" || !window.tavrin) load();
@@ -43,7 +43,10 @@ export function whenStoredValuesOpen(load: () => void): void {
  * Fetches the desktop's values; nothing may read or write any before. Answers whether the settings were
  * lost since the last time.
  */
-export async function openStoredValues(bridge: FileBridge): Promise<{ lostSettings: boolean }> {
+export async function openStoredValues(
+  bridge: FileBridge | undefined,
+): Promise<{ lostSettings: boolean }> {
+  if (!bridge) return { lostSettings: false };
   const { values, unsaved, unreadable } = await bridge.loadPageValues();
   files = { bridge, values: new Map(values) };
   storageProblems.setState({ unreadable });

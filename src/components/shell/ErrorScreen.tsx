@@ -5,14 +5,19 @@ import { errorScreenCopy as copy } from "./errorScreenCopy.js";
 import { RunningRunsList } from "./RunningRunsList.js";
 import "./errorScreen.css";
 
-export function ErrorScreen({ error }: { error: Error }) {
+interface Props {
+  error: Error;
+  body?: string;
+}
+
+export function ErrorScreen({ error, body = copy.body }: Props) {
   const [bridge] = useState(() => (window.tavrin?.listAgentRuns ? window.tavrin : undefined));
   return (
     <main className="error-screen">
       <div className="cv-err-card" role="alert">
         <p className="eyebrow">{copy.eyebrow}</p>
         <h1>{copy.title}</h1>
-        <p>{copy.body}</p>
+        <p>{body}</p>
         <Log>{error.message}</Log>
         <div className="reload">
           <Button kind="primary" onClick={reloadToFirstScreen}>

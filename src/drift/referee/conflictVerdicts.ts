@@ -37,18 +37,17 @@ export const conflictVerdicts = createStore<ConflictVerdicts>()(() => ({
   completed: new Set(),
 }));
 
-whenStoredValuesOpen(() =>
+whenStoredValuesOpen(() => {
   conflictVerdicts.setState({
     verdicts: storedVerdicts(),
     attempted: storedKeys(ATTEMPTED_KEY),
     completed: storedKeys(COMPLETED_KEY),
-  }),
-);
-
-conflictVerdicts.subscribe(({ verdicts, attempted, completed }, before) => {
-  if (verdicts !== before.verdicts) writeStored(VERDICTS_KEY, JSON.stringify([...verdicts]));
-  if (attempted !== before.attempted) writeStored(ATTEMPTED_KEY, JSON.stringify([...attempted]));
-  if (completed !== before.completed) writeStored(COMPLETED_KEY, JSON.stringify([...completed]));
+  });
+  conflictVerdicts.subscribe(({ verdicts, attempted, completed }, before) => {
+    if (verdicts !== before.verdicts) writeStored(VERDICTS_KEY, JSON.stringify([...verdicts]));
+    if (attempted !== before.attempted) writeStored(ATTEMPTED_KEY, JSON.stringify([...attempted]));
+    if (completed !== before.completed) writeStored(COMPLETED_KEY, JSON.stringify([...completed]));
+  });
 });
 
 export function useConflictVerdicts(): ConflictVerdicts {

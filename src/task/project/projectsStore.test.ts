@@ -11,7 +11,7 @@ async function loadPage() {
   vi.resetModules();
   const { projectsStore } = await import("./projectsStore.js");
   const { openStoredValues } = await import("../../lib/storedValues.js");
-  if (window.tavrin) await openStoredValues(window.tavrin);
+  await openStoredValues(window.tavrin);
   return projectsStore.getState();
 }
 
