@@ -313,7 +313,9 @@ export const REQUESTS = {
   ],
   repairAgentRegistryDefaults: [
     "board:repairAgentRegistryDefaults",
-    call<(boardFolderPath: string) => AgentRegistryRepairResult>,
+    call<
+      (boardFolderPath: string, options?: { replaceDamaged: boolean }) => AgentRegistryRepairResult
+    >,
   ],
   saveAccessProfile: [
     "board:saveAccessProfile",

@@ -6,6 +6,7 @@ import { makeProgram, makeStandIn } from "../main/agents/testing/standIn.js";
 import { findBrowser } from "../main/platform/browser/findBrowser.js";
 import { startHolder } from "../main/record/testing/secondWriter.js";
 import { type Machine, openMachine, openOnBoard, type RunningApp } from "./machine.js";
+import { createTask } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -34,6 +35,33 @@ const recordTypes = async () =>
     .split("\n")
     .filter(Boolean)
     .map((line) => JSON.parse(line).type);
+
+test("a damaged list of agents moves no task, and one press brings the agents back", async () => {
+  const app = await machine.start();
+  await createTask(app, board, "codex");
+  await app.ask("readOpsSnapshot", board);
+  const half = (await readFile(onBoard("agents.json"), "utf8")).slice(0, 1000);
+  await writeFile(onBoard("agents.json"), half);
+  await openOnBoard(app, board);
+  const { page } = app;
+  const notice = page.getByText("The board’s list of agents can’t be read.").first();
+  for (const place of ["#/board", "#/agents", "#/settings", "#/"]) {
+    await page.evaluate((hash) => {
+      location.hash = hash;
+    }, place);
+    await notice.waitFor();
+  }
+  await page.getByText("Nothing needs you. 1 in the backlog.").waitFor();
+  await page.keyboard.press("Control+n");
+  const sheet = page.getByRole("dialog", { name: "New task" });
+  await sheet.getByRole("button", { name: "Repair agent list" }).click();
+  await sheet.getByRole("combobox", { name: "Which agent?" }).waitFor();
+  const told = await page.getByText(/The damaged list was kept as /).textContent();
+  const [kept = ""] = /agents\.damaged\S*\.json/.exec(told ?? "") ?? [];
+  expect(await readFile(onBoard(kept), "utf8")).toBe(half);
+  expect(await recordTypes()).toEqual(["agent_registry_repair"]);
+  await app.quit();
+});
 
 test("the operator changes the list of agents, and each change is on the record", async () => {
   const app = await startWithBoard();

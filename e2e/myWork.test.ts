@@ -92,6 +92,41 @@ test("a task goes from its writing to the merge in one drawer, by eight presses"
   await next.quit();
 });
 
+test("an agent of the operator's own works at its first try, and nobody reads its id", async () => {
+  await agentReturns("REVIEW_READY", "Sorted by mine.", "mybot");
+  const app = await startOnBoard();
+  const { page } = app;
+  const press = (name: string | RegExp) => page.getByRole("button", { name }).click();
+  const expectNoId = async () => expect(await page.innerText("body")).not.toMatch(/custom-\w{8}-/);
+  await page.evaluate(() => {
+    location.hash = "#/agents";
+  });
+  await press("Start an agent");
+  await page.getByText("Add your agent").click();
+  await page.getByRole("textbox", { name: "Agent name" }).fill("My bot");
+  await page.getByRole("combobox", { name: "Connection" }).click();
+  await page.getByRole("option", { name: /^CLI adapter/ }).click();
+  await page.getByRole("textbox", { name: "Executable on PATH" }).fill("mybot");
+  await press("Save agent");
+  await page.getByText(/^My bot saved\./).waitFor();
+
+  await page.keyboard.press("Control+n");
+  await page.keyboard.type("Sort the list");
+  await page.keyboard.press("Tab");
+  await page.keyboard.type("Put the list in order.");
+  await page.getByRole("combobox", { name: "Which agent?" }).click();
+  await page.getByRole("option", { name: /^My bot/ }).click();
+  await press("Create task");
+  await press("Start this task → My bot");
+  await expectNoId();
+  await press(/^Run My bot now/);
+  await press("Approve this command and run it");
+  await page.getByText("“Sorted by mine.”").waitFor();
+  await page.getByText("My bot · review ready").waitFor();
+  await expectNoId();
+  await app.quit();
+});
+
 test("a return that is sent back comes again with its own words and changes", async () => {
   await agentReturns("REVIEW_READY", "First round.");
   const { app, page, drawer, press } = await runInDrawer();

@@ -31,6 +31,8 @@ export interface AgentProfile extends AgentEntry {
   bridgeCapability: BridgeCapability;
   /** The console can run this agent itself and supervise it. */
   hasManagedRun: boolean;
+  /** This system has the means to open its program. Whether that is installed is another question. */
+  canOpen: boolean;
   pendingDispatches: number;
   lastDispatchAt?: string;
   modelVendors: string[];
@@ -67,6 +69,8 @@ export interface AgentRegistryRepairResult {
   registryPath: string;
   eventPath: string;
   repaired: number;
+  /** The name under which the damaged list was kept, in the same folder. */
+  damagedFile?: string;
 }
 
 export interface AgentAuthState {

@@ -53,6 +53,8 @@ export interface OpsSnapshot extends LaneFacts, OpenLaneFacts, ReviewFacts, AllT
   runGuards: RunGuardSummary[];
   recentAcp: AcpActivity;
   agents: AgentProfile[];
+  /** Why the list of agents can't be read. `agents` is empty then. */
+  agentListProblem?: string;
   access: AccessProfile[];
   signalIngest: SignalIngestReport;
 }

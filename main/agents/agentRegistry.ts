@@ -19,6 +19,7 @@ import { handoffFilenameForAgent, safeAgentSlug } from "../../common/board/lanes
 import { isJsonObject, type JsonObject } from "../../common/lib/json.js";
 import { withoutLegacyFounder } from "./legacyFounder.js";
 import {
+  DamagedRegistryError,
   oneLine,
   type RegistryKind,
   readRegistry,
@@ -26,7 +27,7 @@ import {
   sortedEntries,
   trimmedText,
 } from "./registryFile.js";
-import { defaultWakeForAgent } from "./wakeCommands.js";
+import { canWake, defaultWakeForAgent } from "./wakeCommands.js";
 
 export const AGENT_REGISTRY: RegistryKind<AgentEntry> = {
   name: "agent",
@@ -52,21 +53,25 @@ export function readAgentRegistryFile(
   return readRegistry(AGENT_REGISTRY, agentRegistryPath, boardFolderPath);
 }
 
-/** Any failure gives null: callers then go by the agent's name alone. */
+/**
+ * A failure gives null: callers then go by the agent's name alone. Of an agent that only a damaged
+ * list can tell of, they hear that.
+ */
 export async function findAgentRegistryEntry(
   boardFolderPath: string,
   agentNameOrId: string,
 ): Promise<AgentEntry | null> {
+  const slug = safeAgentSlug(agentNameOrId);
   try {
     const registryPath = agentRegistryPathOf(boardFolderPath);
     const entries = await readAgentRegistryFile(registryPath, boardFolderPath);
-    const slug = safeAgentSlug(agentNameOrId);
     return (
       entries.find((entry) => entry.id === slug) ??
       entries.find((entry) => safeAgentSlug(entry.name) === slug) ??
       null
     );
-  } catch {
+  } catch (error) {
+    if (error instanceof DamagedRegistryError && !isKnownAgent(slug)) throw error;
     return null;
   }
 }
@@ -137,6 +142,7 @@ export function agentProfileOf(
     handoffPath: path.join(boardFolderPath, "handoffs", handoffFilenameForAgent(entry.id)),
     bridgeCapability: bridgeCapabilityForAgent(entry),
     hasManagedRun: hasManagedRunForAgent(entry),
+    canOpen: canWake(entry),
     pendingDispatches: own.length,
     ...(lastDispatchAt !== undefined && { lastDispatchAt }),
     modelVendors: entry.modelVendors ?? [],

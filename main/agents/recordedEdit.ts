@@ -9,7 +9,14 @@ import {
 import { withEventLogLock } from "../record/appendLock.js";
 import { EventLogCrashLeftoversError } from "../record/errors.js";
 import { eventPathOf } from "../record/headRecords.js";
-import { type RegistryKind, readRegistry, registryPathOf, writeRegistry } from "./registryFile.js";
+import {
+  DamagedRegistryError,
+  type RegistryKind,
+  readRegistry,
+  registryPathOf,
+  setRegistryAside,
+  writeRegistry,
+} from "./registryFile.js";
 
 interface RegistryChange<Entry, Result> {
   entries: Entry[];
@@ -23,18 +30,32 @@ interface RegistryPaths {
   eventPath: string;
 }
 
-/** Changes a registry, together with the record of the change. What `change` throws refuses it. */
+interface EditOptions {
+  /** A damaged registry is kept under another name, and the defaults take its place. */
+  replaceDamaged?: boolean;
+}
+
+/**
+ * Changes a registry, together with the record of the change. What `change` throws refuses it.
+ * `kept`: the name under which a damaged file was kept.
+ */
 export function editRegistry<Entry, Result>(
   kind: RegistryKind<Entry>,
   boardFolderPath: string,
-  change: (entries: Entry[]) => RegistryChange<Entry, Result>,
+  change: (entries: Entry[], kept?: string) => RegistryChange<Entry, Result>,
+  { replaceDamaged = false }: EditOptions = {},
 ): Promise<Result & RegistryPaths> {
   const registryPath = registryPathOf(kind, boardFolderPath);
   const eventPath = eventPathOf(boardFolderPath);
   return withRegistryRecordedEdit(registryPath, eventPath, async () => {
-    const { entries, record, result } = change(
-      await readRegistry(kind, registryPath, boardFolderPath),
-    );
+    const read = () => readRegistry(kind, registryPath, boardFolderPath);
+    let kept: string | undefined;
+    const present = await read().catch(async (error: unknown) => {
+      if (!replaceDamaged || !(error instanceof DamagedRegistryError)) throw error;
+      kept = await setRegistryAside(registryPath);
+      return await read();
+    });
+    const { entries, record, result } = change(present, kept);
     await writeRegistry(kind, registryPath, entries);
     await appendEventLine(eventPath, record, { assumeLocked: true });
     return { ...result, registryPath, eventPath };

@@ -7,7 +7,11 @@ import { eventPathOf, verifyEventChain, walkAnchoredEventChain } from "../record
 import { makeBoard } from "../record/testing/boards.js";
 import { runWriter, startHolder } from "../record/testing/secondWriter.js";
 import { saveAccessProfile } from "./accessRegistry.js";
-import { agentRegistryPathOf, readAgentRegistryFile } from "./agentRegistry.js";
+import {
+  agentRegistryPathOf,
+  findAgentRegistryEntry,
+  readAgentRegistryFile,
+} from "./agentRegistry.js";
 import {
   assertDeclaredModelVendors,
   repairAgentRegistryDefaults,
@@ -128,6 +132,29 @@ it("restores what starts the built-in agents, and nothing else", async () => {
   expect(agents[1]).toMatchObject({ role: "Mine" });
   expect(agents[4]).toMatchObject({ launchCommand: "zed" });
   expect(await repairAgentRegistryDefaults(board)).toMatchObject({ repaired: 0 });
+});
+
+it("replaces a damaged list only when asked to, and keeps it", async () => {
+  const board = await makeBoard();
+  await saveAgentProfile({ boardFolderPath: board, agent: { name: "Vendor" } });
+  const registryPath = agentRegistryPathOf(board);
+  const half = (await readFile(registryPath, "utf8")).slice(0, 900);
+  await writeFile(registryPath, half);
+  await expect(repairAgentRegistryDefaults(board)).rejects.toThrow("Invalid Tavrin agent registry");
+  await expect(findAgentRegistryEntry(board, "vendor")).rejects.toThrow("Invalid Tavrin agent");
+
+  const { damagedFile = "" } = await repairAgentRegistryDefaults(board, { replaceDamaged: true });
+  expect(await readFile(path.join(path.dirname(registryPath), damagedFile), "utf8")).toBe(half);
+  expect((await agentsOf(board)).map(({ id }) => id)).toEqual([
+    "codex",
+    "claude",
+    "cursor",
+    "kimi",
+  ]);
+  expect((await records(board)).at(-1)).toMatchObject({
+    type: "agent_registry_repair",
+    damagedFile,
+  });
 });
 
 describe("a declaration", () => {

@@ -99,33 +99,46 @@ export async function setAgentDeclaration(input: unknown): Promise<AgentEditResu
   });
 }
 
-/** Restores the launch fields of the built-in agents and brings back those that are missing. */
+/**
+ * Restores the launch fields of the built-in agents and brings back those that are missing. A damaged
+ * list is replaced only when asked to: the operator's own agents are in it.
+ */
 export async function repairAgentRegistryDefaults(
   boardFolderPath: unknown,
+  options: unknown = {},
 ): Promise<AgentRegistryRepairResult> {
   const board = requireBoardPath(boardFolderPath, "repairAgentRegistryDefaults");
   const defaults = defaultAgentRegistry(board).agents;
 
-  return editRegistry(AGENT_REGISTRY, board, (agents) => {
-    const restored = agents.map((entry) => {
-      const own = defaults.find(({ id }) => id === entry.id);
-      return own ? withDefaultLaunch(entry, own) : entry;
-    });
-    const missing = defaults.filter(({ id }) => !agents.some((entry) => entry.id === id));
-    const changed = restored.filter((entry, index) => entry !== agents[index]);
-    const repaired = changed.length + missing.length;
-    const entries = sortAgents([...restored, ...missing]);
-    return {
-      entries,
-      record: {
-        id: `agent-registry-repair-${compactTimestamp()}`,
-        type: "agent_registry_repair",
-        repaired,
-        at: new Date().toISOString(),
-      },
-      result: { agents: enrichAgentProfiles(board, entries, []), repaired },
-    };
-  });
+  const replaceDamaged = isJsonObject(options) && options.replaceDamaged === true;
+
+  return editRegistry(
+    AGENT_REGISTRY,
+    board,
+    (agents, kept) => {
+      const restored = agents.map((entry) => {
+        const own = defaults.find(({ id }) => id === entry.id);
+        return own ? withDefaultLaunch(entry, own) : entry;
+      });
+      const missing = defaults.filter(({ id }) => !agents.some((entry) => entry.id === id));
+      const changed = restored.filter((entry, index) => entry !== agents[index]);
+      const repaired = changed.length + missing.length;
+      const entries = sortAgents([...restored, ...missing]);
+      const damagedFile = kept && { damagedFile: kept };
+      return {
+        entries,
+        record: {
+          id: `agent-registry-repair-${compactTimestamp()}`,
+          type: "agent_registry_repair",
+          repaired,
+          ...damagedFile,
+          at: new Date().toISOString(),
+        },
+        result: { agents: enrichAgentProfiles(board, entries, []), repaired, ...damagedFile },
+      };
+    },
+    { replaceDamaged },
+  );
 }
 
 /** The very same entry when it needs no repair. */

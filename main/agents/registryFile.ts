@@ -1,4 +1,4 @@
-import { mkdir } from "node:fs/promises";
+import { mkdir, rename } from "node:fs/promises";
 import path from "node:path";
 import { singleLine } from "../../common/board/signalText.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
@@ -11,6 +11,7 @@ import {
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
+import { compactTimestamp } from "../platform/times.js";
 import { createWholeFile, writeFileAtomic } from "../platform/wholeFiles.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
 
@@ -41,6 +42,9 @@ export interface RegistryFile {
   entries: readonly JsonValue[];
 }
 
+/** The file is there and can be read, but holds no list. */
+export class DamagedRegistryError extends Error {}
+
 export function registryPathOf(kind: RegistryKind<unknown>, boardFolderPath: string): string {
   return path.join(boardFolderPath, ".tavrin", kind.file);
 }
@@ -66,19 +70,41 @@ async function readExisting<Entry>(
 ): Promise<Entry[] | undefined> {
   try {
     const text = await readRegularFile(registryPath, "utf8");
-    const content = parseJsonOrThrow(text);
-    const entries = isJsonObject(content) ? content[kind.list] : undefined;
-    if (!isJsonObject(content) || !Array.isArray(entries)) {
-      throw new Error(`${kind.list} must be an array`);
-    }
-    const file = { path: registryPath, boardFolderPath, text, content, entries };
-    const selected = kind.select ? await kind.select(file) : entries;
+    const file = { path: registryPath, boardFolderPath, text, ...parseRegistry(kind, text) };
+    const selected = kind.select ? await kind.select(file) : file.entries;
     return normalized(kind, selected.length > 0 ? selected : kind.defaults(boardFolderPath));
   } catch (error) {
     if (isMissing(error)) return undefined;
-    const reason = errorMessageOf(error);
-    throw new Error(`Invalid Tavrin ${kind.name} registry at ${registryPath}: ${reason}`);
+    const message = `Invalid Tavrin ${kind.name} registry at ${registryPath}: ${errorMessageOf(error)}`;
+    throw error instanceof DamagedRegistryError
+      ? new DamagedRegistryError(message)
+      : new Error(message);
   }
+}
+
+function parseRegistry(
+  { list }: RegistryKind<unknown>,
+  text: string,
+): Pick<RegistryFile, "content" | "entries"> {
+  let content: JsonValue;
+  try {
+    content = parseJsonOrThrow(text);
+  } catch (error) {
+    throw new DamagedRegistryError(errorMessageOf(error));
+  }
+  const entries = isJsonObject(content) ? content[list] : undefined;
+  if (!isJsonObject(content) || !Array.isArray(entries)) {
+    throw new DamagedRegistryError(`${list} must be an array`);
+  }
+  return { content, entries };
+}
+
+/** Keeps a damaged registry under another name, which is answered. The next read makes a new one. */
+export async function setRegistryAside(registryPath: string): Promise<string> {
+  const { dir, name, ext } = path.parse(registryPath);
+  const kept = `${name}.damaged-${compactTimestamp()}${ext}`;
+  await rename(registryPath, path.join(dir, kept));
+  return kept;
 }
 
 async function seed<Entry>(

@@ -1,6 +1,6 @@
 import path from "node:path";
-import { agentPrograms, type KnownAgent } from "../../common/agents/agentPrograms.js";
-import type { AgentKind, LaunchAgentRequest } from "../../common/agents/agents.js";
+import { agentPrograms, isKnownAgent, type KnownAgent } from "../../common/agents/agentPrograms.js";
+import type { AgentEntry, AgentKind, LaunchAgentRequest } from "../../common/agents/agents.js";
 import type { ProgramCommand } from "../platform/commandLaunch.js";
 import { pathSyntaxOf } from "../platform/paths.js";
 import { windowsFolder } from "../platform/processFacts.js";
@@ -39,6 +39,15 @@ export function defaultWakeForAgent(kind: AgentKind, boardFolderPath: string): D
 /** The program that opens an agent, with the values it gets beside the console's environment. */
 export interface Wake extends ProgramCommand {
   environment?: Record<string, string>;
+}
+
+/** The console opens the programs that it knows on Windows only; any other one by its own command. */
+export function canWake(
+  { kind, launchCommand }: Pick<AgentEntry, "kind" | "launchCommand">,
+  platform: NodeJS.Platform = process.platform,
+): boolean {
+  if (kind === "human") return false;
+  return isKnownAgent(kind) ? platform === "win32" : Boolean(launchCommand?.trim());
 }
 
 /** Nothing but PowerShell reads the statements. */

@@ -1,4 +1,4 @@
-import { KNOWN_AGENTS, type KnownAgent } from "../../common/agents/agentPrograms.js";
+import { isKnownAgent, type KnownAgent } from "../../common/agents/agentPrograms.js";
 import type { AgentAuthState, AgentProfile } from "../../common/agents/agents.js";
 import { authFoundLabel, findAgentAccount } from "./agentSignIn.js";
 
@@ -53,15 +53,23 @@ export function defaultAgentChoice(rows: readonly AgentReadiness[]): AgentReadin
   );
 }
 
+/** Whether its program is on this machine. Null: nobody looked, or it can't be looked for. */
+export function isInstalled(
+  { kind }: Pick<AgentProfile, "kind">,
+  installedKinds: readonly KnownAgent[] | null,
+): boolean | null {
+  return installedKinds && isKnownAgent(kind) ? installedKinds.includes(kind) : null;
+}
+
 function readinessOf(
-  { id, name, kind, hasManagedRun }: AgentProfile,
+  agent: AgentProfile,
   probes: readonly AgentAuthState[] | null,
   installedKinds: readonly KnownAgent[] | null,
 ): AgentReadiness {
+  const { id, name, kind, hasManagedRun } = agent;
   const account = findAgentAccount(probes, id) ?? findAgentAccount(probes, kind);
   const auth = account?.state ?? "not_checked";
-  const knownKind = KNOWN_AGENTS.find((known) => known === kind);
-  const installed = installedKinds && knownKind ? installedKinds.includes(knownKind) : null;
+  const installed = isInstalled(agent, installedKinds);
   return {
     id,
     name: name.trim() || id,

@@ -1,5 +1,6 @@
 import { useMemo } from "react";
 import { useShallow } from "zustand/shallow";
+import { AgentListNotice } from "../agents/AgentListNotice.js";
 import { Measured } from "../components/ui/Measured.js";
 import { UserMessageView } from "../components/ui/UserMessageView.js";
 import { useNow } from "../lib/useNow.js";
@@ -50,6 +51,7 @@ export function BoardStatusLines({ shownInBody }: Props) {
           onAction={() => void board.refresh()}
         />
       ))}
+      <AgentListNotice />
       <BoardWriteBlockedBanner
         folderPath={board.folderPath}
         trigger={board.opsError ?? board.error}

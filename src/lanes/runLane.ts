@@ -3,7 +3,7 @@ import { checkRunSignIn } from "../agents/agentSignIn.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sendAct } from "../lib/sendAct.js";
 import { queuedRunWait } from "../runs/queuedRun.js";
-import { runOutcome } from "../runs/runOutcome.js";
+import { lastRunText, runOutcome } from "../runs/runOutcome.js";
 import { countStartedRun } from "../runs/startedRuns.js";
 import { runStore } from "../runs/useRuns.js";
 import type { RunContext, StartAct, StartRequest } from "./startLane.js";
@@ -30,6 +30,10 @@ export async function runLane(
     }
     const record = records.find((known) => known.runId === runId);
     if (!record || record === seen) return;
+    if (mayStillReturn(record)) {
+      setTimeout(look, RETURN_TAKES_MS);
+      return;
+    }
     seen = record;
     if (!tellEnd(act, record)) unfollow();
   };
@@ -69,6 +73,14 @@ export async function runLane(
   look();
 }
 
+const RETURN_TAKES_MS = 3000;
+
+/** A run ends some moments before its return is on the record. */
+function mayStillReturn({ status, returnLane, endedAt }: RunRecord): boolean {
+  const isJustOver = Date.now() - Date.parse(endedAt ?? "") < RETURN_TAKES_MS;
+  return status === "exited" && !returnLane && isJustOver;
+}
+
 /** An ended run is told of again when its return is recorded. False: the act is about another run. */
 function tellEnd(act: StartAct, record: RunRecord): boolean {
   const phase = act.phase();
@@ -79,6 +91,6 @@ function tellEnd(act: StartAct, record: RunRecord): boolean {
   const ended = { agent, kind: "run-ended", run, runId, outcome } as const;
   const isKnown = phase.kind === "run-ended" && phase.outcome.headline === outcome.headline;
   if (isKnown) act.set(ended);
-  else act.finish(ended, outcome.headline ?? "");
+  else act.finish(ended, lastRunText(record, agent.label));
   return true;
 }

@@ -1,6 +1,8 @@
+import { AgentListNotice } from "../agents/AgentListNotice.js";
 import type { AgentReadiness } from "../agents/agentReadiness.js";
 import { agentLoginInstructions, authFoundCaveat } from "../agents/agentSignIn.js";
 import { autoFoundSentence } from "../agents/knownAgents.js";
+import { useBoard } from "../board/useBoard.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
 import { SelectControl, type SelectOption } from "../components/ui/SelectControl.js";
 import { OPERATOR } from "./newTaskInput.js";
@@ -16,6 +18,8 @@ interface Props {
 
 /** Who does the task, and who looks at what comes back. */
 export function AgentChoice({ rows, current, onChoose, reviewer, onChooseReviewer }: Props) {
+  const isListDamaged = useBoard(({ opsSnapshot }) => Boolean(opsSnapshot?.agentListProblem));
+  if (isListDamaged) return <AgentListNotice />;
   if (rows.length === 0) {
     return <p>No agents are connected yet — connect one under Settings → Connected apps.</p>;
   }

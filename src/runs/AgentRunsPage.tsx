@@ -27,6 +27,7 @@ export function AgentRunsPage() {
   const bridge = getTavrinBridge();
   const failure = boardReadFailure(board);
   const isBoardRead = board.error === null && board.opsError === null;
+  const areAgentsKnown = isBoardRead && opsSnapshot !== null && !opsSnapshot.agentListProblem;
   const leftovers = useLeftovers(bridge, folderPath);
   const requests = useLaunchRequests();
   const builders = useMemo(() => nonHumanAgents(opsSnapshot?.agents ?? []), [opsSnapshot]);
@@ -92,11 +93,7 @@ export function AgentRunsPage() {
       }
       bandControls={
         <>
-          <BuilderBand
-            agents={builders}
-            available={opsSnapshot !== null && isBoardRead}
-            onAssign={requests.assign}
-          />
+          <BuilderBand agents={builders} available={areAgentsKnown} onAssign={requests.assign} />
           <IndependentBatchForm key={folderPath} board={board} onRefresh={refreshAll} />
           <PlanStatusPanel folder={folderPath} />
           <RecordedUsagePanel folder={folderPath} />

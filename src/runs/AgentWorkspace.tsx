@@ -9,6 +9,7 @@ import {
   useState,
 } from "react";
 import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
+import { AgentListNotice } from "../agents/AgentListNotice.js";
 import { useAgentNames } from "../agents/useAgentNames.js";
 import { BoardWriteBlockedBanner } from "../board/BoardWriteBlockedBanner.js";
 import { boardReadErrorMessage } from "../board/boardStatus.js";
@@ -333,6 +334,7 @@ function Notices({ fresh, boardError, boardErrorSource, onRefresh, ...props }: S
           onAction={onRefresh}
         />
       )}
+      <AgentListNotice />
       <BoardWriteBlockedBanner
         folderPath={props.folderPath}
         trigger={boardError}

@@ -23,6 +23,7 @@ import { openNewTaskSheet } from "../newTask/newTaskSheetStore.js";
 import { RepositoryPicker } from "../settings/RepositoryPicker.js";
 import { readDefaultRepoPath } from "../settings/workSettings.js";
 import { type RunLane, useQueuedRunWait } from "./queuedRun.js";
+import { StopEarlierRun } from "./StopEarlierRun.js";
 import { agentRunModeLabel, handoffInstructionsText, nonHumanAgents } from "./supervisedStart.js";
 import { isLaunchBusy, type Launch, useLaunch } from "./useLaunch.js";
 import "./launchForm.css";
@@ -143,6 +144,12 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
       <p ref={launch.noteRef} role="status" className={launch.note?.failed ? "alarm" : undefined}>
         {launch.note?.text}
       </p>
+      {launch.note?.heldBy && (
+        <StopEarlierRun
+          runId={launch.note.heldBy}
+          onStopped={() => launch.setNote({ text: "It was stopped. Run the agent now." })}
+        />
+      )}
       <AgentDeclarationsList
         agents={agents}
         folder={writableFolder}

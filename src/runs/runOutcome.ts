@@ -67,6 +67,7 @@ export function runOutcome(run: RunRecord, agent: string): RunOutcome {
 
 /** The same in short, for a run that ended some time ago. */
 export function lastRunText(run: RunRecord, agent: string): string {
+  if (run.returnLane) return `${agent} returned its work. It waits for your review.`;
   const sentence = runStates[run.status].sentence(agent);
   const more =
     run.status === "exited" && !run.returnLane ? "No return was recorded." : runFailureReason(run);

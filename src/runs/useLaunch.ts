@@ -25,6 +25,8 @@ export const isLaunchBusy = ({ kind }: LaunchPhase) =>
 export interface LaunchNote {
   text: string;
   failed?: boolean;
+  /** The run from before that holds the lane. */
+  heldBy?: string | undefined;
 }
 
 interface LaunchContext {
@@ -96,7 +98,8 @@ export function useLaunch({ bridge, board, onRefresh }: LaunchContext): Launch {
       if (outcome.kind !== "done") {
         setPhase({ kind: "prepared", handoff });
         const text = `Run start was not confirmed: ${outcome.message}`;
-        tell(handoff.taskId, { text, failed: true });
+        const heldBy = outcome.code === "AGENT_STILL_RUNNING" ? outcome.detail : undefined;
+        tell(handoff.taskId, { text, failed: true, heldBy });
         return;
       }
       countStartedRun(agent, true);

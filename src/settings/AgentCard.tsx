@@ -1,7 +1,8 @@
 import { useMemo, useState } from "react";
 import { isKnownAgent } from "../../common/agents/agentPrograms.js";
-import type { AgentAuthState, AgentProfile } from "../../common/agents/agents.js";
+import type { AgentProfile } from "../../common/agents/agents.js";
 import type { TavrinBridge } from "../../common/bridge.js";
+import { isInstalled } from "../agents/agentReadiness.js";
 import {
   agentAccountBadge,
   agentLoginInstructions,
@@ -13,6 +14,7 @@ import {
   launchCommandSource,
   useCommandApproval,
 } from "../agents/commandApproval.js";
+import type { AgentLook } from "../agents/useAgentLook.js";
 import { useBoard } from "../board/useBoard.js";
 import { Button } from "../components/ui/Button.js";
 import { Card } from "../components/ui/Card.js";
@@ -27,18 +29,20 @@ interface Props {
   bridge: TavrinBridge;
   agent: AgentProfile;
   apps: ConnectedApps;
-  probes: readonly AgentAuthState[] | null;
+  /** What was found on this machine. */
+  look: Pick<AgentLook, "detected" | "probes">;
 }
 
 /** One agent of the board, as it really is on this machine. */
-export function AgentCard({ bridge, agent, apps, probes }: Props) {
+export function AgentCard({ bridge, agent, apps, look }: Props) {
   const isOperator = agent.kind === "human";
   const isCustom = !isOperator && !isKnownAgent(agent.kind);
-  const hasCommand = Boolean(agent.launchCommand?.trim());
+  const isMissing = isInstalled(agent, look.detected) === false;
   const approval = useLaunchApproval(bridge, isCustom ? agent : null);
-  const account = findAgentAccount(probes, agent.kind) ?? findAgentAccount(probes, agent.id);
-  const badge = isOperator ? null : agentAccountBadge(account);
-  const canOpen = hasCommand && (!isCustom || approval.ready);
+  const account =
+    findAgentAccount(look.probes, agent.kind) ?? findAgentAccount(look.probes, agent.id);
+  const badge = isOperator || isMissing ? null : agentAccountBadge(account);
+  const canOpen = agent.canOpen && !isMissing;
   return (
     <Card className="stack" aria-label={agent.name}>
       <p className="line">
@@ -53,7 +57,9 @@ export function AgentCard({ bridge, agent, apps, probes }: Props) {
           </Chip>
         )}
         <Chip bare tone="muted">
-          {isOperator ? "operator" : canOpen ? "auto-open ready" : "handoff only"}
+          {isMissing
+            ? "not installed on this machine"
+            : wayToStart(agent, canOpen && (!isCustom || approval.ready))}
         </Chip>
       </p>
       <p className="hint">
@@ -78,16 +84,22 @@ export function AgentCard({ bridge, agent, apps, probes }: Props) {
         <LoginFix name={agent.name} agent={account?.id ?? agent.kind} />
       )}
       {isCustom && <CommandApproval approval={approval} texts={APPROVAL_TEXTS} />}
-      <AgentActions agent={agent} apps={apps} hasCommand={hasCommand} />
+      <AgentActions agent={agent} apps={apps} canOpen={canOpen} />
     </Card>
   );
+}
+
+function wayToStart({ kind, hasManagedRun }: AgentProfile, opensByItself: boolean): string {
+  if (kind === "human") return "operator";
+  if (opensByItself) return "auto-open ready";
+  return hasManagedRun ? "supervised run" : "handoff only";
 }
 
 function AgentActions({
   agent,
   apps,
-  hasCommand,
-}: Omit<Props, "bridge" | "probes"> & { hasCommand: boolean }) {
+  canOpen,
+}: Pick<Props, "agent" | "apps"> & { canOpen: boolean }) {
   const running = apps.acting?.agentId === agent.id ? apps.acting.kind : null;
   const button = (kind: AgentAction, label: string, onClick: () => void) => (
     <Button
@@ -100,10 +112,9 @@ function AgentActions({
       {running === kind ? "Opening…" : label}
     </Button>
   );
-  const test = agent.kind === "human" ? "Operator" : hasCommand ? "Test open" : "Needs setup";
   return (
     <div className="line">
-      {button("opening", test, () => apps.testOpen(agent))}
+      {canOpen && button("opening", "Test open", () => apps.testOpen(agent))}
       {button("handoff", "Open handoff", () => apps.openPath(agent, "handoff"))}
       {button("inbox", "Open inbox", () => apps.openPath(agent, "inbox"))}
     </div>

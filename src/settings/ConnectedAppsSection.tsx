@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import type { TavrinBridge } from "../../common/bridge.js";
-import { useAgentProbes } from "../agents/useAgentProbes.js";
+import { AgentListNotice } from "../agents/AgentListNotice.js";
+import { useAgentLook } from "../agents/useAgentLook.js";
 import { useBoard } from "../board/useBoard.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
@@ -22,7 +23,7 @@ export function ConnectedAppsSection({ bridge }: { bridge: TavrinBridge }) {
   const ops = useBoard(({ opsSnapshot }) => opsSnapshot);
   const isLoading = useBoard((board) => board.isLoading);
   const refresh = useBoard((board) => board.refresh);
-  const { probes, probe } = useAgentProbes();
+  const look = useAgentLook(bridge);
   return (
     <SettingsSection
       id="settings-connections"
@@ -38,8 +39,12 @@ export function ConnectedAppsSection({ bridge }: { bridge: TavrinBridge }) {
         </Button>
         <Button
           kind="quiet"
+          busy={look.lookingAgain}
           disabled={isLoading || apps.repairing}
-          onClick={() => void Promise.all([refresh(), probe()])}
+          onClick={() => {
+            look.lookAgain();
+            void refresh();
+          }}
         >
           Refresh agents
         </Button>
@@ -51,6 +56,7 @@ export function ConnectedAppsSection({ bridge }: { bridge: TavrinBridge }) {
         </p>
       )}
       {apps.report && <ConnectReport report={apps.report} onReplaced={apps.showReport} />}
+      <AgentListNotice />
       <DefaultRepository />
       {ops ? (
         <>
@@ -59,7 +65,7 @@ export function ConnectedAppsSection({ bridge }: { bridge: TavrinBridge }) {
           />
           <div className="agents">
             {ops.agents.map((agent) => (
-              <AgentCard key={agent.id} bridge={bridge} agent={agent} apps={apps} probes={probes} />
+              <AgentCard key={agent.id} bridge={bridge} agent={agent} apps={apps} look={look} />
             ))}
           </div>
         </>

@@ -2,9 +2,10 @@
 import { useState } from "react";
 import { useShallow } from "zustand/shallow";
 import type { BridgeCapability } from "../../common/agents/agentPrograms.js";
-import type { AgentProfile } from "../../common/agents/agents.js";
+import type { AgentProfile, AgentRegistryRepairResult } from "../../common/agents/agents.js";
 import type { ProvisionReport } from "../../common/agents/connectStatus.js";
 import type { TavrinBridge } from "../../common/bridge.js";
+import { agentListRepairText } from "../agents/AgentListNotice.js";
 import { useBoard } from "../board/useBoard.js";
 import { connectFailureReport, provisionReportSentence } from "../connect/provisionView.js";
 import { sentenceText } from "../lib/errorTexts.js";
@@ -53,12 +54,8 @@ export function useConnectedApps(bridge: TavrinBridge): ConnectedApps {
     setRepairing(true);
     setMessage(null);
     try {
-      const { repaired } = await bridge.repairAgentRegistryDefaults(board);
-      setMessage(
-        repaired === 0
-          ? "Agent defaults were already current."
-          : `Repaired ${countNoun(repaired, "agent bridge default")}.`,
-      );
+      const answer = await bridge.repairAgentRegistryDefaults(board, { replaceDamaged: true });
+      setMessage(repairText(answer));
       await refresh();
     } catch (error) {
       setMessage(sentenceText(error));
@@ -99,9 +96,6 @@ export function useConnectedApps(bridge: TavrinBridge): ConnectedApps {
       });
     },
     testOpen(agent) {
-      if (agent.kind === "human") {
-        return setMessage(`${agent.name} is the operator. No agent app wake is needed.`);
-      }
       void act(agent, "opening", async () => {
         const opened = await bridge.launchAgent({
           boardFolderPath: folderPath ?? "",
@@ -114,6 +108,13 @@ export function useConnectedApps(bridge: TavrinBridge): ConnectedApps {
       });
     },
   };
+}
+
+function repairText(answer: AgentRegistryRepairResult): string {
+  if (answer.damagedFile) return agentListRepairText(answer);
+  return answer.repaired === 0
+    ? "Agent defaults were already current."
+    : `Repaired ${countNoun(answer.repaired, "agent bridge default")}.`;
 }
 
 const TEST_RESULTS: Readonly<Record<BridgeCapability, string>> = {

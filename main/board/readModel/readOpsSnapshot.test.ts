@@ -182,9 +182,16 @@ it("keeps in view what a lane is judged by, under many newer records", async () 
   });
 }, 60_000);
 
-it("lists a registry that it can't read as an error, not as an empty one", async () => {
+it("reads the record beside a damaged list of agents, and says that of the list alone", async () => {
   const board = await boardWith();
   await mkdir(path.join(board, ".tavrin"), { recursive: true });
-  await writeFile(path.join(board, ".tavrin", "access.json"), "{");
-  await expect(readOpsSnapshot(board)).rejects.toThrow("Invalid Tavrin access registry at");
+  for (const file of ["access.json", "agents.json"]) {
+    await writeFile(path.join(board, ".tavrin", file), "{");
+  }
+  expect(await readOpsSnapshot(board)).toMatchObject({
+    eventChain: { status: "verified" },
+    laneControlIntegrity: "verified",
+    agents: [],
+    agentListProblem: expect.stringContaining("Invalid Tavrin agent registry at"),
+  });
 });

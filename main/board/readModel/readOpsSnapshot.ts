@@ -1,5 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
+import type { AgentEntry } from "../../../common/agents/agents.js";
 import type { EventChainStatus, OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { EMPTY_SIGNAL_INGEST_REPORT } from "../../../common/board/packet/returns.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
@@ -64,12 +65,13 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
   const feeds = recentFeedsOf(recentLines, trusted);
   const { laneIds, ...openLanes } = openLanesOf(trusted);
   const { latestLaneReturns, runs } = laneReturnsOf(trusted, feeds.recentDispatches, laneIds);
-  const [agents, access] = await Promise.all([
+  const [agentList, access] = await Promise.all([
     started
-      ? readAgentRegistryFile(paths.agentRegistryPath, board)
-      : defaultAgentRegistry(board).agents,
+      ? readAgentList(paths.agentRegistryPath, board)
+      : { agents: defaultAgentRegistry(board).agents },
     started
-      ? readAccessRegistryFile(paths.accessRegistryPath, board)
+      ? // Nothing that the page shows depends on it.
+        readAccessRegistryFile(paths.accessRegistryPath, board).catch(() => [])
       : defaultAccessRegistry(board).entries,
   ]);
   const head = trusted.at(-1);
@@ -86,10 +88,23 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
     ...allTimeFactsOf(trusted),
     ...openLanes,
     latestLaneReturns,
-    agents: enrichAgentProfiles(board, agents, feeds.recentDispatches),
+    ...agentList,
+    agents: enrichAgentProfiles(board, agentList.agents, feeds.recentDispatches),
     access: enrichAccessProfiles(access),
     signalIngest: report,
   };
+}
+
+/** A damaged list says nothing about the record and the tasks: these are shown all the same. */
+async function readAgentList(
+  registryPath: string,
+  board: string,
+): Promise<{ agents: AgentEntry[]; agentListProblem?: string }> {
+  try {
+    return { agents: await readAgentRegistryFile(registryPath, board) };
+  } catch (error) {
+    return { agents: [], agentListProblem: errorMessageOf(error) };
+  }
 }
 
 interface BoardRecord extends IngestedBoard {

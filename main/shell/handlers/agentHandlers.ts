@@ -28,7 +28,8 @@ export function agentHandlers({ dataFolder }: Pick<Shell, "dataFolder">) {
     },
     "board:saveAgentProfile": (_request, input) => saveAgentProfile(input),
     "board:setAgentDeclaration": (_request, input) => setAgentDeclaration(input),
-    "board:repairAgentRegistryDefaults": (_request, board) => repairAgentRegistryDefaults(board),
+    "board:repairAgentRegistryDefaults": (_request, board, options) =>
+      repairAgentRegistryDefaults(board, options),
     "board:saveAccessProfile": (_request, input) => saveAccessProfile(input),
     "board:launchCommandApprovalState": (_request, input) =>
       readLaunchCommandApprovalState(input, dataFolder),

@@ -1,3 +1,4 @@
+import type { RunRecord } from "../../../common/runs/runs.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { Banner } from "../../components/ui/Banner.js";
 import { Chip } from "../../components/ui/Chip.js";
@@ -8,6 +9,8 @@ import { toneClass } from "../../components/ui/tone.js";
 import { type LaneHoldView, laneHoldState } from "../../lanes/laneHold.js";
 import { middleElide } from "../../lib/shortTexts.js";
 import { localTime } from "../../lib/times.js";
+import { RunStateChip } from "../../runs/RunStateChip.js";
+import { useBoardRuns } from "../../runs/useRuns.js";
 import { type BoardRead, crewLaneKey, type LaneEvidence } from "../laneEvidence.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
 import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
@@ -32,6 +35,7 @@ export function CrewLaneRow({ project, lane, read, isDesktop, isLaunching, onVie
   const handoff = lane.handoffPath || lane.inboxPath;
   const evidence = read?.lanes[crewLaneKey(lane) ?? ""];
   const hold = read && taskId ? laneHoldState(read.ops, taskId, id) : null;
+  const run = useRunOf(lane, evidence?.pin?.dispatchAt);
   const time = lane.lastEventAt && localTime(lane.lastEventAt);
   return (
     <li data-testid="crew-lane" data-agent={id} data-status={lane.status}>
@@ -43,6 +47,7 @@ export function CrewLaneRow({ project, lane, read, isDesktop, isLaunching, onVie
       <p className="line">
         <StatusChip lane={lane} evidence={evidence} />
         {hold?.kind === "held" && <Chip tone="pending">HELD · FULL_HUMAN</Chip>}
+        {run && <RunStateChip bare run={run} />}
       </p>
       {note && (
         <p className="muted note" title={note}>
@@ -65,6 +70,13 @@ export function CrewLaneRow({ project, lane, read, isDesktop, isLaunching, onVie
       )}
     </li>
   );
+}
+
+/** The newest run of an agent that is still out. */
+function useRunOf({ id, taskId, status }: CrewLaneStatus, sentAt = ""): RunRecord | undefined {
+  const runs = useBoardRuns();
+  if (status === "returned") return undefined;
+  return runs?.find((run) => run.taskId === taskId && run.agent === id && run.startedAt >= sentAt);
 }
 
 const MARKS: Readonly<Record<string, MarkState>> = {
