@@ -8,7 +8,7 @@ export default defineConfig({
     env: { NODE_ENV: "production" },
     include: ["{common,companions,main,src,e2e}/**/*.bench.ts"],
     globalSetup: "e2e/buildOnce.ts",
-    setupFiles: ["src/testing/browserParts.ts"],
+    setupFiles: ["src/testing/freshPage.ts"],
     fileParallelism: false,
     reporters: ["./tools/benchTable.ts"],
   },

@@ -7,6 +7,8 @@ export default defineConfig({
         test: {
           name: "units",
           include: ["{common,main,tools}/**/*.test.ts"],
+          isolate: false,
+          setupFiles: ["tools/freshTestFile.ts"],
           testTimeout: 20_000,
           sequence: { groupOrder: 1 },
         },
@@ -17,7 +19,8 @@ export default defineConfig({
           include: ["src/**/*.test.{ts,tsx}"],
           environment: "jsdom",
           testTimeout: 20_000,
-          setupFiles: ["src/testing/browserParts.ts"],
+          isolate: false,
+          setupFiles: ["tools/freshTestFile.ts", "src/testing/freshPage.ts"],
           sequence: { groupOrder: 1 },
         },
       },

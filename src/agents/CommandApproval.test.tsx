@@ -1,9 +1,7 @@
-import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
-import { afterEach, expect, it } from "vitest";
+import { fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { expect, it } from "vitest";
 import { CommandApproval } from "./CommandApproval.js";
 import { type CommandSource, type ShownCommand, useCommandApproval } from "./commandApproval.js";
-
-afterEach(cleanup);
 
 const TEXTS = {
   approved: "Approved.",

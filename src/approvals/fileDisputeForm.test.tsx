@@ -1,8 +1,6 @@
-import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
-import { afterEach, expect, it } from "vitest";
+import { fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { expect, it } from "vitest";
 import { FileDisputeForm } from "./FileDisputeForm.js";
-
-afterEach(cleanup);
 
 it("empties itself when a dispute is filed, but for what was written meanwhile", async () => {
   const answers: ((problem: null) => void)[] = [];

@@ -1,12 +1,11 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { fireEvent, render, screen } from "@testing-library/react";
+import { beforeEach, expect, it } from "vitest";
 import type { BoundaryRule } from "../../common/guard/boundaryRules.js";
 import { BoundaryPromptHost } from "./BoundaryPromptHost.js";
 import { addBoundaryRule, BOUNDARY_RULES_STORAGE_KEY } from "./boundaryStore.js";
 import { checkBoundary, checkDispatchBoundaries } from "./checkBoundary.js";
 
 beforeEach(() => localStorage.clear());
-afterEach(cleanup);
 
 const rule = (changes: Partial<BoundaryRule>) =>
   addBoundaryRule({ agent: "*", kind: "*", projectId: "*", verb: "ask-first", ...changes });

@@ -1,6 +1,6 @@
 import { appendFileSync } from "node:fs";
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test, vi } from "vitest";
+import { fireEvent, render, screen } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { makeReturnedWork, TASK } from "../../main/board/acceptance/testing/returnedWork.js";
 import { verifyReturnedPacket } from "../../main/board/acceptance/verifyReturned.js";
@@ -9,7 +9,6 @@ import { WitnessInstrument } from "./WitnessInstrument.js";
 import { deriveWitness } from "./witness.js";
 
 vi.setConfig({ testTimeout: 30_000 });
-afterEach(cleanup);
 
 const lane = { taskId: TASK, agentId: "claude" };
 const at = (ops: OpsSnapshot, selectedPosition: number) =>

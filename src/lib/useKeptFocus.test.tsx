@@ -1,9 +1,7 @@
-import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, fireEvent, render, screen } from "@testing-library/react";
 import { useRef } from "react";
-import { afterEach, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { useKeptFocus } from "./useKeptFocus.js";
-
-afterEach(cleanup);
 
 function Steps({ step }: { step: number }) {
   const place = useRef<HTMLDivElement>(null);

@@ -1,8 +1,6 @@
-import { act, cleanup, renderHook } from "@testing-library/react";
-import { afterEach, expect, it } from "vitest";
+import { act, renderHook } from "@testing-library/react";
+import { expect, it } from "vitest";
 import { useKeyedBridgeRead } from "./useKeyedBridgeRead.js";
-
-afterEach(cleanup);
 
 it("shows only answers for its own key, and the last one while it reads again", async () => {
   const answers: ((value: string) => void)[] = [];

@@ -1,10 +1,8 @@
-import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
-import { afterEach, expect, it } from "vitest";
+import { fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { expect, it } from "vitest";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { StartBrakeControl } from "./StartBrakeControl.js";
 import { findSections, settingsNavGroups } from "./sections.js";
-
-afterEach(cleanup);
 
 it.each([
   ["  ", 6],

@@ -1,9 +1,7 @@
-import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
-import { afterEach, expect, test, vi } from "vitest";
+import { fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
 import { RunningRunsList } from "./RunningRunsList.js";
 import { followRunningRuns, type RunningRuns } from "./runningRuns.js";
-
-afterEach(cleanup);
 
 const run = (runId: string, status: string) => ({
   runId,

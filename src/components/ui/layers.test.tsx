@@ -1,13 +1,11 @@
-import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { useState } from "react";
-import { afterEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { Button } from "./Button.js";
 import { Dialog } from "./Dialog.js";
 import { Drawer } from "./Drawer.js";
 import { Menu, MenuItem } from "./Menu.js";
 import { TextInput } from "./TextInput.js";
-
-afterEach(cleanup);
 
 const focused = () => document.activeElement?.textContent || document.activeElement?.tagName;
 

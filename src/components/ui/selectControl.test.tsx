@@ -1,10 +1,8 @@
-import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { useState } from "react";
-import { afterEach, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { Field } from "./Field.js";
 import { LONGEST_DRAWN_LIST, SelectControl, type SelectOption } from "./SelectControl.js";
-
-afterEach(cleanup);
 
 const AGENTS: SelectOption[] = [
   { value: "", name: "Nobody" },

@@ -1,6 +1,6 @@
-import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { useState } from "react";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { setWebBridge } from "../../lib/bridge.js";
 import { PlanningSection } from "./PlanningSection.js";
 import { validateGeneratedRoadmap } from "./plannedRoadmap.js";
@@ -136,7 +136,6 @@ beforeEach(() => {
   const bridge = { fleetGenerate: call, fleetApproveGenerate: call };
   setWebBridge(bridge as unknown as Parameters<typeof setWebBridge>[0]);
 });
-afterEach(cleanup);
 
 function Sheet() {
   const planner = useRoadmapPlanner();

@@ -1,9 +1,7 @@
 import { cleanup, render, screen } from "@testing-library/react";
-import { afterEach, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import type { DesignPayload } from "./artifact.js";
 import { SandboxedPreview } from "./SandboxedPreview.js";
-
-afterEach(cleanup);
 
 /** What stands in the frame's body; undefined without a frame. */
 function drawn(design: DesignPayload): string | undefined {

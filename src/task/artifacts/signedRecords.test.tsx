@@ -1,12 +1,10 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, it, vi } from "vitest";
+import { fireEvent, render, screen } from "@testing-library/react";
+import { expect, it, vi } from "vitest";
 import * as wendrel from "../../board/wendrelClient.js";
 import type { DriftFlag } from "../../drift/textCheck/decisionDrift.js";
 import type { DecisionProof } from "../project/projectRecord.js";
 import { DecisionReceipt } from "./DecisionReceipt.js";
 import { DriftFlagStrip } from "./DriftFlagStrip.js";
-
-afterEach(cleanup);
 
 const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
 const verifyUrl = "https://elsewhere.test/injections/abc%20d/verify?x=1";

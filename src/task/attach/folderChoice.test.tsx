@@ -1,12 +1,10 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { fireEvent, render, screen } from "@testing-library/react";
 import { useState } from "react";
-import { afterEach, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { emptyIntake, sourceFromIntake } from "../attachedSource.js";
 import { SourceContextAttach } from "./SourceContextAttach.js";
 
 const press = (name: string | RegExp) => fireEvent.click(screen.getByRole("button", { name }));
-
-afterEach(cleanup);
 
 function Work() {
   const [intake, setIntake] = useState(emptyIntake);

@@ -1,12 +1,10 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import type { RecentWake } from "../../../common/board/opsSnapshot.js";
 import { makeActBoard } from "../../../main/board/acts/testing/actBoard.js";
 import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";
 import { boardClient } from "../../board/useBoard.js";
 import { TowerPanel } from "./TowerPanel.js";
-
-afterEach(cleanup);
 
 async function showWakes(count: number) {
   const { boardFolderPath } = await makeActBoard();
