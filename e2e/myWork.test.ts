@@ -1,8 +1,10 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
-import { type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
-import { createTask, installSorter, openListWorkshop } from "./workshop.js";
+import { clickToClose, type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
+import { createTask, dispatchToCodex, installSorter, openListWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -125,6 +127,65 @@ test("an agent of the operator's own works at its first try, and nobody reads it
   await page.getByText("My bot · review ready").waitFor();
   await expectNoId();
   await app.quit();
+});
+
+test("after a quit all pages say the same of the agent that works on, and of its end", async () => {
+  await machine.installProgram("codex", `while [ ! -e ${machine.home}/go ]; do sleep 0.1; done`);
+  const app = await startOnBoard();
+  await app.ask("startAgentRun", await dispatchToCodex(app, board, repository));
+  await app.page.close({ runBeforeUnload: true });
+  const question = await app.otherPage("Agent runs still running");
+  await clickToClose(question, "Keep them running and quit");
+  await app.exited;
+
+  const { page, quit } = await startOnBoard();
+  const open = (place: string) =>
+    page.evaluate((hash) => {
+      location.hash = hash;
+    }, place);
+  const rail = page.getByRole("complementary").getByRole("region", { name: "Agent runs" });
+  const openTask = () =>
+    page
+      .getByRole("button", { name: /^Sort the list/ })
+      .last()
+      .click();
+  const expectEverywhere = async (state: string, tally: string, stands: RegExp, crew: string) => {
+    await page.getByText(tally).waitFor();
+    await rail.getByText(state).waitFor();
+    await openTask();
+    await page.getByText(stands).first().waitFor();
+    await page.getByRole("button", { name: "Open the working notes →" }).click();
+    await page.getByRole("button", { name: crew }).click();
+    await page.getByTestId("crew-lane").getByText(state).waitFor();
+    await open("#/board");
+    await page.locator("[data-task=TASK-0001]").getByText(state).waitFor();
+    await open("#/agents");
+    await page.getByRole("article", { name: "Codex on TASK-0001" }).getByText(state).waitFor();
+    await open("#/");
+  };
+  await expectEverywhere(
+    "Still running from before",
+    "Nothing needs you. 1 running.",
+    /^An agent is still working on this/,
+    "Waiting on agents",
+  );
+  await writeFile(join(machine.home, "go"), "");
+  await expectEverywhere(
+    "Unknown after quit",
+    "Fleet on task — 0 aligned · 1 unobserved",
+    /^Ostrand closed while an agent was working on this\./,
+    "No agent is working",
+  );
+  // The same act in the rail, in the run's panel and on its task.
+  await rail.getByRole("button", { name: "Run again" }).click();
+  await rail.getByText("No return recorded").waitFor();
+  await open("#/agents");
+  const panels = page.getByRole("article", { name: "Codex on TASK-0001" });
+  await panels.first().getByRole("button", { name: "Run again" }).click();
+  await panels.nth(2).waitFor();
+  await page.getByText("0 active").waitFor();
+  expect(await panels.getByRole("button", { name: "Run again" }).count()).toBeLessThan(2);
+  await quit();
 });
 
 test("a return that is sent back comes again with its own words and changes", async () => {

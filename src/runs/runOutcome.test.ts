@@ -84,11 +84,11 @@ test("all runs in one line", () => {
     note: "Still running from before",
     canStop: true,
   });
-  const lineOf = (changes: Partial<RunRecord>) => summaryOf(runRecord("a", changes))?.line;
-  expect(lineOf({ returnLane: "agent-direct" })).toBe("Returned · codex");
-  expect(lineOf({})).toBe("No return recorded · codex");
-  expect(lineOf({ ...STARTED, status: "failed" })).toBe("Failed · codex");
-  expect(lineOf({ ...NEVER, status: "killed" })).toBe("codex never started");
+  const noteOf = (changes: Partial<RunRecord>) => summaryOf(runRecord("a", changes))?.note;
+  expect(noteOf({ returnLane: "agent-direct" })).toBe("Returned");
+  expect(noteOf({})).toBe("No return recorded");
+  expect(noteOf({ ...STARTED, status: "failed", failureReason: "ENOENT" })).toBe("Failed — ENOENT");
+  expect(noteOf({ ...NEVER, status: "killed" })).toBe("Never started");
 });
 
 test("the newest run of each task", () => {

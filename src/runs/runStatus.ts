@@ -58,8 +58,9 @@ export function unknownAfterQuitNote({
   endedAt,
 }: Pick<RunRecord, "status" | "endedAt">): string | undefined {
   if (status !== "unknown-after-quit") return undefined;
-  const time = endedAt ? new Date(endedAt).toLocaleString() : "an unrecorded time";
-  return `This run was still live when Ostrand quit at ${time}. Nothing after that was observed, so no outcome is recorded.`;
+  return endedAt
+    ? `This run was still live when Ostrand quit at ${new Date(endedAt).toLocaleString()}. Nothing after that was observed, so no outcome is recorded.`
+    : "This run was still live when Ostrand closed, and nobody saw how it ended. No outcome is recorded.";
 }
 
 /** Something of the run lives, or will. */

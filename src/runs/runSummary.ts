@@ -25,7 +25,7 @@ export interface RunConsoleSummary {
   /** What the board calls its agent. */
   agent: string;
   mark: MarkState;
-  /** What else is to be known of it: its state when it isn't plainly running, or why it ended. */
+  /** Its state, when it isn't plainly running, and why it ended. */
   note: string | null;
   /** It failed. */
   attention: boolean;
@@ -52,7 +52,7 @@ export function runConsoleSummary(
     canStop: isAtWork(primary),
   };
   if (live.length === 0) {
-    return { ...facts, line: endedLine(primary, agent), note: runFailureReason(primary) };
+    return { ...facts, line: `${agent} · ${primary.taskId}`, note: endedNote(primary) };
   }
   return {
     ...facts,
@@ -61,10 +61,15 @@ export function runConsoleSummary(
   };
 }
 
-function endedLine(run: RunRecord, agent: string): string {
-  if (neverStarted(run)) return `${agent} never started`;
-  if (run.status !== "exited") return `${runStates[run.status].label} · ${agent}`;
-  return run.returnLane ? `Returned · ${agent}` : `No return recorded · ${agent}`;
+function endedNote(run: RunRecord): string {
+  const reason = runFailureReason(run);
+  const state = neverStarted(run) ? "Never started" : stateOfEnd(run);
+  return reason ? `${state} — ${reason}` : state;
+}
+
+function stateOfEnd({ status, returnLane }: RunRecord): string {
+  if (status !== "exited") return runStates[status].label;
+  return returnLane ? "Returned" : "No return recorded";
 }
 
 /** The same, where there is room for an icon alone. */

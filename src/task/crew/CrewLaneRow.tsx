@@ -1,4 +1,3 @@
-import type { RunRecord } from "../../../common/runs/runs.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { Banner } from "../../components/ui/Banner.js";
 import { Chip } from "../../components/ui/Chip.js";
@@ -18,6 +17,7 @@ import { CrewLaneControls } from "./CrewLaneControls.js";
 import { copyToClipboard, openHandoffFile, readHandoff, showHandoffInFolder } from "./crewFiles.js";
 import { crewStatusLabel, returnedLaneLabel } from "./crewTexts.js";
 import type { ViewedHandoff } from "./HandoffViewer.js";
+import { runOfLane } from "./laneRuns.js";
 import { returnContractText } from "./returnContract.js";
 
 interface Props {
@@ -35,7 +35,8 @@ export function CrewLaneRow({ project, lane, read, isDesktop, isLaunching, onVie
   const handoff = lane.handoffPath || lane.inboxPath;
   const evidence = read?.lanes[crewLaneKey(lane) ?? ""];
   const hold = read && taskId ? laneHoldState(read.ops, taskId, id) : null;
-  const run = useRunOf(lane, evidence?.pin?.dispatchAt);
+  const runs = useBoardRuns();
+  const run = lane.status === "returned" ? undefined : runOfLane(lane, evidence, runs);
   const time = lane.lastEventAt && localTime(lane.lastEventAt);
   return (
     <li data-testid="crew-lane" data-agent={id} data-status={lane.status}>
@@ -70,13 +71,6 @@ export function CrewLaneRow({ project, lane, read, isDesktop, isLaunching, onVie
       )}
     </li>
   );
-}
-
-/** The newest run of an agent that is still out. */
-function useRunOf({ id, taskId, status }: CrewLaneStatus, sentAt = ""): RunRecord | undefined {
-  const runs = useBoardRuns();
-  if (status === "returned") return undefined;
-  return runs?.find((run) => run.taskId === taskId && run.agent === id && run.startedAt >= sentAt);
 }
 
 const MARKS: Readonly<Record<string, MarkState>> = {

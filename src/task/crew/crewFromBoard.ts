@@ -173,7 +173,7 @@ function runningLane(run: RunRecord, dispatch: RecentDispatch | undefined): Lane
     taskId,
     sourcePath: run.workspace ?? dispatch?.packetPath,
     lastEventAt: run.startedAt,
-    note: `Task ${taskId}. Supervised run is still open. Waiting for a TAVRIN_SIGNAL return.`,
+    note: `Task ${taskId}. Its supervised run was started. Waiting for a TAVRIN_SIGNAL return.`,
   };
 }
 

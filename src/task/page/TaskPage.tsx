@@ -9,7 +9,9 @@ import { Tabs } from "../../components/ui/Tabs.js";
 import { isWebShell } from "../../lib/bridge.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { useWindowTitle } from "../../lib/useWindowTitle.js";
+import { useBoardRuns } from "../../runs/useRuns.js";
 import { LaneWitness } from "../crew/LaneWitness.js";
+import { endedCrewRuns } from "../crew/laneRuns.js";
 import { PasteReturnDialog } from "../crew/PasteReturnDialog.js";
 import { ReturnSync } from "../crew/ReturnSync.js";
 import { useReturnCheck } from "../crew/useReturnCheck.js";
@@ -94,9 +96,11 @@ function OpenProject({ project }: { project: ProjectRecord }) {
 const NO_LANES = {};
 
 function useMissionFacts(project: ProjectRecord): MissionFacts {
+  const lanes = useBoardRead(project)?.lanes ?? NO_LANES;
   return {
     project,
-    lanes: useBoardRead(project)?.lanes ?? NO_LANES,
+    lanes,
+    endedRuns: endedCrewRuns(project, lanes, useBoardRuns()),
     isLaunching: useProjectWork(project.id, "launch"),
     isReviewing: useProjectWork(project.id, "hostedReview"),
     web: isWebShell(),

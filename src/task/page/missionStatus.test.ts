@@ -14,6 +14,7 @@ const facts = (changes: Partial<ProjectRecord>, passed: readonly string[] = []) 
   lanes: Object.fromEntries(
     passed.map((id) => [`${id}::TASK-1`, { state: { kind: "passed" } } as LaneEvidence]),
   ),
+  endedRuns: [],
   isLaunching: false,
   isReviewing: false,
   web: false,

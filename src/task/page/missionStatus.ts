@@ -1,5 +1,7 @@
+import type { RunRecord } from "../../../common/runs/runs.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import type { Tone } from "../../components/ui/tone.js";
+import { lastRunText } from "../../runs/runOutcome.js";
 import {
   type CrewSummary,
   crewInFlight,
@@ -26,6 +28,8 @@ export interface MissionFacts {
   project: ProjectRecord;
   /** By lane key. */
   lanes: Readonly<Record<string, LaneEvidence>>;
+  /** Of all agents that are out, once none of them is at work. */
+  endedRuns: readonly RunRecord[];
   isLaunching: boolean;
   isReviewing: boolean;
   web: boolean;
@@ -47,7 +51,7 @@ export function missionStatus(facts: MissionFacts): MissionStatus {
   if (isReviewing) return REVIEWING;
   if (isLaunching) return LAUNCHING;
   if (hasAnyReturnedCrew(project)) return returnedStatus(facts);
-  if (hasLaunchedCrew(project)) return waitingStatus(project);
+  if (hasLaunchedCrew(project)) return waitingStatus(facts);
   return readyStatus(facts);
 }
 
@@ -74,7 +78,15 @@ const LAUNCHING: MissionStatus = {
   tone: "hud",
 };
 
-function waitingStatus(project: ProjectRecord): MissionStatus {
+function waitingStatus({ project, endedRuns }: MissionFacts): MissionStatus {
+  if (endedRuns.length > 0) {
+    return {
+      headline: "No agent is working - no return yet",
+      explanation: endedRuns.map((run) => lastRunText(run, agentDisplayName(run.agent))).join(" "),
+      next: "Run it again in Crew status, or paste a return from the agent window.",
+      tone: "pending",
+    };
+  }
   const { crew, opened, selected } = crewStatusSummary(project);
   const waiting =
     crewNames(crewInFlight(crew)) || crewNames(crewNotReturned(crew)) || "the selected crew";
@@ -232,7 +244,7 @@ export function launchControl(
   }
   if (isLaunching) return { label: "Starting agents...", closed: "The agents are being started." };
   if (isWaiting(project)) {
-    return { label: "Launch already sent", closed: "The agents are at work on it." };
+    return { label: "Launch already sent", closed: "The agents have it already." };
   }
   const label = hasAnyReturnedCrew(project) ? "Relaunch agents" : "Start local agents";
   return { label, ...(isReviewing && { closed: "A hosted review is running." }) };

@@ -18,7 +18,8 @@ export function panelStatus({
   project,
   web,
   isLaunching,
-}: Pick<MissionFacts, "project" | "web" | "isLaunching">): PanelStatus {
+  endedRuns,
+}: Pick<MissionFacts, "project" | "web" | "isLaunching" | "endedRuns">): PanelStatus {
   if (project.isDogfood) return { label: taskPanelCopy.sampleStatus, mark: "waiting" };
   if (hasAnyReturnedCrew(project)) {
     const { hasAllReturns, returned, selected } = crewStatusSummary(project);
@@ -26,6 +27,7 @@ export function panelStatus({
     return { label, mark: "working" };
   }
   if (isLaunching) return { label: "Starting agents...", mark: "working" };
+  if (endedRuns.length > 0) return { label: "No agent is working", mark: "caution" };
   if (hasLaunchedCrew(project)) return { label: "Waiting on agents", mark: "working" };
   if (needsSource(project) && !hasAttachedSource(project)) {
     return { label: "Source needed", mark: "caution" };

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import type { LaneDiff } from "../../../common/verify/laneDiff.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
+import { withoutOwnAgentId } from "../../agents/agentNames.js";
 import { ChangedFiles } from "../../components/ui/ChangedFiles.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Diff } from "../../components/ui/Diff.js";
@@ -46,7 +47,9 @@ export function LaneChanges({ diff }: { diff: LaneDiff }) {
   return (
     <div className="stack">
       <p className="line">
-        <Chip bare>branch {branch}</Chip>
+        <Chip bare title={branch}>
+          branch {withoutOwnAgentId(branch)}
+        </Chip>
         <Chip bare>base {base ? `${into} ${base.slice(0, 8)}` : "empty tree"}</Chip>
         {patchSha256 && (
           <Chip

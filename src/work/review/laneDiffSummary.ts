@@ -1,4 +1,5 @@
 import type { LaneDiff } from "../../../common/verify/laneDiff.js";
+import { withoutOwnAgentId } from "../../agents/agentNames.js";
 import { countNoun } from "../../lib/shortTexts.js";
 
 /** Of committed and of uncommitted changes alike. */
@@ -15,7 +16,7 @@ export function laneDiffSummary(diff: LaneDiff): { headline: string; detail: rea
   }
   const lines = insertions || deletions ? ` · +${insertions} −${deletions}` : "";
   const detail = [
-    branch && `branch ${branch}`,
+    branch && `branch ${withoutOwnAgentId(branch)}`,
     base ? `against ${into} at ${base.slice(0, 12)}` : "no base commit",
     uncommitted && "includes uncommitted edits",
     truncated && "patch truncated for display — the full patch is hashed",
