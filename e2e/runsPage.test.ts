@@ -243,7 +243,6 @@ test("usage that reaches the brake is told of everywhere, and holds the next sta
   await app.ask("setBudgetCeiling", 4000);
   await app.ask("startAgentRun", await dispatchToCodex(app, board, repository));
   await panelOf(page, "TASK-0002").getByText(/brake/).waitFor();
-  await press(page, "Refresh usage");
   await page.getByText(/A running agent \(Codex on TASK-0002\) reported usage that/).waitFor();
   await press(page, "Start an agent");
   await prepare(page, "TASK-0001", /^Codex/);

@@ -147,7 +147,7 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
       {launch.note?.heldBy && (
         <StopEarlierRun
           runId={launch.note.heldBy}
-          onStopped={() => launch.setNote({ text: "It was stopped. Run the agent now." })}
+          onStopped={() => launch.setNote({ text: "The agent was stopped. Its task can run now." })}
         />
       )}
       <AgentDeclarationsList

@@ -11,7 +11,7 @@ import { RunStateChip } from "./RunStateChip.js";
 import { showRunLog } from "./runActions.js";
 import { runOutcome } from "./runOutcome.js";
 import { runStates } from "./runStates.js";
-import { canStop, neverStarted, runDurationText } from "./runStatus.js";
+import { canStop, neverStarted, runDurationText, stopLabel } from "./runStatus.js";
 import { cleanRunTail } from "./runTail.js";
 
 const SHOWN_LINES = 8;
@@ -41,7 +41,7 @@ function RunEntry({ run, nowMs }: { run: RunRecord; nowMs: number }) {
         </span>
         {canStop(run) && (
           <Button small className="end" onClick={() => stopRun(run)}>
-            Stop
+            {stopLabel(run)}
           </Button>
         )}
         {!isLiveStatus(status) && <RunAgain run={run} small className="end" />}

@@ -25,6 +25,7 @@ import {
   leftProcessesNote,
   neverStarted,
   STOP_ACCEPTED_NOTE,
+  stopLabel,
   stopNoteText,
   unknownAfterQuitNote,
 } from "./runStatus.js";
@@ -85,7 +86,7 @@ export const RunPanel = memo(function RunPanel(props: Props) {
         </span>
         {onStop && canStop(run) && (
           <Button className="end" busy={stop.stopping} onClick={stop.press}>
-            {stop.stopping ? "Requesting…" : isLive ? "Stop" : "End it"}
+            {stop.stopping ? "Requesting…" : stopLabel(run)}
           </Button>
         )}
         {exitCode !== null && <span className="measured end">Exit {exitCode}</span>}

@@ -3,7 +3,7 @@
  * that changes.
  */
 import { isJsonObject } from "../../common/lib/json.js";
-import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
+import { isLiveStatus, RUN_STATUSES, type RunRecord } from "../../common/runs/runs.js";
 import { normalizeFolderPath } from "../board/boardFolder.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { keepList, keepUnchanged } from "../lib/keepUnchanged.js";
@@ -16,7 +16,7 @@ export function isRunRecordShape(value: unknown): value is RunRecord {
   return (
     typeof runId === "string" &&
     runId !== "" &&
-    typeof status === "string" &&
+    RUN_STATUSES.some((known) => known === status) &&
     typeof startedAt === "string"
   );
 }

@@ -85,10 +85,12 @@ test("all runs in one line", () => {
     canStop: true,
   });
   const noteOf = (changes: Partial<RunRecord>) => summaryOf(runRecord("a", changes))?.note;
-  expect(noteOf({ returnLane: "agent-direct" })).toBe("Returned");
-  expect(noteOf({})).toBe("No return recorded");
-  expect(noteOf({ ...STARTED, status: "failed", failureReason: "ENOENT" })).toBe("Failed — ENOENT");
-  expect(noteOf({ ...NEVER, status: "killed" })).toBe("Never started");
+  expect(noteOf({ returnLane: "agent-direct" })).toBe("TASK-0042 · Returned");
+  expect(noteOf({})).toBe("TASK-0042 · No return recorded");
+  expect(noteOf({ ...STARTED, status: "failed", failureReason: "ENOENT" })).toBe(
+    "TASK-0042 · Failed — ENOENT",
+  );
+  expect(noteOf({ ...NEVER, status: "killed" })).toBe("TASK-0042 · Never started");
 });
 
 test("the newest run of each task", () => {

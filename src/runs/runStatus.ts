@@ -68,6 +68,11 @@ export function canStop({ status, leftProcesses }: Pick<RunRecord, "status" | "l
   return isLiveStatus(status) || leftProcesses !== undefined;
 }
 
+/** For what an agent left behind, too. */
+export function stopLabel({ status }: Pick<RunRecord, "status">): string {
+  return isLiveStatus(status) ? "Stop" : "End it";
+}
+
 /** Names what the run started and what outlived its stop or its end. */
 export function leftProcessesNote({
   status,

@@ -52,7 +52,7 @@ export function runConsoleSummary(
     canStop: isAtWork(primary),
   };
   if (live.length === 0) {
-    return { ...facts, line: `${agent} · ${primary.taskId}`, note: endedNote(primary) };
+    return { ...facts, line: agent, note: endedNote(primary) };
   }
   return {
     ...facts,
@@ -63,7 +63,7 @@ export function runConsoleSummary(
 
 function endedNote(run: RunRecord): string {
   const reason = runFailureReason(run);
-  const state = neverStarted(run) ? "Never started" : stateOfEnd(run);
+  const state = `${run.taskId} · ${neverStarted(run) ? "Never started" : stateOfEnd(run)}`;
   return reason ? `${state} — ${reason}` : state;
 }
 

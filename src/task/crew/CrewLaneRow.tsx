@@ -46,9 +46,8 @@ export function CrewLaneRow({ project, lane, read, isDesktop, isLaunching, onVie
         {time && <Measured className="faint end">{time}</Measured>}
       </header>
       <p className="line">
-        <StatusChip lane={lane} evidence={evidence} />
+        {run ? <RunStateChip bare run={run} /> : <StatusChip lane={lane} evidence={evidence} />}
         {hold?.kind === "held" && <Chip tone="pending">HELD · FULL_HUMAN</Chip>}
-        {run && <RunStateChip bare run={run} />}
       </p>
       {note && (
         <p className="muted note" title={note}>
