@@ -128,7 +128,10 @@ async function replaceGuard(args: string[]): Promise<string> {
   return `Claude Code's guard now runs from ${HOOK} and records to ${board}.`;
 }
 
-/** Refuses, before anything is changed, a board that couldn't take the record of it. */
+/**
+ * Refuses, before anything is changed, a board that couldn't take the record of it. The path stays as
+ * the console has it: the record knows returns by the path at which they were read.
+ */
 async function boardOf(board: string | undefined): Promise<string> {
   if (!board || !isAbsolute(board)) {
     throw new Error("Name the board's folder by its full path: --board <folder>");

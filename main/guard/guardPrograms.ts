@@ -135,7 +135,7 @@ export async function lookForDevProgram(
   return { kind: "missing" };
 }
 
-/** Follows links: Connect writes resolved paths, while the application may hold one with a link. */
+/** Follows links: a board can be opened by another path than the one it was connected by. */
 export async function samePath(
   a: string,
   b: string,
