@@ -285,6 +285,8 @@ export interface LatestLaneReturn {
   at?: string;
   /** As recorded: `NEEDS_OPERATOR` while it is withheld. */
   state?: string;
+  /** The newest one that isn't withheld. Only such a return makes an earlier check out of date. */
+  boundPosition?: number;
   /** This and `next`: the first 4,000 characters. */
   verdict?: string;
   next?: string;

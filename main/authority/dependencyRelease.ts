@@ -4,7 +4,6 @@ import type { DependencyRelease } from "../../common/authority/signedAcceptance.
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
 import type { RecordType } from "../../common/board/records.js";
 import { isJsonObject, type JsonObject } from "../../common/lib/json.js";
-import { reopensTask } from "../board/acceptance/acceptedTasks.js";
 import { rememberedWithWalk } from "../record/walkMemory.js";
 import {
   ACCEPTANCE_TRUST_ANCHORS,
@@ -121,7 +120,7 @@ export function newestAcceptance(
   for (const at of (byTask.get(taskId) ?? []).toReversed()) {
     const record = records[at];
     if (!record) continue;
-    if (record.type === "dispatch" || reopensTask(record)) reopened = true;
+    if (record.type === "dispatch" || record.type === "request_changes") reopened = true;
     if (record.type !== "operator_acceptance") continue;
     const key = `${anchors.join()} ${at}`;
     if (!judged.has(key)) judged.set(key, acceptanceRecordProblem(records, record, at, anchors));

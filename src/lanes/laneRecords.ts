@@ -67,7 +67,6 @@ export function signalsOfRound(
   );
 }
 
-/** A verification up to here says nothing about the lane's present work. */
 export function latestLaneReturn(
   ops: OpsSnapshot,
   taskId: string,
@@ -78,11 +77,15 @@ export function latestLaneReturn(
   );
 }
 
-/** When the lane's latest return was merged. */
+/** When the lane's work was merged. What its agent says afterwards is a note: only a new start counts. */
 export function laneLandedAt(ops: OpsSnapshot, taskId: string, agentId: string): string | null {
   const promotion = ops.promotions.findLast((entry) => isLaneRecordFor(entry, taskId, agentId));
-  const returned = latestLaneReturn(ops, taskId, agentId)?.chainPosition ?? 0;
-  return promotion && promotion.chainPosition > returned ? promotion.at : null;
+  const sentBack = ops.changeRequests.findLast((request) => request.taskId === taskId);
+  const opened = Math.max(
+    latestDispatchFor(ops, taskId, agentId)?.chainPosition ?? 0,
+    sentBack?.chainPosition ?? 0,
+  );
+  return promotion && promotion.chainPosition > opened ? promotion.at : null;
 }
 
 interface RecordsByTask {

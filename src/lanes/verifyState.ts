@@ -86,8 +86,8 @@ export function resolveLaneVerifyState(
   if (verify.chainPosition <= pin.dispatchPosition) return { kind: "stale" };
   const fault = faultOf(verify);
   if (fault) return fault;
-  const latestReturn = latestLaneReturn(ops, taskId, agent);
-  if (latestReturn && verify.chainPosition <= latestReturn.chainPosition) return { kind: "stale" };
+  const { boundPosition = 0 } = latestLaneReturn(ops, taskId, agent) ?? {};
+  if (verify.chainPosition <= boundPosition) return { kind: "stale" };
   const caveats = verify.checkInputs?.caveats.filter((caveat) => caveat !== "") ?? [];
   const checkCount = verify.checkCount ?? 0;
   return { kind: "passed", checkCount, ...(caveats.length > 0 && { caveats }) };

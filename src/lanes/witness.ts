@@ -179,6 +179,7 @@ function returnInView(
         agent,
         eventId: record.id,
         chainPosition: record.position,
+        boundPosition: record.position,
         chainHash: record.hash,
       }
     : undefined;

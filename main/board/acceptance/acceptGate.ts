@@ -1,6 +1,5 @@
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
-import { laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
-import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
+import { laneControlId } from "../../../common/board/lanes.js";
 import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
 import { sameWorkspacePath, VERIFY_FAULTS } from "../../../common/verify/verifyPass.js";
 import { pathPresent } from "../../platform/wholeFiles.js";
@@ -13,6 +12,7 @@ import { evaluateLaneCommands, type LaneCommandEvaluation } from "../lanes/laneA
 import { evaluateGauntletArming } from "../lanes/reviewArming.js";
 import { evaluateGauntletRounds } from "../lanes/reviewRounds.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
+import { returningAgent } from "../returns/laneReturn.js";
 import { brokenLineOf } from "./pinnedDispatch.js";
 
 export type AcceptGateVerdict =
@@ -194,12 +194,7 @@ function passingVerify(
   }
   const returnedAgain = chained.some(
     (record, index) =>
-      index > newest &&
-      record.type === "agent_signal" &&
-      record.taskId === taskId &&
-      typeof record.agent === "string" &&
-      safeAgentSlug(record.agent) === agent &&
-      !isConsoleAct(record),
+      index > newest && record.taskId === taskId && returningAgent(record) === agent,
   );
   if (returnedAgain) {
     refuse(

@@ -19,17 +19,28 @@ const accept = event("accept", { agent: "codex" });
 const override = event("accept_override");
 const promotion = event("promotion", { agent: "codex" });
 const sentBack = event("request_changes");
+const startedAgain = dispatchOf(TASK, "codex", { id: "d-2", startedFrom: "DEFERRED" });
+const toClaude = dispatchOf(TASK, "claude", { id: "d-3" });
+const byClaude = { ...returned, agent: "Claude" };
 
 test.each<[string, boolean, object[]]>([
   ["checked, and not accepted", false, [returned, checked]],
   ["accepted", true, [returned, checked, accept]],
   ["accepted, then returned again", false, [accept, returned]],
-  ["accepted, then returned by somebody else", true, [accept, withheld]],
+  ["accepted, then returned by nobody knows whom", true, [accept, withheld]],
+  ["accepted, then noted by a stranger", true, [accept, byClaude]],
+  ["accepted over a red gate, then noted by a stranger", true, [override, byClaude]],
+  ["accepted for one of two agents", true, [toClaude, accept, byClaude]],
+  ["accepted, then given to another agent too", false, [accept, toClaude, byClaude]],
+  ["accepted, then started again and checked", false, [accept, startedAgain, failed, checked]],
   ["accepted, then noted by the operator", true, [accept, { ...returned, action: "accept" }]],
   ["accepted, then sent back", false, [accept, sentBack]],
   ["accepted, then checked in vain", true, [accept, failed]],
   ["accepted over a red gate", true, [returned, failed, override]],
   ["merged alone", true, [returned, promotion]],
+  ["merged, with a word of thanks", true, [accept, promotion, returned, byClaude]],
+  ["merged, then sent back", false, [accept, promotion, sentBack]],
+  ["merged, then given to its agent again", false, [promotion, { ...dispatch, id: "d" }, returned]],
   ["checked before accepts were recorded", true, [returned, checkedBefore]],
   ["checked then, and returned again", false, [checkedBefore, returned]],
   ["checked then, and in vain now", false, [checkedBefore, failed]],

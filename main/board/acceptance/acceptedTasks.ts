@@ -1,15 +1,23 @@
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
+import { safeAgentSlug } from "../../../common/board/lanes.js";
 import type { AcceptedTask } from "../../../common/board/opsSnapshot.js";
-import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import {
   currentStateFromMarkdown,
   replaceOrInsertState,
 } from "../../../common/board/packet/packet.js";
-import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
 import { acceptedStates, UNPROVEN_ACCEPT_STATE } from "../../../common/board/packet/states.js";
+import { textOrAbsent } from "../../../common/lib/json.js";
 import { isPassingVerify } from "../../../common/verify/verifyPass.js";
 import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
+import { dispatchedAgent } from "../lanes/dispatchRecord.js";
+import { returningAgent } from "../returns/laneReturn.js";
+
+/** The work that the operator took of one task. */
+interface TakenWork extends AcceptedTask {
+  /** The agents, as slugs, whose next return is new work. What others say of the task is a note. */
+  awaited: Set<string>;
+}
 
 /**
  * The tasks whose work the operator has taken, by id. Every agent can write a packet, so only the
@@ -17,42 +25,51 @@ import { rememberedWithWalk } from "../../record/walkMemory.js";
  */
 export const acceptedTasksOf = rememberedWithWalk(
   (records: readonly BoardEventRecord[]): ReadonlyMap<string, AcceptedTask> => {
-    const accepted = new Map<string, AcceptedTask>();
+    const taken = new Map<string, TakenWork>();
+    /** The agents that had each task, as slugs. */
+    const sentTo = new Map<string, Set<string>>();
     records.forEach((record, index) => {
       const { taskId } = record;
       if (typeof taskId !== "string") return;
-      const known = accepted.get(taskId);
-      const entry = { taskId, chainPosition: index + 1 };
+      const work = taken.get(taskId);
+      const take = (agent?: string, byChecks?: true) => {
+        const awaited = new Set(agent === undefined ? sentTo.get(taskId) : [safeAgentSlug(agent)]);
+        taken.set(taskId, { taskId, chainPosition: index + 1, agent, byChecks, awaited });
+      };
       switch (record.type) {
         case "accept":
-        case "accept_override": {
-          const { agent } = record;
-          accepted.set(taskId, typeof agent === "string" ? { ...entry, agent } : entry);
+        case "accept_override":
+          take(textOrAbsent(record.agent));
+          break;
+        case "promotion": {
+          const agent = textOrAbsent(record.agent) ?? "";
+          if (!work || work.byChecks) take(agent);
+          taken.get(taskId)?.awaited.delete(safeAgentSlug(agent));
           break;
         }
-        case "promotion":
-          if (!known || known.byChecks) accepted.set(taskId, entry);
-          break;
         case "verify":
-          if (known && !known.byChecks) break;
-          if (!isPassingVerify(record)) accepted.delete(taskId);
-          else if (!record.acceptLeavesRecord) accepted.set(taskId, { ...entry, byChecks: true });
+          if (work && !work.byChecks) break;
+          if (!isPassingVerify(record)) taken.delete(taskId);
+          else if (!record.acceptLeavesRecord) take(undefined, true);
           break;
-        default:
-          if (reopensTask(record)) accepted.delete(taskId);
+        case "request_changes":
+          taken.delete(taskId);
+          break;
+        case "dispatch": {
+          const agent = dispatchedAgent(record);
+          sentTo.set(taskId, (sentTo.get(taskId) ?? new Set()).add(agent));
+          if (record.startedFrom !== undefined) taken.delete(taskId);
+          else if (record.mode !== "review") work?.awaited.add(agent);
+          break;
+        }
+        case "agent_signal":
+          if (work?.awaited.has(returningAgent(record) ?? "")) taken.delete(taskId);
+          break;
       }
     });
-    return accepted;
+    return new Map(Array.from(taken, ([taskId, { awaited, ...task }]) => [taskId, task]));
   },
 );
-
-/** Work that was accepted is open again: it was sent back, or its agent returned something newer. */
-export function reopensTask(record: BoardEventRecord): boolean {
-  if (record.type === "request_changes") return true;
-  // A return that is withheld moves nothing.
-  const isReturn = record.type === "agent_signal" && record.state !== NEEDS_OPERATOR;
-  return isReturn && !isConsoleAct(record);
-}
 
 /**
  * How to read a packet so that its State counts: one that claims an accept which isn't on the record

@@ -53,6 +53,7 @@ export async function acceptReturn(act: PacketAct): Promise<ActOutcome> {
     id: newRecordId("accept-override", taskId, at),
     type: "accept_override",
     taskId,
+    agent: agentId ?? null,
     reason: reason.slice(0, OVERRIDE_REASON_MAX),
     gateReason: gate.reason,
     at: at.toISOString(),

@@ -5,6 +5,7 @@ import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
 import type { GuardRun } from "../../guard/guardActivity.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
+import { returningAgent } from "../returns/laneReturn.js";
 
 /**
  * The latest return of the open lanes and of those that the recent dispatches name, and the end of
@@ -45,7 +46,9 @@ const returnsByLane = rememberedWithWalk(
       const { type, taskId, agent, id } = record;
       if (type !== "agent_signal" || isConsoleAct(record)) return;
       if (typeof taskId !== "string" || typeof agent !== "string" || typeof id !== "string") return;
-      addTo(returns, laneControlId(taskId, agent), {
+      const laneId = laneControlId(taskId, agent);
+      const isBound = returningAgent(record) !== undefined;
+      addTo(returns, laneId, {
         taskId,
         agent: safeAgentSlug(agent),
         eventId: id,
@@ -53,6 +56,7 @@ const returnsByLane = rememberedWithWalk(
         chainHash: record.chainHash,
         at: textOrAbsent(record.at),
         state: textOrAbsent(record.state),
+        boundPosition: isBound ? index + 1 : returns.get(laneId)?.at(-1)?.boundPosition,
         verdict: textOrAbsent(record.verdict)?.slice(0, WORDS_MAX),
         next: textOrAbsent(record.next)?.slice(0, WORDS_MAX),
         report: textOrAbsent(record.report),

@@ -5,7 +5,6 @@ import type {
   RecentDispatch,
   TrustedPlace,
 } from "../../../common/board/opsSnapshot.js";
-import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import { isJsonObject, textOrAbsent } from "../../../common/lib/json.js";
 import { sameWorkspacePath } from "../../../common/verify/verifyPass.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
@@ -99,9 +98,6 @@ function placesOf(records: readonly BoardEventRecord[]): Places {
       }
       case "operator_lane_command":
         if (record.toAgent !== undefined) places.opened.set(laneOf(record.toAgent), position);
-        break;
-      case "agent_signal":
-        if (!isConsoleAct(record)) places.opened.set(laneOf(record.agent), position);
         break;
       case "request_changes":
         places.opened.set(taskId, position);

@@ -54,7 +54,12 @@ describe("a lane's work", () => {
   it.each([
     ["returned", true, [returned]],
     ["merged", false, [returned, promotion]],
-    ["merged, then returned again", true, [promotion, returned]],
+    ["merged, with a word of thanks", false, [promotion, returned]],
+    [
+      "merged, then sent back",
+      true,
+      [promotion, { id: "c", type: "request_changes", taskId: TASK }],
+    ],
     ["accepted, and still to be merged", true, [returned, override, escalation]],
     ["merged for another agent", true, [{ ...promotion, agent: "claude" }]],
   ])("%s: still open: %s", (_, open, later) => {

@@ -1,11 +1,9 @@
 import path from "node:path";
-import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import type {
   AgentSignalRecord,
   SignalDeferral,
   SignalIngestReport,
 } from "../../../common/board/packet/returns.js";
-import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
 import type { RecordLine } from "../../../common/board/records.js";
 import { agentRegistryPathOf, readAgentRegistryFile } from "../../agents/agentRegistry.js";
 import { appendEventLine } from "../../record/appendEvent.js";
@@ -26,6 +24,7 @@ import {
 } from "../signalScan.js";
 import { scannedSignalRecord } from "./assignment.js";
 import { dispatchedPacketsOf } from "./dispatchedPackets.js";
+import { returningAgent } from "./laneReturn.js";
 import { isOnRecord, type RecordLines, recordLinesOf } from "./recordLines.js";
 import { returnsInSources } from "./scannedSignals.js";
 import {
@@ -170,7 +169,9 @@ async function ingestAgentSignals(
       taken.add(signal.id);
       warnings.push(landed.warning);
       headBehind = landed.headBehind !== undefined;
-      if (record.type === "agent_signal" && movesPacket(record)) noteArrival(arrivals, record);
+      if (record.type === "agent_signal" && returningAgent(record) !== undefined) {
+        noteArrival(arrivals, record);
+      }
       // After the append: a pass that finds something new always records one.
       spent = taken.size >= MAX_SIGNAL_INGESTS_PER_PASS || clock() >= deadline;
     }
@@ -188,12 +189,6 @@ async function ingestAgentSignals(
     }
   }
   return { appended: taken.size, deferred: deferred.size, waiting: waiting.size, warnings };
-}
-
-/** An accepted return, and not the trace of an act that the console wrote itself. */
-function movesPacket(record: AgentSignalRecord): boolean {
-  const withheld = record.assignmentStatus !== undefined || record.state === NEEDS_OPERATOR;
-  return !withheld && !isConsoleAct(record);
 }
 
 /** Of a task's returns the latest moves its packet; of two with one time, the one read later. */

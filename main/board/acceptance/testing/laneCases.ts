@@ -58,6 +58,7 @@ const returned = (agent: string, type = "agent_signal") => ({
   taskId: TASK,
   agent,
 });
+const withheld = { ...returned("codex"), id: "s-2", state: "NEEDS_OPERATOR" };
 const moved = reassignRecord(assignmentOf(TASK, "codex", "d-1"), {
   requestId: "request-1",
   priorState: "RETURNED",
@@ -106,6 +107,11 @@ export const VERIFIED_LANES: LaneCase[] = [
   {
     what: "another agent's return",
     records: [dispatch(), passed, returned("claude")],
+    page: "passed",
+  },
+  {
+    what: "a return that is withheld",
+    records: [dispatch(), returned("codex"), passed, withheld],
     page: "passed",
   },
   {
@@ -218,7 +224,7 @@ export const REFUSED_LANES: LaneCase[] = [
   },
   {
     what: "the agent returned again",
-    records: [dispatch(), passed, returned("codex"), ...others(200)],
+    records: [dispatch(), passed, returned("codex"), withheld, ...others(200)],
     page: "stale",
   },
   ...refusedReviews([
