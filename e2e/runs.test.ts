@@ -121,24 +121,6 @@ test("Stop and quit leaves a killed run and no process", async () => {
   await next.quit();
 });
 
-test("after a crash the agent that lives on is listed, and its lane is free once it was stopped", async () => {
-  await installCodex(FAMILY);
-  const app = await machine.start();
-  const start = await dispatchTask(app);
-  const { runId } = await app.ask("startAgentRun", start);
-  process.kill(app.pid, "SIGKILL");
-  await app.exited;
-  const next = await machine.start();
-  await expect(next.ask("startAgentRun", start)).rejects.toThrow("is still running from before");
-  expect(await runOf(next, runId)).toMatchObject({ status: "running-from-before" });
-  expect(await next.ask("stopAgentRun", runId)).toBe(true);
-  expect((await machine.processes()).join()).not.toMatch(/sleep|codex/);
-  expect(await runOf(next, runId)).toMatchObject({ status: "killed" });
-  const again = await next.ask("startAgentRun", start);
-  await next.ask("stopAgentRun", again.runId);
-  await next.quit();
-});
-
 test("a leftover of a killed application is offered, reclaimed and gone", async () => {
   await installCodex(FAMILY);
   const app = await machine.start();

@@ -171,6 +171,33 @@ test("an agent that was kept at quit is offered as a leftover, and its end is on
   await quit();
 });
 
+test("after a crash the agent that lives on is listed, and makes way when it is stopped", async () => {
+  // A wrapper that doesn't become the agent, and what agents start.
+  await installCodex(`setsid sleep 601 & (trap '' TERM; while :; do sleep 0.2; done) & sleep 600`);
+  const app = await openRuns();
+  await app.ask("startAgentRun", await dispatchToCodex(app, board, repository));
+  process.kill(app.pid, "SIGKILL");
+  await app.exited;
+
+  await installCodex("echo again; exec sleep 602");
+  const { page, quit } = await openRuns();
+  const panel = panelOf(page, "TASK-0001");
+  await panel.getByText("Still running from before").waitFor();
+  await press(page, "Start an agent");
+  await prepare(page, "TASK-0001", /^Codex/);
+  await press(page, "2. Run agent");
+  await page.getByText(/^Run start was not confirmed: .*is still running from before/).waitFor();
+  await press(page, "Stop it");
+  await page.getByText("The agent was stopped. Its task can run now.").waitFor();
+  expect((await machine.processes()).join()).not.toMatch(/sleep|codex/);
+  await panel.getByText("Stopped", { exact: true }).waitFor();
+  await press(page, "2. Run agent");
+  await panel.getByText("again").waitFor();
+  await press(page, "Stop");
+  await panel.getByText("Stopped", { exact: true }).nth(1).waitFor();
+  await quit();
+});
+
 test("an agent of the operator's own runs by exactly the command that he approved", async () => {
   await machine.installProgram("vendor", 'echo "ran with $1"; exec sleep 600');
   const { page, quit } = await openRuns(1);

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from "react";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { type OrphanRun, parseOrphanRuns, stopOutcomeText } from "./leftoverRuns.js";
+import { useRuns } from "./useRuns.js";
 
 export interface Leftovers {
   processes: readonly OrphanRun[];
@@ -14,7 +15,12 @@ export function useLeftovers(
   boardFolderPath: string | null,
 ): Leftovers {
   const [processes, setProcesses] = useState<readonly OrphanRun[]>([]);
+  // Their own panels can stop them too.
+  const keptRuns = useRuns(
+    ({ records }) => records.filter(({ status }) => status === "running-from-before").length,
+  );
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with each of them something has ended
   useEffect(() => {
     let isOver = false;
     bridge?.startupResourceSurvey().then(
@@ -24,7 +30,7 @@ export function useLeftovers(
     return () => {
       isOver = true;
     };
-  }, [bridge]);
+  }, [bridge, keptRuns]);
 
   const reclaim = useCallback(async () => {
     if (!bridge || !boardFolderPath) return "";
