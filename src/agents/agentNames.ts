@@ -37,9 +37,9 @@ export function nameOnOpenBoard(written: string): string {
   return nameOnBoard(written, openBoardAgents);
 }
 
-/** Paths and branches hold the ids of agents. Those of the operator's own say nothing to him. */
-export function withoutOwnAgentId(path: string): string {
-  return path.replace(/custom-[0-9a-f-]{36}/, "…");
+/** Paths, branches and runs are named by agents' ids. Those of the operator's own say nothing to him. */
+export function withoutOwnAgentId(name: string): string {
+  return name.replace(/custom-[0-9a-f-]{36}/, "…");
 }
 
 const AGENT_ID = /^[a-z0-9][a-z0-9-]{0,47}$/;

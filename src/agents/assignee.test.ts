@@ -9,15 +9,16 @@ const agents = [
 ];
 
 test.each([
-  [" Claude Code ", "claude-2"],
-  ["reviewer", "reviewer"],
-  ["Nobody Known", "nobody-known"],
-  ["Unassigned", "claude"],
-  ["—", "claude"],
-  [null, "claude"],
-])("the owner %j is the agent %s", (owner, agentId) => {
+  [" Claude Code ", "claude-2", "Claude Code"],
+  ["claude-2", "claude-2", "Claude Code"],
+  ["reviewer", "reviewer", "reviewer"],
+  ["Nobody Known", "nobody-known", "Nobody Known"],
+  ["Unassigned", "claude", "Claude"],
+  ["—", "claude", "Claude"],
+  [null, "claude", "Claude"],
+])("the owner %j is the agent %s, called %s", (owner, agentId, label) => {
   const assignee = assigneeToAgent(owner, agents);
-  expect(assignee.agentId).toBe(agentId);
+  expect(assignee).toMatchObject({ agentId, label });
   expect(assignee.isDefault).toBe(agentId === "claude" ? true : undefined);
 });
 

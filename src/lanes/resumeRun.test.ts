@@ -24,6 +24,12 @@ test("a started task goes on in its newest copy, or by a new start without one",
   expect(await choose({ state: "RETURNED" })).toBeNull();
   const queued = runRecord("r", { taskId: TASK, status: "queued" });
   expect(await choose({ runs: [queued] })).toBeNull();
+  expect(await choose({ runs: null })).toBeNull();
+  const ended = { taskId: TASK, agent: "claude", status: "failed" } as const;
+  const now = runRecord("now", { ...ended, startedAt: new Date().toISOString() });
+  const old = runRecord("old", { ...ended, startedAt: "2020-01-01T00:00:00.000Z" });
+  expect(await choose({ runs: [now, old] })).toMatchObject({ last: { runId: "now" } });
+  expect(await choose({ runs: [old] })).toMatchObject({ last: undefined });
 
   await board.dispatch("codex", { id: "d-2", agentId: "codex", inboxPath });
   expect(await choose()).toEqual({ kind: "start-again", agentId: "codex" });

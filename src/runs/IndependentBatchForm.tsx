@@ -2,6 +2,7 @@ import { memo, useEffect, useMemo, useRef, useState } from "react";
 import type { AgentProfile } from "../../common/agents/agents.js";
 import type { DependencyRelease } from "../../common/authority/signedAcceptance.js";
 import { SIGNED_ACCEPTANCE_ENABLED } from "../../common/featureSwitches.js";
+import { nameOnBoard } from "../agents/agentNames.js";
 import type { Board } from "../board/boardClient.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { Button } from "../components/ui/Button.js";
@@ -82,7 +83,7 @@ export const IndependentBatchForm = memo(function IndependentBatchForm({
             {selected.map(([taskId, agentId]) => (
               <li key={taskId}>
                 <b>
-                  {taskId} · {agentId}
+                  {taskId} · {nameOnBoard(agentId, agents)}
                 </b>
                 <p>{batch.progress.get(taskId)?.note ?? "Not requested."}</p>
                 {batch.progress.get(taskId)?.phase === "starting" && folderPath && (

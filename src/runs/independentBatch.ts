@@ -1,5 +1,6 @@
 import type { DependencyRelease } from "../../common/authority/signedAcceptance.js";
 import type { RunRecord } from "../../common/runs/runs.js";
+import { withoutOwnAgentId } from "../agents/agentNames.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import { dependencyWaitingText } from "./dependencyRelease.js";
@@ -109,7 +110,10 @@ async function startOne(selection: BatchSelection, context: BatchContext): Promi
     }
     tell("starting", "Requesting a supervised run…");
     const { runId } = await context.start(handoff);
-    tell("running", `Supervisor recorded ${runId}. Review its result after it returns.`);
+    tell(
+      "running",
+      `Supervisor recorded ${withoutOwnAgentId(runId)}. Review its result after it returns.`,
+    );
     return true;
   } catch (error) {
     const reason = sentenceText(error) || "Request failed.";

@@ -1,6 +1,7 @@
 import { type RefObject, useRef, useState } from "react";
 import type { AgentProfile } from "../../common/agents/agents.js";
 import type { TavrinBridge } from "../../common/bridge.js";
+import { withoutOwnAgentId } from "../agents/agentNames.js";
 import type { Board } from "../board/boardClient.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { sentenceText } from "../lib/errorTexts.js";
@@ -104,7 +105,7 @@ export function useLaunch({ bridge, board, onRefresh }: LaunchContext): Launch {
       }
       countStartedRun(agent, true);
       setPhase({ kind: "recorded", handoff });
-      const text = `Supervisor recorded ${outcome.answer.runId}. Watch its status and output below.`;
+      const text = `Supervisor recorded ${withoutOwnAgentId(outcome.answer.runId)}. Watch its status and output below.`;
       tell(handoff.taskId, { text });
       onRefresh();
     },

@@ -1,6 +1,11 @@
 import type { BridgeCapability } from "../../common/agents/agentPrograms.js";
 import type { AgentProfile } from "../../common/agents/agents.js";
-import { agentDisplayName, isBuiltInAgentId, isValidAgentId } from "../agents/agentNames.js";
+import {
+  agentDisplayName,
+  isBuiltInAgentId,
+  isValidAgentId,
+  withoutOwnAgentId,
+} from "../agents/agentNames.js";
 import type { CrewLaneStatus, ProjectRecord } from "./project/projectRecord.js";
 
 /** The agents of a project, and what is said about each. */
@@ -39,7 +44,7 @@ export function bridgeCapabilityFor(
 }
 
 export function supervisedRunStartedNote(agentId: string, prefix: string, runId: string): string {
-  return `${prefix}Handoff written and ${agentDisplayName(agentId)} supervised run started (${runId}). Watching stdout and the packet for a TAVRIN_SIGNAL return.`;
+  return `${prefix}Handoff written and ${agentDisplayName(agentId)} supervised run started (${withoutOwnAgentId(runId)}). Watching stdout and the packet for a TAVRIN_SIGNAL return.`;
 }
 
 const EVIDENCE_STATUSES: ReadonlySet<CrewLaneStatus["status"]> = new Set<CrewLaneStatus["status"]>([
