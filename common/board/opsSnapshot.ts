@@ -117,6 +117,18 @@ export interface AllTimeFacts {
   /** Lanes whose work was merged; `agent` is the registry id. */
   promotions: { taskId: string; agent: string; chainPosition: number; at: string }[];
   changeRequests: { taskId: string; chainPosition: number }[];
+  /** By task id. */
+  taskTimes: Record<string, TaskTimes>;
+}
+
+/** When something happened on a task last: many returns don't say when they were written. */
+export interface TaskTimes {
+  /** Whatever it was. */
+  last: string;
+  dispatched?: string;
+  /** An agent's newest return in the task's packet. */
+  returned?: string;
+  accepted?: string;
 }
 
 /** A task whose work the operator has taken, and nothing was returned or sent back since. */

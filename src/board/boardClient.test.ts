@@ -16,6 +16,7 @@ const record = (facts: object = {}) =>
     signalIngest: { signalsAppended: 0 },
     eventChain: { status: "verified" },
     acceptedTasks: [],
+    taskTimes: {},
     ...facts,
   }) as unknown as OpsSnapshot;
 

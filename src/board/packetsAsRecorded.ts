@@ -1,11 +1,13 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { acceptedStates, UNPROVEN_ACCEPT_STATE } from "../../common/board/packet/states.js";
+import { latestAgentSignal } from "./agentReturn.js";
 import type { PacketRecord } from "./packetRecord.js";
 
 /**
- * The packets with the States that count. Every agent can write a packet, so one that says accepted
- * is believed only when the board's record shows the accept. `compared` are those that were read
- * before the record: a newer one may tell of an accept that the record will show in a moment.
+ * The packets with the States that count, and with the times that their returns leave out. Every
+ * agent can write a packet, so one that says accepted is believed only when the board's record shows
+ * the accept. `compared` are those that were read before the record: a newer one may tell of an
+ * accept that the record will show in a moment.
  */
 export function packetsAsRecorded(
   packets: readonly PacketRecord[],
@@ -13,11 +15,29 @@ export function packetsAsRecorded(
   compared: readonly PacketRecord[],
 ): readonly PacketRecord[] {
   const unproven = new Set(ops && unprovenPackets(packets, ops));
-  if (unproven.size === 0) return packets;
   const old = new Set(compared);
-  return packets.map((packet) =>
-    unproven.has(packet) ? asClaim(packet, old.has(packet) ? "refuted" : "unclear") : packet,
+  return packets.map((packet) => {
+    const returnedAt = ops?.taskTimes[packet.id]?.returned;
+    const timed = returnedAt === undefined ? packet : withReturnTime(packet, returnedAt);
+    return unproven.has(packet) ? asClaim(timed, old.has(packet) ? "refuted" : "unclear") : timed;
+  });
+}
+
+/** What became of each packet, which stays the same object for as long as nothing changes. */
+const timedPackets = new WeakMap<PacketRecord, { at: string; packet: PacketRecord }>();
+
+/** Agents aren't asked for a time. The record knows when it took their newest return in. */
+function withReturnTime(packet: PacketRecord, at: string): PacketRecord {
+  const known = timedPackets.get(packet);
+  if (known?.at === at) return known.packet;
+  const returned = latestAgentSignal(packet);
+  if (!returned || !Number.isNaN(Date.parse(returned.at ?? ""))) return packet;
+  const signals = packet.signals.map((signal) =>
+    signal === returned ? { ...signal, at } : signal,
   );
+  const timed = { ...packet, signals, lastSignal: signals.at(-1) ?? null };
+  timedPackets.set(packet, { at, packet: timed });
+  return timed;
 }
 
 /** Those that say accepted, and the record doesn't. */

@@ -90,7 +90,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       onOpenNotes={packet && (() => goTo(openWorkingNotes(packet)))}
       taskId={taskId}
       title={row.title ?? taskId}
-      story={storyOf(row, ops)}
+      story={storyOf(row, ops, packet?.created)}
       guidance={guidance}
       watch={packet ? watchOf(returned, project, autoGate) : null}
       review={
@@ -188,10 +188,16 @@ function returnedAgents(ops: OpsSnapshot | null, taskId: string, packetPath: str
   return lane.kind === "resolved" ? [lane.target.agentId] : [];
 }
 
-function storyOf(row: LedgerRow, ops: OpsSnapshot | null): StorySentence[] {
+function storyOf(
+  row: LedgerRow,
+  ops: OpsSnapshot | null,
+  createdAt: string | null | undefined,
+): StorySentence[] {
   const { title, taskId, acceptedWithOverride } = row;
   const timeline = taskTimeline(row, {
     acceptedWithOverride,
+    createdAt,
+    times: ops?.taskTimes[taskId],
     ...(title && title !== taskId && { request: title }),
     ...(laneControlVerified(ops) && {
       verify: { verified: true, checked: chainHeadPositionOf(ops) },

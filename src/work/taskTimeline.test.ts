@@ -23,3 +23,14 @@ test("each entry says where it comes from", () => {
     "chain:accept_override",
   ]);
 });
+
+test("each entry has the time of its own event, or none", () => {
+  const run = runRecord("r", {
+    startedAt: "2026-03-02T09:01:00Z",
+    endedAt: "2026-03-02T09:05:00Z",
+  });
+  const row = ledgerRowOf("TASK-1", { state: "AUDITED", run, burn: { tokens: 7 } });
+  const times = { last: "l", dispatched: "d", accepted: "a" };
+  const entries = taskTimeline(row, { request: "Sort it", createdAt: "c", times });
+  expect(entries.map(({ at }) => at)).toEqual(["c", "d", run.endedAt, "", "a"]);
+});

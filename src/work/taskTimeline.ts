@@ -1,10 +1,11 @@
+import type { TaskTimes } from "../../common/board/opsSnapshot.js";
 import { acceptedStates, preDispatchStates } from "../../common/board/packet/states.js";
 import type { RunStatus } from "../../common/runs/runs.js";
 import type { LedgerRow } from "../board/ledger/ledgerRow.js";
 
 /** One event of a task, with where the knowledge of it comes from. */
 export type TimelineEntry = {
-  /** The row's time; empty when it has none. */
+  /** Its own time; empty when that isn't known. */
   at: string;
   provenance: string;
 } & (
@@ -27,34 +28,38 @@ export interface TimelineOptions {
   request?: string;
   verify?: TimelineVerify;
   acceptedWithOverride?: boolean;
+  createdAt?: string | null | undefined;
+  times?: TaskTimes | undefined;
 }
 
 export function taskTimeline(
   row: LedgerRow,
-  { request, verify, acceptedWithOverride }: TimelineOptions,
+  { request, verify, acceptedWithOverride, createdAt, times }: TimelineOptions,
 ): TimelineEntry[] {
   const { state, chainTruth, run, burn } = row;
-  const at = chainTruth.at ?? "";
   const actor = row.ownerName ? { actor: row.ownerName } : {};
   const entries: TimelineEntry[] = [];
   if (request?.trim()) {
+    const at = createdAt ?? "";
     entries.push({ kind: "request", at, provenance: "packet:objective", text: request.trim() });
   }
   if (!preDispatchStates.has(state) || run) {
     const provenance = `chain:state:${chainTruth.state}`;
-    entries.push({ kind: "dispatch", at, provenance, ...actor });
+    entries.push({ kind: "dispatch", at: times?.dispatched ?? "", provenance, ...actor });
   }
   if (run) {
-    const { status } = run;
+    const { status, startedAt, endedAt } = run;
+    const at = endedAt ?? startedAt;
     entries.push({ kind: "liveness", at, provenance: "machine:liveness", ...actor, status });
   }
   if (burn.tokens !== null) {
     const value = `${burn.tokens.toLocaleString()} tokens (measured)`;
     const measurement = { label: "Spend", value };
-    entries.push({ kind: "measurement", at, provenance: "machine:burn", measurement });
+    entries.push({ kind: "measurement", at: "", provenance: "machine:burn", measurement });
   }
-  if (verify) entries.push({ kind: "verify", at, provenance: "chain:verify", verify });
+  if (verify) entries.push({ kind: "verify", at: "", provenance: "chain:verify", verify });
   if (acceptedStates.has(state)) {
+    const at = times?.accepted ?? "";
     entries.push(
       acceptedWithOverride
         ? { kind: "accept", at, provenance: "chain:accept_override", override: true }

@@ -17,6 +17,7 @@ import { autoRefereeFromTrustedRecord } from "../lanes/refereeRecord.js";
 import { gauntletArmingFromWalk } from "../lanes/reviewArming.js";
 import { gauntletFromWalk } from "../lanes/reviewRounds.js";
 import { formerAssigneeReturnFromTrustedRecord } from "../returns/withheldReturn.js";
+import { taskTimesOf } from "./taskTimes.js";
 
 /**
  * What lanes are judged by comes from the whole validated record: on a busy board a hold or a verdict
@@ -153,6 +154,7 @@ export const allTimeFactsOf = rememberedWithWalk(
     changeRequests: validated(records, ({ type, taskId }, chainPosition) =>
       type === "request_changes" && typeof taskId === "string" ? { taskId, chainPosition } : null,
     ),
+    taskTimes: taskTimesOf(records),
   }),
 );
 

@@ -269,3 +269,12 @@ test.each([
 ])("%s is the moment %s", (text, time) => {
   expect(parseStrictIsoTime(text)).toBe(time);
 });
+
+test("a task is as old as what happened on it last, not as its packet", () => {
+  const returned = packet("RETURNED", { state: "RETURNED", agent: "codex", verdict: "Sorted." });
+  const old = { ...returned, created: "2026-02-21 12:00" };
+  const timeOf = (inputs: Partial<LedgerInputs>) => rowOf(old, inputs).chainTruth.at;
+  expect(timeOf({})).toBe(old.created);
+  const taskTimes = { [old.id]: { last: minutesAgo(1) } };
+  expect(timeOf({ taskTimes })).toBe(minutesAgo(1));
+});

@@ -70,6 +70,7 @@ export function ledgerRow(
     run: runForTask(id, inputs.runsByTask, inputs.runSnapshotComplete ?? false),
     nowMs: inputs.nowMs,
     assignments: inputs.agentReportChains?.get(id),
+    lastEventAt: inputs.taskTimes?.[id]?.last,
   };
   const acceptedWithOverride =
     acceptedStates.has(packet.state) && inputs.overrideAcceptedTaskIds.has(id);
@@ -100,6 +101,7 @@ function areSameFacts(before: TaskFacts, now: TaskFacts): boolean {
     before.heldLanes === now.heldLanes &&
     before.needsOperator === now.needsOperator &&
     before.run === now.run &&
+    before.lastEventAt === now.lastEventAt &&
     (!readsReport || (before.nowMs === now.nowMs && before.assignments === now.assignments))
   );
 }
@@ -133,7 +135,8 @@ export function laneView(facts: TaskFacts, observation: LaneObservation): LaneVi
   return {
     taskId: packet.id,
     title: packet.title || null,
-    recordAt: latestAgentSignal(packet)?.at?.trim() || packet.created?.trim() || null,
+    recordAt:
+      facts.lastEventAt || latestAgentSignal(packet)?.at?.trim() || packet.created?.trim() || null,
     packetState: packet.rawState || packet.state,
     attention: attentionPill(facts, observation),
     attentionReason: observation.attention,

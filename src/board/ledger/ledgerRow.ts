@@ -1,6 +1,7 @@
 import type { KnownAgent } from "../../../common/agents/agentPrograms.js";
 import type { AgentProfile } from "../../../common/agents/agents.js";
 import type { HeldLane, ProjectionIntegrity } from "../../../common/board/lanes.js";
+import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import type { PacketRecord } from "../packetRecord.js";
@@ -48,6 +49,7 @@ export interface LedgerInputs {
   runsByTask?: ReadonlyMap<string, RunRecord>;
   runSnapshotComplete?: boolean;
   overrideAcceptedTaskIds: ReadonlySet<string>;
+  taskTimes?: OpsSnapshot["taskTimes"] | undefined;
   /** A clock that ticks every 30 s. */
   nowMs?: number;
   agentReportChains?: ReadonlyMap<string, TaskAssignmentSummary>;
@@ -139,7 +141,7 @@ export interface LedgerRow {
   ownerName: string;
   whoseMove: WhoseMove;
   awaitingDispatch: boolean;
-  /** What packet and record say. */
+  /** What packet and record say, and when something happened on the task last. */
   chainTruth: { state: string; at: string | null };
   /** What the application saw on this computer. `runStates` says what its state means. */
   run: ObservedRun;

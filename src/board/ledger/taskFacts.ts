@@ -13,6 +13,8 @@ export interface TaskFacts {
   run: ObservedRun;
   nowMs: number;
   assignments: TaskAssignmentSummary | undefined;
+  /** When the record saw something happen on it last. */
+  lastEventAt?: string | undefined;
 }
 
 /** Something stands above what agents report: the record can't be trusted, or the operator decides. */

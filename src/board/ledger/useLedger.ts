@@ -34,6 +34,7 @@ type LedgerFacts = Pick<
   | "overrideAcceptedTaskIds"
   | "agentReportChains"
   | "agents"
+  | "taskTimes"
 >;
 
 /** What the read model says of each task, found once for all rows. */
@@ -48,6 +49,7 @@ export function ledgerFacts(
     overrideAcceptedTaskIds: overrideAcceptedTaskIds(ops),
     agentReportChains: taskAssignmentSummaries(ops, packets),
     agents: ops?.agents,
+    taskTimes: ops?.taskTimes,
   };
 }
 

@@ -1,0 +1,35 @@
+import { expect, it } from "vitest";
+import { chainOf, dispatchOf } from "../lanes/testing/chain.js";
+import { taskTimesOf } from "./taskTimes.js";
+
+const TASK = "TASK-0007";
+const returned = (at: string, changes: object = {}) => ({
+  id: `s-${at}`,
+  type: "agent_signal" as const,
+  taskId: TASK,
+  sourceKind: "packet",
+  state: "RETURNED",
+  agent: "codex",
+  declaredAgent: "codex",
+  at,
+  ingestedAt: "2026-03-03T09:00:00.000Z",
+  ...changes,
+});
+
+it("tells when something happened on a task last, whatever the clocks of agents say", () => {
+  const { at } = dispatchOf(TASK, "codex");
+  const times = (...records: Parameters<typeof chainOf>) => taskTimesOf(chainOf(...records))[TASK];
+  const yesterday = returned("2026-03-02T10:00:00+01:00");
+  const ahead = returned("2031-01-01T00:00:00Z");
+  const checks = returned("2026-03-03T08:00:00Z", { action: "verify", declaredAgent: undefined });
+  expect(times(yesterday)).toEqual({
+    last: "2026-03-02T09:00:00.000Z",
+    returned: "2026-03-02T09:00:00.000Z",
+  });
+  expect(times(ahead)?.last).toBe("2026-03-03T09:00:00.000Z");
+  expect(times(yesterday, checks)).toEqual({
+    last: "2026-03-03T08:00:00.000Z",
+    returned: "2026-03-02T09:00:00.000Z",
+  });
+  expect(times(dispatchOf(TASK, "codex"))?.dispatched).toBe(new Date(String(at)).toISOString());
+});

@@ -1,0 +1,45 @@
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
+import type { TaskTimes } from "../../../common/board/opsSnapshot.js";
+import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
+import { textOrAbsent } from "../../../common/lib/json.js";
+
+/** `records` are the validated ones. */
+export function taskTimesOf(records: readonly BoardEventRecord[]): Record<string, TaskTimes> {
+  const times = new Map<string, TaskTimes>();
+  for (const record of records) {
+    const taskId = textOrAbsent(record.taskId)?.trim().toUpperCase();
+    const at = timeOf(record);
+    if (!taskId || at === undefined) continue;
+    const known = times.get(taskId);
+    const event = eventOf(record);
+    times.set(taskId, {
+      ...known,
+      last: known && known.last > at ? known.last : at,
+      ...(event && { [event]: at }),
+    });
+  }
+  return Object.fromEntries(times);
+}
+
+/** In one form, so that times can be compared as texts. */
+function timeOf({ at, ingestedAt }: BoardEventRecord): string | undefined {
+  const said = Date.parse(textOrAbsent(at) ?? "");
+  if (Number.isNaN(said)) return undefined;
+  // An agent's clock may be wrong: nothing was returned after it was taken in.
+  const takenIn = Date.parse(textOrAbsent(ingestedAt) ?? "") || said;
+  return new Date(Math.min(said, takenIn)).toISOString();
+}
+
+function eventOf(record: BoardEventRecord): Exclude<keyof TaskTimes, "last"> | undefined {
+  switch (record.type) {
+    case "dispatch":
+      return "dispatched";
+    case "accept":
+    case "accept_override":
+      return "accepted";
+    case "agent_signal":
+      return record.sourceKind === "packet" && !isConsoleAct(record) ? "returned" : undefined;
+    default:
+      return undefined;
+  }
+}
