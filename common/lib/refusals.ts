@@ -1,4 +1,4 @@
-import { membersOf } from "./json.js";
+import { isTextList, membersOf } from "./json.js";
 
 /**
  * Refusals that the page answers in a way of its own. The sentence is for the operator; the page
@@ -23,6 +23,8 @@ export const REFUSAL_CODES = [
   "AGENT_STILL_RUNNING",
   /** The board declares the agent's command, and the operator hasn't approved this one. */
   "RUN_COMMAND_NOT_APPROVED",
+  /** Both sides changed the same lines. `files`: where. */
+  "MERGE_CONFLICT",
   "UNKNOWN_AGENT",
   "NO_LAUNCH_COMMAND",
 ] as const;
@@ -33,24 +35,33 @@ export interface Refusal {
   code: RefusalCode;
   /** The part of the sentence that the page shows or judges by itself. */
   detail?: string;
+  /** The files that it is about. */
+  files?: readonly string[];
 }
 
 /** Thrown in the main process, it reaches the page as an error with the same code and detail. */
 export class RefusalError extends Error implements Refusal {
+  readonly files?: readonly string[];
+
   constructor(
     readonly code: RefusalCode,
     message: string,
     readonly detail?: string,
-    options?: ErrorOptions,
+    { files, ...options }: ErrorOptions & Pick<Refusal, "files"> = {},
   ) {
     super(message, options);
+    if (files) this.files = files;
   }
 }
 
 /** Null: an error that has only its sentence. */
 export function refusalOf(error: unknown): Refusal | null {
-  const { code, detail } = membersOf(error);
+  const { code, detail, files } = membersOf(error);
   const known = REFUSAL_CODES.find((each) => each === code);
   if (known === undefined) return null;
-  return { code: known, ...(typeof detail === "string" && { detail }) };
+  return {
+    code: known,
+    ...(typeof detail === "string" && { detail }),
+    ...(isTextList(files) && { files }),
+  };
 }

@@ -14,9 +14,9 @@ export interface LaneDiff {
   workspace: string;
   /** `HEAD` when the copy is on no branch. */
   branch: string;
-  /** The operator's branch that would get the merge; `HEAD` when he is on none. */
+  /** The operator's branch that would get the merge; `HEAD` when he is on none. Null: it's no copy. */
   into: string | null;
-  /** The last commit there. Both are null where there is nothing to merge into. */
+  /** The last commit there; null when there is none. */
   base: string | null;
   stat: string;
   /** Every changed and every untracked file once, sorted for reading. */

@@ -75,10 +75,12 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
 
 /**
  * Whether the operator's own repository has uncommitted changes to tracked files. What the person told
- * git to overlook stays overlooked: a merge that touches such a file is refused by git itself.
+ * git to overlook stays overlooked.
  */
 export async function hasTrackedChanges(repository: string): Promise<boolean> {
-  const status = ["status", "--porcelain", "--untracked-files=no", "--ignore-submodules=none"];
+  // Build output in a submodule is nothing that a merge could touch.
+  const submodules = "--ignore-submodules=untracked";
+  const status = ["status", "--porcelain", "--untracked-files=no", submodules];
   return (await runGit(repository, status, { atMost: OBSERVE_MAX_BUFFER })) !== "";
 }
 

@@ -32,8 +32,8 @@ export interface CommitView {
   commit: string;
   /** The top folder of the files that belong to it. */
   top: string;
-  /** The top folder of the operator's own files; the same as `top` for a folder that is no copy. */
-  repository: string;
+  /** The folder of the operator's own files. Null: `top` is no copy of a repository. */
+  repository: string | null;
   /** Git's folder, which is ours alone. */
   own: string;
   /** What lets git work there, with the files of a folder in sight. */
@@ -100,7 +100,8 @@ async function openView(
       GIT_CONFIG_NOSYSTEM: "1",
     },
   });
-  return { commit, top, repository, own, optionsAt, checkout, origin };
+  const copied = repository === top ? null : repository;
+  return { commit, top, repository: copied, own, optionsAt, checkout, origin };
 }
 
 /** Marks in an index of this tree what a sparse checkout leaves out, so that it doesn't count as deleted. */

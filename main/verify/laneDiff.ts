@@ -64,7 +64,7 @@ export async function computeLaneDiff(
       schemaVersion: "corvane-lane-diff.v1",
       workspace,
       branch,
-      into: onto === null ? null : into,
+      into,
       base: onto,
       stat: stats.join("").trimEnd(),
       files: changedFiles(merge.changes, beyond),

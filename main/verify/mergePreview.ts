@@ -13,16 +13,16 @@ import {
 import { mergeBase } from "../repository/git/mergeBase.js";
 import { trialMerge } from "../repository/git/trialMerge.js";
 import { ignoredNames } from "./commitRules.js";
-import { type CommitView, gitAt, markLeftOut } from "./copyView.js";
+import { type CommitView, gitAt, markLeftOut, withCommitView } from "./copyView.js";
 
 /**
  * What a merge of a lane's commit would change in the branch that the operator has checked out. The
  * lane's diff, the scope policy, the record of its checks and the merge itself all ask here.
  */
 export interface MergePreview {
-  /** The operator's branch; `HEAD` when he is on none. */
-  into: string;
-  /** The last commit there. Null: there is nothing to merge into, and all of the lane's commit counts. */
+  /** The operator's branch; `HEAD` when he is on none. Null: the work is in no copy. */
+  into: string | null;
+  /** The last commit there. Null: there is none, and everything that the lane's commit holds counts. */
   onto: string | null;
   /** What the branch holds before and after the merge. */
   before: string;
@@ -38,24 +38,37 @@ export interface MergePreview {
 }
 
 export async function previewMerge(view: CommitView): Promise<MergePreview> {
-  const { commit, top, repository } = view;
-  const into = required(await currentBranch(repository));
-  const head = await headCommit(repository);
-  if (!head.ok && head.code !== 1) required(head);
-  // A folder that is no copy has nothing to be merged into.
-  const onto = repository === top ? null : orNull(head);
-  const empty = EMPTY_TREES[commit.length] ?? "";
-  if (onto === null) {
-    const changes = await changesBetween(view, empty, commit);
-    return { into, onto, before: empty, after: commit, changes, conflicts: [], differing: [] };
+  const { commit, repository } = view;
+  const into = repository && required(await currentBranch(repository));
+  const onto = repository && (await lastCommitOf(repository));
+  if (!into || !onto) {
+    const before = EMPTY_TREES[commit.length] ?? "";
+    const changes = await changesBetween(view, before, commit);
+    return { into, onto, before, after: commit, changes, conflicts: [], differing: [] };
   }
   const settings = { ...view.checkout.merging, ...view.checkout.mergeDrivers };
   // Git reads merge attributes from the folder that it runs in.
   const options = { ...view.optionsAt(repository), settings };
   const { tree, conflicts } = required(await trialMerge(repository, onto, commit, options));
-  const { before, differing } = await withoutUnseenWork(view, onto);
+  const { before, differing } = await withoutUnseenWork(view, repository, onto);
   const changes = await changesBetween(view, before, tree);
   return { into, onto, before, after: tree, changes, conflicts, differing };
+}
+
+export interface MergeConflict {
+  /** The operator's branch, or his commit when he is on none. */
+  into: string;
+  files: string[];
+}
+
+/** Null: a copy's work can be merged, as far as git can tell. */
+export async function conflictOfCopy(folder: string): Promise<MergeConflict | null> {
+  const commit = orNull(await headCommit(folder));
+  if (commit === null) return null;
+  const preview = await withCommitView({ folder, commit }, previewMerge).catch(() => null);
+  if (!preview?.into || !preview.onto || preview.conflicts.length === 0) return null;
+  const into = preview.into === "HEAD" ? preview.onto : preview.into;
+  return { into, files: preview.conflicts };
 }
 
 /** Git's id of the empty tree, by the length of its ids. */
@@ -63,6 +76,12 @@ const EMPTY_TREES: Partial<Record<number, string>> = {
   40: "4b825dc642cb6eb9a060e54bf8d69288fbee4904",
   64: "6ef19b41225c5369f1c104d45d8d85efa9b057b53b14b4b9b939dd74decc5321",
 };
+
+/** Null before the first one. */
+async function lastCommitOf(repository: string): Promise<string | null> {
+  const head = await headCommit(repository);
+  return !head.ok && head.code === 1 ? null : required(head);
+}
 
 async function changesBetween(
   view: CommitView,
@@ -80,9 +99,10 @@ async function changesBetween(
  */
 async function withoutUnseenWork(
   view: CommitView,
+  repository: string,
   onto: string,
 ): Promise<Pick<MergePreview, "before" | "differing">> {
-  const { commit, repository, origin, own } = view;
+  const { commit, origin, own } = view;
   const unchanged = { before: onto, differing: [] };
   if (!origin?.commit) return unchanged;
   const git = gitAt(view, view.top);

@@ -65,12 +65,10 @@ async function judgeCopy(
 ): Promise<{ violations: PolicyViolation[]; count: number }> {
   const commit = required(await headCommit(folder));
   const { files, count, merge } = await observeChanges({ folder, commit, origin });
-  const { into, onto, changes } = merge;
-  const merged = new Set(
-    onto === null ? [] : changes.flatMap(({ paths }) => paths.map(normalizeName)),
-  );
+  const { into, changes } = merge;
+  const merged = new Set(changes.flatMap(({ paths }) => paths.map(normalizeName)));
   const subjectOf = (name: string) =>
-    merged.has(name) ? `a merge into ${into} would change '${name}', which` : `'${name}'`;
+    into && merged.has(name) ? `a merge into ${into} would change '${name}', which` : `'${name}'`;
   const violations = await violationsOf(policy, branch, files, count, { subjectOf });
   const differing = merge.differing.map(normalizeName);
   if (violations.length === 0 || differing.length === 0) return { violations, count };

@@ -43,6 +43,7 @@ function Promotion({
           {promotionText(result)}
         </p>
         {result.merged && !result.chainRecorded && <p className="pending">{result.note}</p>}
+        {result.warning && <p className="pending">{result.warning}</p>}
       </div>
     );
   }

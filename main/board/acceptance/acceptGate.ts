@@ -13,6 +13,7 @@ import { evaluateGauntletArming } from "../lanes/reviewArming.js";
 import { evaluateGauntletRounds } from "../lanes/reviewRounds.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { returningAgent } from "../returns/laneReturn.js";
+import { type MergeNote, mergeNoteOf } from "./mergeNote.js";
 import { brokenLineOf } from "./pinnedDispatch.js";
 
 export type AcceptGateVerdict =
@@ -27,6 +28,8 @@ export type AcceptGateVerdict =
       workspace: string;
       /** The commit that the checks graded. */
       verifiedHead: string;
+      /** What a merge of that commit would have changed then. */
+      verifiedMerge?: MergeNote;
     };
 
 export interface GateOptions {
@@ -79,6 +82,7 @@ export async function resolveChainAcceptGate(
       recordAt: textOf(verify.at),
       workspace: dispatch.workspace,
       verifiedHead: gradedHead(verify, merged, reviewed),
+      verifiedMerge: mergeNoteOf(verify.merge),
     };
   } catch (error) {
     if (error instanceof GateRefusal) return { green: false, reason: error.message };

@@ -6,6 +6,8 @@ import { newlyIgnored } from "../../verify/commitRules.js";
 import { compareWithHead, filesTouchedSince } from "../../verify/copyContent.js";
 import { withCopyView } from "../../verify/copyView.js";
 import type { Exam } from "../../verify/examFiles.js";
+import { previewMerge } from "../../verify/mergePreview.js";
+import { type MergeNote, noteOfMerge } from "./mergeNote.js";
 import { originOf, type PinnedDispatchLookup, resolveExamPin } from "./pinnedDispatch.js";
 
 /** A copy at one moment: its exam, and its commit when git could tell. */
@@ -22,6 +24,8 @@ interface FoundCommit {
   leftOut: string[];
   /** Files of the commit that were touched since the checks began. */
   touched: string[];
+  /** Absent before the checks. */
+  merge: MergeNote | undefined;
 }
 
 /** `since` is when the checks began; absent before them. */
@@ -45,11 +49,13 @@ async function readFoundCommit(
   const copy = { folder, commit: head, origin: originOf(lookup) };
   return await withCopyView(copy, async (view) => {
     const { beyond, ignored, tracked } = await compareWithHead(view);
+    const merge = since !== undefined && (await previewMerge(view).catch(() => null));
     return {
       head,
       beyond: beyond.map(({ name }) => name),
       leftOut: await newlyIgnored(view, ignored),
       touched: since === undefined ? [] : await filesTouchedSince(view, tracked, since),
+      merge: merge ? noteOfMerge(merge) : undefined,
     };
   });
 }
@@ -58,7 +64,7 @@ async function readFoundCommit(
 export interface Graded {
   exam: ExamPinGrade;
   /** undefined: git couldn't tell. */
-  commit: { head: string; clean: boolean } | undefined;
+  commit: { head: string; clean: boolean; merge: MergeNote | undefined } | undefined;
   /** Why a merge of the commit would not be what the checks saw. */
   caveats: string[];
 }
@@ -73,7 +79,7 @@ export function gradedThroughout(found: GradedWork, left: GradedWork): Graded {
     const unknown = "Ostrand could not tell whether the copy holds what its commit does";
     return { exam, commit: undefined, caveats: [unknown] };
   }
-  const { head, touched } = left.commit;
+  const { head, touched, merge } = left.commit;
   const stayed = found.commit.head === head;
   const beyond = unique([...found.commit.beyond, ...left.commit.beyond]);
   const leftOut = unique([...found.commit.leftOut, ...left.commit.leftOut]);
@@ -93,7 +99,7 @@ export function gradedThroughout(found: GradedWork, left: GradedWork): Graded {
   ];
   return {
     exam: stayed ? exam : { ...exam, details: [...exam.details, moved] },
-    commit: { head, clean: stayed && beyond.length === 0 && touched.length === 0 },
+    commit: { head, clean: stayed && beyond.length === 0 && touched.length === 0, merge },
     caveats: caveats.flatMap(([names, words]) =>
       names.length > 0 ? [words(namesInWords(names))] : [],
     ),

@@ -1,5 +1,5 @@
 import { chmodSync } from "node:fs";
-import { appendFile, mkdir, rm, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
@@ -96,27 +96,97 @@ test("what the agent returned since the check speaks against the merge", async (
   expect(shop.git("log", "-1", "--format=%s")).not.toContain("promotion");
 });
 
-test("a merge that conflicts leaves the repository as it was", async () => {
-  const { shop, request, types } = await verifiedWork();
+test("work that conflicts is refused with its files, sent back, merged by the agent, and lands", async () => {
+  const { shop, copy, dispatch, target, request, types } = await verifiedWork();
+  const act = { ...target, agentId: "claude", verdict: "Seen." };
+  const accept = { ...act, action: "accept", state: "AUDITED" };
+  await appendPacketEvent({ ...act, action: "submit_review", state: "REVIEW_READY" });
+  await appendPacketEvent(accept);
   shop.commit({ "done.txt": "something else\n" });
   shop.write({ "notes.txt": "mine\n" });
   const before = [shop.git("rev-parse", "HEAD"), shop.git("status")];
-  await expect(promoteLaneBranch(request)).rejects.toThrow(
-    /^promotion merge failed and was aborted \(working tree restored clean\): .*CONFLICT/s,
-  );
+  await expect(promoteLaneBranch({ ...request, overrideReason: "Now." })).rejects.toMatchObject({
+    message: "done.txt: main changed the same lines; send it back to have them merged",
+    code: "MERGE_CONFLICT",
+    files: ["done.txt"],
+  });
   expect([shop.git("rev-parse", "HEAD"), shop.git("status")]).toEqual(before);
-  expect(await types()).toEqual(["dispatch", "verify"]);
+  expect(await types()).toEqual(["dispatch", "verify", "accept"]);
+
+  const changeRequestReason = "Merge main.";
+  await appendPacketEvent({
+    ...act,
+    action: "request_changes",
+    state: "IN_PROGRESS",
+    changeRequestReason,
+  });
+  const revision = { reason: changeRequestReason, requestedAt: new Date().toISOString() };
+  const { inboxPath } = await dispatch({ mode: "continue", revision });
+  expect(await readFile(inboxPath, "utf8")).toContain(
+    "`main` and this branch changed the same lines of done.txt",
+  );
+  expect(() => copy.git("merge", "--quiet", "main")).toThrow();
+  copy.commit({ "done.txt": "both\n" });
+  await appendPacketEvent({ ...act, action: "submit_review", state: "REVIEW_READY" });
+  await verifyReturnedPacket(target);
+  await appendPacketEvent(accept);
+  expect(await promoteLaneBranch(request)).toMatchObject({ merged: true, gateGreen: true });
+  expect(shop.git("show", "HEAD:done.txt")).toBe("both");
 });
 
-test("neither a branch's own options nor another git leave a merge half done", async () => {
-  const { shop, request } = await verifiedWork();
+test("the merge does what was shown, whatever the repository's settings say", async () => {
+  const { shop, copy, request } = await verifiedWork();
   const lock = path.join(shop.top, ".git/index.lock");
   await writeFile(lock, "");
-  await expect(promoteLaneBranch(request)).rejects.toThrow(/was aborted.*restored clean/);
+  await expect(promoteLaneBranch(request)).rejects.toThrow("another git program");
   await rm(lock);
-  shop.git("config", "branch.main.mergeOptions", "--no-commit --squash --ff");
+  shop.git("config", "branch.main.mergeOptions", "--no-commit --squash --ff --strategy=ours");
+  shop.git("config", "pull.twohead", "ours");
+  const parents = [shop.git("rev-parse", "HEAD"), copy.git("rev-parse", "HEAD")];
+  await writeFile(path.join(shop.top, ".git/info/grafts"), parents.join(" "));
   expect(await promoteLaneBranch(request)).toMatchObject({ merged: true, chainRecorded: true });
-  expect(shop.git("show", "HEAD:done.txt")).not.toBe("");
+  expect(shop.git("show", "HEAD:done.txt")).toBe("done");
+});
+
+test("a hook that changes the merge doesn't go unnoticed", async () => {
+  const { shop, request } = await verifiedWork();
+  const hook = ".git/hooks/post-merge";
+  shop.write({ [hook]: "#!/bin/sh\necho planted > done.txt\ngit commit -qam Planted\n" });
+  chmodSync(path.join(shop.top, hook), 0o755);
+  expect(await promoteLaneBranch(request)).toMatchObject({
+    merged: true,
+    warning: expect.stringContaining("something else than Ostrand had shown"),
+  });
+});
+
+test("no merge begins that would cost the operator a file of his own", async () => {
+  const { shop, copy, target, request } = await verifiedWork();
+  copy.commit({ "README.md": "theirs\n" });
+  await verifyReturnedPacket(target);
+  shop.git("update-index", "--assume-unchanged", "README.md", ".corvane/verify.json");
+  shop.write({ ".corvane/verify.json": "mine\n", "done.txt": "mine\n" });
+  const refused = (message: string) => expect(promoteLaneBranch(request)).rejects.toThrow(message);
+  await refused("done.txt isn't committed, and the merge would overwrite it");
+  await rm(path.join(shop.top, "done.txt"));
+  shop.write({ "README.md": "mine\n" });
+  await refused("README.md has changes that git was told to overlook");
+  for (const name of [".corvane/verify.json", "README.md"]) {
+    expect(await readFile(path.join(shop.top, name), "utf8")).toBe("mine\n");
+  }
+});
+
+test("new checks are needed only when the merge would change other files than they saw", async () => {
+  const { shop, copy, target, request } = await verifiedWork();
+  shop.commit({ "README.md": "mended\n" });
+  copy.git("merge", "--quiet", "--no-edit", "main");
+  await verifyReturnedPacket(target);
+  shop.git("checkout", "--quiet", "-b", "release-1", "HEAD~1");
+  await expect(promoteLaneBranch(request)).rejects.toThrow(
+    "release-1 has moved since the checks, and a merge would now also change README.md — re-run the checks",
+  );
+  shop.git("checkout", "--quiet", "main");
+  shop.commit({ "other.txt": "more\n" });
+  expect(await promoteLaneBranch(request)).toMatchObject({ merged: true, gateGreen: true });
 });
 
 test("a merge that landed is never reported as aborted", async () => {
@@ -148,7 +218,7 @@ test("a repository that isn't ready, or a lane that isn't free, is refused befor
     expect(promoteLaneBranch({ ...request, overrideReason: "Now.", ...changes })).rejects.toThrow(
       message,
     );
-  await refused("promoteLaneBranch: paths must be absolute", { repoPath: "shop" });
+  await refused("must be absolute paths", { repoPath: "shop" });
   await refused("the board folder and the repo must be separate", { repoPath: "/" });
   const boardInside = path.join(shop.top, "board");
   await mkdir(boardInside);

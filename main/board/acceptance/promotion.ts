@@ -1,11 +1,13 @@
 import path from "node:path";
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
+import { SAVED_PREFIX } from "../../../common/board/boardTexts.js";
 import { laneControlId, OVERRIDE_REASON_MAX } from "../../../common/board/lanes.js";
 import type { PromotionResult } from "../../../common/board/promotion.js";
 import { requireString, singleLine } from "../../../common/board/signalText.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
-import { isJsonObject } from "../../../common/lib/json.js";
+import { isJsonObject, membersOf } from "../../../common/lib/json.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
+import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { boardOverlap } from "../../platform/folderOverlap.js";
 import { appendEventLine } from "../../record/appendEvent.js";
 import { EVENT_LOCK_LEASE_ENV, type EventLockLease } from "../../record/appendLock.js";
@@ -15,12 +17,13 @@ import { type BoardEffects, realEffects } from "../../record/effects.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { orNull, required } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
-import { commitAt, headCommit } from "../../repository/git/headCommit.js";
+import { commitAt } from "../../repository/git/headCommit.js";
 import { isWorkTree } from "../../repository/git/isWorkTree.js";
-import { mergeBase } from "../../repository/git/mergeBase.js";
-import { askGit, type GitOptions, runGit } from "../../repository/git/runner.js";
 import { topFolder } from "../../repository/git/topFolder.js";
+import { pinnedCheckout } from "../../verify/checkoutSettings.js";
 import { hasTrackedChanges } from "../../verify/copyContent.js";
+import type { CheckoutSettings } from "../../verify/dispatchPin.js";
+import { isMerging, type MergePlan, mergeLane, planMerge } from "../../verify/laneMerge.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { canonicalTaskId, newRecordId } from "../lanes/fields.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
@@ -30,6 +33,7 @@ import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
 import { requestObject } from "../packets/packetRequest.js";
 import { takeInReturns } from "../returns/ingestion.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";
+import { reasonAgainstOtherMerge } from "./mergeNote.js";
 
 const PROMOTE = "promoteLaneBranch";
 
@@ -56,7 +60,7 @@ export async function promoteLaneBranch(
   const taskId = canonicalTaskId(requireString(request.taskId, "taskId"));
   const repoPath = requireString(request.repoPath, "repoPath");
   if (!path.isAbsolute(boardFolderPath) || !path.isAbsolute(repoPath)) {
-    throw new Error(`${PROMOTE}: paths must be absolute`);
+    throw new Error("the folders of the board and the repo must be absolute paths");
   }
   assertBoardPathSafe(boardFolderPath);
   // What the agent said since the last check speaks against it.
@@ -82,43 +86,33 @@ async function promoteLocked(
   const { boardFolderPath, repoPath, taskId, agentId, eventPath, effects } = promotion;
   assertSeparate(repoPath, boardFolderPath);
   assertLaneFree("promotion", await heldLanesFromEventPath(eventPath), taskId, agentId);
-  if (!required(await isWorkTree(repoPath))) {
-    throw new Error(`${PROMOTE}: not a git work tree: ${repoPath}`);
-  }
+  if (!required(await isWorkTree(repoPath))) throw new Error(`not a git work tree: ${repoPath}`);
   // The merge writes to all of the repository, whichever folder of it was chosen.
-  const top = required(await topFolder(repoPath));
-  assertSeparate(top, boardFolderPath);
-  const laneBranch = await readLanePinBranch(promotion);
-  if (laneBranch === null) {
-    throw new Error(
-      `promotion needs a chain-validated dispatch pin for agent '${agentId}' on ${taskId} — none exists (the chain is missing/broken, the dispatch predates branch pinning, or this agent was never dispatched on this task)`,
-    );
-  }
-  const laneHead = await laneHeadOf(repoPath, laneBranch);
+  const repository = required(await topFolder(repoPath));
+  assertSeparate(repository, boardFolderPath);
+  const { laneBranch, checkout } = await readLanePin(promotion);
+  const laneHead = await laneHeadOf(repository, laneBranch);
   const gate = await resolveChainAcceptGate(boardFolderPath, taskId, {
     agentId,
     laneHead,
     walk: walkAnchoredEventChain,
   });
-  const baseBranch = await readyBaseBranch(repoPath, laneBranch);
-  const isMerged = orNull(await mergeBase(repoPath, "HEAD", laneHead)) === laneHead;
-  const overrideRecorded = !gate.green && !isMerged;
-  if (overrideRecorded) await recordOverride(promotion, laneHead, gate.reason, overrideReason);
+  const baseBranch = await readyBaseBranch(repository, laneBranch);
+  const merge = { repository, into: baseBranch, commit: laneHead };
+  const plan = await planMerge(merge, { commit: null, checkout });
+  const gateReason = gate.green ? reasonAgainstOtherMerge(gate.verifiedMerge, plan) : gate.reason;
+  const gateGreen = gateReason === undefined;
+  const outcome = { baseBranch, laneBranch, laneHead, gateGreen };
+  if (plan.isMerged) return nothingMerged({ ...outcome, overrideRecorded: false }, gateReason);
+  assertMergeable(plan, baseBranch);
+  const overrideRecorded = gateReason !== undefined;
+  if (overrideRecorded) await recordOverride(promotion, laneHead, gateReason, overrideReason);
 
-  const outcome = { baseBranch, laneBranch, laneHead, overrideRecorded, gateGreen: gate.green };
-  const mergeCommit = isMerged
-    ? null
-    : await mergeLane(promotion, laneBranch, laneHead, baseBranch);
-  if (mergeCommit === null) {
-    const note = "nothing to merge — the lane commit is already contained in the base branch";
-    return {
-      merged: false,
-      ...outcome,
-      mergeCommit,
-      chainRecorded: false,
-      note: gate.green ? note : `${note}; ${gate.reason}`,
-    };
-  }
+  const merged = await mergeLane(merge, plan, {
+    message: `Ostrand promotion: ${taskId} (${laneBranch} -> ${baseBranch})`,
+    variables: { [EVENT_LOCK_LEASE_ENV]: promotion.lease.token },
+  });
+  if (merged === null) return nothingMerged({ ...outcome, overrideRecorded }, gateReason);
   const at = new Date();
   const record = {
     id: newRecordId("promotion", taskId, at),
@@ -127,23 +121,55 @@ async function promoteLocked(
     agent: agentId,
     laneBranch,
     baseBranch,
-    mergeCommit,
+    mergeCommit: merged.commit,
     laneHead,
     repoPath,
-    gateGreen: gate.green,
+    gateGreen,
     verifyRecordId: (gate.green && gate.recordId) || null,
     overrideRecorded,
     at: at.toISOString(),
   };
-  const merged = { merged: true, ...outcome, mergeCommit };
+  const result = withLandedWarning(
+    { merged: true, ...outcome, overrideRecorded, mergeCommit: merged.commit },
+    merged.isAsPlanned ? null : OTHER_THAN_SHOWN,
+  );
   try {
     const { warning } = await appendEventLine(eventPath, record, { assumeLocked: true, effects });
-    return withLandedWarning({ ...merged, chainRecorded: true }, warning);
+    return withLandedWarning({ ...result, chainRecorded: true }, warning);
   } catch (error) {
     // The merge stands. A refusal would invite a second one.
-    const note = `the merge LANDED (${mergeCommit.slice(0, 10)}) but the chain append failed — the event log is missing this promotion: ${errorMessageOf(error)}`;
-    return { ...merged, chainRecorded: false, note };
+    const note = `the merge LANDED (${merged.commit.slice(0, 10)}) but the chain append failed — the event log is missing this promotion: ${errorMessageOf(error)}`;
+    return { ...result, chainRecorded: false, note };
   }
+}
+
+const OTHER_THAN_SHOWN = `${SAVED_PREFIX}the merge holds something else than Ostrand had shown, because a hook or merge driver of the repository changed it. Look at it before you push.`;
+
+function nothingMerged(
+  outcome: Omit<PromotionResult, "merged" | "mergeCommit" | "chainRecorded">,
+  gateReason: string | undefined,
+): PromotionResult {
+  const note = "nothing to merge — the lane commit is already contained in the base branch";
+  return {
+    merged: false,
+    ...outcome,
+    mergeCommit: null,
+    chainRecorded: false,
+    note: gateReason === undefined ? note : `${note}; ${gateReason}`,
+  };
+}
+
+/** Refuses what git can't merge, before anything is recorded or begun. */
+function assertMergeable({ conflicts, obstacle }: MergePlan, baseBranch: string): void {
+  if (conflicts.length > 0) {
+    throw new RefusalError(
+      "MERGE_CONFLICT",
+      `${namesInWords(conflicts)}: ${baseBranch} changed the same lines; send it back to have them merged`,
+      undefined,
+      { files: conflicts },
+    );
+  }
+  if (obstacle !== null) throw new Error(`nothing was merged: ${obstacle}`);
 }
 
 /** The words of a reason, without those that nobody sees. */
@@ -154,59 +180,59 @@ function visibleTrim(value: unknown): string {
 function assertSeparate(repository: string, boardFolderPath: string): void {
   if (!boardOverlap(repository, boardFolderPath)) return;
   throw new Error(
-    `${PROMOTE}: the board folder and the repo must be separate — a merge into a repo containing the board could overwrite the event chain itself. Move the board folder outside the repo.`,
+    `the board folder and the repo must be separate — a merge into a repo containing the board could overwrite the event chain itself. Move the board folder outside the repo.`,
   );
 }
 
-/** The branch of the lane's current dispatch. An agent never inherits another lane's. */
-async function readLanePinBranch({
+/** What the lane's current dispatch has pinned. An agent never inherits another lane's branch. */
+async function readLanePin({
   eventPath,
   taskId,
   agentId,
-}: Promotion): Promise<string | null> {
+}: Promotion): Promise<{ laneBranch: string; checkout: CheckoutSettings | null }> {
   const { valid, anchorValid, chained } = await walkAnchoredEventChain(eventPath);
   const lanes = evaluateLaneCommands(chained);
-  if (!valid || !anchorValid || !lanes.valid) return null;
+  const isValid = valid && anchorValid && lanes.valid;
   const assignmentId = lanes.assignments.get(laneControlId(taskId, agentId))?.assignmentId;
   const isLanes = ({ type, id, taskId: task }: BoardEventRecord) =>
     type === "dispatch" && id === assignmentId && task === taskId;
-  const pin = chained.find((record) => isLanes(record) && isJsonObject(record.pin))?.pin;
-  return isJsonObject(pin) && typeof pin.sandboxBranch === "string" ? pin.sandboxBranch : null;
+  const dispatch = chained.find((record) => isLanes(record) && isJsonObject(record.pin));
+  const { sandboxBranch, checkout } = membersOf(isValid ? dispatch?.pin : null);
+  if (typeof sandboxBranch === "string") {
+    return { laneBranch: sandboxBranch, checkout: pinnedCheckout(checkout) };
+  }
+  throw new Error(
+    `promotion needs a chain-validated dispatch pin for agent '${agentId}' on ${taskId} — none exists (the chain is missing/broken, the dispatch predates branch pinning, or this agent was never dispatched on this task)`,
+  );
 }
 
 /** Named in full, so that neither a tag of that name nor an option is taken for the branch. */
 async function laneHeadOf(repoPath: string, laneBranch: string): Promise<string> {
   const commit = orNull(await commitAt(repoPath, `refs/heads/${laneBranch}`));
   if (commit !== null) return commit;
-  throw new Error(`${PROMOTE}: lane branch does not exist in the repo: ${laneBranch}`);
+  throw new Error(`lane branch does not exist in the repo: ${laneBranch}`);
 }
 
 /** The branch that gets the merge. Refuses a repository that the merge could mix with other work. */
 async function readyBaseBranch(repoPath: string, laneBranch: string): Promise<string> {
   const baseBranch = required(await currentBranch(repoPath));
   if (baseBranch === "HEAD") {
-    throw new Error(`${PROMOTE}: the repo is on a detached HEAD — check out a branch first`);
+    throw new Error(`the repo is on a detached HEAD — check out a branch first`);
   }
   if (baseBranch === laneBranch) {
     throw new Error(
-      `${PROMOTE}: the repo is ON the lane branch (${laneBranch}) — check out the base branch first`,
+      `the repo is ON the lane branch (${laneBranch}) — check out the base branch first`,
     );
   }
   if (await isMerging(repoPath)) {
-    throw new Error(
-      `${PROMOTE}: a merge is already in progress in this repo — finish or abort it first`,
-    );
+    throw new Error(`a merge is already in progress in this repo — finish or abort it first`);
   }
   if (await hasTrackedChanges(repoPath)) {
     throw new Error(
-      `${PROMOTE}: the repo has uncommitted changes to tracked files — commit or stash them first so a conflicted merge cannot mix with your work`,
+      `the repo has uncommitted changes to tracked files — commit or stash them first so a conflicted merge cannot mix with your work`,
     );
   }
   return baseBranch;
-}
-
-async function isMerging(repoPath: string): Promise<boolean> {
-  return (await commitAt(repoPath, "MERGE_HEAD")).ok;
 }
 
 /** The reason is on the record before anything is merged. */
@@ -239,63 +265,4 @@ async function recordOverride(
   throw new Error(
     `promotion stopped before merging: your override reason is recorded, but the board's head record couldn't be updated (${headBehind}), so the board needs Repair before anything else is recorded. Nothing was merged. Use Repair, then promote again.`,
   );
-}
-
-/** The new merge commit; null when the base branch held the lane's commit already. */
-async function mergeLane(
-  { repoPath, taskId, lease }: Promotion,
-  laneBranch: string,
-  laneHead: string,
-  baseBranch: string,
-): Promise<string | null> {
-  const underLease = { variables: { [EVENT_LOCK_LEASE_ENV]: lease.token } };
-  const before = required(await headCommit(repoPath));
-  const message = `Ostrand promotion: ${taskId} (${laneBranch} -> ${baseBranch})`;
-  try {
-    // A branch can have options of its own, which would leave the merge without its commit.
-    const whole = ["--no-squash", "--commit", "--no-ff"];
-    const merge = ["merge", ...whole, "--no-edit", "-m", message, laneHead];
-    await runGit(repoPath, merge, underLease);
-  } catch (error) {
-    // Hooks and the summary come after the commit, so the call can fail on a merge that landed.
-    if (!(await isMergeOf(repoPath, before, laneHead))) {
-      await abortMerge(repoPath, underLease);
-      throw new Error(
-        `promotion merge failed and was aborted${await restoredNote(repoPath)}: ${errorMessageOf(error)}`,
-      );
-    }
-    // Git didn't get to forgetting that it was merging.
-    await runGit(repoPath, ["merge", "--quit"], underLease).catch(() => {});
-  }
-  const after = required(await headCommit(repoPath));
-  return after === before ? null : after;
-}
-
-/**
- * Another git, an editor's for one, may hold the index. Git then remembers a merge that never began,
- * and the operator's next commit would pass for it without any of its files.
- */
-async function abortMerge(repoPath: string, underLease: GitOptions): Promise<void> {
-  const { ok } = await askGit(repoPath, ["merge", "--abort"], underLease);
-  if (ok || (await hasTrackedChanges(repoPath).catch(() => true))) return;
-  await askGit(repoPath, ["merge", "--quit"], underLease);
-}
-
-async function restoredNote(repoPath: string): Promise<string> {
-  if (await isMerging(repoPath)) {
-    return " — WARNING: git still counts the merge as begun, run `git merge --abort` in the repo";
-  }
-  try {
-    return (await hasTrackedChanges(repoPath))
-      ? " — WARNING: working tree still shows tracked changes, inspect the repo"
-      : " (working tree restored clean)";
-  } catch {
-    return " — WARNING: could not re-check the working tree, inspect the repo";
-  }
-}
-
-/** Whether HEAD is a merge of the lane's commit onto the commit that was there before. */
-async function isMergeOf(repoPath: string, before: string, laneHead: string): Promise<boolean> {
-  const parentOf = async (place: 1 | 2) => orNull(await commitAt(repoPath, `HEAD^${place}`));
-  return (await parentOf(1)) === before && (await parentOf(2)) === laneHead;
 }

@@ -31,7 +31,7 @@ test("work that passes its checks is on the record, and the gate opens for it", 
     checkInputs: { status: "compared" },
   });
   expect(Object.keys(record ?? {}).join()).toBe(
-    "id,type,taskId,workspace,allPassed,summary,policyPresent,policyAllowed,pinStatus,pinDetails,checkCount,failCount,infraCount,workspaceHead,workspaceClean,checkInputs,acceptLeavesRecord,at,chainPrev,chainPosition,chainHash",
+    "id,type,taskId,workspace,allPassed,summary,policyPresent,policyAllowed,pinStatus,pinDetails,checkCount,failCount,infraCount,workspaceHead,workspaceClean,merge,checkInputs,acceptLeavesRecord,at,chainPrev,chainPosition,chainHash",
   );
   const packet = await work.packet();
   expect(packet).toContain("\nState: IN_PROGRESS\n");

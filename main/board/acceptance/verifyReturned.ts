@@ -194,6 +194,7 @@ function verifyRecord(taskId: string, judged: Judged, graded: Graded["commit"]) 
     infraCount: countOf("infra", "timeout"),
     workspaceHead: graded?.head,
     workspaceClean: graded?.clean,
+    merge: graded?.merge,
     checkInputs: { status: checkInputs.status, caveats: checkInputs.caveats },
     // Without this, the pass itself has to bear out a packet that says accepted.
     acceptLeavesRecord: true,

@@ -11,6 +11,7 @@ import { existingFolderOf } from "../../agents/workFolder.js";
 import { type PreparedWorkspace, prepareWorkspace } from "../../verify/agentBridge.js";
 import type { DispatchPin } from "../../verify/dispatchPin.js";
 import { captureConfigPin, noteCheckInputsAhead } from "../../verify/examPin.js";
+import { conflictOfCopy, type MergeConflict } from "../../verify/mergePreview.js";
 import type { AskedDispatch } from "./dispatchRequest.js";
 import { bindPin } from "./examBinding.js";
 import { claimCopy } from "./foreignWork.js";
@@ -21,6 +22,7 @@ export interface AgentCopy {
   workspace: string;
   branch: string;
   pin: DispatchPin;
+  conflict: MergeConflict | null;
   /** What went wrong and didn't keep the copy from being made. */
   warning: string | undefined;
 }
@@ -28,7 +30,12 @@ export interface AgentCopy {
 /** A copy that no start rests on yet. */
 export interface MadeCopy {
   /** With the exam as it lies there. null: the task was given no repository. */
-  copy: { prepared: PreparedWorkspace; found: DispatchPin } | null;
+  copy: {
+    prepared: PreparedWorkspace;
+    found: DispatchPin;
+    /** Between the work that is there already and the operator's branch. */
+    conflict: MergeConflict | null;
+  } | null;
   /** Only for a change-request round. */
   revisionRepo: RevisionRepo | undefined;
 }
@@ -63,7 +70,8 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
     });
     const { workspace, branch } = prepared;
     const found = await captureConfigPin(workspace, branch, { ahead: checkInputs });
-    return { copy: { prepared, found }, revisionRepo };
+    const conflict = prepared.created ? null : await conflictOfCopy(workspace);
+    return { copy: { prepared, found, conflict }, revisionRepo };
   });
 }
 
@@ -85,12 +93,12 @@ export async function bindAgentCopy(
     revisionRepo && (await revalidateRevisionRepo(boardFolderPath, taskId, agentId, revisionRepo));
   if (round?.kind === "refused") throw new Error(round.message);
   if (copy === null) return null;
-  const { prepared, found } = copy;
+  const { prepared, found, conflict } = copy;
   const { workspace, branch, hookFailure } = prepared;
   await claimCopy(prepared, boardFolderPath, taskId, agentId);
   const pin = await bindPin(found, boardFolderPath, taskId, prepared);
   const warning =
     hookFailure &&
     `${SAVED_PREFIX}a hook of the repository failed when the isolated copy was made, so what it sets up may be missing there: ${hookFailure}`;
-  return { workspace, branch, pin, warning };
+  return { workspace, branch, pin, conflict, warning };
 }

@@ -5,6 +5,8 @@ import type {
 } from "../../../common/board/dispatch.js";
 import type { WendrelBundle } from "../../../common/board/evidenceLinks.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
+import { namesInWords } from "../../../common/verify/namesInWords.js";
+import type { MergeConflict } from "../../verify/mergePreview.js";
 
 /** What the agent is given for one dispatch. */
 export interface BriefInput {
@@ -32,6 +34,7 @@ export interface BriefInput {
   steeringNotes: readonly BriefNote[];
   regroundNotes: readonly (BriefNote & { regroundedDecisionId: string })[];
   sandbox?: { workspace: string; branch: string } | null;
+  conflict?: MergeConflict | null;
 }
 
 interface BriefNote {
@@ -219,7 +222,7 @@ export function buildBundleSection(bundle: WendrelBundle | undefined): string[] 
   ];
 }
 
-function workspaceLines({ sandbox }: BriefInput): string[] {
+function workspaceLines({ sandbox, conflict }: BriefInput): string[] {
   if (!sandbox) return [];
   return [
     "## Workspace (Zozaz Ezidod sandbox)",
@@ -230,8 +233,13 @@ function workspaceLines({ sandbox }: BriefInput): string[] {
     "Work ONLY inside the workspace above — never edit the shared repo tree.",
     "Commit your work to the branch. Run the repo verification (.corvane/verify.json) before returning.",
     "Include `workspace=` in your TAVRIN_SIGNAL so the operator can verify your sandbox.",
+    ...(conflict ? [conflictLine(conflict)] : []),
     "",
   ];
+}
+
+function conflictLine({ into, files }: MergeConflict): string {
+  return `\`${into}\` and this branch changed the same lines of ${quoted(namesInWords(files))}, so your work can't be merged as it is. Merge \`${into}\` into this branch, settle the conflicts so that what both sides meant holds, and commit the merge.`;
 }
 
 /** The block that the agent fills in and hands back: the one return that this text holds. */

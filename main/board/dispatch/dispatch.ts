@@ -142,6 +142,7 @@ async function dispatchLocked(
     steeringNotes: orders.steering,
     regroundNotes: orders.regrounds,
     sandbox,
+    conflict: copy?.conflict,
   });
   const warning = await recordStart(boardFolderPath, record, brief, effects);
 

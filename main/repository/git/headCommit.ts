@@ -7,12 +7,26 @@ export function headCommit(folder: string, options?: GitOptions): Promise<GitAns
 }
 
 /** The full id of the commit that a revision names. */
-export async function commitAt(
+export function commitAt(
   folder: string,
   revision: string,
   options?: GitOptions,
 ): Promise<GitAnswer> {
-  const question = ["rev-parse", "--verify", "--quiet", `${revision}^{commit}`];
+  return objectAt(folder, revision, "commit", options);
+}
+
+/** The id of all that a commit holds: two commits with the same files have the same. */
+export function treeAt(folder: string, revision: string, options?: GitOptions): Promise<GitAnswer> {
+  return objectAt(folder, revision, "tree", options);
+}
+
+async function objectAt(
+  folder: string,
+  revision: string,
+  kind: "commit" | "tree",
+  options: GitOptions | undefined,
+): Promise<GitAnswer> {
+  const question = ["rev-parse", "--verify", "--quiet", `${revision}^{${kind}}`];
   const answer = await askGit(folder, question, options);
   if (!answer.ok && answer.code === 1 && answer.said === "") {
     const detail = `there is no commit ${revision} in ${folder}`;

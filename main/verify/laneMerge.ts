@@ -1,0 +1,147 @@
+import path from "node:path";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { orNull, required } from "../repository/git/answers.js";
+import { commitAt, headCommit, treeAt } from "../repository/git/headCommit.js";
+import { mergeBase } from "../repository/git/mergeBase.js";
+import { askGit, type GitOptions, runGit } from "../repository/git/runner.js";
+import { hasTrackedChanges } from "./copyContent.js";
+import { type CommitView, type LaneOrigin, withCommitView } from "./copyView.js";
+import { type MergePreview, previewMerge } from "./mergePreview.js";
+
+/** A merge into the branch that the operator has checked out. */
+export interface LaneMerge {
+  /** The top folder of his repository. */
+  repository: string;
+  /** His branch. */
+  into: string;
+  /** The lane's commit. */
+  commit: string;
+}
+
+export interface MergePlan extends MergePreview {
+  /** The branch holds the lane's commit already. */
+  isMerged: boolean;
+  /** What keeps git from merging, as a sentence without its full stop; null when nothing does. */
+  obstacle: string | null;
+}
+
+/** What a merge would change, and whether git would get through with it. Changes no file. */
+export async function planMerge(
+  { repository, commit }: Omit<LaneMerge, "into">,
+  origin: LaneOrigin,
+): Promise<MergePlan> {
+  return await withCommitView({ folder: repository, commit, origin }, async (view) => {
+    const preview = await previewMerge({ ...view, repository });
+    const { into, onto } = preview;
+    if (onto === null) {
+      const obstacle = `${into} has no commit yet — check out the branch that is to get the work`;
+      return { ...preview, isMerged: false, obstacle };
+    }
+    const shared = orNull(await mergeBase(repository, onto, commit));
+    const obstacle =
+      shared === null
+        ? `the lane and ${into} have no commit in common, and git merges no such branches`
+        : await obstacleTo(preview, repository, view);
+    return { ...preview, isMerged: shared === commit, obstacle };
+  });
+}
+
+/**
+ * When git has begun a merge and meets a file that it would have to overwrite, it puts back all files,
+ * and with them loses edits that it was told to overlook. So it is asked before.
+ */
+async function obstacleTo(
+  { onto, after, conflicts }: MergePreview,
+  repository: string,
+  { own }: CommitView,
+): Promise<string | null> {
+  if (onto === null || conflicts.length > 0) return null;
+  // Otherwise a file that was merely touched would count as edited.
+  await askGit(repository, ["update-index", "-q", "--refresh"]);
+  const variables = { GIT_ALTERNATE_OBJECT_DIRECTORIES: path.join(own, "objects") };
+  const trial = ["read-tree", "--dry-run", "-m", "-u", onto, after];
+  const answer = await askGit(repository, trial, { variables });
+  if (answer.ok) return null;
+  if (answer.busy) return "another git program is at work in the repo — try again when it is done";
+  const [, untracked] = /^Untracked working tree file '(.+)' would/s.exec(answer.detail) ?? [];
+  if (untracked) {
+    return `${untracked} isn't committed, and the merge would overwrite it — move it away or commit it first`;
+  }
+  const [, edited] = /^Entry '(.+)' not uptodate/s.exec(answer.detail) ?? [];
+  return edited
+    ? `${edited} has changes that git was told to overlook, and the merge would overwrite them — let git see them again (git update-index --no-assume-unchanged or --no-skip-worktree), then commit or stash them`
+    : answer.detail;
+}
+
+export interface MergedLane {
+  /** The merge commit. */
+  commit: string;
+  /** It holds exactly what the plan said. A hook or merge driver of the repository can change that. */
+  isAsPlanned: boolean;
+}
+
+/** Null: the branch held the lane's commit already. */
+export async function mergeLane(
+  { repository, into, commit }: LaneMerge,
+  plan: MergePlan,
+  { message, variables }: { message: string; variables: Record<string, string> },
+): Promise<MergedLane | null> {
+  const options: GitOptions = {
+    variables,
+    realHistory: true,
+    // Anybody can write them, and they can leave the merge without the lane's work.
+    settings: { [`branch.${into}.mergeOptions`]: "" },
+  };
+  const before = required(await headCommit(repository));
+  try {
+    const whole = ["--strategy=ort", "--no-squash", "--commit", "--no-ff"];
+    await runGit(repository, ["merge", ...whole, "--no-edit", "-m", message, commit], options);
+  } catch (error) {
+    // Hooks and the summary come after the commit, so the call can fail on a merge that landed.
+    if (!(await isMergeOf(repository, before, commit))) {
+      await abortMerge(repository, options);
+      throw new Error(
+        `promotion merge failed and was aborted${await restoredNote(repository)}: ${errorMessageOf(error)}`,
+      );
+    }
+    // Git didn't get to forgetting that it was merging.
+    await askGit(repository, ["merge", "--quit"], options);
+  }
+  const after = required(await headCommit(repository));
+  if (after === before) return null;
+  const isAsPlanned = orNull(await treeAt(repository, after)) === plan.after;
+  return { commit: after, isAsPlanned };
+}
+
+export async function isMerging(repository: string): Promise<boolean> {
+  return (await commitAt(repository, "MERGE_HEAD")).ok;
+}
+
+/**
+ * Another git, an editor's for one, may hold the index. Git then remembers a merge that never began,
+ * and the operator's next commit would pass for it without any of its files.
+ */
+async function abortMerge(repository: string, options: GitOptions): Promise<void> {
+  const { ok } = await askGit(repository, ["merge", "--abort"], options);
+  if (ok || (await hasTrackedChanges(repository).catch(() => true))) return;
+  await askGit(repository, ["merge", "--quit"], options);
+}
+
+async function restoredNote(repository: string): Promise<string> {
+  if (await isMerging(repository)) {
+    return " — WARNING: git still counts the merge as begun, run `git merge --abort` in the repo";
+  }
+  try {
+    return (await hasTrackedChanges(repository))
+      ? " — WARNING: working tree still shows tracked changes, inspect the repo"
+      : " (working tree restored clean)";
+  } catch {
+    return " — WARNING: could not re-check the working tree, inspect the repo";
+  }
+}
+
+/** Whether HEAD is a merge of the lane's commit onto the commit that was there before. */
+async function isMergeOf(repository: string, before: string, commit: string): Promise<boolean> {
+  const parentOf = async (place: 1 | 2) => orNull(await commitAt(repository, `HEAD^${place}`));
+  return (await parentOf(1)) === before && (await parentOf(2)) === commit;
+}
