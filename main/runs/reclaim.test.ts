@@ -1,7 +1,6 @@
-import { spawn } from "node:child_process";
-import { readFile, writeFile } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import path from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { ReclaimSurvey } from "../../common/runs/leftovers.js";
 import { hasExited } from "../platform/processes.js";
 import { fileError } from "../platform/testing/fileHook.js";
@@ -10,25 +9,7 @@ import { makeBoard } from "../record/testing/boards.js";
 import { hookedEffects } from "../record/testing/fileHook.js";
 import { surveyReclaim, withoutSettledLeftovers } from "./leftovers.js";
 import { applyReclaim, reclaimedPids, startedAtBinding } from "./reclaim.js";
-import { createRunTempDir, registerRunChild } from "./runTempLifecycle.js";
-import { refuseSignals, startedRun } from "./testing/runProcesses.js";
-
-function startProcess(program: string, args: string[], environment: NodeJS.ProcessEnv = {}) {
-  const env = { ...process.env, ...environment };
-  const started = spawn(program, args, { stdio: "ignore", env });
-  onTestFinished(() => void started.kill("SIGKILL"));
-  return Object.assign(started, { pid: started.pid ?? 0 });
-}
-
-const startSleeper = () => startProcess("sleep", ["60"]);
-
-/** The marker of a run whose application is gone. */
-async function recordRun(base: string, runId: string, pid: number, changes: object = {}) {
-  const marker = path.join(await createRunTempDir(runId, base), ".cv-run.json");
-  await registerRunChild(startedRun(runId, pid), null, base);
-  const recorded = JSON.parse(await readFile(marker, "utf8"));
-  await writeFile(marker, JSON.stringify({ ...recorded, ownerPid: 99999999, ...changes }));
-}
+import { recordRun, refuseSignals, startProcess, startSleeper } from "./testing/runProcesses.js";
 
 async function leaveRun(base: string, runId: string) {
   const child = startSleeper();

@@ -6,7 +6,7 @@ import {
   activeRuns,
   emitRun,
   listAsFinished,
-  saveRunToHistory,
+  recordFinishedRun,
   type UnwatchedRun,
   unwatchedRuns,
 } from "./runRecords.js";
@@ -107,8 +107,7 @@ function letGo({ record }: UnwatchedRun): void {
   if (record.status === "stopping") {
     record.status = "killed";
     record.endedAt = new Date().toISOString();
-    void saveRunToHistory(record);
-    listAsFinished(record);
+    recordFinishedRun(record);
   } else if (record.status === "running-from-before") {
     record.status = "unknown-after-quit";
     listAsFinished(record);

@@ -1,7 +1,11 @@
+import { type ChildProcess, spawn } from "node:child_process";
 import { readdirSync, readFileSync } from "node:fs";
+import { readFile, writeFile } from "node:fs/promises";
+import path from "node:path";
 import { onTestFinished, vi } from "vitest";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import { createRunRecord } from "../runRecords.js";
+import { createRunTempDir, registerRunChild } from "../runTempLifecycle.js";
 
 /** The command lines of what lives with this home folder, but for the test itself. */
 export function processesAt(home = process.env.HOME): string[] {
@@ -35,4 +39,31 @@ export function startedRun(runId: string, pid: number): RunRecord {
   const task = { boardFolderPath: "/board", taskId: "TASK-0007", agent: "codex", mode: "execute" };
   const paths = { packetPath: "/board/packet.md", handoffPath: "/board/task.md", workspace: null };
   return { ...createRunRecord({ ...task, ...paths }), runId, pid };
+}
+
+/** Ends with the test. */
+export function startProcess(
+  program: string,
+  args: readonly string[],
+  environment: NodeJS.ProcessEnv = {},
+): ChildProcess & { pid: number } {
+  const env = { ...process.env, ...environment };
+  const started = spawn(program, [...args], { stdio: "ignore", env });
+  onTestFinished(() => void started.kill("SIGKILL"));
+  return Object.assign(started, { pid: started.pid ?? 0 });
+}
+
+export const startSleeper = () => startProcess("sleep", ["60"]);
+
+/** The marker of a run whose application is gone. */
+export async function recordRun(
+  base: string,
+  runId: string,
+  pid: number,
+  changes: object = {},
+): Promise<void> {
+  const marker = path.join(await createRunTempDir(runId, base), ".cv-run.json");
+  await registerRunChild(startedRun(runId, pid), null, base);
+  const recorded = JSON.parse(await readFile(marker, "utf8"));
+  await writeFile(marker, JSON.stringify({ ...recorded, ownerPid: 99999999, ...changes }));
 }

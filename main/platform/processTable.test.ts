@@ -1,0 +1,44 @@
+import { expect, test } from "vitest";
+import { findStarted, parseMacTable, type TableEntry } from "./processTable.js";
+
+const entry = (pid: number, ppid: number, changes: Partial<TableEntry> = {}): TableEntry => ({
+  pid,
+  ppid,
+  groupId: pid,
+  name: `p${pid}`,
+  startMark: "1",
+  label: "",
+  ...changes,
+});
+
+test("what a program started is found below it, in its group and by its label, but never this process", () => {
+  const table = [
+    entry(10, 1),
+    entry(11, 10),
+    entry(12, 11),
+    // Its parent has ended.
+    entry(13, 1, { groupId: 10 }),
+    entry(14, 1, { label: "run-1" }),
+    entry(15, 14),
+    entry(16, 1, { label: "run-2" }),
+    entry(17, 1),
+    // An application that was started by the run, and looks at it now.
+    entry(18, 10),
+    entry(process.pid, 18),
+  ];
+  const found = findStarted(table, "run-1", ({ pid }) => pid === 10);
+  expect(found.map(({ pid }) => pid).sort()).toEqual([11, 12, 13, 14, 15]);
+});
+
+test("macOS' table tells a process' start and its label", () => {
+  const text = `
+    1     0     1 Ss   Mon Mar  2 08:00:00 2026     /sbin/launchd
+  812     1   812 S    Mon Mar  2 09:15:07 2026     /usr/local/bin/node serve.js --port 80 HOME=/Users/ana CORVANE_RUN_ID=run-1 PATH=/bin
+  813   812   812 Z    Mon Mar  2 09:15:08 2026     (node)
+`;
+  expect(parseMacTable(text)).toMatchObject([
+    { pid: 1, name: "launchd", label: "" },
+    { pid: 812, ppid: 1, groupId: 812, name: "node", label: "run-1" },
+  ]);
+  expect(parseMacTable(text)[1]?.startMark).toBe("Mon Mar  2 09:15:07 2026");
+});

@@ -1,0 +1,58 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { hasExited } from "../platform/processes.js";
+import { makeFolder } from "../platform/testing/folders.js";
+import { readOwnChildRegistry } from "./ownChildren.js";
+import { listRuns, stopRun } from "./runControls.js";
+import { refuseIfLaneLive } from "./runLanes.js";
+import { unwatchedRuns } from "./runRecords.js";
+import { recordRun, startedRun, startProcess, startSleeper } from "./testing/runProcesses.js";
+import { takeUpEarlierRuns } from "./unwatchedRuns.js";
+
+afterEach(() => unwatchedRuns.clear());
+
+const lane = { boardFolderPath: "/board", taskId: "TASK-0007", agent: "codex", workspace: null };
+const statuses = () => listRuns().map(({ runId, status }) => [runId, status]);
+
+test("only what is proven to be of an earlier run holds its lane, and all of that can be stopped", async () => {
+  const base = await makeFolder();
+  const stranger = startSleeper();
+  await recordRun(base, "run-1", stranger.pid, { childStartMark: "before:1" });
+  await takeUpEarlierRuns(readOwnChildRegistry(base));
+  expect(listRuns()).toEqual([]);
+  refuseIfLaneLive(lane);
+
+  const agent = startSleeper();
+  // Another process has the id of the application that started it.
+  await recordRun(base, "run-2", agent.pid, { ownerPid: stranger.pid });
+  const survivor = startProcess("sleep", ["60"], { CORVANE_RUN_ID: "run-2" });
+  await takeUpEarlierRuns(readOwnChildRegistry(base));
+  expect(statuses()).toEqual([["run-2", "running-from-before"]]);
+  expect(() => refuseIfLaneLive(lane)).toThrow(
+    `from before Ostrand was closed (run-2, pid ${agent.pid})`,
+  );
+  expect(await stopRun("run-2")).toBe(true);
+  expect([agent, survivor, stranger].map(hasExited)).toEqual([true, true, false]);
+  refuseIfLaneLive(lane);
+});
+
+test("what an ended run left behind is known after a restart too, and holds no lane", async () => {
+  const base = await makeFolder();
+  const server = startProcess("sleep", ["60"], { CORVANE_RUN_ID: "run-3" });
+  const ended = { status: "exited", exitCode: 0, endedAt: "2026-03-02T09:00:00.000Z" };
+  await recordRun(base, "run-3", 99999998, { run: { ...startedRun("run-3", 99999998), ...ended } });
+  await takeUpEarlierRuns(readOwnChildRegistry(base));
+  const leftProcesses = [{ pid: server.pid, name: "sleep" }];
+  await vi.waitUntil(() => listRuns()[0]?.leftProcesses, { timeout: 5000 });
+  expect(listRuns()[0]).toMatchObject({ runId: "run-3", status: "exited", leftProcesses });
+  refuseIfLaneLive(lane);
+});
+
+test("a lane isn't free because the computer's processes can't be read", async () => {
+  const base = await makeFolder();
+  await recordRun(base, "run-4", startSleeper().pid);
+  const unreadable = () => () => Promise.reject(new Error("No answer."));
+  await takeUpEarlierRuns(readOwnChildRegistry(base), unreadable);
+  expect(() => refuseIfLaneLive(lane)).toThrow("is still running from before");
+  await expect(stopRun("run-4")).rejects.toThrow("No answer.");
+  expect(statuses()[0]).toEqual(["run-4", "running-from-before"]);
+});
