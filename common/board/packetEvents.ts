@@ -1,3 +1,5 @@
+import type { DispatchResult } from "./dispatch.js";
+
 /** One act of the operator on one task packet, as the page sends it. */
 export interface PacketEventRequest {
   boardFolderPath: string;
@@ -48,6 +50,8 @@ export interface PacketEventResult {
   filename: string;
   /** SHA-256 of the packet's text after the act. */
   hash: string;
+  /** Only when the act is recorded but the packet couldn't be updated. */
+  unfinished?: DispatchResult["unfinished"];
   /** The accept went over a red gate, and the record says so. */
   overrideRecorded: boolean;
   changeRequestRecorded: boolean;

@@ -77,5 +77,5 @@ export function rereadFailedText(code: string): string {
 }
 
 export function packetNotUpdatedText(code: string): string {
-  return `the task's file couldn't be updated (${code}), so it may still show its earlier state. The start is on the board's record and doesn't need to be made again.`;
+  return `the task's file couldn't be updated (${code}), so it may still show its earlier state.`;
 }

@@ -46,6 +46,11 @@ export async function acceptLane(
   if (outcome.kind === "done") {
     const withOverride = outcome.answer.overrideRecorded;
     const { warning } = outcome;
+    if (outcome.answer.unfinished && warning) {
+      // The task still reads as returned, and a second accept writes what is missing.
+      act.finish({ kind: "error", text: warning, ...draft }, warning);
+      return;
+    }
     act.finish({ kind: "accepted", withOverride, verifyKind, warning }, acceptedText(withOverride));
     onAccepted(withOverride);
     return;

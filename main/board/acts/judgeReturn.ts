@@ -1,6 +1,8 @@
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { OPERATOR_TEXT_MAX, OVERRIDE_REASON_MAX } from "../../../common/board/lanes.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { walkAnchoredEventChain } from "../../record/headRecords.js";
+import { acceptedTasksOf } from "../acceptance/acceptedTasks.js";
 import { resolveChainAcceptGate } from "../acceptance/acceptGate.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
@@ -26,6 +28,12 @@ export async function acceptReturn(act: PacketAct): Promise<ActOutcome> {
     );
   }
   assertLaneFree(name, lanes, taskId, agentId);
+
+  const standing = await standingAccept(act, agentId);
+  if (standing) {
+    // Its packet couldn't be written then.
+    return { echo: { overrideRecorded: standing.type === "accept_override" }, mayRepeat: true };
+  }
 
   // The append lock is held, and the second look would wait for it.
   const gate = await consultGate(act, agentId, walkAnchoredEventChain);
@@ -59,6 +67,18 @@ export async function acceptReturn(act: PacketAct): Promise<ActOutcome> {
     at: at.toISOString(),
   });
   return { echo: { overrideRecorded: true }, warning };
+}
+
+/** The accept that is on the record already, and that nothing has ended since. */
+async function standingAccept(
+  { eventPath, taskId }: PacketAct,
+  agentId: string | undefined,
+): Promise<BoardEventRecord | undefined> {
+  const { valid, anchorValid, chained } = await walkAnchoredEventChain(eventPath);
+  const accepted = valid && anchorValid ? acceptedTasksOf(chained).get(taskId) : undefined;
+  const record = accepted && chained[accepted.chainPosition - 1];
+  const isAccept = record?.type === "accept" || record?.type === "accept_override";
+  return isAccept && (record.agent ?? undefined) === agentId ? record : undefined;
 }
 
 /** Sends the work back. What the gate says of it is kept, and refuses nothing. */

@@ -1,7 +1,8 @@
 import { rm, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { sha256 } from "../../platform/sha256.js";
+import { hookedEffects } from "../../record/testing/fileHook.js";
 import { pinOf } from "../lanes/testing/chain.js";
 import { appendPacketEvent } from "./packetEvents.js";
 import { makeActBoard, TASK } from "./testing/actBoard.js";
@@ -102,6 +103,29 @@ test("an accept is on the record, and of unverified work only with a reason", as
   await expect(good.act("accept", { state: "AUDITED" })).rejects.toThrow(
     "Illegal transition: AUDITED --accept--> AUDITED",
   );
+});
+
+test("an accept that landed is never reported as failed, nor recorded twice", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { boardFolderPath, filePath, records, packet } = await makeActBoard();
+  const text = await packet();
+  const packetGone = hookedEffects(async ({ name, file }) => {
+    if (name === "handle.write" && file.endsWith("events.jsonl")) await rm(filePath);
+  });
+  const accept = {
+    ...{ boardFolderPath, filePath, taskId: TASK, agentId: "codex", verdict: "Good." },
+    ...{ action: "accept", state: "AUDITED", overrideReason: "Known." },
+  };
+  const landed = await appendPacketEvent(accept, packetGone);
+  expect(landed).toMatchObject({ overrideRecorded: true, unfinished: [{ code: "ENOENT" }] });
+  expect(landed.warning).toMatch(/^Saved, but the task's file .* Accept again to update the file/);
+
+  await writeFile(filePath, text);
+  const again = await appendPacketEvent({ ...accept, overrideReason: undefined });
+  expect(again).toMatchObject({ overrideRecorded: true });
+  expect(again.warning).toBeUndefined();
+  expect(await packet()).toContain("\nState: AUDITED\n");
+  expect(await records()).toMatchObject([{ type: "accept_override", agent: "codex" }]);
 });
 
 test("a packet that says accepted without a record of it can still be judged", async () => {

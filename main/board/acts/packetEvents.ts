@@ -31,6 +31,7 @@ import {
   readPacketOfTask,
   requestObject,
 } from "../packets/packetRequest.js";
+import { changeRecordedPacket, type PacketChange } from "../packets/recordedChange.js";
 import { takeInReturns } from "../returns/ingestion.js";
 import { acceptReturn, requestChanges } from "./judgeReturn.js";
 import { reassignLane, steerLane } from "./laneCommands.js";
@@ -133,23 +134,40 @@ async function takeAct(
   });
 
   const block = signalBlock({ ...blockOfRequest(request, taskId, state), ...outcome.block });
-  const { hash } = await changePacketFile(filePath, (text) => {
-    assertExpectedHash(text, request.expectedHash);
-    // An act with a record stands by now, whatever became of the State meanwhile.
-    if (!recorded) assertAllowed(text);
+  const withAct = (text: string) => {
     const moved = state ? replaceOrInsertState(text, state) : text;
     return outcome.mayRepeat && holdsBlock(text, block) ? moved : appendToPacket(moved, block);
-  });
+  };
+  // An act with a record stands by now, whatever became of the packet meanwhile.
+  const { hash, unfinished, warning }: PacketChange = recorded
+    ? await changeRecordedPacket(
+        {
+          packetPath: filePath,
+          textBefore: packet,
+          stands: name === "accept" ? ACCEPT_STANDS : ACT_STANDS,
+        },
+        withAct,
+      )
+    : await changePacketFile(filePath, (text) => {
+        assertExpectedHash(text, request.expectedHash);
+        assertAllowed(text);
+        return withAct(text);
+      });
   const result: PacketEventResult = {
     filePath,
     filename: path.basename(filePath),
     hash,
+    ...(unfinished && { unfinished }),
     overrideRecorded: false,
     changeRequestRecorded: false,
     ...outcome.echo,
   };
-  return withLandedWarning(result, outcome.warning);
+  return withLandedWarning(result, outcome.warning, warning);
 }
+
+const ACT_STANDS = "What you did is on the board's record and doesn't need to be done again.";
+const ACCEPT_STANDS =
+  "The accept is on the board's record. Accept again to update the file; nothing is recorded twice.";
 
 function assertRequestedTransition(packet: string, request: JsonObject, to: PacketState): void {
   const { action, fromState, evidenceCount } = request;

@@ -1,5 +1,4 @@
 import path from "node:path";
-import { SAVED_PREFIX } from "../../../common/board/boardTexts.js";
 import type { DispatchResult } from "../../../common/board/dispatch.js";
 import { handoffFilenameForAgent } from "../../../common/board/lanes.js";
 import {
@@ -11,26 +10,25 @@ import {
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
 import { isAllowedTransition } from "../../../common/board/packet/states.js";
 import { singleLine } from "../../../common/board/signalText.js";
-import { readForeignText } from "../../platform/foreignText.js";
-import { errorCodeOf } from "../../platform/heldFiles.js";
 import { sha256 } from "../../platform/sha256.js";
 import { compactTimestamp } from "../../platform/times.js";
-import { packetNotUpdatedText, withLandedWarning } from "../../record/durableWrites.js";
+import { withLandedWarning } from "../../record/durableWrites.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
-import { type DispatchRecord, dispatchRecord } from "../lanes/dispatchRecord.js";
+import { dispatchRecord } from "../lanes/dispatchRecord.js";
 import { laneTarget } from "../lanes/fields.js";
 import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
 import { gauntletArmingUnverifiableRefusal } from "../lanes/refusals.js";
 import { gauntletArmingFromEventPath } from "../lanes/reviewArming.js";
-import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
+import { appendToPacket } from "../packets/packetFile.js";
 import {
   assertBoardPaths,
   assertExpectedHash,
   assertPacketFile,
   readPacketOfTask,
 } from "../packets/packetRequest.js";
+import { changeRecordedPacket } from "../packets/recordedChange.js";
 import { takeInReturns } from "../returns/ingestion.js";
 import { bindAgentCopy, type MadeCopy, makeAgentCopy } from "./agentCopy.js";
 import { buildDispatchMarkdown } from "./brief.js";
@@ -158,7 +156,17 @@ async function dispatchLocked(
     next: `${agent} reads ${record.inboxPath} and returns a TAVRIN_SIGNAL.`,
     workspace: sandbox?.workspace,
   });
-  const packetNow = await noteOnPacket(record, block, packet);
+  const packetNow = await changeRecordedPacket(
+    {
+      packetPath: filePath,
+      textBefore: packet,
+      stands: "The start is on the board's record and doesn't need to be made again.",
+    },
+    (text) => {
+      const isAsBefore = starts && currentStateFromMarkdown(text) === stateBefore;
+      return appendToPacket(isAsBefore ? replaceOrInsertState(text, "IN_PROGRESS") : text, block);
+    },
+  );
   const result: DispatchResult = {
     filePath,
     filename: path.basename(filePath),
@@ -173,31 +181,4 @@ async function dispatchLocked(
     continuityCanonIncluded: (continuityCanon?.lines.length ?? 0) > 0,
   };
   return withLandedWarning(result, copy?.warning, warning, packetNow.warning);
-}
-
-/**
- * The dispatch stands by now, so nothing that fails here fails it: a second start would open the
- * lane twice. What others wrote to the packet meanwhile stays.
- */
-async function noteOnPacket(
-  { packetPath, startedFrom }: DispatchRecord,
-  block: string,
-  textBefore: string,
-): Promise<Pick<DispatchResult, "hash" | "unfinished" | "warning">> {
-  try {
-    return await changePacketFile(packetPath, (text) => {
-      const starts = startedFrom !== undefined && currentStateFromMarkdown(text) === startedFrom;
-      return appendToPacket(starts ? replaceOrInsertState(text, "IN_PROGRESS") : text, block);
-    });
-  } catch (error) {
-    const code = errorCodeOf(error) || "EBUSY";
-    const warning = SAVED_PREFIX + packetNotUpdatedText(code);
-    console.warn(`[board] ${warning} (${packetPath})`);
-    const text = await readForeignText(packetPath).catch(() => textBefore);
-    return {
-      hash: sha256(text),
-      unfinished: [{ step: "packet", path: packetPath, code }],
-      warning,
-    };
-  }
 }

@@ -1,0 +1,41 @@
+import { SAVED_PREFIX } from "../../../common/board/boardTexts.js";
+import type { DispatchResult } from "../../../common/board/dispatch.js";
+import { readForeignText } from "../../platform/foreignText.js";
+import { errorCodeOf } from "../../platform/heldFiles.js";
+import { sha256 } from "../../platform/sha256.js";
+import { packetNotUpdatedText } from "../../record/durableWrites.js";
+import { changePacketFile } from "./packetFile.js";
+
+export type PacketChange = Pick<DispatchResult, "hash" | "unfinished" | "warning">;
+
+interface RecordedAct {
+  packetPath: string;
+  /** The packet's text before the act. */
+  textBefore: string;
+  /** What stands on the record, and what the operator should do about the file: whole sentences. */
+  stands: string;
+}
+
+/**
+ * Writes to the packet what is on the record by now. Nothing that fails here fails the act, or it would
+ * be done twice. What others wrote to the packet meanwhile stays.
+ */
+export async function changeRecordedPacket(
+  { packetPath, textBefore, stands }: RecordedAct,
+  change: (text: string) => string | undefined,
+): Promise<PacketChange> {
+  try {
+    const { hash } = await changePacketFile(packetPath, change);
+    return { hash };
+  } catch (error) {
+    const code = errorCodeOf(error) || "EBUSY";
+    const warning = `${SAVED_PREFIX}${packetNotUpdatedText(code)} ${stands}`;
+    console.warn(`[board] ${warning} (${packetPath})`);
+    const text = await readForeignText(packetPath).catch(() => textBefore);
+    return {
+      hash: sha256(text),
+      unfinished: [{ step: "packet", path: packetPath, code }],
+      warning,
+    };
+  }
+}
