@@ -18,14 +18,23 @@ export function isHeldHandleCode(code: string): boolean {
   return code === "EPERM" || code === "EBUSY" || code === "EACCES";
 }
 
-const WRITE_PROBLEMS: Readonly<Record<string, string>> = {
-  EEXIST: "a file of that name is there",
-  ENOTDIR: "a file stands in its path",
+const UNWRITABLE: Readonly<Record<string, string>> = {
   EACCES: "this account may not write there",
   EPERM: "this account may not write there",
   EROFS: "the disk can't be written",
   ENOSPC: "the disk is full",
+  EDQUOT: "this account has no room left on the disk",
 };
+const WRITE_PROBLEMS: Readonly<Record<string, string>> = {
+  EEXIST: "a file of that name is there",
+  ENOTDIR: "a file stands in its path",
+  ...UNWRITABLE,
+};
+
+/** Why nothing can be written in a place; undefined for the code of any other problem. */
+export function whyUnwritable(code: string): string | undefined {
+  return UNWRITABLE[code];
+}
 
 /** Why a file or folder couldn't be made, as a part of a sentence for the operator. */
 export function whyNotWritten(error: unknown): string {

@@ -76,7 +76,10 @@ function BoardApprovals({ bridge, folderPath }: { bridge: TavrinBridge; folderPa
         trigger={opsError ?? error}
         onCleared={retry}
       />
-      {boardReadProblems({ error, opsError, eventChain: ops?.eventChain }).map((message) => (
+      {boardReadProblems({
+        ...{ error, opsError, eventChain: ops?.eventChain },
+        notTakenIn: ops?.signalIngest.notTakenIn,
+      }).map((message) => (
         <UserMessageView key={message.headline} message={message} onAction={retry} />
       ))}
       <Split className="guard">

@@ -25,6 +25,7 @@ export function BoardStatusLines({ shownInBody }: Props) {
       error: board.error,
       opsError: board.opsError,
       eventChain: board.opsSnapshot?.eventChain,
+      notTakenIn: board.opsSnapshot?.signalIngest.notTakenIn,
       refresh: board.refresh,
     })),
   );

@@ -45,6 +45,8 @@ it("names each failed read once, and why it failed", () => {
   expect(headlines({ error: null, opsError: null })).toEqual([
     "Couldn't check the board's record.",
   ]);
+  const unwritable = { error: null, opsError: null, notTakenIn: "the disk is full" };
+  expect(boardReadProblems(unwritable)).toMatchObject([{ why: "The disk is full." }]);
 });
 
 it.each([

@@ -20,6 +20,8 @@ interface BoardReads {
   error: string | null;
   opsError: string | null;
   eventChain?: EventChainStatus | undefined;
+  /** Why the board can't be written. */
+  notTakenIn?: string | undefined;
 }
 
 export function boardStatusLine(
@@ -52,7 +54,8 @@ function scanAge(ms: number): string | false {
 
 const RECORD_UNCHANGED = "Nothing already on the record was changed";
 
-export function boardReadProblems({ error, opsError, eventChain }: BoardReads): UserMessage[] {
+export function boardReadProblems(reads: BoardReads): UserMessage[] {
+  const { error, opsError, eventChain, notTakenIn } = reads;
   const problems: UserMessage[] = [];
   if (error !== null) {
     problems.push(boardReadErrorMessage(error));
@@ -66,6 +69,14 @@ export function boardReadProblems({ error, opsError, eventChain }: BoardReads): 
     );
   } else if (eventChain?.status === "unreadable") {
     problems.push(recordUnreadableMessage(eventChain.reason));
+  }
+  if (notTakenIn !== undefined) {
+    problems.push(
+      readProblem(notTakenIn, {
+        headline: "This board can be read, but not written",
+        changed: `${RECORD_UNCHANGED}. What agents return meanwhile is taken in once it can be written`,
+      }),
+    );
   }
   return problems;
 }

@@ -106,6 +106,8 @@ export interface SignalIngestReport {
   deferrals: SignalDeferral[];
   /** Files that are too large to be read, and folders that can't be listed. */
   skipped: { path: string; reason: string }[];
+  /** The board can't be written, so nothing was taken in. Why, as a part of a sentence. */
+  notTakenIn?: string;
   warning?: string;
 }
 

@@ -4,10 +4,13 @@ import path from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { currentStateFromMarkdown } from "../../../common/board/packet/packet.js";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
+import { fileError } from "../../platform/testing/fileHook.js";
 import { makeFolder } from "../../platform/testing/folders.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
+import { realEffects } from "../../record/effects.js";
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { appendRecord, makeBoard } from "../../record/testing/boards.js";
+import { hookedEffects } from "../../record/testing/fileHook.js";
 import { startHolder } from "../../record/testing/secondWriter.js";
 import { dispatchOf } from "../lanes/testing/chain.js";
 import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
@@ -178,6 +181,22 @@ it("hears a return whose id somebody slipped into the record", async () => {
   appendFileSync(eventPathOf(board), `${JSON.stringify({ id: found?.signal.id })}\n`);
   expect((await read()).report.signalsAppended).toBe(1);
   expect((await read()).report.signalsAppended).toBe(0);
+});
+
+it.each(["EROFS", "ENOSPC", "EACCES"])("shows a board that can't be written: %s", async (code) => {
+  await appendRecord(board, "e-1");
+  appendFileSync(packet, returned());
+  const effects = hookedEffects(
+    ({ file }) => {
+      if (file.includes("append.lock.tmp")) throw fileError(code);
+    },
+    { ...realEffects, pause: async () => {}, elapsed: () => (now += 1000) },
+  );
+  let now = 0;
+  const { walk, recentLines, report } = await read({ effects });
+  expect([walk.anchorValid, recentLines]).toMatchObject([true, [{ id: "e-1" }]]);
+  expect(report).toMatchObject({ complete: false, notTakenIn: expect.any(String) });
+  expect((await read()).report.signalsAppended).toBe(1);
 });
 
 it("applies what landed before an append that failed", async () => {

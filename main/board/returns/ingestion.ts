@@ -5,10 +5,13 @@ import type {
   SignalIngestReport,
 } from "../../../common/board/packet/returns.js";
 import type { RecordLine } from "../../../common/board/records.js";
+import { refusalOf } from "../../../common/lib/refusals.js";
 import { agentRegistryPathOf, readAgentRegistryFile } from "../../agents/agentRegistry.js";
+import { errorCodeOf, whyUnwritable } from "../../platform/heldFiles.js";
 import { appendEventLine } from "../../record/appendEvent.js";
 import { withEventLogLock } from "../../record/appendLock.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
+import type { BoardEffects } from "../../record/effects.js";
 import {
   type AnchoredEventChainWalk,
   eventPathOf,
@@ -54,12 +57,13 @@ export interface IngestionOptions {
   limits?: Partial<SignalScanLimits>;
   /** In milliseconds. */
   clock?: () => number;
+  effects?: BoardEffects;
 }
 
 export async function readEventLinesWithIngestion(
   boardFolderPath: string,
   eventPath: string,
-  { limits, clock = Date.now }: IngestionOptions = {},
+  { limits, clock = Date.now, effects }: IngestionOptions = {},
 ): Promise<IngestedBoard> {
   const scan = await scanBoard(boardFolderPath, limits);
   const returns = await returnsInSources(boardFolderPath, scan.sources);
@@ -75,8 +79,19 @@ export async function readEventLinesWithIngestion(
       const { walk, lines } = appended > 0 ? await readRecord(eventPath) : before;
       return { walk, recentLines: lines.recent, report: reportOf(scan, pass) };
     },
-    { wrote: () => appended > 0, onReleaseBlocked: (warning) => (releaseWarning = warning) },
-  );
+    {
+      wrote: () => appended > 0,
+      onReleaseBlocked: (warning) => (releaseWarning = warning),
+      effects,
+    },
+  ).catch(async (error: unknown) => {
+    const notTakenIn = whyUnwritable(refusalOf(error)?.detail ?? errorCodeOf(error));
+    if (notTakenIn === undefined) throw error;
+    // Nobody writes there, so the record can be read without the lock.
+    const { walk, lines } = await readRecord(eventPath);
+    const report = { ...reportOf(scan, NOTHING_TAKEN_IN), complete: false, notTakenIn };
+    return { walk, recentLines: lines.recent, report };
+  });
   return { ...board, report: withLandedWarning(board.report, releaseWarning) };
 }
 
@@ -130,6 +145,8 @@ interface IngestionPass {
   waiting: number;
   warnings: (string | undefined)[];
 }
+
+const NOTHING_TAKEN_IN: IngestionPass = { appended: 0, deferred: 0, waiting: 0, warnings: [] };
 
 /** One pass over returns in the order in which they were read. The caller holds the append lock. */
 async function ingestAgentSignals(
