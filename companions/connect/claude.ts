@@ -41,10 +41,10 @@ export async function connectClaude(job: ClaudeJob): Promise<ClaudeConnection> {
     return { status: DIFFERS };
   }
 
-  const isServerWritten = (await connectInJson(file, server, { force })) === CONNECTED;
   const change = guardChangeFor(setup);
   const isGuardWritten =
     change !== undefined && (await writeGuard(claudeSettingsPath(home), change, job));
+  const isServerWritten = (await connectInJson(file, server, { force })) === CONNECTED;
   const [staysWritten, guard] = await Promise.all([
     !isServerWritten || staysConnected(file, job),
     isGuardWritten ? readSetup(job).then((written) => checkGuardInstall(written)) : undefined,

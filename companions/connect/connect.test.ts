@@ -1,5 +1,5 @@
 import { readFileSync, renameSync, writeFileSync } from "node:fs";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { makeProgram } from "../../main/agents/testing/standIn.js";
@@ -54,6 +54,28 @@ test("each tool says what became of it, and a file that can't be changed safely 
     expect(await readFile(join(home, name), "utf8")).toBe(text);
   }
   expect(await readFile(join(home, ".kimi", "mcp.json"), "utf8")).toContain('"kimi"');
+});
+
+test("settings written by hand lose nothing, and what is connected really is", async () => {
+  await mkdir(join(home, ".codex"));
+  await writeFile(join(home, ".codex", "AGENTS.md"), "caf\xe9\n", "latin1");
+  await put(".claude/settings.json", '{"hooks": []}');
+  await put(".cursor/mcp.json", '{"mcpServers": {}, "mcpServers": {"other": {"command": "x"}}}');
+  await mkdir(join(home, ".kimi-code"));
+  await symlink("../dotfiles/kimi.json", join(home, ".kimi-code", "mcp.json"));
+  const { results } = await connect("--board", board);
+  expect(results).toEqual({
+    claude: "hooks is not an object",
+    codex: "unreadable config (it isn't UTF-8 text)",
+    cursor: "connected",
+    kimi: "connected",
+  });
+  // Claude Code gets the tools and the guard together, or neither.
+  await expect(readFile(join(home, ".claude.json"))).rejects.toThrow("ENOENT");
+  expect(await readFile(join(home, ".codex", "AGENTS.md"), "latin1")).toBe("caf\xe9\n");
+  const { mcpServers } = JSON.parse(await readFile(join(home, ".cursor", "mcp.json"), "utf8"));
+  expect(Object.keys(mcpServers)).toEqual(["other", "corvane"]);
+  expect(await readFile(join(home, "dotfiles", "kimi.json"), "utf8")).toContain("corvane");
 });
 
 test.each([

@@ -1,5 +1,4 @@
 import {
-  findNodeAtLocation,
   getNodeValue,
   type Node,
   type ParseError,
@@ -73,7 +72,14 @@ function nodeAt(text: string, place: Place): Node | undefined {
     throw new UnusableSettingsError(`unreadable config (${why})`);
   }
   requireType(root, "object", []);
-  return findNodeAtLocation(root, [...place]);
+  return place.reduce<Node | undefined>(childAt, root);
+}
+
+/** Of members with one name the last one counts, as for the programs that read the file. */
+function childAt(node: Node | undefined, step: string | number): Node | undefined {
+  if (typeof step === "number") return node?.type === "array" ? node.children?.[step] : undefined;
+  if (node?.type !== "object") return undefined;
+  return node.children?.findLast(({ children }) => children?.[0]?.value === step)?.children?.[1];
 }
 
 function requireType(node: Node, type: "object" | "array", place: Place): void {

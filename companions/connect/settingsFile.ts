@@ -1,5 +1,6 @@
-import { mkdir, realpath, stat } from "node:fs/promises";
-import { dirname } from "node:path";
+import { isUtf8 } from "node:buffer";
+import { mkdir, readlink, realpath, stat } from "node:fs/promises";
+import { dirname, resolve } from "node:path";
 import { isMissing, pause } from "../../main/platform/heldFiles.js";
 import { readBytes, replaceUnlessChanged } from "../../main/platform/wholeFiles.js";
 
@@ -23,14 +24,13 @@ export async function changeSettingsFile(
   file: string,
   change: (text: string | undefined) => string | undefined,
 ): Promise<boolean> {
-  // A link is replaced at its target.
-  const target = await realpath(file).catch(() => file);
+  const target = await targetOf(file);
   const deadline = performance.now() + PATIENCE_MS;
   for (;;) {
     const isLate = performance.now() > deadline;
     const bytes = await readBytes(target);
-    const text = bytes?.toString();
     try {
+      const text = bytes && textOf(bytes);
       const changed = change(text);
       if (changed === undefined || changed === text) return false;
       await mkdir(dirname(target), { recursive: true });
@@ -44,6 +44,23 @@ export async function changeSettingsFile(
     }
     await pause(30);
   }
+}
+
+/** Where a link leads is what gets written, also when nothing stands there yet. */
+async function targetOf(file: string): Promise<string> {
+  try {
+    return await realpath(file);
+  } catch (error) {
+    if (!isMissing(error)) throw error;
+  }
+  const next = await readlink(file).catch(() => undefined);
+  return next === undefined ? file : targetOf(resolve(dirname(file), next));
+}
+
+/** In another encoding, letters outside our own entries would be lost on the way back. */
+function textOf(bytes: Buffer): string {
+  if (isUtf8(bytes)) return bytes.toString();
+  throw new UnusableSettingsError("unreadable config (it isn't UTF-8 text)");
 }
 
 async function modeOf(file: string): Promise<number> {

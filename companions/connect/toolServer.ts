@@ -38,8 +38,10 @@ export async function connectInJson(
   let status = ALREADY_CONNECTED;
   await changeSettingsFile(file, (text = "{}\n") => {
     status = statusOfEntry(valueAt(text, place), server, force);
-    const isWritten = status === CONNECTED && !onlyLook;
-    return isWritten ? withMember(text, place, { type: "stdio", ...server }) : undefined;
+    if (status !== CONNECTED) return undefined;
+    // A look also tells whether there is room for the entry.
+    const changed = withMember(text, place, { type: "stdio", ...server });
+    return onlyLook ? undefined : changed;
   });
   return status;
 }
