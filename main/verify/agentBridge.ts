@@ -8,7 +8,8 @@ import { copyFolder } from "../repository/copyPlaces.js";
 import { orNull, required } from "../repository/git/answers.js";
 import { commitAt } from "../repository/git/headCommit.js";
 import { isWorkTree } from "../repository/git/isWorkTree.js";
-import { runGit, tryGit } from "../repository/git/runner.js";
+import { mergeBase } from "../repository/git/mergeBase.js";
+import { type GitOptions, runGit, tryGit } from "../repository/git/runner.js";
 import { topFolder } from "../repository/git/topFolder.js";
 import { readWorktrees, type WorktreeRegistration } from "../repository/git/worktrees.js";
 import { markWorktreeOwned, renewOwnership } from "./worktreeLifecycle.js";
@@ -65,7 +66,9 @@ export async function prepareWorkspace(
   }
   await mkdir(path.dirname(workspace), { recursive: true });
   const hookFailure = await addWorktree(repo, workspace, laneBranch, baseRef);
-  await markWorktreeOwned(workspace, laneBranch, repo);
+  // A branch that was there already holds earlier work of the lane.
+  const start = await mergeBase(repo, `refs/heads/${laneBranch}`, baseRef);
+  await markWorktreeOwned(workspace, laneBranch, repo, orNull(start));
   const made = { workspace, branch: laneBranch, repo, baseRef, created: true };
   return hookFailure === null ? made : { ...made, hookFailure };
 }
@@ -134,11 +137,12 @@ function safeComponent(field: "agent" | "task_id", value: string): string {
  * What git has registered at the copy's place. Git lists real paths, and a folder on the way may be a
  * link or written in other letter case.
  */
-async function findRegistration(
+export async function findRegistration(
   repo: string,
   workspace: string,
+  options?: GitOptions,
 ): Promise<WorktreeRegistration | undefined> {
-  const registrations = await readWorktrees(repo);
+  const registrations = await readWorktrees(repo, options);
   const realPath = (folder: string) => normalizedPath(realPathOfExistingPart(folder));
   const wanted = realPath(workspace);
   const name = path.basename(workspace).toLowerCase();

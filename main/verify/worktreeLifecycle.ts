@@ -46,6 +46,8 @@ export interface WorktreeOwnershipMarker {
   ownerBootedAtMs: number;
   createdAt: string;
   createdAtMs: number;
+  /** The commit at which the lane began. Absent in older markers. */
+  startCommit?: string;
   /** When a task was last started in a copy that was there already. */
   startedAtMs?: number;
   /** The board whose task is worked on there. */
@@ -60,6 +62,7 @@ export async function markWorktreeOwned(
   worktree: string,
   branch: string,
   repository: string,
+  startCommit: string | null,
 ): Promise<boolean> {
   const now = new Date();
   const marker: WorktreeOwnershipMarker = {
@@ -71,6 +74,7 @@ export async function markWorktreeOwned(
     ownerBootedAtMs: ownBootedAtMs(),
     createdAt: now.toISOString(),
     createdAtMs: now.getTime(),
+    ...(startCommit !== null && { startCommit }),
   };
   try {
     await writeMarker(worktree, marker);
@@ -95,7 +99,7 @@ export async function noteBoardOfCopy(worktree: string, board: string): Promise<
   await changeMarker(worktree, { board });
 }
 
-async function markerOf(worktree: string): Promise<WorktreeOwnershipMarker | null> {
+export async function markerOf(worktree: string): Promise<WorktreeOwnershipMarker | null> {
   const folders = await gitFoldersOf(worktree).catch(() => null);
   return folders && (await readOwnershipMarker(folders.own));
 }
@@ -135,6 +139,7 @@ function isMarker(value: unknown): value is WorktreeOwnershipMarker {
     Number(value.ownerPid) > 0 &&
     Number.isFinite(value.ownerBootedAtMs) &&
     Number.isFinite(value.createdAtMs) &&
+    (value.startCommit === undefined || isFilledText(value.startCommit)) &&
     (value.startedAtMs === undefined || Number.isFinite(value.startedAtMs)) &&
     (value.board === undefined || typeof value.board === "string") &&
     typeof value.createdAt === "string"

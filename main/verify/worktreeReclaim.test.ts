@@ -82,6 +82,21 @@ it("removes an idle copy, whose branch brings its commits back", async () => {
   expect(readFileSync(path.join(copy.top, "work"), "utf8")).toBe("done");
 });
 
+it("spares what git ignores only since the task began, also once its commits are merged", async () => {
+  const copy = await makeCopy("TASK-1");
+  copy.commit({ ".gitignore": "notes/\n*.pem\n" });
+  copy.write({ "notes/why": "", "fixture.pem": "" });
+  const found = async () => (await planWorktreeReclaim(shop.top, inHours(48))).entries[1];
+  const spared = { sparedBy: "uncommitted-work", dirtySample: ["fixture.pem", "notes/"] };
+  expect(await found()).toMatchObject(spared);
+  shop.git("merge", "--quiet", "cv/codex/TASK-1");
+  expect(await found()).toMatchObject(spared);
+  shop.git("reset", "--quiet", "--hard", "HEAD~1");
+  // As older markers are.
+  changeMarker("TASK-1", { startCommit: undefined });
+  expect(await found()).toMatchObject(spared);
+});
+
 it("leaves a copy alone for a day after its last commit", async () => {
   await makeCopy("TASK-1");
   const rule = async () => (await planWorktreeReclaim(shop.top, inHours(2))).entries[1];

@@ -14,13 +14,16 @@ import { worktreesRoot } from "../repository/copyPlaces.js";
 import { orNull, printedPath, required } from "../repository/git/answers.js";
 import { sharedGitFolder } from "../repository/git/gitFolder.js";
 import { headCommit } from "../repository/git/headCommit.js";
+import { mergeBase } from "../repository/git/mergeBase.js";
 import { askGit, tryGit } from "../repository/git/runner.js";
 import { topFolder } from "../repository/git/topFolder.js";
 import { readWorktrees, type WorktreeRegistration } from "../repository/git/worktrees.js";
-import { readContentBeyond, repositoryInside } from "./copyContent.js";
+import { newlyIgnored } from "./commitRules.js";
+import { compareWithHead, repositoryInside } from "./copyContent.js";
+import { withCopyView } from "./copyView.js";
 import {
-  gitFoldersOf,
   isInsideDir,
+  markerOf,
   readOwnershipMarker,
   type WorktreeOwnershipMarker,
 } from "./worktreeLifecycle.js";
@@ -111,17 +114,14 @@ async function removeWorktree(
 ): Promise<string | null> {
   if (!entry.staleRegistration) {
     // An agent may have begun to write since the plan was made.
-    const dirty = await dirtyEntries(entry.path);
+    const dirty = await dirtyEntries(entry.path, repo);
     if (dirty === null) {
       return "git status became unreadable between the plan and the act — refusing";
     }
     if (dirty.length > 0) {
       return `${dirty.length} uncommitted file(s) appeared between the plan and the act — refusing`;
     }
-    const marker = await gitFoldersOf(entry.path).then(
-      ({ own }) => readOwnershipMarker(own),
-      () => null,
-    );
+    const marker = await markerOf(entry.path);
     if (now - (marker?.startedAtMs ?? 0) < graceMs) {
       return "its task was started again between the plan and the act — refusing";
     }
@@ -192,7 +192,7 @@ async function judge(
       `${folder} is registered but its directory is gone (${reason}) — clearing the dangling admin entry removes no files`,
     );
   }
-  const dirty = await dirtyEntries(folder);
+  const dirty = await dirtyEntries(folder, context.repo);
   if (dirty === null) {
     return spare(
       "state-unreadable",
@@ -313,11 +313,20 @@ function ownerMayLive({ ownerPid, ownerBootedAtMs }: WorktreeOwnershipMarker): b
   return isThisProcess || isProcessAlive(ownerPid);
 }
 
-/** The names of work that no commit holds; null when git can't tell. */
-async function dirtyEntries(folder: string): Promise<string[] | null> {
+/**
+ * The names of work that no commit holds, also where git ignores it only since the lane began; null when
+ * git can't tell.
+ */
+async function dirtyEntries(folder: string, repo: string): Promise<string[] | null> {
   try {
-    const found = await readContentBeyond({ folder, commit: required(await headCommit(folder)) });
-    return found.map(({ name }) => name);
+    const commit = required(await headCommit(folder));
+    const noted = (await markerOf(folder))?.startCommit;
+    const start = noted ?? orNull(await mergeBase(repo, commit, "HEAD"));
+    const origin = { commit: start, checkout: null };
+    return await withCopyView({ folder, commit, origin }, async (view) => {
+      const { beyond, ignored } = await compareWithHead(view);
+      return [...beyond.map(({ name }) => name), ...(await newlyIgnored(view, ignored))];
+    });
   } catch {
     return null;
   }

@@ -3,7 +3,11 @@ import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { makeBoard } from "../../record/testing/boards.js";
-import { makeTestFolder, makeTestRepository } from "../../repository/testing/testRepository.js";
+import {
+  makeTestFolder,
+  makeTestRepository,
+  repositoryAt,
+} from "../../repository/testing/testRepository.js";
 import { prepareWorkspace } from "../../verify/agentBridge.js";
 import { dispatchOf, pinOf } from "../lanes/testing/chain.js";
 import {
@@ -31,11 +35,13 @@ test.each<[string, NodeJS.Platform, boolean]>([
   expect(judged).toBe(expected ? workspace : null);
 });
 
-async function startedTask() {
+const inShop = (folder: string) => path.join(folder, "shop");
+
+async function startedTask(makeShop = (folder: string) => makeTestRepository(inShop(folder)).top) {
   const folder = makeTestFolder();
   onTestFinished(() => folder.remove());
   const board = await makeBoard();
-  const repo = makeTestRepository(path.join(folder.path, "shop")).top;
+  const repo = makeShop(folder.path);
   const { workspace } = await prepareWorkspace(repo, "codex", TASK);
   const record = (sandboxWorkspace: string, id: string) =>
     appendBoardEventLine(board, dispatchOf(TASK, "codex", { id, pin: pinOf(sandboxWorkspace) }));
@@ -65,6 +71,47 @@ test("a round goes to the repository that its recorded copy belongs to", async (
       ),
     );
   }
+});
+
+test.each<[string, (folder: string) => string]>([
+  [
+    "a linked worktree",
+    (folder) => {
+      const main = makeTestRepository(path.join(folder, "main"));
+      main.git("worktree", "add", "--quiet", inShop(folder));
+      return inShop(folder);
+    },
+  ],
+  [
+    "a worktree of a bare repository",
+    (folder) => {
+      const bare = path.join(folder, "shop.git");
+      makeTestRepository(path.join(folder, "first")).git("clone", "--quiet", "--bare", ".", bare);
+      repositoryAt(bare).git("worktree", "add", "--quiet", inShop(folder));
+      return inShop(folder);
+    },
+  ],
+  [
+    "a submodule",
+    (folder) => {
+      const library = makeTestRepository(path.join(folder, "library")).top;
+      const all = makeTestRepository(path.join(folder, "all"));
+      all.git("-c", "protocol.file.allow=always", "submodule", "--quiet", "add", library, "shop");
+      return inShop(all.top);
+    },
+  ],
+  [
+    "a repository with its git folder elsewhere",
+    (folder) => {
+      const shop = makeTestRepository(inShop(folder));
+      shop.git("init", "--quiet", "--separate-git-dir", path.join(folder, "shop-history"));
+      return shop.top;
+    },
+  ],
+])("a round goes to %s", async (_, makeShop) => {
+  const { board, repo, workspace } = await startedTask(makeShop);
+  const resolved = await resolveRevisionRepo(board, TASK, "codex");
+  expect(resolved).toEqual({ kind: "repo", repo, workspace });
 });
 
 test("a copy that is gone, or belongs to another repository, is refused", async () => {

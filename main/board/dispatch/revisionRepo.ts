@@ -1,5 +1,4 @@
 import { stat } from "node:fs/promises";
-import path from "node:path";
 import { isJsonObject } from "../../../common/lib/json.js";
 import { normalizedPath, pathSyntaxOf } from "../../platform/paths.js";
 import {
@@ -7,9 +6,8 @@ import {
   eventPathOf,
   walkAnchoredEventChain,
 } from "../../record/headRecords.js";
-import { copyFolder, isCopyPlace } from "../../repository/copyPlaces.js";
-import { orNull } from "../../repository/git/answers.js";
-import { sharedGitFolder } from "../../repository/git/gitFolder.js";
+import { isCopyPlace, repositoryOfCopy } from "../../repository/copyPlaces.js";
+import { findRegistration } from "../../verify/agentBridge.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 
 /**
@@ -35,16 +33,16 @@ export async function resolveRevisionRepo(
   if (workspace === null) return refusal(taskId, misplaced(recorded));
   if (!(await isolatedCopyPresent(workspace))) return refusal(taskId, gone(workspace));
   const repo = await repositoryOfCopy(workspace);
-  if (repo === null) {
+  if (repo === workspace) return refusal(taskId, misplaced(workspace));
+  try {
+    const isItsCopy = await findRegistration(repo, workspace, { timeLimitMs: 10_000 });
+    return isItsCopy ? { kind: "repo", repo, workspace } : refusal(taskId, misplaced(workspace));
+  } catch {
     return refusal(
       taskId,
       `the repository that owns its isolated copy (${workspace}) could not be read in time.`,
     );
   }
-  if (normalizedPath(workspace) !== normalizedPath(copyFolder(repo, agentId, taskId))) {
-    return refusal(taskId, misplaced(workspace));
-  }
-  return { kind: "repo", repo, workspace };
 }
 
 /** Runs under the lane lock, right before anything is written: only compares. Never fails. */
@@ -126,11 +124,4 @@ export function canonicalPinnedWorkspace(
 async function isolatedCopyPresent(workspace: string): Promise<boolean> {
   const status = await stat(workspace).catch(() => null);
   return status?.isDirectory() ?? false;
-}
-
-/** null: git gave no answer in time, or not that of a repository with a folder of its own. */
-async function repositoryOfCopy(workspace: string): Promise<string | null> {
-  const shared = orNull(await sharedGitFolder(workspace, { timeLimitMs: 10_000 }));
-  if (shared === null || path.basename(shared).toLowerCase() !== ".git") return null;
-  return path.dirname(path.resolve(shared));
 }

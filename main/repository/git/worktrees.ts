@@ -18,9 +18,12 @@ export interface WorktreeRegistration {
 const LIST_MAX_BYTES = 8 * 1024 * 1024;
 
 /** The worktrees that git knows of a repository. Fails in git's words. */
-export async function readWorktrees(repository: string): Promise<WorktreeRegistration[]> {
-  const whole = await listWorktrees(repository, { atMost: LIST_MAX_BYTES });
-  const list = whole.ok ? whole : await askGit(repository, WORKTREE_LIST);
+export async function readWorktrees(
+  repository: string,
+  options?: GitOptions,
+): Promise<WorktreeRegistration[]> {
+  const whole = await listWorktrees(repository, { atMost: LIST_MAX_BYTES, ...options });
+  const list = whole.ok ? whole : await askGit(repository, WORKTREE_LIST, options);
   return parseWorktreePorcelain(required(list));
 }
 
