@@ -21,7 +21,7 @@ import {
 } from "../repository/testing/testRepository.js";
 import { prepareWorkspace } from "./agentBridge.js";
 import { noteOfCheckout, readCheckout } from "./checkoutSettings.js";
-import { readContentBeyond } from "./copyContent.js";
+import { hasTrackedChanges, readContentBeyond } from "./copyContent.js";
 import type { LaneOrigin } from "./copyView.js";
 
 let folder: TestFolder;
@@ -263,6 +263,15 @@ describe("what an agent hides from git is found", () => {
     library.git("push", "--quiet", "origin", "HEAD:refs/heads/new");
     expect(await beyond(copy)).toEqual([]);
   });
+});
+
+it("counts edits in a submodule of the operator's, and no build output", async () => {
+  await addLibrary();
+  const library = repositoryAt(path.join(shop.top, "lib"));
+  library.write({ "build/out.js": "" });
+  expect(await hasTrackedChanges(shop.top)).toBe(false);
+  library.write({ "README.md": "more\n" });
+  expect(await hasTrackedChanges(shop.top)).toBe(true);
 });
 
 async function addLibrary(): Promise<void> {

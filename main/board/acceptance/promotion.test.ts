@@ -233,6 +233,8 @@ test("a repository that isn't ready, or a lane that isn't free, is refused befor
 
   shop.git("checkout", "--quiet", "--detach");
   await refused("the repo is on a detached HEAD");
+  shop.git("switch", "--quiet", "--orphan", "new");
+  await refused("new has no commit yet — check out the branch that is to get the work");
   shop.git("checkout", "--quiet", "main");
   shop.write({ "README.md": "changed\n" });
   await refused("the repo has uncommitted changes to tracked files");
