@@ -135,11 +135,6 @@ const RULES: readonly CommandRule[] = [
     programs: ["format"],
     trips: ({ args }) => args.some((arg) => /^[a-z]:$/i.test(arg)),
   },
-  {
-    id: "os.destructive",
-    programs: ["dd"],
-    trips: ({ args }) => args.some((arg) => arg.startsWith("of=") && isDisk(arg.slice(3))),
-  },
   { id: "os.power", programs: ["shutdown"], trips: (call) => !has(call, "c") },
   { id: "os.power", programs: ["reboot", "halt", "poweroff", "stop-computer", "restart-computer"] },
   {
@@ -160,10 +155,9 @@ for (const rule of RULES) {
 /** The ids of the rules that a call trips. */
 export function rulesTrippedBy(call: Call, place: ShellPlace): string[] {
   if (call.name === "") return ["exec.opaque"];
-  const tripped = (RULES_BY_PROGRAM.get(call.name) ?? [])
+  return (RULES_BY_PROGRAM.get(call.name) ?? [])
     .filter(({ trips = () => true }) => trips(call, place))
     .map(({ id }) => id);
-  return call.writes.some(isDisk) ? [...tripped, "os.destructive"] : tripped;
 }
 
 // Reading arguments
@@ -174,7 +168,9 @@ function has({ args }: Call, ...options: string[]): boolean {
   const given = end === -1 ? args : args.slice(0, end);
   return options.some((option) =>
     option.startsWith("--")
-      ? given.some((arg) => arg === option || (arg.length > 4 && option.startsWith(arg)))
+      ? given
+          .map((arg) => arg.split("=", 1)[0] ?? "")
+          .some((arg) => arg === option || (arg.length > 4 && option.startsWith(arg)))
       : given.some((arg) => /^-[A-Za-z]+$/.test(arg) && arg.includes(option)),
   );
 }
@@ -198,7 +194,8 @@ function checksOutFiles(call: Call): boolean {
   if (call.args.includes("--")) return call.args.at(-1) !== "--";
   const names = operands(call.args);
   const isFile = (name: string) =>
-    /^\.{1,2}(?:\/|$)/.test(name) ||
+    // No branch's name can hold these.
+    /^\.{1,2}(?:\/|$)|[:*?[]/.test(name) ||
     (/[./]/.test(name) && call.folder !== undefined && existsSync(resolve(call.folder, name)));
   return names.length > 1 || names.some(isFile);
 }
@@ -206,6 +203,7 @@ function checksOutFiles(call: Call): boolean {
 const MAIN = /^(?:refs\/heads\/)?(?:main|master)$/;
 
 function pushesMain(call: Call): boolean {
+  if (["--all", "--branches", "--mirror"].some((option) => has(call, option))) return true;
   const [, ...refs] = operands(call.args);
   if (refs.length === 0 && has(call, "--tags")) return false;
   const current = () => (call.folder ? currentBranch(call.folder) : "");
@@ -236,7 +234,7 @@ function currentBranch(folder: string): string {
   }
 }
 
-// Files and disks
+// Folders
 
 /** What a command deletes with everything in it; undefined when it deletes no folders. */
 function deletedFolders(call: Call): string[] | undefined {
@@ -263,12 +261,4 @@ function holdsEverything(written: string, { folder }: Call, place: ShellPlace): 
   if (folder === undefined && !target.startsWith("/")) return /^[./\\]+$/.test(target);
   const absolute = resolve(folder ?? "/", target);
   return [place.home, place.folder].some((kept) => kept && isPathInside(kept, absolute));
-}
-
-/** A device that keeps data. */
-function isDisk(path: string): boolean {
-  return (
-    /^\/dev\/(?:sd|hd|vd|xvd|nvme|mmcblk|disk|rdisk|dm-|mapper\/|loop|md)/.test(path) ||
-    /^\\\\\.\\PhysicalDrive/i.test(path)
-  );
 }

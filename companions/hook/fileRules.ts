@@ -1,4 +1,6 @@
+import { readdirSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
+import { literally } from "../../common/board/signalText.js";
 import { GUARD_SETTINGS_FILE } from "../../common/guard/guardRuleControls.js";
 import { isPathInside, realPathOfExistingPart } from "../../main/platform/paths.js";
 import {
@@ -28,6 +30,7 @@ export function rulesTrippedByFile(use: FileUse, board: string): string[] {
   const isDevice = DEVICE_PATH.test(use.path);
   return [
     ...(isSecret ? ["secrets.touch"] : []),
+    ...(isDisk(use.path) ? ["os.destructive"] : []),
     ...(place ? rulesTrippedAt(place, use.how, board) : []),
     ...(isDevice ? ["path.unresolvable"] : []),
     ...(isDevice && basename(use.path).toLowerCase() === GUARD_SETTINGS_FILE
@@ -37,6 +40,14 @@ export function rulesTrippedByFile(use: FileUse, board: string): string[] {
     ...(!place && !isDevice && RECORD_FOLDER.test(use.path) ? ["record.rewrite"] : []),
     ...(!place && !isDevice && RECORD_SETTINGS.test(use.path) ? ["guard.controls"] : []),
   ];
+}
+
+/** A device that keeps data. */
+function isDisk(path: string): boolean {
+  return (
+    /^\/dev\/(?:sd|hd|vd|xvd|nvme|mmcblk|disk|rdisk|dm-|mapper\/|loop|md)/.test(path) ||
+    /^\\\\\.\\PhysicalDrive/i.test(path)
+  );
 }
 
 const RECORD_FOLDER = /(?:^|[\\/])\.tavrin(?:[\\/]|$)/i;
@@ -74,12 +85,10 @@ function placeOf({ path, folder }: FileUse): string | undefined {
 // What shell commands do with files
 
 const READERS = programs(
-  "cat tac nl head tail less more bat cut sort uniq strings xxd od hexdump base64 base32 diff cmp paste get-content",
+  "cat tac nl head tail less more bat batcat cut sort uniq strings xxd od hexdump base64 base32 diff cmp paste get-content rev fold fmt pr column expand split iconv tar zip 7z gzip bzip2 xz zstd",
 );
-/** Their first operand is what they look for. */
-const SEARCHERS = programs("grep egrep fgrep rg ag sed awk gawk jq yq select-string");
 const WRITERS = programs(
-  "cp ln touch truncate chmod chown chgrp tee install shred dd scp rsync set-content add-content out-file clear-content new-item copy-item",
+  "cp ln touch truncate chmod chown chgrp tee install shred scp rsync set-content add-content out-file clear-content new-item copy-item",
 );
 const REMOVERS = programs("rm rmdir unlink remove-item rimraf");
 const MOVERS = programs("mv move-item");
@@ -88,35 +97,102 @@ function programs(names: string): ReadonlySet<string> {
   return new Set(names.split(" "));
 }
 
-export function filesUsedBy(call: Call): FileUse[] {
-  const { name, args, folder, input = "" } = call;
-  const use = (how: FileUse["how"], paths: readonly string[]): FileUse[] =>
-    paths.map((path) => ({ path, folder, how }));
-  const operands = args.filter((arg) => !arg.startsWith("-")).map((arg) => arg.replace(/^of=/, ""));
-  const redirected = [...use("read", call.reads), ...use("write", call.writes)];
+/** Before its files such a program is told what to look for, or what to do with each line. */
+interface Searcher {
+  /** Its one-letter options that take the next word. */
+  valued: string;
+  /** Those among them that tell it, so that every other word is a file. */
+  telling: string;
+}
 
-  if (name === "sed" && args.some((arg) => /^(?:-[A-Za-z]*i|--in-place)/.test(arg))) {
-    return [...redirected, ...use("write", operands)];
+const GREP: Searcher = { valued: "ABCmefdD", telling: "ef" };
+const AWK: Searcher = { valued: "Fvf", telling: "f" };
+const SEARCHERS: ReadonlyMap<string, Searcher> = new Map([
+  ["grep", GREP],
+  ["egrep", GREP],
+  ["fgrep", GREP],
+  ["rg", { valued: "ABCmefgtTjMErd", telling: "ef" }],
+  ["ag", { valued: "ABCmGW", telling: "" }],
+  ["sed", { valued: "ef", telling: "ef" }],
+  ["awk", AWK],
+  ["gawk", AWK],
+  ["jq", { valued: "fL", telling: "f" }],
+  ["yq", { valued: "", telling: "" }],
+  ["select-string", { valued: "", telling: "" }],
+]);
+
+/** How many words after a long option are its value, where that could be taken for a file. */
+const LONG_VALUES: ReadonlyMap<string, number> = new Map([
+  ..."exclude exclude-dir exclude-from include glob iglob type type-not regexp file expression from-file max-count max-depth context after-context before-context"
+    .split(" ")
+    .map((name) => [`--${name}`, 1] as const),
+  ["--arg", 2],
+  ["--argjson", 2],
+]);
+
+function operandsOf(args: readonly string[], valued = ""): string[] {
+  const operands: string[] = [];
+  for (let at = 0; at < args.length; at++) {
+    const arg = args[at] ?? "";
+    if (arg === "--") return [...operands, ...args.slice(at + 1)];
+    if (!arg.startsWith("-")) operands.push(arg);
+    else if (/^-[A-Za-z]+$/.test(arg) && valued.includes(arg.at(-1) ?? "-")) at++;
+    else at += LONG_VALUES.get(arg) ?? 0;
   }
-  if (READERS.has(name)) return [...redirected, ...use("read", operands)];
-  if (SEARCHERS.has(name)) {
-    const hasOwnPattern = args.some((arg) => /^-[A-Za-z]*[ef]$/.test(arg));
-    return [...redirected, ...use("read", hasOwnPattern ? operands : operands.slice(1))];
+  return operands;
+}
+
+function searchedFiles({ name, args }: Call, { valued, telling }: Searcher): string[] {
+  const operands = operandsOf(args, valued);
+  if (name === "yq" && /^(?:e|ea|eval|eval-all)$/.test(operands[0] ?? "")) operands.shift();
+  const isTold = args.some(
+    (arg) =>
+      /^--(?:regexp|file|expression|from-file)(?:=|$)/.test(arg) ||
+      (telling !== "" && new RegExp(`^-[A-Za-z]*[${telling}]`).test(arg)),
+  );
+  return isTold ? operands : operands.slice(1);
+}
+
+export function filesUsedBy(call: Call): FileUse[] {
+  const { name, args, folder } = call;
+  const use = (how: FileUse["how"], paths: readonly string[]): FileUse[] =>
+    paths.flatMap((path) => withMatches({ path, folder, how }));
+  const redirected = [...use("read", call.reads), ...use("write", call.writes)];
+  const operands = operandsOf(args);
+
+  const searcher = SEARCHERS.get(name);
+  if (searcher) {
+    const isChanged = name === "sed" && args.some((arg) => /^(?:-[A-Za-z]*i|--in-place)/.test(arg));
+    return [...redirected, ...use(isChanged ? "write" : "read", searchedFiles(call, searcher))];
   }
-  if (name === "curl") {
-    const sent = args.flatMap((arg) => /^(?:[\w-]+=)?@(.+)$/.exec(arg)?.[1] ?? []);
-    return [...redirected, ...use("read", sent)];
+  if (READERS.has(name)) {
+    const leftOut = name === "zip" ? args.indexOf("-x") : -1;
+    return [
+      ...redirected,
+      ...use("read", leftOut === -1 ? operands : operandsOf(args.slice(0, leftOut))),
+    ];
+  }
+  if (name === "dd") {
+    const named = (key: string) =>
+      args.flatMap((arg) => (arg.startsWith(key) ? arg.slice(key.length) : []));
+    return [...redirected, ...use("read", named("if=")), ...use("write", named("of="))];
+  }
+  if (name === "git show" || name === "git cat-file") {
+    // A file of a commit, as in `HEAD:.env`.
+    const shown = operands.flatMap((operand) => /^[^:]*:(.+)$/s.exec(operand)?.[1] ?? []);
+    return [...redirected, ...use("read", shown)];
+  }
+  if (name === "curl" || name === "wget") {
+    return [...redirected, ...use("read", sentFiles(call)), ...use("write", savedFiles(call))];
+  }
+  if (name === "openssl" && /^(?:base64|enc)$/.test(args[0] ?? "")) {
+    return [...redirected, ...use("read", valuesOf(args, /^-in$/))];
   }
   if (INTERPRETERS.has(name)) {
     // Scripts aren't read, but one that names the guard's settings is hardly about anything else.
-    const named = [...args, input].flatMap((text) => /\.tavrin\W+guard\.json/i.exec(text) ?? []);
-    return [
-      ...redirected,
-      ...use(
-        "write",
-        named.slice(0, 1).map(() => `${UNKNOWN}/.tavrin/guard.json`),
-      ),
-    ];
+    const texts = [...args, call.input ?? ""];
+    const isNamed = texts.some((text) => /\.tavrin\W+guard\.json/i.test(text));
+    return [...redirected, ...use("write", isNamed ? [`${UNKNOWN}/.tavrin/guard.json`] : [])];
   }
   if (WRITERS.has(name) || name === "git add") return [...redirected, ...use("write", operands)];
   if (REMOVERS.has(name)) return [...redirected, ...use("remove", operands)];
@@ -125,4 +201,63 @@ export function filesUsedBy(call: Call): FileUse[] {
     return [...redirected, ...sources, ...use("write", operands.slice(-1))];
   }
   return redirected;
+}
+
+function sentFiles({ name, args }: Call): string[] {
+  const option = name === "curl" ? /^(?:-T|--upload-file)(?:=|$)/ : /^--(?:post|body)-file(?:=|$)/;
+  const inForm = /^(?:-[A-Za-z]|--[\w-]+=)?(?:[\w.-]+=?)?[@<]([^;]+)|^file:\/\/(.+)/s;
+  return [
+    ...valuesOf(args, option),
+    ...args.flatMap((arg) => {
+      const [, sent, read] = inForm.exec(arg) ?? [];
+      return sent ?? read ?? [];
+    }),
+  ];
+}
+
+function savedFiles({ name, args }: Call): string[] {
+  const option =
+    name === "curl"
+      ? /^(?:-[A-Za-z]*o|--output)(?:=|$)/
+      : /^(?:-[A-Za-z]*O|--output-document)(?:=|$)/;
+  return valuesOf(args, option);
+}
+
+/** The values of an option, behind its `=` or in the next word. */
+function valuesOf(args: readonly string[], option: RegExp): string[] {
+  return args.flatMap((arg, at) => {
+    const [found] = option.exec(arg) ?? [];
+    if (found === undefined) return [];
+    return found.endsWith("=") ? arg.slice(found.length) : (args[at + 1] ?? []);
+  });
+}
+
+/** A pattern like `.env*` also uses the protected files that it matches now. */
+function withMatches(use: FileUse): FileUse[] {
+  const { path, folder } = use;
+  const pattern = basename(path);
+  if (!/[*?[]/.test(pattern) || path.includes(UNKNOWN) || folder === undefined) return [use];
+  const around = dirname(path);
+  const matches = namesIn(resolve(folder, around)).filter(
+    (name) =>
+      (name === ".tavrin" || isSecretFile(join(around, name))) && matchesPattern(name, pattern),
+  );
+  return [use, ...matches.map((name) => ({ ...use, path: join(around, name) }))];
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
+function matchesPattern(name: string, pattern: string): boolean {
+  if (name.startsWith(".") && !pattern.startsWith(".")) return false;
+  const source = pattern.replace(/\[[^\]]+\]|[\s\S]/g, (part) => {
+    if (part === "*") return ".*";
+    return part === "?" || part.length > 1 ? "." : literally(part);
+  });
+  return new RegExp(`^${source}$`, "s").test(name);
 }

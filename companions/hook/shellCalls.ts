@@ -74,14 +74,20 @@ function callsOf(words: readonly string[], context: Context): Call[] {
 
   if (program === "")
     return reads.length + writes.length > 0 ? [{ ...call, name: "redirect" }] : [];
-  if (name === "git") return [gitCall(call)];
+  if (name === "git") {
+    const ofGit = gitCall(call);
+    return [ofGit, ...commandsOfGit(ofGit).flatMap((text) => inside(text))];
+  }
+  if (name === "docker" && args[0] === "compose")
+    return callsOf(["docker-compose", ...args.slice(1)], context);
   if (name === "find")
     return [call, ...commandsOfFind(args).flatMap((one) => callsOf(one, context))];
   const starter = STARTERS.get(name);
   if (starter) {
-    const started = withoutAssignments(withoutOptions(args, starter));
-    const handed = starter.handsOverInput ? [UNKNOWN] : [];
-    return started.length > 0 ? callsOf([...started, ...handed], context) : [call];
+    const started = withoutAssignments(startedBy(args, starter));
+    const handed = starter.handsOverInput ? namesFrom(command.before) : [];
+    const calls = started.length > 0 ? callsOf([...started, ...handed], context) : [];
+    return starter.keepsName || calls.length === 0 ? [call, ...calls] : calls;
   }
 
   if (TEXT_RUNNERS.has(name)) {
@@ -133,8 +139,12 @@ interface Starter {
   valued?: string;
   /** Words of its own before the command. */
   own?: number;
-  /** The command gets more arguments, which nobody can see. */
+  /** The command gets more arguments, from what the starter reads. */
   handsOverInput?: boolean;
+  /** It starts a command only behind one of these words. */
+  behind?: readonly string[];
+  /** There are rules about the starter too. */
+  keepsName?: boolean;
 }
 
 const STARTERS: ReadonlyMap<string, Starter> = new Map<string, Starter>([
@@ -155,17 +165,72 @@ const STARTERS: ReadonlyMap<string, Starter> = new Map<string, Starter>([
   ["watch", { valued: "n" }],
   ["xargs", { valued: "EILPadns", handsOverInput: true }],
   ["parallel", { valued: "Ij", handsOverInput: true }],
+  ["flock", { valued: "wE", own: 1 }],
+  ["strace", { valued: "abeEIoOpPsSuUX" }],
+  ["npx", { valued: "pw", keepsName: true }],
+  ["bunx", { keepsName: true }],
+  ["npm", { valued: "w", behind: ["exec", "x"], keepsName: true }],
+  ["pnpm", { valued: "CF", behind: ["exec", "dlx"], keepsName: true }],
+  ["yarn", { behind: ["exec", "dlx", "run", "rimraf"], keepsName: true }],
+  ["bundle", { behind: ["exec"], keepsName: true }],
+  ["uv", { behind: ["run"] }],
+  ["poetry", { valued: "C", behind: ["run"] }],
+  ["docker", { valued: "ceHluw", behind: ["exec"], own: 1 }],
+  ["docker-compose", { valued: "efpuw", behind: ["exec"], own: 1 }],
+  ["podman", { valued: "euw", behind: ["exec"], own: 1 }],
+  ["kubectl", { valued: "cns", behind: ["exec"], own: 1 }],
 ]);
 
-function withoutOptions(args: readonly string[], { valued = "", own = 0 }: Starter): string[] {
+/** Long options of the starters whose value is the next word. */
+const LONG_VALUED = new Set(
+  (
+    "user group host prompt chdir chroot role type close-from command-timeout other-user signal " +
+    "kill-after unset adjustment class classdata max-args max-procs max-chars delimiter arg-file " +
+    "input output error format interval jobs package workspace filter dir with env env-file workdir " +
+    "file project-name project-directory profile index context namespace container timeout"
+  )
+    .split(" ")
+    .map((name) => `--${name}`),
+);
+
+function startedBy(args: readonly string[], starter: Starter): string[] {
+  const { behind, own = 0 } = starter;
+  let rest = withoutOptions(args, starter);
+  if (behind) {
+    const [word = "", ...more] = rest;
+    if (!behind.includes(word)) return [];
+    rest = word === "rimraf" ? rest : withoutOptions(more, starter);
+  }
+  return withoutOptions(rest.slice(own), {});
+}
+
+function withoutOptions(args: readonly string[], { valued = "" }: Starter): string[] {
   let at = 0;
   while (args[at]?.startsWith("-") && args[at] !== "--") {
-    const takesNext =
-      /^-[A-Za-z]*$/.test(args[at] ?? "") && valued.includes(args[at]?.at(-1) ?? "-");
-    at += takesNext ? 2 : 1;
+    const option = args[at] ?? "";
+    const takesNext = /^-[A-Za-z]*$/.test(option) && valued.includes(option.at(-1) ?? "-");
+    at += takesNext || LONG_VALUED.has(option) ? 2 : 1;
   }
-  if (args[at] === "--") at++;
-  return args.slice(at + own);
+  return args.slice(args[at] === "--" ? at + 1 : at);
+}
+
+/** The files that a command names for the one that reads its output, as far as that can be seen. */
+function namesFrom(before: SimpleCommand | undefined): string[] {
+  const [program = "", ...args] = withoutAssignments(before?.words ?? []);
+  const name = nameOf(program);
+  if (name === "find") return namesSought(args);
+  const names = ["echo", "printf", "ls"].includes(name)
+    ? args.filter((arg) => !arg.startsWith("-"))
+    : [];
+  return names.length > 0 ? names : [UNKNOWN];
+}
+
+/** What `find` looks for, in place of what it will find. */
+function namesSought(args: readonly string[]): string[] {
+  const names = args.filter(
+    (_, at) => /^-i?name$/.test(args[at - 1] ?? "") && !/^(?:!|-not)$/.test(args[at - 2] ?? ""),
+  );
+  return names.length > 0 ? names : [UNKNOWN];
 }
 
 /** They run the words that they are given. */
@@ -182,7 +247,7 @@ function scriptOf(name: string, args: readonly string[]): [file?: string, text?:
     if (asText.test(arg))
       return [undefined, args.slice(at + 1).find((word) => !/^[-+]/.test(word))];
     if (arg === "-" || arg === "-s" || arg === "--") continue;
-    if (/^[-+][A-Za-z]*[oO]$/.test(arg)) at++;
+    if (/^(?:[-+][A-Za-z]*[oO]|--rcfile|--init-file)$/.test(arg)) at++;
     else if (!/^[-+]/.test(arg) && name !== "su") return [arg];
   }
   return [];
@@ -192,7 +257,9 @@ function inputOf({ input, before }: SimpleCommand): string | undefined {
   if (input !== undefined || !before) return input;
   const [program = "", ...args] = withoutAssignments(before.words);
   const name = nameOf(program);
-  const printed = name === "echo" || name === "printf" ? args.join(" ") : undefined;
+  const start = args.findIndex((arg) => !/^-[neE]+$/.test(arg));
+  const isPrinted = (name === "echo" || name === "printf") && start !== -1;
+  const printed = isPrinted ? args.slice(start).join(" ").replaceAll("\\n", "\n") : undefined;
   const text = name === "cat" && args.length === 0 ? inputOf(before) : printed;
   return text === UNKNOWN ? undefined : text;
 }
@@ -202,7 +269,7 @@ function commandsOfFind(args: readonly string[]): string[][] {
   let open: string[] | undefined;
   for (const arg of args) {
     if (open && (arg === ";" || arg === "+")) open = undefined;
-    else if (open) open.push(arg === "{}" ? UNKNOWN : arg);
+    else if (open) open.push(...(arg === "{}" ? namesSought(args) : [arg]));
     else if (/^-(?:exec|ok)(?:dir)?$/.test(arg)) {
       open = [];
       commands.push(open);
@@ -226,4 +293,15 @@ function gitCall(call: Call): Call {
   }
   const [command = "", ...args] = call.args.slice(at);
   return { ...call, name: command.includes(UNKNOWN) ? "" : `git ${command}`, args, folder };
+}
+
+/** Some of git's commands run others, for each submodule or commit. */
+function commandsOfGit({ name, args }: Call): string[] {
+  if (name === "git submodule" && args[0] === "foreach")
+    return [withoutOptions(args.slice(1), {}).join(" ")];
+  if (name === "git bisect" && args[0] === "run") return [args.slice(1).join(" ")];
+  if (name !== "git rebase") return [];
+  return args.flatMap((arg, at) =>
+    /^(?:-x|--exec)$/.test(args[at - 1] ?? "") ? [arg] : (/^--exec=(.*)$/s.exec(arg)?.[1] ?? []),
+  );
 }

@@ -9,6 +9,9 @@ import { resolve } from "node:path";
 /** Stands in a word for each part that only a run would tell. No shell word can hold it. */
 export const UNKNOWN = "\0";
 
+/** Enclose in a word what a loop's variable can be; the second stands between two values. */
+const CHOICE = { open: "\uE000", or: "\uE001", close: "\uE002" } as const;
+
 /** The file that stands for what commands print, as in `<(…)`. */
 export const PROCESS_OUTPUT = `/dev/fd/${UNKNOWN}`;
 
@@ -133,7 +136,7 @@ function readPart(part: Part, as: "commands" | "quoted", scope: Scope): string {
       if (dialect === "powershell" && !isStarted) dropExpression(done);
       isStarted = false;
       if ([done.words, done.reads, done.writes].some((list) => list.length > 0))
-        commands.push(done);
+        commands.push(...forEachChoice(done));
       takeEffect(done, inner, part.home);
       command = newCommand(inner, pipes ? done : undefined);
     };
@@ -398,6 +401,34 @@ function newCommand({ folder }: Scope, before?: SimpleCommand): SimpleCommand {
   return { words: [], reads: [], writes: [], folder, ...(before && { before }) };
 }
 
+/** A command in a loop is one for each value of the loop's variable. */
+function forEachChoice(command: SimpleCommand): SimpleCommand[] {
+  const { words, reads, writes } = command;
+  const choices = [...words, ...reads, ...writes].flatMap((word) => word.match(CHOICES) ?? []);
+  if (choices.length === 0) return [command];
+  const most = Math.max(...choices.map((choice) => choice.split(CHOICE.or).length));
+  return Array.from({ length: most }, (_, turn) => {
+    const chosen = (list: readonly string[]) =>
+      list.map((word) =>
+        word.replace(CHOICES, (choice) => {
+          const values = choice.slice(1, -1).split(CHOICE.or);
+          return values[turn % values.length] ?? "";
+        }),
+      );
+    return { ...command, words: chosen(words), reads: chosen(reads), writes: chosen(writes) };
+  });
+}
+
+const CHOICES = new RegExp(`${CHOICE.open}[^${CHOICE.close}]*${CHOICE.close}`, "g");
+const MAX_CHOICES = 50;
+
+function choiceOf(values: readonly string[]): string {
+  // Where a value would be split or holds a choice itself, only a run tells what comes of it.
+  const plain = values.map((value) => (/[\s\uE000-\uE002]/.test(value) ? UNKNOWN : value));
+  const known = [...new Set(plain)].slice(0, MAX_CHOICES);
+  return known.length > 1 ? CHOICE.open + known.join(CHOICE.or) + CHOICE.close : (known[0] ?? "");
+}
+
 const ASSIGNMENT = /^([A-Za-z_]\w*)\+?=(.*)$/s;
 
 /** The command's words from its program on, without the variables that are set for it alone. */
@@ -415,9 +446,12 @@ function takeEffect({ words }: SimpleCommand, scope: Scope, home: string): void 
       scope.variables.set(name, value);
     }
   }
+  if (program === "for" && args[1] === "in")
+    scope.variables.set(args[0] ?? "", choiceOf(args.slice(2)));
   if (/^(?:cd|pushd|chdir|set-location|sl)$/i.test(program)) {
     const folder = args.find((arg) => !/^-[A-Za-z]*$/.test(arg)) ?? home;
-    const isKnown = !folder.includes(UNKNOWN) && !args.includes("-");
+    const isKnown =
+      !folder.includes(UNKNOWN) && !folder.includes(CHOICE.open) && !args.includes("-");
     scope.folder = isKnown && scope.folder ? resolve(scope.folder, folder) : undefined;
   }
 }
