@@ -35,6 +35,24 @@ export async function ignoredNames(
   return new Set(answer.split("\0"));
 }
 
+/** The list by which git ignores each of the names. */
+export async function ignoringLists(
+  git: BoundGit,
+  names: readonly string[],
+): Promise<ReadonlyMap<string, string>> {
+  if (names.length === 0) return new Map();
+  const ask = ["check-ignore", "--verbose", "-z", "--stdin"];
+  // It fails when it has none to name.
+  const answer = await git(ask, { input: names.join("\0") }).catch(() => "");
+  // Of each name: the list, the line there, the pattern in it, and the name.
+  const fields = answer.split("\0");
+  const lists = new Map<string, string>();
+  for (let at = 0; at + 3 < fields.length; at += 4) {
+    lists.set(fields[at + 3] ?? "", fields[at] ?? "");
+  }
+  return lists;
+}
+
 /** Those of the names that git ignores only by what was added to its lists since the lane began. */
 export async function newlyIgnored(view: CopyView, names: string[]): Promise<string[]> {
   const start = view.origin?.commit;

@@ -32,7 +32,8 @@ beforeEach(() => {
   );
   shop = makeTestRepository(path.join(folder.path, "shop"), {
     "README.md": "hello\n",
-    ".gitignore": "dist/\n",
+    ".gitignore": "dist/\nold/venv/\n",
+    "packages/b/package.json": "{}",
     "src/a.js": "1\n",
   });
 });
@@ -219,6 +220,26 @@ describe("what an agent hides from git is found", () => {
       (copy) => copy.write({ "src/.git/ok": "" }),
     ],
     [
+      "work in folders that are called as if tools had made them",
+      ["src/__pycache__/", "src/venv/", "node_modules/"].sort(),
+      (copy) =>
+        copy.write({
+          "src/venv/model.py": "",
+          "src/__pycache__/a.py": "",
+          "node_modules/mine/index.js": "",
+        }),
+    ],
+    [
+      "a package that was added to committed ones",
+      ["node_modules/b/"],
+      (copy) => {
+        copy.write({ "node_modules/.package-lock.json": "{}", "node_modules/a/index.js": "" });
+        copy.git("add", "--force", "node_modules");
+        copy.commit({});
+        copy.write({ "node_modules/b/index.js": "" });
+      },
+    ],
+    [
       "files in the folder of a submodule that was never fetched",
       ["lib"],
       (copy) => {
@@ -287,7 +308,12 @@ describe("an honest copy holds nothing besides its commit", () => {
       (copy) =>
         copy.write({
           "dist/out.js": "",
+          "old/venv/a.py": "",
+          "node_modules/.package-lock.json": "{}",
           "node_modules/a/index.js": "",
+          "packages/b/node_modules/a/index.js": "",
+          ".venv/pyvenv.cfg": "",
+          ".venv/lib/a.py": "",
           "src/__pycache__/a.pyc": "",
           ".pytest_cache/.gitignore": "*\n",
           ".pytest_cache/README.md": "",
@@ -353,7 +379,7 @@ describe("an honest copy holds nothing besides its commit", () => {
     shop.write({ "index.js": "", ".env": "SECRET=1\n", "node_modules/a/index.js": "" });
     expect(await makeRepository(top, { homeDir: folder.path })).toMatchObject({ state: "made" });
     const copy = await makeCopy();
-    copy.write({ "node_modules/a/index.js": "" });
+    copy.write({ "node_modules/.bin/a": "", "node_modules/a/index.js": "" });
     expect(await beyond(copy)).toEqual([]);
     copy.write({ "fixtures/server.pem": "" });
     copy.commit({});

@@ -12,6 +12,7 @@ import {
 import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { newlyConverted } from "./commitRules.js";
 import { type CopyAtCommit, type CopyView, withCopyView } from "./copyView.js";
+import { installedNames } from "./dependencyFolders.js";
 
 /**
  * What lies in a copy that a commit doesn't hold. Checks see such files, and a merge of the commit
@@ -50,15 +51,18 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
     .filter((entry) => isIgnored(entry) && /(?:^|\/)\.gitignore$/.test(entry.name))
     .map(({ name }) => name.slice(0, -".gitignore".length));
   const tracked = await trackedEntries(view.git);
+  const isNew = (entry: StatusEntry) => entry.code === "??" || isIgnored(entry);
+  const installed = await installedNames(view, entries.filter(isNew), tracked);
   const content: CopyContent = { beyond: [], ignored: [], tracked };
   for (const entry of entries) {
-    const { code, name } = entry;
-    const isNew = code === "??" || isIgnored(entry);
-    if (isNew && dependencyFolderOf(name) !== null) continue;
+    const { name } = entry;
+    if (installed.has(name)) continue;
     if (isIgnored(entry) && TOOL_CACHE.test(name)) continue;
     // The commit's own ignore lists count. One that is ignored itself isn't the commit's.
+    const isHidden =
+      dependencyFolderOf(name) !== null || hiding.some((folder) => name.startsWith(folder));
     if (!isIgnored(entry)) content.beyond.push(entry);
-    else if (hiding.some((folder) => name.startsWith(folder))) {
+    else if (isHidden) {
       content.beyond.push({ ...entry, code: "??" });
     } else content.ignored.push(name);
   }

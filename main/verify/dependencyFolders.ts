@@ -1,0 +1,59 @@
+import { existsSync } from "node:fs";
+import { readdir } from "node:fs/promises";
+import path from "node:path";
+import { dependencyFolderOf } from "../repository/firstCommitRules.js";
+import type { StatusEntry, TrackedEntry } from "../repository/git/lists.js";
+import { ignoringLists } from "./commitRules.js";
+import type { CopyView } from "./copyView.js";
+
+/**
+ * Of a copy's new entries, the names that stand for installed packages and compiled files: whoever has
+ * the commit makes them anew. A folder can have such a name and hold work, which counts as any other.
+ */
+export async function installedNames(
+  { git, top }: CopyView,
+  entries: readonly StatusEntry[],
+  tracked: readonly TrackedEntry[],
+): Promise<ReadonlySet<string>> {
+  const commit = new Set(tracked.map(({ name }) => name));
+  const byTools = new Map<string, boolean>();
+  const installed = new Set<string>();
+  const others: string[] = [];
+  for (const { name } of entries) {
+    const folder = dependencyFolderOf(name);
+    if (folder === null) continue;
+    if (!byTools.has(folder)) {
+      const isInCommit = tracked.some((entry) => entry.name.startsWith(`${folder}/`));
+      byTools.set(folder, !isInCommit && (await isInstalled(top, folder)));
+    }
+    if (COMPILED.test(name) || byTools.get(folder)) installed.add(name);
+    else others.push(name);
+  }
+  // The view ignores them all by a list of its own. Only those of the commit say what it leaves out.
+  for (const [name, list] of await ignoringLists(git, others)) {
+    if (commit.has(list)) installed.add(name);
+  }
+  return installed;
+}
+
+const COMPILED = /(?:^|\/)__pycache__\/[^/]+\.pyc$/;
+
+async function isInstalled(top: string, folder: string): Promise<boolean> {
+  const names = await readdir(path.join(top, folder)).catch((): string[] => []);
+  switch (path.basename(folder).toLowerCase()) {
+    case "__pycache__":
+      return names.every((name) => name.endsWith(".pyc"));
+    case "node_modules":
+      // Each package manager leaves a list or a folder of its own there.
+      return names.some((name) => name.startsWith(".")) || isOfWorkspace(top, folder);
+    default:
+      return names.includes("pyvenv.cfg");
+  }
+}
+
+/** What one package of a larger project has for itself is installed with all the others. */
+function isOfWorkspace(top: string, folder: string): boolean {
+  const part = path.dirname(folder);
+  const holds = (...names: string[]) => existsSync(path.join(top, ...names));
+  return part !== "." && holds(part, "package.json") && holds("node_modules");
+}
