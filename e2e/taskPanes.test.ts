@@ -3,6 +3,7 @@ import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { Locator, Page } from "playwright-core";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { PROJECTS_KEY } from "../common/shell/pageValues.js";
 import { playHosted } from "../main/hosted/testing/hostedService.js";
 import { serveLocally } from "../main/platform/testing/localServer.js";
 import {
@@ -41,7 +42,7 @@ async function openProject(app: RunningApp, changes: Partial<ProjectRecord>): Pr
     isDogfood: false,
     ...changes,
   };
-  const stored = { "corvane.projects.v1": JSON.stringify({ [project.id]: project }) };
+  const stored = { [`${PROJECTS_KEY}/${project.id}`]: JSON.stringify(project) };
   await openOnBoard(app, board, { address: `#/project/${project.id}`, stored });
   app.page.setDefaultTimeout(60_000);
 }
