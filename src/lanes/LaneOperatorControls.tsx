@@ -17,6 +17,7 @@ import { type BegunAct, dropFinishedActs, useLaneActsOfTask } from "./laneActs.j
 import { type LaneTarget, laneLabel, normalizeTaskId } from "./laneTarget.js";
 import { isUnderWay } from "./requestChanges.js";
 import type { ResumableRun } from "./resumeRun.js";
+import { returnStep } from "./returnStep.js";
 import type { StartAgent } from "./startLane.js";
 import { noLaneNote, type TaskLanes, taskLanes } from "./taskLanes.js";
 import { laneVerifyRecord } from "./verifyState.js";
@@ -174,12 +175,19 @@ function ReviewLayout(props: LayoutProps) {
   const verdicts = reviewable
     ? reviewedFirst.filter((target) => !reviewed || target === reviewed)
     : reviewedFirst.filter(isTold);
+  // What comes next, or has just ended, isn't hidden.
+  const areChecksNext = ({ taskId, agentId }: LaneTarget) =>
+    verdicts.length > 0 &&
+    reviewable &&
+    (acts.some(({ name }) => name === "checks") ||
+      returnStep(laneVerifyRecord(props.ops, taskId, agentId).state) === "checks");
   return (
     <div className="stack">
       <DispatchScreenStrip verdict={props.screenVerdict} />
       {verdicts.map((target) => (
         <div key={target.laneId} className="stack">
           {isSeveral && <p className="measured muted">{laneLabel(target)}</p>}
+          {areChecksNext(target) && <Checks {...props} target={target} />}
           <div className="lane-verdict">
             <LaneVerdict {...props} target={target} />
           </div>
@@ -196,7 +204,9 @@ function ReviewLayout(props: LayoutProps) {
             <div key={target.laneId} className="stack">
               {isSeveral && <p className="measured muted">{laneLabel(target)}</p>}
               <Commands {...props} target={target} />
-              <Checks {...props} target={target} />
+              {!(verdicts.includes(target) && areChecksNext(target)) && (
+                <Checks {...props} target={target} />
+              )}
             </div>
           ))}
           <StandDown {...props} />

@@ -18,6 +18,10 @@ interface Props {
   workspacePath: string | null;
   /** As the agents' list names it. */
   agent: string;
+  /** What the work needs now. */
+  isNext?: boolean | undefined;
+  /** What it is sent back for, as long as the operator hasn't written anything. */
+  suggestedReason?: string | undefined;
   disabled?: boolean | undefined;
   /** The request is on the record, whether or not the instructions could be written. */
   onRequested: () => void;
@@ -48,7 +52,7 @@ export function LaneRequestChangesControl(props: Props) {
     if (phase?.kind === "recorded_only") {
       if (request) void writeInstructions(act, request, phase.reason, onRequested);
     } else {
-      act.set({ kind: "draft", reason: phase?.reason ?? "" });
+      act.set({ kind: "draft", reason: phase?.reason ?? props.suggestedReason ?? "" });
     }
   };
   return (
@@ -68,6 +72,7 @@ export function LaneRequestChangesControl(props: Props) {
       ) : (
         <div>
           <Button
+            kind={props.isNext ? "primary" : "plain"}
             busy={isBusy}
             disabled={disabled || !request}
             title="Send this work back with a required reason. It is saved to the record and written into the agent's new task instructions."

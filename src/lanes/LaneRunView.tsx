@@ -33,6 +33,7 @@ export function LaneRunView({ phase, boardFolderPath, onRun, onFreed }: Props) {
   }
   const runButton = (isAgain: boolean) => (
     <Button
+      kind="primary"
       busy={phase.kind === "launching"}
       disabled={!onRun}
       title={isAgain ? runAgainTitle(agent.label) : firstRunTitle(agent.label)}

@@ -4,6 +4,7 @@ import { LaneAcceptControl } from "./LaneAcceptControl.js";
 import { LaneRequestChangesControl } from "./LaneRequestChangesControl.js";
 import { type LaneActName, useLaneActsOfTask } from "./laneActs.js";
 import type { LaneTarget } from "./laneTarget.js";
+import { returnStep } from "./returnStep.js";
 import { laneVerifyRecord } from "./verifyState.js";
 
 export type ReviewVerdict = "accepted" | "accepted_with_override" | "changes_requested";
@@ -50,6 +51,7 @@ export function LaneVerdict({ ops, boardFolderPath, reviewable, disabled, ...pro
         <LaneRequestChangesControl
           {...lane}
           agent={nameOnBoard(agentId, ops.agents)}
+          isNext={returnStep(state) === "changes"}
           onRequested={() => tell("changes_requested")}
         />
       )}

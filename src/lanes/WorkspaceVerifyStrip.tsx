@@ -3,6 +3,7 @@ import { Button } from "../components/ui/Button.js";
 import { isWebShell } from "../lib/bridge.js";
 import { useLaneAct } from "./laneActs.js";
 import { normalizePathKey } from "./laneRecords.js";
+import { returnStep } from "./returnStep.js";
 import { verifyStateBanner } from "./verifyBanner.js";
 import { runLaneChecks } from "./verifyLane.js";
 import type { VerifyState } from "./verifyState.js";
@@ -43,6 +44,7 @@ export function WorkspaceVerifyStrip(props: Props) {
         action={
           <Button
             small
+            kind={returnStep(state) === "checks" ? "primary" : "plain"}
             busy={isRunning}
             disabled={!canRun || props.disabled || !request}
             onClick={() => request && runLaneChecks(act, request, onVerified)}

@@ -33,6 +33,13 @@ export function LandLanes({ ops, taskId, packetPath, ...rest }: Props) {
   ));
 }
 
+export function hasWorkToMerge(ops: OpsSnapshot, taskId: string, packetPath: string): boolean {
+  return laneTargetsForTask(ops, taskId, packetPath).some(
+    ({ agentId }) =>
+      trustedDispatchPin(ops, taskId, agentId).ok && laneLandedAt(ops, taskId, agentId) === null,
+  );
+}
+
 interface LaneProps extends Omit<Props, "packetPath"> {
   agentId: string;
   label?: string | null;
@@ -64,7 +71,7 @@ function Merge({ ops, label, ...lane }: LaneProps) {
   // The default repository may be another one by now.
   const repoPath = repositoryBesideCopy(pin.workspacePath) ?? readDefaultRepoPath();
   return (
-    <div className="stack">
+    <div className="stack" data-testid="lane-merge">
       {label && <p className="measured muted">{label}</p>}
       {diff?.uncommitted && <p className="pending">{uncommittedNote}</p>}
       <PromoteLane {...lane} repoPath={repoPath} />

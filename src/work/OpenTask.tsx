@@ -27,7 +27,7 @@ import { openWorkingNotes } from "../task/openWorkingNotes.js";
 import type { ProjectRecord } from "../task/project/projectRecord.js";
 import { useAutoRefereeGate } from "./ConflictChecks.js";
 import { signalChangedFiles } from "./changedFiles.js";
-import { LandLanes, uncommittedReturnNote } from "./LandLanes.js";
+import { hasWorkToMerge, LandLanes, uncommittedReturnNote } from "./LandLanes.js";
 import { stateAfterMove } from "./movedTask.js";
 import { ReturnReview } from "./review/ReturnReview.js";
 import { useLaneDiff } from "./review/useLaneDiff.js";
@@ -76,8 +76,23 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const lane = { ops, boardFolderPath, taskId, agentId: reviewable ? agentId : null };
   const diff = useLaneDiff(lane);
 
-  const guidance = whereItStands(standingFactsOf({ ...row, state }, laneControlVerified(ops)));
   const resume = resumeRunChoice({ ops, taskId, state, runs });
+  const guidance = whereItStands(
+    standingFactsOf({ ...row, state }, laneControlVerified(ops), {
+      verify:
+        reviewable && ops && agentId ? resolveLaneVerifyState(ops, taskId, agentId) : undefined,
+      heldBecause: row.lane.held
+        ? ops?.heldLanes.find((lane) => lane.taskId === taskId)?.reason
+        : undefined,
+      awaitsRun:
+        resume?.kind === "run" && !resume.last
+          ? isSentBack(ops, taskId)
+            ? "changes"
+            : "first"
+          : undefined,
+      canMerge: ops !== null && isMergeable(state) && hasWorkToMerge(ops, taskId, packetPath),
+    }),
+  );
   const canStart =
     guidance.action === "dispatch" || resume?.kind === "start-again" || state === "DEFERRED";
   // The packet goes on to name its first owner.
@@ -169,6 +184,13 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
 /** The operator took the work, and it can be merged. */
 function isMergeable(state: StateRead): boolean {
   return state === "AUDITED" || state === "AUDITED_MERGEABLE";
+}
+
+/** The operator asked for changes, and nothing was returned since. */
+function isSentBack(ops: OpsSnapshot | null, taskId: string): boolean {
+  const newest = (entries: readonly { taskId: string; chainPosition: number }[] = []) =>
+    Math.max(0, ...entries.map((entry) => (entry.taskId === taskId ? entry.chainPosition : 0)));
+  return newest(ops?.changeRequests) > newest(ops?.latestLaneReturns);
 }
 
 /** Whose work there is to review: the newest return first. */

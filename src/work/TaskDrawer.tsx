@@ -1,4 +1,4 @@
-import { type ReactNode, useRef } from "react";
+import { type ReactNode, type RefObject, useEffect, useRef } from "react";
 import { Block } from "../components/ui/Block.js";
 import { Drawer } from "../components/ui/Drawer.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
@@ -11,7 +11,7 @@ import { provenanceLabel } from "./provenance.js";
 import type { StorySentence, StoryTone } from "./taskStory.js";
 import type { TaskWatch } from "./taskWatch.js";
 import { WhereThisStandsCard } from "./WhereThisStandsCard.js";
-import type { Guidance } from "./whereItStands.js";
+import type { Guidance, StepButton } from "./whereItStands.js";
 import "./taskDrawer.css";
 
 interface Props {
@@ -36,6 +36,8 @@ export function TaskDrawer(props: Props) {
   const acts = useRef<HTMLElement>(null);
   // What the verdict led to would lie above what is in sight: the review was taller.
   useEffectOnTurn(!review, () => acts.current?.scrollIntoView());
+  const { button } = props.guidance;
+  useFocusOnNextStep(acts, taskId, button);
   return (
     <Drawer
       open
@@ -50,7 +52,7 @@ export function TaskDrawer(props: Props) {
           <TaskWatchLine watch={watch} />
         </>
       }
-      focus={{ begin: nextStepIn, end: props.placeInList }}
+      focus={{ begin: (panel) => nextStepIn(panel, button) ?? panel, end: props.placeInList }}
       contentKey={taskId}
       className="task-drawer"
       testId="task-drawer"
@@ -88,9 +90,41 @@ export function TaskDrawer(props: Props) {
   );
 }
 
-/** The button that starts the task, or else the panel itself. */
-function nextStepIn(panel: HTMLElement): HTMLElement {
-  return panel.querySelector<HTMLElement>("[data-testid=lane-start] .button.primary") ?? panel;
+const STEP_BUTTONS: Readonly<Record<StepButton, string>> = {
+  start: "[data-testid=lane-start] .button.primary",
+  checks: "[data-testid=verify-strip] button",
+  accept: "[data-testid=lane-accept] button",
+  changes: "[data-testid=lane-changes] button",
+  release: "[data-testid=lane-hold][data-state=held] button",
+  unblock: ".button.primary",
+  merge: "[data-testid=lane-merge] button",
+};
+
+/** The button that "Where this stands" speaks of, opened to view where it lies behind "More". */
+function nextStepIn(panel: HTMLElement, button: StepButton = "start"): HTMLElement | null {
+  const found = panel.querySelector<HTMLElement>(STEP_BUTTONS[button]);
+  const more = found?.closest("details");
+  if (more) more.open = true;
+  return found;
+}
+
+/** After an act the focus goes on to the next one, unless the operator has turned to something else. */
+function useFocusOnNextStep(
+  acts: RefObject<HTMLElement | null>,
+  taskId: string,
+  button: StepButton | undefined,
+): void {
+  const shown = useRef({ taskId, button });
+  useEffect(() => {
+    const before = shown.current;
+    shown.current = { taskId, button };
+    if (!button || !acts.current || before.taskId !== taskId || before.button === button) return;
+    const { activeElement } = document;
+    const isHere = activeElement === document.body || acts.current.contains(activeElement);
+    if (isHere && !activeElement?.matches("input, textarea")) {
+      nextStepIn(acts.current, button)?.focus();
+    }
+  });
 }
 
 export function TaskWatchLine({ watch }: { watch: TaskWatch | null }) {

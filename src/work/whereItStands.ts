@@ -9,6 +9,9 @@ import { agentReportLine, reportAge } from "../board/ledger/agentReport.js";
 import type { AgentReport, LedgerRow, ObservedRun, WhoseMove } from "../board/ledger/ledgerRow.js";
 import { visibleAgentReport } from "../board/ledger/whoseMove.js";
 import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
+import { type ReturnStep, returnStep } from "../lanes/returnStep.js";
+import type { VerifyState } from "../lanes/verifyState.js";
+import { countNoun } from "../lib/shortTexts.js";
 import { isAtWork } from "../runs/runStates.js";
 import { jobStateDefinition } from "./jobCards.js";
 
@@ -27,9 +30,24 @@ export interface Guidance {
   actionLabel: string;
   /** What the last word of `stands` means. */
   definition?: string;
+  /** The button that does the present step. */
+  button?: StepButton;
 }
 
-export interface StandingFacts {
+export type StepButton = ReturnStep | "start" | "release" | "unblock" | "merge";
+
+/** What the board's record knows of the task's lanes. */
+export interface LaneStanding {
+  /** Of the return under review. */
+  verify?: VerifyState | undefined;
+  /** Why the operator holds a lane. */
+  heldBecause?: string | undefined;
+  /** Its agent hasn't run since it got its last instructions: the first ones, or with changes asked for. */
+  awaitsRun?: "first" | "changes" | undefined;
+  canMerge?: boolean | undefined;
+}
+
+export interface StandingFacts extends LaneStanding {
   state: StateRead;
   whoseMove: WhoseMove;
   run: ObservedRun;
@@ -40,9 +58,14 @@ export interface StandingFacts {
 }
 
 /** `isRecordVerified`: what was accepted can be shown by the record. */
-export function standingFactsOf(row: LedgerRow, isRecordVerified: boolean): StandingFacts {
+export function standingFactsOf(
+  row: LedgerRow,
+  isRecordVerified: boolean,
+  lanes: LaneStanding = {},
+): StandingFacts {
   const isAccepted = isRecordVerified && acceptedStates.has(row.state);
   return {
+    ...lanes,
     state: row.state,
     whoseMove: row.whoseMove,
     run: row.run,
@@ -62,7 +85,7 @@ function stepsFrom(first: string, ...next: readonly string[]): Step[] {
   ];
 }
 
-export function reviewNextSteps(): Step[] {
+function reviewNextSteps(): Step[] {
   return [
     { label: "Look at what the agent changed", state: "now" },
     {
@@ -82,18 +105,39 @@ export function whereItStands(facts: StandingFacts): Guidance {
   const { state, run, agentReport } = facts;
   if (run && isAtWork(run)) return BY_RUN[run.status];
   if (state === "DEFERRED" || state === "CLOSED") return PARKED;
+  if (facts.heldBecause !== undefined) return held(facts.heldBecause, facts);
   if (agentReport?.status === "working" && facts.whoseMove === "model") {
     return reportedWorking(agentReport);
   }
   if (agentReport?.status === "quiet") return reportedQuiet(agentReport);
   if (state === "BLOCKED") return BLOCKED;
-  if (facts.acceptedWithOverride) return ACCEPTED_WITH_OVERRIDE;
-  if (facts.verifiedAndAccepted) return ACCEPTED;
-  if (RETURN_ON_TABLE_STATES.has(state)) return RETURNED;
+  if (facts.acceptedWithOverride) return withMerge(ACCEPTED_WITH_OVERRIDE, facts);
+  if (facts.verifiedAndAccepted) return withMerge(ACCEPTED, facts);
+  if (RETURN_ON_TABLE_STATES.has(state)) return returned(facts.verify);
   if (preDispatchStates.has(state)) return QUEUED;
   if (state !== "IN_PROGRESS") return UNCLEAR;
+  if (facts.awaitsRun) return facts.awaitsRun === "changes" ? SENT_BACK : NOT_RUN;
   if (run) return BY_RUN[run.status];
   return run === null ? NOT_RUN : NOT_READ;
+}
+
+function held(reason: string, facts: StandingFacts): Guidance {
+  const { heldBecause: _, ...released } = facts;
+  const next = whereItStands(released).steps.filter((step) => step.state !== "done");
+  return {
+    stands: "You put this on hold — it goes on once you release it.",
+    why: `Your reason: “${reason}”`,
+    steps: stepsFrom("Release it", ...next.map(({ label }) => label)),
+    action: "unblock",
+    actionLabel: "Release it",
+    button: "release",
+  };
+}
+
+function withMerge(accepted: Guidance, { canMerge }: StandingFacts): Guidance {
+  if (!canMerge) return accepted;
+  const merge: Step = { label: "Merge it into your branch", state: "now" };
+  return { ...accepted, steps: [...accepted.steps, merge], button: "merge" };
 }
 
 const PARKED: Guidance = {
@@ -134,6 +178,7 @@ const BLOCKED: Guidance = {
   steps: stepsFrom("Clear the blocker", "Re-run or re-dispatch", ACCEPT_IT),
   action: "unblock",
   actionLabel: "See the blocker",
+  button: "unblock",
 };
 
 const ACCEPTED_WITH_OVERRIDE: Guidance = {
@@ -163,12 +208,60 @@ const ACCEPTED: Guidance = {
   definition: ACCEPTED_MEANS,
 };
 
-const RETURNED: Guidance = {
-  stands: "An agent says this is done — but nothing has been verified yet.",
-  why: 'An agent’s "done" is a claim. Ostrand won’t call it Accepted ✓ until there’s evidence and you’ve checked it — that’s the whole guarantee.',
-  steps: reviewNextSteps(),
-  action: "review",
-  actionLabel: "Review what changed",
+/** `verify`: what the checks say of it. Absent where nobody knows whose return it is. */
+function returned(verify: VerifyState = { kind: "never_run" }): Guidance {
+  const button = returnStep(verify);
+  return {
+    stands: `An agent says this is done${whatChecksSay(verify)}.`,
+    why: 'An agent’s "done" is a claim. Ostrand won’t call it Accepted ✓ until there’s evidence and you’ve checked it — that’s the whole guarantee.',
+    steps: verify.kind === "passed" ? PASSED_STEPS : RETURN_STEPS[button],
+    action: "review",
+    actionLabel: "Review what changed",
+    button,
+  };
+}
+
+const RETURN_STEPS: Readonly<Record<ReturnStep, readonly Step[]>> = {
+  checks: stepsFrom("Run the checks", ACCEPT_IT),
+  accept: stepsFrom("Accept it with your reason on the record, or request changes"),
+  changes: stepsFrom("Request changes", "The agent works on it again and returns it", ACCEPT_IT),
+};
+
+const PASSED_STEPS: readonly Step[] = [
+  { label: "Checks passed", state: "done" },
+  ...stepsFrom(ACCEPT_IT, "Merge it into your branch"),
+];
+
+function whatChecksSay(verify: VerifyState): string {
+  switch (verify.kind) {
+    case "never_run":
+    case "running":
+      return " — but nothing has been verified yet";
+    case "stale":
+      return " — but its checks ran on older work";
+    case "infra_blocked":
+      return " — but its checks couldn’t run";
+    case "failed":
+      return verify.failCount > 0
+        ? ` — but ${verify.failCount} of ${countNoun(verify.checkCount, "check")} failed`
+        : " — but its checks didn’t pass";
+    case "scope_violated":
+      return " — but it changed files outside its scope";
+    case "passed":
+      return ", and its checks passed";
+    case "no_target":
+      return " — but no copy of its work is known in which checks could run";
+    default:
+      return " — but its checks don’t count as a pass";
+  }
+}
+
+const SENT_BACK: Guidance = {
+  stands: "You sent this back — its agent hasn’t run again yet.",
+  steps: stepsFrom("Run its agent again", "It returns for your review", ACCEPT_IT),
+  action: "watch",
+  actionLabel: "Run it again",
+  button: "start",
 };
 
 const QUEUED: Guidance = {
@@ -176,6 +269,7 @@ const QUEUED: Guidance = {
   steps: stepsFrom("Put an agent on it", "It works, then returns for review", ACCEPT_IT),
   action: "dispatch",
   actionLabel: "Start it",
+  button: "start",
 };
 
 const NOT_RUN: Guidance = {
@@ -183,6 +277,7 @@ const NOT_RUN: Guidance = {
   steps: stepsFrom("Run its agent", "It works, then returns for review", ACCEPT_IT),
   action: "watch",
   actionLabel: "Run it",
+  button: "start",
 };
 
 /** Until the runs were read, nobody can say whether its agent works. */
@@ -197,6 +292,18 @@ const UNCLEAR: Guidance = {
   steps: reviewNextSteps(),
   action: "review",
   actionLabel: "Take a look",
+};
+
+const ENDED: Guidance = {
+  stands: "This needs your eyes — its run ended, and nothing came back.",
+  steps: stepsFrom(
+    "Run it again, or look at what it left",
+    "It returns for your review",
+    ACCEPT_IT,
+  ),
+  action: "check",
+  actionLabel: "Look at its run",
+  button: "start",
 };
 
 /** By what the task's run does. Those whose agent may be at work go before all else. */
@@ -226,9 +333,9 @@ const BY_RUN: Readonly<Record<RunStatus, Guidance>> = {
     action: "watch",
     actionLabel: "Wait until it has stopped",
   },
-  exited: UNCLEAR,
-  failed: UNCLEAR,
-  killed: UNCLEAR,
+  exited: ENDED,
+  failed: ENDED,
+  killed: ENDED,
   "unknown-after-quit": {
     stands: "Ostrand closed while an agent was working on this. How its run ended isn’t known.",
     steps: stepsFrom(
@@ -238,5 +345,6 @@ const BY_RUN: Readonly<Record<RunStatus, Guidance>> = {
     ),
     action: "check",
     actionLabel: "Look at its run",
+    button: "start",
   },
 };
