@@ -83,8 +83,8 @@ test("returns go to the gate, however they come in, and the record never seems t
     body: "The list is sorted.",
   });
   await waitForTasks(app, {
-    "TASK-0001": "Gate's move: Returned",
-    "TASK-0002": "Gate's move: Returned",
+    "TASK-0001": "Your move: Returned",
+    "TASK-0002": "Your move: Returned",
   });
   expect(await app.page.title()).not.toBe("disagreed");
 

@@ -72,11 +72,9 @@ test("a task goes from its writing to the merge in one drawer, by eight presses"
   await drawer.getByText(/^Started — /).waitFor();
   await pressNext(page, /^Run Codex now/);
   await drawer.getByText("“The list is in order.”").waitFor({ timeout: 60_000 });
-  await drawer.getByRole("button", { name: "Verify workspace" }).click();
   await pressNext(page, "Run checks");
   await drawer.getByText("1 check passed against the dispatch pin.").waitFor();
   await drawer.getByText("“The list is in order.”").waitFor();
-  await drawer.getByRole("button", { name: "Accept", exact: true }).focus();
   await pressNext(page, "Accept");
   await pressNext(page, "Land this lane…");
   await drawer.getByText(/^Accepted\. The task is AUDITED/).waitFor();

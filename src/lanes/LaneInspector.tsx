@@ -68,7 +68,6 @@ export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }
 const MOVES: Readonly<Record<WhoseMove, string>> = {
   your: "Your move",
   model: "Model's move",
-  gate: "Gate's move",
   parked: "Parked",
 };
 

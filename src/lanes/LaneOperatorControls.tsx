@@ -176,11 +176,11 @@ function ReviewLayout(props: LayoutProps) {
     ? reviewedFirst.filter((target) => !reviewed || target === reviewed)
     : reviewedFirst.filter(isTold);
   // What comes next, or has just ended, isn't hidden.
-  const areChecksNext = ({ taskId, agentId }: LaneTarget) =>
-    verdicts.length > 0 &&
+  const areChecksNext = (target: LaneTarget) =>
     reviewable &&
+    verdicts.includes(target) &&
     (acts.some(({ name }) => name === "checks") ||
-      returnStep(laneVerifyRecord(props.ops, taskId, agentId).state) === "checks");
+      returnStep(laneVerifyRecord(props.ops, target.taskId, target.agentId).state) === "checks");
   return (
     <div className="stack">
       <DispatchScreenStrip verdict={props.screenVerdict} />
@@ -204,9 +204,7 @@ function ReviewLayout(props: LayoutProps) {
             <div key={target.laneId} className="stack">
               {isSeveral && <p className="measured muted">{laneLabel(target)}</p>}
               <Commands {...props} target={target} />
-              {!(verdicts.includes(target) && areChecksNext(target)) && (
-                <Checks {...props} target={target} />
-              )}
+              {!areChecksNext(target) && <Checks {...props} target={target} />}
             </div>
           ))}
           <StandDown {...props} />

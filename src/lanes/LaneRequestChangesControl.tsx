@@ -20,8 +20,6 @@ interface Props {
   agent: string;
   /** What the work needs now. */
   isNext?: boolean | undefined;
-  /** What it is sent back for, as long as the operator hasn't written anything. */
-  suggestedReason?: string | undefined;
   disabled?: boolean | undefined;
   /** The request is on the record, whether or not the instructions could be written. */
   onRequested: () => void;
@@ -52,7 +50,7 @@ export function LaneRequestChangesControl(props: Props) {
     if (phase?.kind === "recorded_only") {
       if (request) void writeInstructions(act, request, phase.reason, onRequested);
     } else {
-      act.set({ kind: "draft", reason: phase?.reason ?? props.suggestedReason ?? "" });
+      act.set({ kind: "draft", reason: phase?.reason ?? "" });
     }
   };
   return (

@@ -1,5 +1,7 @@
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
+import { Disclosure } from "../components/ui/Disclosure.js";
+import { Log } from "../components/ui/Log.js";
 import { isWebShell } from "../lib/bridge.js";
 import { useLaneAct } from "./laneActs.js";
 import { normalizePathKey } from "./laneRecords.js";
@@ -60,11 +62,17 @@ export function WorkspaceVerifyStrip(props: Props) {
           {phase.message}
         </p>
       )}
-      {phase?.kind === "noted" && (
+      {phase?.kind === "noted" && phase.note && (
         <p className="pending" role="status">
           {phase.note}
         </p>
       )}
+      {phase?.kind === "noted" &&
+        phase.outputs.map(({ name, output }) => (
+          <Disclosure key={name} summary={`What ${name} printed last`}>
+            <Log>{output}</Log>
+          </Disclosure>
+        ))}
     </div>
   );
 }

@@ -11,9 +11,15 @@ export type PromotionPhase =
       problem?: string;
       /** The gate was red: a recorded reason lets the merge through. */
       canOverride?: boolean;
+      /** Both sides changed the same lines: only new work of the agent helps. */
+      isConflict?: boolean;
     }
   | { kind: "submitting"; override: string }
   | { kind: "answered"; result: PromotionResult };
+
+export function isMergeConflict(phase: PromotionPhase | undefined): boolean {
+  return phase?.kind === "draft" && phase.isConflict === true;
+}
 
 /** Merges a lane's work. It can take as long as the repository's own hooks. */
 export async function promoteLane(
@@ -30,7 +36,8 @@ export async function promoteLane(
   if (outcome.kind !== "done") {
     const { message: problem, code } = outcome;
     const canOverride = code === "WORK_NOT_VERIFIED";
-    act.finish({ kind: "draft", override, problem, canOverride }, problem);
+    const isConflict = code === "MERGE_CONFLICT";
+    act.finish({ kind: "draft", override, problem, canOverride, isConflict }, problem);
     return;
   }
   const { answer: result } = outcome;

@@ -1,14 +1,21 @@
 import type { PacketVerificationRequest } from "../../common/board/packetVerification.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sendAct } from "../lib/sendAct.js";
+import { cleanRunTail } from "../runs/runTail.js";
 import type { LaneAct } from "./laneAct.js";
 
 /** Undefined: no checks of this page run, and the last ones left nothing to tell. */
 export type ChecksPhase =
   | { kind: "running" }
   | { kind: "failed"; message: string }
-  /** They ended, and something is to be known about their record. */
-  | { kind: "noted"; note: string };
+  /** They ended, and there is more to know than the record tells. */
+  | { kind: "noted"; note: string | undefined; outputs: readonly CheckOutput[] };
+
+/** What a check that didn't pass printed last, as it may be shown. */
+export interface CheckOutput {
+  name: string;
+  output: string;
+}
 
 const UNRECORDED =
   "The checks ran, but the board's record can't be trusted right now, so their result wasn't recorded.";
@@ -30,7 +37,12 @@ export async function runLaneChecks(
   }
   const { answer, warning } = outcome;
   const note = answer.signalAppended ? warning : UNRECORDED;
-  act.finish(note === undefined ? undefined : { kind: "noted", note }, note ?? endOf(answer));
+  const outputs = answer.checks
+    .filter(({ passed }) => !passed)
+    .map(({ name, outputTail }) => ({ name, output: cleanRunTail(outputTail).trim() }))
+    .filter(({ output }) => output !== "");
+  const isPlain = note === undefined && outputs.length === 0;
+  act.finish(isPlain ? undefined : { kind: "noted", note, outputs }, note ?? endOf(answer));
   onVerified();
 }
 

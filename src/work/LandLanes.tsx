@@ -3,11 +3,13 @@ import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { PromotionResult } from "../../common/board/promotion.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import { nameOnBoard } from "../agents/agentNames.js";
-import { useLaneActsOfTask } from "../lanes/laneActs.js";
+import { Button } from "../components/ui/Button.js";
+import { type LanePlace, useLaneAct, useLaneActsOfTask } from "../lanes/laneActs.js";
 import { laneTargetsForTask } from "../lanes/laneAssignments.js";
 import { laneLandedAt } from "../lanes/laneRecords.js";
 import { laneLabel } from "../lanes/laneTarget.js";
 import { PromoteLane } from "../lanes/PromoteLane.js";
+import { isMergeConflict } from "../lanes/promoteLane.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
 import { timeAgo } from "../lib/times.js";
 import { readDefaultRepoPath } from "../settings/workSettings.js";
@@ -75,6 +77,24 @@ function Merge({ ops, label, ...lane }: LaneProps) {
       {label && <p className="measured muted">{label}</p>}
       {diff?.uncommitted && <p className="pending">{uncommittedNote}</p>}
       <PromoteLane {...lane} repoPath={repoPath} />
+      <SendBackToMerge {...{ boardFolderPath, taskId, lane: laneControlId(taskId, agentId) }} />
+    </div>
+  );
+}
+
+const MERGE_REQUEST =
+  "My branch changed the same lines meanwhile. Merge it into yours, so that what both sides meant holds.";
+
+/** After a merge that git couldn't do: the agent gets its work back to do it. */
+function SendBackToMerge(place: LanePlace) {
+  const [promotion] = useLaneAct("promotion", place);
+  const [request, act] = useLaneAct("changes", place);
+  if (request || !isMergeConflict(promotion)) return null;
+  return (
+    <div>
+      <Button kind="primary" onClick={() => act.set({ kind: "draft", reason: MERGE_REQUEST })}>
+        Request changes
+      </Button>
     </div>
   );
 }

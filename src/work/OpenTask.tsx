@@ -16,8 +16,10 @@ import { Choice } from "../components/ui/Choice.js";
 import type { AutoRefereeGate } from "../drift/referee/autoRefereeConsent.js";
 import { chainHeadPositionOf, laneControlVerified } from "../lanes/chainHead.js";
 import { LaneOperatorControls, showLaneChecks } from "../lanes/LaneOperatorControls.js";
+import { useLaneActsOfTask } from "../lanes/laneActs.js";
 import { laneTargetsForTask } from "../lanes/laneAssignments.js";
 import { resolveLaneTarget } from "../lanes/laneResolution.js";
+import { isMergeConflict } from "../lanes/promoteLane.js";
 import { resumeRunChoice } from "../lanes/resumeRun.js";
 import { isVerifyAttempted, resolveLaneVerifyState } from "../lanes/verifyState.js";
 import { useGoTo } from "../lib/goTo.js";
@@ -64,6 +66,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const autoGate = useAutoRefereeGate();
   const runs = useBoardRuns();
   const goTo = useGoTo();
+  const acts = useLaneActsOfTask(boardFolderPath ?? "", taskId);
   const actions = useRef<HTMLDivElement>(null);
 
   const reviewable = RETURN_ON_TABLE_STATES.has(state);
@@ -90,7 +93,12 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
             ? "changes"
             : "first"
           : undefined,
-      canMerge: ops !== null && isMergeable(state) && hasWorkToMerge(ops, taskId, packetPath),
+      merge:
+        ops && isMergeable(state) && hasWorkToMerge(ops, taskId, packetPath)
+          ? acts.some((act) => act.name === "promotion" && isMergeConflict(act.phase))
+            ? "conflict"
+            : "open"
+          : undefined,
     }),
   );
   const canStart =

@@ -90,19 +90,22 @@ export function TaskDrawer(props: Props) {
   );
 }
 
-const STEP_BUTTONS: Readonly<Record<StepButton, string>> = {
-  start: "[data-testid=lane-start] .button.primary",
-  checks: "[data-testid=verify-strip] button",
-  accept: "[data-testid=lane-accept] button",
-  changes: "[data-testid=lane-changes] button",
-  release: "[data-testid=lane-hold][data-state=held] button",
-  unblock: ".button.primary",
-  merge: "[data-testid=lane-merge] button",
+const STEP_PLACES: Readonly<Record<StepButton, string>> = {
+  start: "[data-testid=lane-start]",
+  checks: "[data-testid=verify-strip]",
+  accept: "[data-testid=lane-accept]",
+  changes: "[data-testid=lane-changes]",
+  release: "[data-testid=lane-hold][data-state=held]",
+  unblock: "section",
+  merge: "[data-testid=lane-merge]",
 };
 
 /** The button that "Where this stands" speaks of, opened to view where it lies behind "More". */
 function nextStepIn(panel: HTMLElement, button: StepButton = "start"): HTMLElement | null {
-  const found = panel.querySelector<HTMLElement>(STEP_BUTTONS[button]);
+  const find = (kind: string) =>
+    panel.querySelector<HTMLElement>(`${STEP_PLACES[button]} .button${kind}:enabled`);
+  // A start without its main button only offers other folders.
+  const found = find(".primary") ?? (button === "start" ? null : find(""));
   const more = found?.closest("details");
   if (more) more.open = true;
   return found;
@@ -116,14 +119,17 @@ function useFocusOnNextStep(
 ): void {
   const shown = useRef({ taskId, button });
   useEffect(() => {
-    const before = shown.current;
-    shown.current = { taskId, button };
-    if (!button || !acts.current || before.taskId !== taskId || before.button === button) return;
+    const { current: before } = shown;
+    if (before.button === button && before.taskId === taskId) return;
     const { activeElement } = document;
-    const isHere = activeElement === document.body || acts.current.contains(activeElement);
-    if (isHere && !activeElement?.matches("input, textarea")) {
-      nextStepIn(acts.current, button)?.focus();
-    }
+    const isHere = activeElement === document.body || acts.current?.contains(activeElement);
+    const follows =
+      before.taskId === taskId && isHere && !activeElement?.matches("input, textarea");
+    const next = follows && button && acts.current ? nextStepIn(acts.current, button) : null;
+    // While the act before it is still going on, the next one isn't offered yet.
+    if (follows && button && !next) return;
+    shown.current = { taskId, button };
+    next?.focus();
   });
 }
 

@@ -110,7 +110,7 @@ export function jobCardFromLedgerRow(row: LedgerRow, accepted: AcceptedWork): Jo
 }
 
 function isOperatorsMove({ whoseMove }: LedgerRow): boolean {
-  return whoseMove === "your" || whoseMove === "gate";
+  return whoseMove === "your";
 }
 
 type Project = Pick<ProjectRecord, "id" | "title" | "taskId" | "agents" | "crewStatus">;

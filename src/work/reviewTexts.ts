@@ -22,7 +22,7 @@ export function refereeLabelCounts(
 }
 
 /** The end of a sentence that asks for checks: its first words lead there. */
-export const verifyUnderMore = { act: "Verify workspace", place: " is under More." } as const;
+export const runChecksBelow = { act: "Run checks", place: " is below." } as const;
 
 /** What the agent says of its work, in its own words. */
 export interface SignalReportQuote {

@@ -44,7 +44,8 @@ export interface LaneStanding {
   heldBecause?: string | undefined;
   /** Its agent hasn't run since it got its last instructions: the first ones, or with changes asked for. */
   awaitsRun?: "first" | "changes" | undefined;
-  canMerge?: boolean | undefined;
+  /** Accepted work that isn't merged yet: git can do it, or has found that both sides changed the same lines. */
+  merge?: "open" | "conflict" | undefined;
 }
 
 export interface StandingFacts extends LaneStanding {
@@ -134,11 +135,15 @@ function held(reason: string, facts: StandingFacts): Guidance {
   };
 }
 
-function withMerge(accepted: Guidance, { canMerge }: StandingFacts): Guidance {
-  if (!canMerge) return accepted;
-  const merge: Step = { label: "Merge it into your branch", state: "now" };
-  return { ...accepted, steps: [...accepted.steps, merge], button: "merge" };
+function withMerge(accepted: Guidance, { merge }: StandingFacts): Guidance {
+  if (!merge) return accepted;
+  return { ...accepted, steps: [...accepted.steps, ...MERGE_STEPS[merge]], button: "merge" };
 }
+
+const MERGE_STEPS = {
+  open: stepsFrom("Merge it into your branch"),
+  conflict: stepsFrom("Request changes: the agent merges the lines that both sides changed"),
+};
 
 const PARKED: Guidance = {
   stands: "This task is parked — nobody’s move.",

@@ -92,7 +92,7 @@ test.each<[string, PacketRecord, Partial<LedgerInputs>, string[]]>([
     ["your", "Held", "aligned"],
   ],
   ["ready", packet("READY"), {}, ["your", "Dispatch", "aligned"]],
-  ["returned", packet("RETURNED"), {}, ["gate", "Gate open", "aligned"]],
+  ["returned", packet("RETURNED"), {}, ["your", "Gate open", "aligned"]],
   ["accepted", packet("AUDITED"), {}, ["parked", "Sealed", "aligned"]],
   [
     "no run in a list that was read",
@@ -177,7 +177,7 @@ test("an accept that the record refutes is the operator's move", () => {
   const record = { ...packet("RETURNED_UNREVIEWED"), unprovenAccept };
   expect(judged(rowOf(record))).toEqual(["your", "Records disagree", "drifted"]);
   const unclear = { ...record, unprovenAccept: { ...unprovenAccept, isRefuted: false } };
-  expect(judged(rowOf(unclear))).toEqual(["gate", "Gate open", "aligned"]);
+  expect(judged(rowOf(unclear))).toEqual(["your", "Gate open", "aligned"]);
 });
 
 test.each<[string, Record<string, string>[], Partial<LedgerInputs>, boolean]>([
@@ -220,16 +220,17 @@ test("rows stand in groups, the newest word first, and stay the same while nothi
     at("TASK-0001", minutesAgo(9)),
     at("TASK-0002", ""),
     at("TASK-0003", minutesAgo(1)),
+    testPacket("TASK-0005", "RETURNED", { agent: "claude", at: minutesAgo(20) }),
   ];
   const inputs = { ...EMPTY, packets: [...packets, testPacket("TASK-0004", "DONE")] };
   const before = groupLedgerRows(inputs);
   expect(
     before.groups.map(({ label, cards }) => [label, cards.map(({ taskId }) => taskId)]),
   ).toEqual([
-    ["Your move", ["TASK-0003", "TASK-0001", "TASK-0002"]],
+    ["Your move", ["TASK-0005", "TASK-0003", "TASK-0001", "TASK-0002"]],
     ["Parked", ["TASK-0004"]],
   ]);
-  expect(before.counts).toEqual({ your: 3, model: 0, gate: 0, parked: 1 });
+  expect(before.counts).toEqual({ your: 4, model: 0, parked: 1 });
   const after = groupLedgerRows({ ...inputs, nowMs: NOW + 30_000 });
   expect(after.groups[0]?.cards[0]).toBe(before.groups[0]?.cards[0]);
   expect(groupLedgerRows({ ...EMPTY, packets: [] })).toMatchObject({ groups: [], empty: true });

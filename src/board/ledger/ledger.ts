@@ -15,7 +15,7 @@ import type {
 } from "./ledgerRow.js";
 import { nextActionForPacket } from "./nextAction.js";
 import { proofOfPacket } from "./proof.js";
-import type { TaskFacts } from "./taskFacts.js";
+import { REVIEW_WAITING_STATES, type TaskFacts } from "./taskFacts.js";
 import { runForTask, truthGapOf, whoseMoveGroups, whoseMoveOf } from "./whoseMove.js";
 
 /** One row per task, grouped by whose move it is, with the newest first. */
@@ -28,12 +28,11 @@ export function groupLedgerRows(inputs: LedgerInputs): Ledger {
   const count = (key: WhoseMove) => rowsOf.get(key)?.length ?? 0;
   return {
     groups: whoseMoveGroups
-      .map(({ key, label }) => ({ key, label, cards: newestFirst(rowsOf.get(key) ?? []) }))
+      .map(({ key, label }) => ({ key, label, cards: inOrder(rowsOf.get(key) ?? []) }))
       .filter(({ cards }) => cards.length > 0),
     counts: {
       your: count("your"),
       model: count("model"),
-      gate: count("gate"),
       parked: count("parked"),
     },
     burnTotalTokens: rows.reduce((total, { burn }) => total + (burn.tokens ?? 0), 0),
@@ -42,9 +41,14 @@ export function groupLedgerRows(inputs: LedgerInputs): Ledger {
   };
 }
 
-function newestFirst(rows: readonly LedgerRow[]): LedgerRow[] {
+/** Returned work first, and the newest of each kind. */
+function inOrder(rows: readonly LedgerRow[]): LedgerRow[] {
+  const isReturned = ({ state }: LedgerRow) => Number(REVIEW_WAITING_STATES.has(state));
   const timeOf = ({ chainTruth }: LedgerRow) => chainTruth.at ?? "";
-  return rows.toSorted((a, b) => (timeOf(a) < timeOf(b) ? 1 : timeOf(a) > timeOf(b) ? -1 : 0));
+  return rows.toSorted(
+    (a, b) =>
+      isReturned(b) - isReturned(a) || (timeOf(a) < timeOf(b) ? 1 : timeOf(a) > timeOf(b) ? -1 : 0),
+  );
 }
 
 const NO_LANES: TaskFacts["heldLanes"] = [];

@@ -8,7 +8,7 @@ import type { PacketRecord } from "../packetRecord.js";
 
 /** The shapes of the ledger: one row per task, and whose move it is. */
 
-export type WhoseMove = "your" | "model" | "gate" | "parked";
+export type WhoseMove = "your" | "model" | "parked";
 
 export type LedgerState =
   | "integrity"

@@ -9,7 +9,7 @@ export function ledgerRowOf(taskId: string, changes: Partial<LedgerRow> = {}): L
     packetPath: `/board/queue/${taskId}.md`,
     owner: "codex",
     ownerName: "Codex",
-    whoseMove: "gate",
+    whoseMove: "your",
     awaitingDispatch: false,
     chainTruth: { state: "RETURNED", at: "2026-03-02T10:00:00.000Z" },
     run: null,

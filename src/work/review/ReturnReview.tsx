@@ -22,7 +22,7 @@ import { useAutoRefereeGate } from "../ConflictChecks.js";
 import { ConflictPairs } from "../ConflictPairs.js";
 import { signalChangedFiles } from "../changedFiles.js";
 import { conflictsForTask } from "../fileConflicts.js";
-import { refereeLabelTexts, signalReportQuote, verifyUnderMore } from "../reviewTexts.js";
+import { refereeLabelTexts, runChecksBelow, signalReportQuote } from "../reviewTexts.js";
 import { type ScopeVerdict, scopeVerdictOfSignal } from "../scopeVerdict.js";
 import { checkStateSentence, wantsChecks } from "./checkStateSentence.js";
 import { MergeNotes, readableFile, ShowChanges } from "./LaneChanges.js";
@@ -230,8 +230,8 @@ function CheckState({ state, onVerify }: { state: VerifyState; onVerify: () => v
     return (
       <p>
         {sentence}
-        <LinkButton onClick={onVerify}>{verifyUnderMore.act}</LinkButton>
-        {verifyUnderMore.place}
+        <LinkButton onClick={onVerify}>{runChecksBelow.act}</LinkButton>
+        {runChecksBelow.place}
       </p>
     );
   }
