@@ -66,11 +66,18 @@ export async function submitReturn(connection: Connection, work: ReturnedWork): 
 }
 
 const LISTED_FILES = 300;
+/** Of all names together: a packet that grows too large is never read again. */
+const LISTED_LENGTH = 20_000;
 
 /** The console knows the last entry for a count, and takes it for no file. */
 function listed(files: readonly string[]): string {
-  const more = files.length - LISTED_FILES;
-  return [...files.slice(0, LISTED_FILES), ...(more > 0 ? [`…+${more} more`] : [])].join(", ");
+  let length = 0;
+  const tooMany = files.findIndex((file, index) => {
+    length += file.length;
+    return index === LISTED_FILES || length > LISTED_LENGTH;
+  });
+  if (tooMany === -1) return files.join(", ");
+  return [...files.slice(0, tooMany), `…+${files.length - tooMany} more`].join(", ");
 }
 
 /** The id under which the record will know the return. */

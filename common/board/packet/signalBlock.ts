@@ -73,3 +73,11 @@ export function signalBlock(fields: SignalFields): string {
 function line(key: string, value: string | undefined): string[] {
   return value ? [`${key}=${escapeSignalValue(value)}`] : [];
 }
+
+/** Text of a packet that must never be read as a signal block, whatever its author wrote into it. */
+export function withoutSignalMarkers(text: string): string {
+  return text.replace(MARKERS, (marker) => marker.replace("_", " "));
+}
+
+/** Where one begins a block: in a heading, or before a colon. */
+const MARKERS = new RegExp(`^##+\\s*${SIGNAL_MARKER}|${SIGNAL_MARKER}(?=:)`, "gim");

@@ -8,7 +8,7 @@ import {
   dontDoForWrite,
 } from "../../../common/board/packet/newTask.js";
 import { normalizeStateForWrite, sanitizeSlug } from "../../../common/board/packet/packet.js";
-import { signalBlock } from "../../../common/board/packet/signalBlock.js";
+import { signalBlock, withoutSignalMarkers } from "../../../common/board/packet/signalBlock.js";
 import type { PacketState } from "../../../common/board/packet/states.js";
 import { requireString, singleLine } from "../../../common/board/signalText.js";
 import { isJsonObject } from "../../../common/lib/json.js";
@@ -86,7 +86,7 @@ function packetText(taskId: string, task: NewTask, now: Date): string {
   const { state, owner, reviewer } = task;
   const scope = task.dontDo.map((line) => `- ${DONT_DO_LABEL} ${line}`);
   const criteria = task.acceptance.map((criterion) => `- [ ] ${criterion}`);
-  return [
+  const asked = [
     `# ${taskId} - ${task.title}`,
     "",
     `State: ${state}`,
@@ -103,6 +103,10 @@ function packetText(taskId: string, task: NewTask, now: Date): string {
     "## Acceptance Criteria",
     "",
     ...(criteria.length > 0 ? criteria : [ACCEPTANCE_NONE_RECORDED]),
+  ].join("\n");
+  return [
+    // Or else a pasted block would count as somebody's return.
+    withoutSignalMarkers(asked),
     "",
     signalBlock({
       taskId,
