@@ -240,9 +240,13 @@ function currentBranch(folder: string): string {
 function deletedFolders(call: Call): string[] | undefined {
   const { name, args } = call;
   if (name === "find") {
-    if (!args.includes("-delete")) return undefined;
-    const first = args.findIndex((arg) => arg.startsWith("-"));
-    const picks = args.slice(first).some((arg) => !/^-(?:delete|depth)$/.test(arg));
+    const removes = args.some(
+      (arg, at) =>
+        arg === "-delete" || (arg === "rm" && /^-exec(?:dir)?$/.test(args[at - 1] ?? "")),
+    );
+    if (!removes) return undefined;
+    const first = args.findIndex((arg) => /^[-!(]/.test(arg));
+    const picks = args.slice(first).some((arg) => PICKS.test(arg));
     return picks ? [] : [...args.slice(0, first), ...(first === 0 ? ["."] : [])];
   }
   const isWhole =
@@ -251,6 +255,10 @@ function deletedFolders(call: Call): string[] | undefined {
     args.some((arg) => /^-r(?:ec\w*)?$|^\/s$/i.test(arg));
   return isWhole ? operands(args).filter((arg) => !/^\/[sqf]$/i.test(arg)) : undefined;
 }
+
+/** What `find` tells some files from all others by; `-type f` still leaves nothing of worth. */
+const PICKS =
+  /^-(?:i?(?:name|path|wholename|regex|lname)|newer\w*|[acm](?:newer|min|time)|size|empty|user|group|perm|links|inum|samefile|maxdepth|prune)$/;
 
 /** A root or drive, the home folder, the folder in which the agent works, or one that holds them. */
 function holdsEverything(written: string, { folder }: Call, place: ShellPlace): boolean {

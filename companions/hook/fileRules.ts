@@ -156,7 +156,7 @@ function searchedFiles({ name, args }: Call, { valued, telling }: Searcher): str
 export function filesUsedBy(call: Call): FileUse[] {
   const { name, args, folder } = call;
   const use = (how: FileUse["how"], paths: readonly string[]): FileUse[] =>
-    paths.flatMap((path) => withMatches({ path, folder, how }));
+    paths.flatMap(namedByBraces).flatMap((path) => withMatches({ path, folder, how }));
   const redirected = [...use("read", call.reads), ...use("write", call.writes)];
   const operands = operandsOf(args);
 
@@ -230,6 +230,21 @@ function valuesOf(args: readonly string[], option: RegExp): string[] {
     if (found === undefined) return [];
     return found.endsWith("=") ? arg.slice(found.length) : (args[at + 1] ?? []);
   });
+}
+
+const MAX_NAMED = 200;
+
+/** `.env{,.old}` names two files. */
+function namedByBraces(path: string): string[] {
+  for (let names = [path]; ; ) {
+    const more = names.flatMap((name) => {
+      const [, before = "", list, after = ""] =
+        /^([^{]*)\{([^{}]*,[^{}]*)\}(.*)$/s.exec(name) ?? [];
+      return list === undefined ? [name] : list.split(",").map((part) => before + part + after);
+    });
+    if (more.length === names.length || more.length > MAX_NAMED) return names;
+    names = more;
+  }
 }
 
 /** A pattern like `.env*` also uses the protected files that it matches now. */
