@@ -92,6 +92,54 @@ test("a task goes from its writing to the merge in one drawer, by eight presses"
   await next.quit();
 });
 
+test("each step of a hard road is named, and has the focus", async () => {
+  await machine.installProgram(
+    "codex",
+    `grep -q wrong list.txt && echo sorted > list.txt || echo wrong > list.txt
+git commit -qam Sort
+printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=It is %s\\n\`\`\`\\n' "$(basename "$PWD" | grep -o 'TASK-.*')" "$(cat list.txt)"`,
+  );
+  const { app, page, drawer, press } = await runInDrawer();
+  const stands = (text: string) => drawer.getByText(text).waitFor({ timeout: 60_000 });
+  await stands("but nothing has been verified yet.");
+  await pressNext(page, "Run checks");
+  await stands("but 1 of 1 checks failed.");
+  await pressNext(page, "Request changes");
+  await page.keyboard.insertText("It isn't sorted.");
+  await press("Request changes");
+  await stands("You sent this back — its agent hasn’t run again yet.");
+  await pressNext(page, /^Run Codex now/);
+  await stands("but its checks ran on older work.");
+
+  await page.setViewportSize({ width: 900, height: 700 });
+  await drawer.getByText("More — Hold").click();
+  const verdict = drawer.getByRole("button", { name: "Accept", exact: true });
+  const { y = 0 } = (await verdict.boundingBox()) ?? {};
+  expect(y > 150 && y < 600).toBe(true);
+  await press("HOLD");
+  await page.keyboard.insertText("Lunch.");
+  await page.getByRole("dialog", { name: /HOLD/ }).getByRole("button", { name: /HOLD/ }).click();
+  await stands("You put this on hold — it goes on once you release it.");
+  await pressNext(page, "RELEASE");
+  await page.keyboard.insertText("Back.");
+  await page
+    .getByRole("dialog", { name: /^Release/ })
+    .getByRole("button", { name: /RELEASE/ })
+    .click();
+  await pressNext(page, "Run checks");
+  await stands(", and its checks passed.");
+  await pressNext(page, "Accept");
+
+  repository.commit({ "list.txt": "mine\n" });
+  await pressNext(page, "Land this lane…");
+  await pressNext(page, "Merge now");
+  await drawer.getByText("changed the same lines; send it back to have them merged").waitFor();
+  await pressNext(page, "Request changes");
+  await press("Request changes");
+  await stands("You sent this back — its agent hasn’t run again yet.");
+  await app.quit();
+}, 240_000);
+
 test("an agent of the operator's own works at its first try, and nobody reads its id", async () => {
   await agentReturns("REVIEW_READY", "Sorted by mine.", "mybot");
   const app = await startOnBoard();

@@ -187,7 +187,7 @@ function ReviewLayout(props: LayoutProps) {
       {verdicts.map((target) => (
         <div key={target.laneId} className="stack">
           {isSeveral && <p className="measured muted">{laneLabel(target)}</p>}
-          {areChecksNext(target) && <Checks {...props} target={target} />}
+          {areChecksNext(target) && <Checks {...props} target={target} areInReview />}
           <div className="lane-verdict">
             <LaneVerdict {...props} target={target} />
           </div>
@@ -239,6 +239,7 @@ function Holds({ lanes, ops, boardFolderPath, onRefresh }: TaskProps & { lanes: 
 
 interface LaneProps extends TaskProps {
   target: LaneTarget;
+  areInReview?: boolean;
 }
 
 function Commands({ ops, target, boardFolderPath, onRefresh }: LaneProps) {
@@ -252,7 +253,7 @@ function Commands({ ops, target, boardFolderPath, onRefresh }: LaneProps) {
   );
 }
 
-function Checks({ ops, target, boardFolderPath, verifyDisabled, onRefresh }: LaneProps) {
+function Checks({ ops, target, boardFolderPath, verifyDisabled, ...props }: LaneProps) {
   const { state, pin } = laneVerifyRecord(ops, target.taskId, target.agentId);
   return (
     pin && (
@@ -262,8 +263,9 @@ function Checks({ ops, target, boardFolderPath, verifyDisabled, onRefresh }: Lan
         packetPath={pin.packetPath || target.packetPath}
         taskId={target.taskId}
         workspacePath={pin.workspacePath}
+        isNext={props.areInReview && returnStep(state) === "checks"}
         disabled={verifyDisabled}
-        onVerified={onRefresh}
+        onVerified={props.onRefresh}
       />
     )
   );

@@ -5,7 +5,6 @@ import { Log } from "../components/ui/Log.js";
 import { isWebShell } from "../lib/bridge.js";
 import { useLaneAct } from "./laneActs.js";
 import { normalizePathKey } from "./laneRecords.js";
-import { returnStep } from "./returnStep.js";
 import { verifyStateBanner } from "./verifyBanner.js";
 import { runLaneChecks } from "./verifyLane.js";
 import type { VerifyState } from "./verifyState.js";
@@ -17,6 +16,8 @@ interface Props {
   taskId: string;
   /** The agent's isolated copy. */
   workspacePath: string | null;
+  /** What the work needs now. */
+  isNext?: boolean | undefined;
   disabled?: boolean | undefined;
   onVerified: () => void;
 }
@@ -46,7 +47,7 @@ export function WorkspaceVerifyStrip(props: Props) {
         action={
           <Button
             small
-            kind={returnStep(state) === "checks" ? "primary" : "plain"}
+            kind={props.isNext ? "primary" : "plain"}
             busy={isRunning}
             disabled={!canRun || props.disabled || !request}
             onClick={() => request && runLaneChecks(act, request, onVerified)}

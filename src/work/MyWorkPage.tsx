@@ -131,11 +131,6 @@ export function MyWorkPage() {
         <BoardNotes notes={[parking.note, focusNote]} shownInBody={view === "error"} />
         <FleetLine fleet={fleet} onOpen={openTask} />
       </div>
-      <SameFilesBanner
-        now={now}
-        canOpen={(taskId) => cards.some((card) => card.taskId === taskId)}
-        onOpen={openTask}
-      />
       {view === "list" && summary && <CalmHeadline text={summary} />}
       {view !== "list" && <MyWorkInstead view={view} />}
       {view === "list" && order === "newest" && <Rows>{newestFirst(cards).map(rowOf)}</Rows>}
@@ -148,6 +143,11 @@ export function MyWorkPage() {
           onParkStale={parkCards}
         />
       )}
+      <SameFilesBanner
+        now={now}
+        canOpen={(taskId) => cards.some((card) => card.taskId === taskId)}
+        onOpen={openTask}
+      />
       {selection && selected && row && (
         <OpenTask
           key={selection.opening}

@@ -21,7 +21,11 @@ import { laneTargetsForTask } from "../lanes/laneAssignments.js";
 import { resolveLaneTarget } from "../lanes/laneResolution.js";
 import { isMergeConflict } from "../lanes/promoteLane.js";
 import { resumeRunChoice } from "../lanes/resumeRun.js";
-import { isVerifyAttempted, resolveLaneVerifyState } from "../lanes/verifyState.js";
+import {
+  isVerifyAttempted,
+  resolveLaneVerifyState,
+  trustedDispatchPin,
+} from "../lanes/verifyState.js";
 import { useGoTo } from "../lib/goTo.js";
 import { isAtWork } from "../runs/runStates.js";
 import { useBoardRuns } from "../runs/useRuns.js";
@@ -76,6 +80,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
     agents.find((agent) => chosen?.taskId === taskId && agent === chosen.agentId) ??
     agents[0] ??
     null;
+  const hasCopy = agentId !== null && trustedDispatchPin(ops, taskId, agentId).ok;
   const lane = { ops, boardFolderPath, taskId, agentId: reviewable ? agentId : null };
   const diff = useLaneDiff(lane);
 
@@ -115,7 +120,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       title={row.title ?? taskId}
       story={storyOf(row, ops, packet?.created)}
       guidance={guidance}
-      watch={packet ? watchOf(returned, project, autoGate) : null}
+      watch={packet ? watchOf(returned, project, autoGate, hasCopy) : null}
       review={
         reviewable &&
         packet && (
@@ -246,10 +251,12 @@ function watchOf(
   signal: SignalRecord | null,
   project: ProjectRecord | undefined,
   autoGate: AutoRefereeGate,
+  hasCopy: boolean,
 ): TaskWatch {
   return taskWatchSummary({
     hasSignal: signal !== null,
     scope: scopeVerdictOfSignal(signal),
+    hasCopy: hasCopy || Boolean(signal?.extras.workspace?.trim()),
     namedFiles: signalChangedFiles(signal).length,
     autoGate,
     decisions: project?.canon?.decisions.length ?? 0,

@@ -1,5 +1,6 @@
 import { type ReactNode, type RefObject, useEffect, useRef } from "react";
 import { Block } from "../components/ui/Block.js";
+import { Disclosure } from "../components/ui/Disclosure.js";
 import { Drawer } from "../components/ui/Drawer.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { Mark, type MarkState } from "../components/ui/Mark.js";
@@ -98,6 +99,7 @@ const STEP_PLACES: Readonly<Record<StepButton, string>> = {
   release: "[data-testid=lane-hold][data-state=held]",
   unblock: "section",
   merge: "[data-testid=lane-merge]",
+  settle: "[data-testid=lane-merge]",
 };
 
 /** The button that "Where this stands" speaks of, opened to view where it lies behind "More". */
@@ -135,15 +137,19 @@ function useFocusOnNextStep(
 
 export function TaskWatchLine({ watch }: { watch: TaskWatch | null }) {
   if (!watch) return null;
-  const { state, text, notWatching } = watch;
+  const { state, text } = watch;
+  const notWatching = watch.notWatching.filter((item) => !text.includes(item));
   return (
     <div className={classNames("watch", state)}>
-      <p>{text}</p>
-      {notWatching
-        .filter((item) => !text.includes(item))
-        .map((item) => (
-          <p key={item}>Not watching: {item}</p>
-        ))}
+      {notWatching.length === 0 ? (
+        <p>{text}</p>
+      ) : (
+        <Disclosure summary={text}>
+          {notWatching.map((item) => (
+            <p key={item}>Not watching: {item}</p>
+          ))}
+        </Disclosure>
+      )}
     </div>
   );
 }

@@ -3,6 +3,7 @@ import type { StateRead } from "../../common/board/packet/states.js";
 import type { RunStatus } from "../../common/runs/runs.js";
 import type { LedgerRow } from "../board/ledger/ledgerRow.js";
 import { ledgerRowOf } from "../board/testing/ledgerRows.js";
+import type { VerifyState } from "../lanes/verifyState.js";
 import { runRecord } from "../runs/testing/runRecord.js";
 import { taskStorySentences } from "./taskStory.js";
 import { taskTimeline } from "./taskTimeline.js";
@@ -12,6 +13,7 @@ import { standingFactsOf, whereItStands } from "./whereItStands.js";
 const RETURNED: WatchFacts = {
   hasSignal: true,
   scope: null,
+  hasCopy: false,
   namedFiles: 0,
   autoGate: { run: true },
   decisions: 0,
@@ -35,6 +37,12 @@ test.each<[string, Partial<WatchFacts>, string, notWatching: number]>([
     "neither workspace nor files",
     {},
     "Not watching: its return named no workspace and no files, so nothing can be checked automatically.",
+    3,
+  ],
+  [
+    "a known copy that nobody looked into",
+    { hasCopy: true },
+    "Not watching: file scope — its files haven’t been compared with the task’s scope.",
     3,
   ],
   [
@@ -82,6 +90,17 @@ test("where a task stands is judged by what is surest", () => {
   // Without the record nobody can say that it was accepted.
   expect(said("AUDITED", {}, false)[0]).toBe("This needs your eyes");
   expect(said("RETURNED")).toEqual(["An agent says this is done", "review"]);
+  const checked = (verify: VerifyState) => {
+    const facts = standingFactsOf(ledgerRowOf("TASK-1"), true, { verify });
+    const { stands, button } = whereItStands(facts);
+    return [stands.split(/ — |, /)[1], button];
+  };
+  expect(checked({ kind: "never_run" })).toEqual(["but nothing has been verified yet.", "checks"]);
+  expect(checked({ kind: "failed", summary: "", failCount: 1, checkCount: 2 })).toEqual([
+    "but 1 of 2 checks failed.",
+    "changes",
+  ]);
+  expect(checked({ kind: "passed", checkCount: 2 })).toEqual(["and its checks passed.", "accept"]);
   expect(said("READY")).toEqual(["This is queued", "dispatch"]);
   expect(said("IN_PROGRESS")).toEqual(["This was started", "watch"]);
   expect(said("IN_PROGRESS", { run: undefined })).toEqual(["This was started.", "watch"]);

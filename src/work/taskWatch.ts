@@ -14,6 +14,8 @@ export interface WatchFacts {
   /** An agent has returned work on the task. */
   hasSignal: boolean;
   scope: Pick<ScopeVerdict, "kind"> | null;
+  /** The agent's copy is known, from its return or from its start. */
+  hasCopy: boolean;
   /** How many files the return names. */
   namedFiles: number;
   /** Null: nothing watches what several agents do, or has them checked. */
@@ -25,7 +27,6 @@ export interface WatchFacts {
 const NOTHING_RETURNED = "nothing has been returned yet";
 
 const SCOPE_NOT_WATCHED: Readonly<Partial<Record<ScopeVerdict["kind"], string>>> = {
-  not_observed: "its return named no workspace",
   undeclared: "the task declares none",
   not_checkable: "the task’s scope names nothing a file check can test",
   could_not_observe: "the files couldn’t be observed",
@@ -46,7 +47,7 @@ export function taskWatchSummary(facts: WatchFacts): TaskWatch {
   }
   const text = !hasSignal
     ? "Not watching yet: nothing has been returned on this task."
-    : scope === null && namedFiles === 0
+    : scope === null && namedFiles === 0 && !facts.hasCopy
       ? "Not watching: its return named no workspace and no files, so nothing can be checked automatically."
       : `Not watching: ${notWatching[0]}.`;
   return { state: "not-watching", text, notWatching };
@@ -58,11 +59,15 @@ interface WatchItem {
   why: string | null;
 }
 
-function scopeItem({ hasSignal, scope }: WatchFacts): WatchItem {
+function scopeItem({ hasSignal, scope, hasCopy }: WatchFacts): WatchItem {
   const name = "file scope";
   if (!hasSignal) return { name, why: NOTHING_RETURNED };
   const kind = scope?.kind ?? "not_observed";
   if (scopeObservationKinds.has(kind)) return { name, why: null };
+  if (kind === "not_observed") {
+    const why = "its files haven’t been compared with the task’s scope";
+    return { name, why: hasCopy ? why : "its return named no workspace" };
+  }
   return { name, why: SCOPE_NOT_WATCHED[kind] ?? "its scope note couldn’t be read" };
 }
 

@@ -11,7 +11,6 @@ import { visibleAgentReport } from "../board/ledger/whoseMove.js";
 import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
 import { type ReturnStep, returnStep } from "../lanes/returnStep.js";
 import type { VerifyState } from "../lanes/verifyState.js";
-import { countNoun } from "../lib/shortTexts.js";
 import { isAtWork } from "../runs/runStates.js";
 import { jobStateDefinition } from "./jobCards.js";
 
@@ -34,7 +33,7 @@ export interface Guidance {
   button?: StepButton;
 }
 
-export type StepButton = ReturnStep | "start" | "release" | "unblock" | "merge";
+export type StepButton = ReturnStep | "start" | "release" | "unblock" | "merge" | "settle";
 
 /** What the board's record knows of the task's lanes. */
 export interface LaneStanding {
@@ -137,7 +136,8 @@ function held(reason: string, facts: StandingFacts): Guidance {
 
 function withMerge(accepted: Guidance, { merge }: StandingFacts): Guidance {
   if (!merge) return accepted;
-  return { ...accepted, steps: [...accepted.steps, ...MERGE_STEPS[merge]], button: "merge" };
+  const button = merge === "conflict" ? "settle" : "merge";
+  return { ...accepted, steps: [...accepted.steps, ...MERGE_STEPS[merge]], button };
 }
 
 const MERGE_STEPS = {
@@ -248,7 +248,7 @@ function whatChecksSay(verify: VerifyState): string {
       return " — but its checks couldn’t run";
     case "failed":
       return verify.failCount > 0
-        ? ` — but ${verify.failCount} of ${countNoun(verify.checkCount, "check")} failed`
+        ? ` — but ${verify.failCount} of ${verify.checkCount} checks failed`
         : " — but its checks didn’t pass";
     case "scope_violated":
       return " — but it changed files outside its scope";

@@ -23,6 +23,7 @@ import { type BoardRead, crewLaneKey, type LaneEvidence } from "../laneEvidence.
 import { noteLaneAct } from "../page/laneAnchors.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
 import type { CrewLaneStatus } from "../project/projectRecord.js";
+import { awaitedAgents } from "./awaitedAgents.js";
 
 interface Props {
   lane: CrewLaneStatus;
@@ -83,6 +84,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
       </>
     );
   }
+  const awaited = state === "IN_PROGRESS" ? awaitedAgents(ops, taskId, agentId) : [];
   return (
     <>
       <WorkspaceVerifyStrip
@@ -98,6 +100,12 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
         {verdict}
         {holdControl}
       </div>
+      {awaited.length > 0 && (
+        <p className="hint">
+          {taskId} is in progress again. This work can be accepted or sent back once{" "}
+          {awaited.map((agent) => nameOnBoard(agent, ops.agents)).join(" and ")} has returned.
+        </p>
+      )}
       {acceptedStates.has(state) && laneControlVerified(ops) && (
         <Accepted {...{ ops, taskId, agentId }} />
       )}
