@@ -84,13 +84,13 @@ export const RunPanel = memo(function RunPanel(props: Props) {
         <span className="measured muted cut" title={workspace ?? undefined}>
           {workspace ? withoutOwnAgentId(lastTwoPathParts(workspace)) : "Workspace not recorded"}
         </span>
+        {exitCode !== null && <span className="measured end">Exit {exitCode}</span>}
         {onStop && canStop(run) && (
           <Button className="end" busy={stop.stopping} onClick={stop.press}>
             {stop.stopping ? "Requesting…" : stopLabel(run)}
           </Button>
         )}
-        {exitCode !== null && <span className="measured end">Exit {exitCode}</span>}
-        {!isLive && <RunAgain run={run} className={exitCode === null ? "end" : undefined} />}
+        {!isLive && <RunAgain run={run} className="end" />}
       </footer>
       {!isLive && <RunAgainRefusal run={run} />}
       {stop.note && <p role="status">{stopNoteText(run, stop.note)}</p>}
