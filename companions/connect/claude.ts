@@ -44,11 +44,14 @@ export async function connectClaude(job: ClaudeJob): Promise<ClaudeConnection> {
   const change = guardChangeFor(setup);
   const isGuardWritten =
     change !== undefined && (await writeGuard(claudeSettingsPath(home), change, job));
-  const isServerWritten = (await connectInJson(file, server, { force })) === CONNECTED;
-  const [staysWritten, guard] = await Promise.all([
-    !isServerWritten || staysConnected(file, job),
-    isGuardWritten ? readSetup(job).then((written) => checkGuardInstall(written)) : undefined,
-  ]);
+  const written = await connectInJson(file, server, { force });
+  if (written === DIFFERS) return { status: DIFFERS };
+  const isServerWritten = written === CONNECTED;
+  const staysWritten = !isServerWritten || (await staysConnected(file, job));
+  // Another board may have been connected meanwhile.
+  const setupNow = await readSetup(job);
+  if (NEEDS_REPLACE.includes(setupNow.state)) return { status: DIFFERS };
+  const guard = isGuardWritten ? await checkGuardInstall(setupNow) : undefined;
   const isNew = isServerWritten || isGuardWritten;
   return {
     status: staysWritten ? (isNew ? CONNECTED : ALREADY_CONNECTED) : PUT_BACK,

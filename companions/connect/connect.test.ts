@@ -105,6 +105,15 @@ test.each([
   expect((await readFile(file, "utf8")).includes("corvane")).toBe(!remembers);
 });
 
+test("of two boards that connect at once, none is told that it has what the other got", async () => {
+  const boards = [board, await makeBoard()];
+  const runs = await Promise.all(boards.map((each) => connect("--board", each)));
+  const tools = await readFile(join(home, ".claude.json"), "utf8");
+  const guard = await readFile(claudeSettingsPath(home), "utf8");
+  const connected = boards.filter((_, index) => runs[index]?.results.claude === "connected");
+  expect(connected).toEqual(boards.filter((each) => tools.includes(each) && guard.includes(each)));
+});
+
 test("a guard of a copy that is gone makes way, and one of another copy only when asked", async () => {
   const guardOf = (command: string) =>
     JSON.stringify({
