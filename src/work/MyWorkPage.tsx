@@ -30,6 +30,7 @@ import "./myWork.css";
 
 interface Selection {
   jobId: string;
+  taskId: string | undefined;
   openedAt: number;
   /** Names the opening of the drawer: each begins with the focus in it. */
   opening: number;
@@ -73,7 +74,7 @@ export function MyWorkPage() {
         // A second press on the row closes its drawer.
         if (before?.jobId === jobId && !anew) return null;
         const openedAt = Date.now();
-        return { jobId, openedAt, opening: before && !anew ? before.opening : openedAt };
+        return { jobId, taskId, openedAt, opening: before && !anew ? before.opening : openedAt };
       });
     },
     [goTo],
@@ -83,6 +84,11 @@ export function MyWorkPage() {
   const selected = cards.find(({ jobId }) => jobId === selection?.jobId);
   const row = selected?.taskId ? rows.get(selected.taskId) : undefined;
   useWindowTitle(row?.taskId);
+
+  const goneNote =
+    selection?.taskId && !selected && view === "list"
+      ? `${selection.taskId} isn’t on the board any more: its file was removed or renamed.`
+      : null;
 
   const openOnBoard = (taskId: string) => {
     const { to, state } = boardFocusLink(taskId);
@@ -128,7 +134,7 @@ export function MyWorkPage() {
       </PageHeader>
       <div className="board-lines">
         <ProjectTruthSection folderPath={folderPath} />
-        <BoardNotes notes={[parking.note, focusNote]} shownInBody={view === "error"} />
+        <BoardNotes notes={[parking.note, focusNote, goneNote]} shownInBody={view === "error"} />
         <FleetLine fleet={fleet} onOpen={openTask} />
       </div>
       {view === "list" && summary && <CalmHeadline text={summary} />}

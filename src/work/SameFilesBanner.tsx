@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import { useBoard } from "../board/useBoard.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { Mark } from "../components/ui/Mark.js";
 import { useFileConflicts } from "../drift/fileConflictsContext.js";
@@ -21,7 +22,17 @@ interface Props {
 export function SameFilesBanner({ now, canOpen, onOpen }: Props) {
   const { conflicts } = useFileConflicts();
   const { verdicts } = useConflictVerdicts();
-  const recent = useMemo(() => recentConflicts(conflicts, now), [conflicts, now]);
+  const packets = useBoard(({ packetsById }) => packetsById);
+  const promotions = useBoard(({ opsSnapshot }) => opsSnapshot?.promotions);
+  const recent = useMemo(() => {
+    const hasBuiltOn = (one: string, later: string) =>
+      Date.parse(packets.get(later)?.created ?? "") >
+      Date.parse(promotions?.findLast(({ taskId }) => taskId === one)?.at ?? "");
+    // Who began after the other's merge built on its work.
+    return recentConflicts(conflicts, now).filter(
+      ({ sides: [a, b] }) => !hasBuiltOn(a.taskId, b.taskId) && !hasBuiltOn(b.taskId, a.taskId),
+    );
+  }, [conflicts, now, packets, promotions]);
   const model = sameFilesBannerModel(recent, verdicts, now, canOpen);
   if (model.mode === "none") return null;
   const isUrgent =

@@ -6,6 +6,7 @@ import { taskObjectiveLine } from "../../board/taskObjective.js";
 import { Block } from "../../components/ui/Block.js";
 import { ChangedFiles } from "../../components/ui/ChangedFiles.js";
 import { Chip } from "../../components/ui/Chip.js";
+import { Disclosure } from "../../components/ui/Disclosure.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
 import { Mark } from "../../components/ui/Mark.js";
 import { Quote } from "../../components/ui/Quote.js";
@@ -90,7 +91,7 @@ export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask
         {quote ? (
           <>
             <Chip tone="claim">agent’s own words · unverified</Chip>
-            <Quote claim>“{quote.quote}”</Quote>
+            <AgentsWords text={quote.quote} />
             <p className="hint">
               {[
                 quote.agent && nameOnBoard(quote.agent, ops?.agents),
@@ -167,6 +168,21 @@ export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask
         />
       </Block>
     </section>
+  );
+}
+
+/** How much of a report is shown at once: what changed and the checks stand below it. */
+const SHOWN_WORDS = 1200;
+
+function AgentsWords({ text }: { text: string }) {
+  if (text.length <= SHOWN_WORDS) return <Quote claim>“{text}”</Quote>;
+  return (
+    <>
+      <Quote claim>“{text.slice(0, SHOWN_WORDS).trimEnd()}…”</Quote>
+      <Disclosure summary="All of the agent’s words">
+        <Quote claim>“{text}”</Quote>
+      </Disclosure>
+    </>
   );
 }
 
