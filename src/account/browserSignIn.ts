@@ -1,9 +1,93 @@
-/** A sign-in through the browser, and what it says on the way. */
+/**
+ * A sign-in through the browser, and what it says on the way. It belongs to the whole page: the
+ * operator confirms it elsewhere, and may have left Settings by then.
+ */
+import { createStore, useStore } from "zustand";
 import type {
   AccountSessionDescription,
+  BrowserSignInFailure,
   BrowserSignInState,
 } from "../../common/account/account.js";
-import { plainErrorText } from "../lib/errorTexts.js";
+import type { TavrinBridge } from "../../common/bridge.js";
+import { plainErrorText, sentenceText } from "../lib/errorTexts.js";
+import { pageAccount } from "./accountLane.js";
+
+export type SignInFlow =
+  | { kind: "idle" | "opening" | "waiting" }
+  /** The operator is asked whether he is the one who confirmed it. */
+  | { kind: "confirm"; email: string; confirmationId: string }
+  | { kind: "error"; message: string };
+
+const POLL_MIN_S = 2;
+
+const signIn = createStore<{ flow: SignInFlow }>()(() => ({ flow: { kind: "idle" } }));
+
+export function useSignInFlow(): SignInFlow {
+  return useStore(signIn, ({ flow }) => flow);
+}
+
+/** Answers whether this step is still the newest: an answer to an earlier one comes too late. */
+function show(flow: SignInFlow): () => boolean {
+  signIn.setState({ flow });
+  return () => signIn.getState().flow === flow;
+}
+
+export function showNoSignIn(): void {
+  show({ kind: "idle" });
+}
+
+export function showAccountError(message: string): void {
+  show({ kind: "error", message });
+}
+
+export async function beginSignIn(bridge: TavrinBridge): Promise<void> {
+  const isOpening = show({ kind: "opening" });
+  const begun = await bridge.beginBrowserSignIn().catch(failureOf);
+  if (!isOpening()) return;
+  if (!begun.ok) return showAccountError(begun.message);
+  const isWaiting = show({ kind: "waiting" });
+  const intervalMs = Math.max(POLL_MIN_S, begun.interval) * 1000;
+  while (isWaiting()) {
+    const answer = await bridge.pollBrowserSignIn().catch(failureOf);
+    if (!isWaiting()) return;
+    if (browserSignInStep(answer) !== "keep-waiting") return endWaiting(answer);
+    await new Promise((resolve) => setTimeout(resolve, intervalMs));
+  }
+}
+
+function failureOf(error: unknown): BrowserSignInFailure {
+  return { ok: false, error: "backend_error", message: sentenceText(error) };
+}
+
+function endWaiting(answer: BrowserSignInState): void {
+  if (!answer.ok) showAccountError(answer.message);
+  else if (answer.state === "confirm") {
+    const { email, confirmationId } = answer;
+    show({ kind: "confirm", email, confirmationId });
+  } else completeSignIn();
+}
+
+function completeSignIn(): void {
+  showNoSignIn();
+  pageAccount.accountChanged();
+}
+
+export async function cancelSignIn(bridge: TavrinBridge): Promise<void> {
+  showNoSignIn();
+  await bridge.cancelBrowserSignIn();
+}
+
+/** The operator's Continue or Not me. */
+export async function answerConfirmation(bridge: TavrinBridge, isHim: boolean): Promise<void> {
+  const { flow } = signIn.getState();
+  if (flow.kind !== "confirm") return;
+  await settleBrowserSignIn({
+    answer: bridge.confirmBrowserSignIn(isHim, flow.confirmationId),
+    isDisposed: () => signIn.getState().flow !== flow,
+    finish: completeSignIn,
+    settle: showAccountError,
+  });
+}
 
 /** What an answer to a look means. A network that fails for a moment ends nothing. */
 export function browserSignInStep(
@@ -14,12 +98,10 @@ export function browserSignInStep(
 }
 
 export interface SignInConfirmation {
-  /** To the operator's Continue or Not me. */
   answer: Promise<BrowserSignInState>;
-  /** Whether the screen is gone. */
+  /** Whether the question is gone. */
   isDisposed: () => boolean;
-  /** Completes the sign-in on the screen. */
-  finish: (isDisposed: () => boolean) => Promise<void>;
+  finish: (isDisposed: () => boolean) => Promise<void> | void;
   /** Shows how it ended otherwise. */
   settle: (text: string) => void;
 }

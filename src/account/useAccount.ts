@@ -2,19 +2,21 @@
 import { useCallback, useEffect, useMemo, useState } from "react";
 import type {
   AccountSessionDescription,
-  BrowserSignInState,
   OperatorJwtDescription,
 } from "../../common/account/account.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import type { Tone } from "../components/ui/tone.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import { pageAccount } from "./accountLane.js";
-
-export type SignInFlow =
-  | { kind: "idle" | "opening" }
-  /** In seconds. */
-  | { kind: "waiting"; interval: number }
-  | { kind: "error"; message: string };
+import {
+  answerConfirmation,
+  beginSignIn,
+  cancelSignIn,
+  type SignInFlow,
+  showAccountError,
+  showNoSignIn,
+  useSignInFlow,
+} from "./browserSignIn.js";
 
 export interface Account {
   /** Null until it was read. */
@@ -27,6 +29,8 @@ export interface Account {
   signingOut: boolean;
   signIn(): void;
   cancelSignIn(): void;
+  /** To the question of the flow `confirm`. */
+  answerConfirmation(isHim: boolean): void;
   signOut(): void;
 }
 
@@ -42,15 +46,13 @@ export function accountStatusView(
     : { label: "◐ Not signed in", tone: "pending" };
 }
 
-const IDLE: SignInFlow = { kind: "idle" };
-
 export function useAccount(bridge: TavrinBridge): Account {
   const lane = useMemo(() => pageAccount.lane(), []);
   const [session, setSession] = useState<AccountSessionDescription | null>(null);
   const [sessionFailed, setSessionFailed] = useState(false);
   const [credential, setCredential] = useState<OperatorJwtDescription | null>(null);
   const [loading, setLoading] = useState(true);
-  const [flow, setFlow] = useState<SignInFlow>(IDLE);
+  const flow = useSignInFlow();
   const [signingOut, setSigningOut] = useState(false);
 
   const refresh = useCallback(async () => {
@@ -84,42 +86,15 @@ export function useAccount(bridge: TavrinBridge): Account {
     };
   }, [refresh, lane]);
 
-  const interval = flow.kind === "waiting" ? flow.interval : null;
-  useEffect(() => {
-    if (interval === null) return;
-    return pollSignIn(bridge, interval, (next) => {
-      setFlow(next);
-      if (next.kind === "idle") lane.accountChanged();
-    });
-  }, [bridge, interval, lane]);
-
-  async function signIn(): Promise<void> {
-    setFlow({ kind: "opening" });
-    try {
-      const begun = await bridge.beginBrowserSignIn();
-      setFlow(
-        begun.ok
-          ? { kind: "waiting", interval: begun.interval }
-          : { kind: "error", message: begun.message },
-      );
-    } catch (error) {
-      setFlow({ kind: "error", message: sentenceText(error) });
-    }
-  }
-
-  async function cancelSignIn(): Promise<void> {
-    setFlow(IDLE);
-    await bridge.cancelBrowserSignIn();
-  }
-
   async function signOut(): Promise<void> {
     setSigningOut(true);
     const endChange = lane.beginAccountChange();
     try {
       const answer = await bridge.logout();
-      setFlow(answer.ok ? IDLE : { kind: "error", message: answer.message });
+      if (answer.ok) showNoSignIn();
+      else showAccountError(answer.message);
     } catch (error) {
-      setFlow({ kind: "error", message: sentenceText(error) });
+      showAccountError(sentenceText(error));
     } finally {
       endChange();
       setSigningOut(false);
@@ -133,40 +108,9 @@ export function useAccount(bridge: TavrinBridge): Account {
     loading,
     flow,
     signingOut,
-    signIn: () => void signIn(),
-    cancelSignIn: () => void cancelSignIn(),
+    signIn: () => void beginSignIn(bridge),
+    cancelSignIn: () => void cancelSignIn(bridge),
+    answerConfirmation: (isHim) => void answerConfirmation(bridge, isHim),
     signOut: () => void signOut(),
   };
-}
-
-const POLL_MIN_S = 2;
-
-/** Asks until the sign-in has ended. The answer ends the asking, and so does the returned function. */
-function pollSignIn(
-  bridge: TavrinBridge,
-  interval: number,
-  onEnd: (flow: SignInFlow) => void,
-): () => void {
-  let isOver = false;
-  const timer = setInterval(() => void poll(), Math.max(POLL_MIN_S, interval) * 1000);
-  const stop = () => {
-    isOver = true;
-    clearInterval(timer);
-  };
-  async function poll() {
-    const ended = await bridge.pollBrowserSignIn().then(endOfSignIn, (error): SignInFlow => {
-      return { kind: "error", message: sentenceText(error) };
-    });
-    if (isOver || !ended) return;
-    stop();
-    onEnd(ended);
-  }
-  void poll();
-  return stop;
-}
-
-/** Nothing while it goes on. A network that fails for a moment ends nothing. */
-function endOfSignIn(answer: BrowserSignInState): SignInFlow | undefined {
-  if (answer.ok) return answer.state === "pending" ? undefined : IDLE;
-  return answer.error === "network" ? undefined : { kind: "error", message: answer.message };
 }

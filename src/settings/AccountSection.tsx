@@ -1,3 +1,10 @@
+import type { AccountSessionDescription } from "../../common/account/account.js";
+import {
+  continueAsText,
+  signedInWithLabel,
+  signInConfirmNote,
+  signInSpamHint,
+} from "../account/browserSignIn.js";
 import type { Account } from "../account/useAccount.js";
 import { accountStatusView } from "../account/useAccount.js";
 import { Banner } from "../components/ui/Banner.js";
@@ -26,17 +33,15 @@ export function AccountSection({ account }: { account: Account }) {
           automation.
         </p>
       </Banner>
-      {isSignedIn ? (
-        <SignedIn account={account} email={session.email} />
-      ) : (
-        <SignIn account={account} />
-      )}
+      {isSignedIn ? <SignedIn account={account} session={session} /> : <SignIn account={account} />}
     </SettingsSection>
   );
 }
 
-function SignedIn({ account, email }: { account: Account; email: string | null }) {
+function SignedIn({ account, session }: SignedInProps) {
   const { signingOut, signOut } = account;
+  const { email, issuerKind } = session;
+  const issuer = signedInWithLabel(issuerKind);
   return (
     <Card className="stack">
       <h3>Signed in to Ostrand cloud</h3>
@@ -44,6 +49,7 @@ function SignedIn({ account, email }: { account: Account; email: string | null }
         {email && `Signed in as ${email}. `}
         Your session token is stored encrypted on this machine and refreshes automatically.
       </p>
+      {issuer && <p className="hint">{issuer}</p>}
       <Button busy={signingOut} onClick={signOut}>
         {signingOut ? "Signing out…" : "Sign out"}
       </Button>
@@ -51,8 +57,13 @@ function SignedIn({ account, email }: { account: Account; email: string | null }
   );
 }
 
+interface SignedInProps {
+  account: Account;
+  session: AccountSessionDescription;
+}
+
 function SignIn({ account }: { account: Account }) {
-  const { flow, signIn, cancelSignIn } = account;
+  const { flow, signIn, cancelSignIn, answerConfirmation } = account;
   return (
     <Card className="stack">
       <p className="line">
@@ -70,15 +81,28 @@ function SignIn({ account }: { account: Account }) {
             <b>Finish in your browser</b>
           </p>
           <p>Ostrand is waiting and will connect automatically after you confirm the email link.</p>
-          <p className="hint">Didn't get it? Check spam.</p>
+          <p className="hint">{signInSpamHint}</p>
           <Button onClick={cancelSignIn}>Cancel sign-in</Button>
+        </div>
+      ) : flow.kind === "confirm" ? (
+        <div role="status" className="stack">
+          <b className="long-text">{continueAsText(flow.email)}</b>
+          <p>{signInConfirmNote}</p>
+          <p className="line">
+            <Button onClick={() => answerConfirmation(true)}>Continue</Button>
+            <Button onClick={() => answerConfirmation(false)}>Not me</Button>
+          </p>
         </div>
       ) : (
         <p className="line">
           <Button busy={flow.kind === "opening"} onClick={signIn}>
             {flow.kind === "opening" ? "Opening browser…" : "Continue in browser"}
           </Button>
-          <span className="hint">Secure, passwordless sign-in</span>
+          {flow.kind === "opening" ? (
+            <Button onClick={cancelSignIn}>Cancel sign-in</Button>
+          ) : (
+            <span className="hint">Secure, passwordless sign-in</span>
+          )}
         </p>
       )}
       {flow.kind === "error" && (
