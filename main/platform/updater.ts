@@ -1,6 +1,7 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { boundedFetch } from "../../common/lib/boundedFetch.js";
+import { parseJson } from "../../common/lib/json.js";
 import { isPrivateAddress } from "../../common/lib/parseUrl.js";
 import { downloadToFile, hashOfFile } from "./downloads.js";
 import { readEd25519Key } from "./ed25519.js";
@@ -48,6 +49,9 @@ export async function findRelease(source: UpdateSource): Promise<Release | null>
   if (!answer.answered) throw new Error(answer.message);
   if (!answer.ok) throw new Error(`The feed answered ${answer.status} ${answer.statusText}.`);
   if (answer.tooLong) throw new Error("The feed is longer than it can be.");
+  // A network's login page comes in place of the feed: that is no release that somebody changed.
+  if (parseJson(answer.text) === undefined)
+    throw new Error("Something else answered for the feed.");
   const release = chooseRelease(answer.text, {
     feedUrl,
     key,

@@ -4,7 +4,12 @@ import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import type { UpdateState } from "../../common/shell/updates.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { type ReleaseFeed, startReleaseFeed } from "../platform/testing/releaseFeed.js";
-import { type AppUpdater, type AppUpdaterDependencies, createAppUpdater } from "./appUpdater.js";
+import {
+  type AppUpdater,
+  type AppUpdaterDependencies,
+  createAppUpdater,
+  UPDATE_CHECK_FAILED_MESSAGE,
+} from "./appUpdater.js";
 
 let feed: ReleaseFeed;
 let folder: string;
@@ -88,11 +93,17 @@ describe("what the maker didn't sign", () => {
   it.each([
     ["the manifest", (text: string) => text.replace("2.5.0", "2.6.0")],
     ["the signature", (text: string) => text.replace(/"signature":"../, '"signature":"!!')],
-    ["the form", (text: string) => text.slice(1)],
+    ["the form", (text: string) => text.replace('"manifest"', '"x"')],
   ])("is no update, when %s was changed", async (_what, spoil) => {
     feed.publish(["2.5.0"], installerProgram());
     feed.files.set("releases.json", spoil(String(feed.files.get("releases.json"))));
     expect(await openUpdater().checkForAppUpdate()).toMatchObject(NOT_VERIFIED);
+  });
+
+  it("isn't even looked at, when a network's login page comes in place of the feed", async () => {
+    feed.files.set("releases.json", "<html>Welcome to the hotel");
+    const notLookedUp = { phase: "error", message: UPDATE_CHECK_FAILED_MESSAGE };
+    expect(await openUpdater().checkForAppUpdate()).toMatchObject(notLookedUp);
   });
 
   it("is no update, when another key signed it or a file lies elsewhere", async () => {
