@@ -169,10 +169,10 @@ test("a sign-in that runs out covers the work, and another account never sees it
   expect(await page.getByRole("textbox", { name: "The work" }).inputValue()).toBe("Half a sen");
   expect(await recentTasks(page)).toEqual(["Ada's task"]);
 
+  await page.locator(".rail .run-mode", { hasText: "$12.50" }).waitFor();
   service.expireAccessTokens();
-  await page.getByRole("button", { name: "Settings" }).click();
   const refreshed = service.hold(CREDITS);
-  await press(page, "Refresh");
+  await page.getByRole("button", { name: "Settings" }).click();
   await refreshed.arrived;
   await page.getByRole("button", { name: "Ada", exact: true }).click();
   await page.getByRole("menu").waitFor();

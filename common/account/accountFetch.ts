@@ -1,5 +1,6 @@
-import { boundedFetch, type FetchBounds, scrubSecrets } from "../lib/boundedFetch.js";
+import { boundedFetch, type FetchBounds } from "../lib/boundedFetch.js";
 import { isJsonObject, type JsonObject, type JsonValue, parseJson } from "../lib/json.js";
+import { serviceWords } from "../lib/serviceWords.js";
 
 export const ACCOUNT_REQUEST_TIMEOUT_MS = 15_000;
 export const ACCOUNT_RESPONSE_LIMIT_BYTES = 64 * 1024;
@@ -14,13 +15,29 @@ export interface AccountFetchResponse {
   data: JsonObject | null;
   /** The body as JSON of any kind; absent when it is none. */
   json: JsonValue | undefined;
+  /** The body is something else, such as a maintenance page: the service itself didn't answer. */
+  isForeign: boolean;
   retryAfter?: string;
 }
 
+/** There is no answer, or none that can be used. */
+export class NoAnswerError extends Error {
+  constructor(
+    message: string,
+    /** The request may have been carried out all the same. */
+    readonly wasSent: boolean,
+  ) {
+    super(message);
+  }
+}
+
+export const UNREADABLE_ANSWER_MESSAGE =
+  "The answer can't be read. A login page of this network or a maintenance page may have come in its place.";
+
 /**
  * One JSON exchange with a service that is trusted with a secret. Every answer is a result, a
- * refusal too. Without one it fails, with words that hold none of the secrets; the original error
- * stays behind, because a log would print it whole.
+ * refusal too. Without one it throws a `NoAnswerError`, with words that hold none of the secrets; the
+ * original error stays behind, because a log would print it whole.
  */
 export async function fetchAccountJson(
   url: string,
@@ -34,22 +51,29 @@ export async function fetchAccountJson(
   });
   if (!answer.answered) {
     const timedOut = answer.reason === "timed_out";
-    throw new Error(timedOut ? "Ostrand account request timed out." : answer.message);
+    throw new NoAnswerError(
+      timedOut ? "Ostrand account request timed out." : answer.message,
+      answer.wasSent,
+    );
   }
   if (REDIRECTS.includes(answer.status)) {
-    throw new Error("The service sent the request on to another address, which Ostrand refused.");
+    throw new NoAnswerError(
+      "The service sent the request on to another address, which Ostrand refused.",
+      false,
+    );
   }
   if (answer.tooLong) {
-    throw new Error("Ostrand account response exceeded the safe size limit.");
+    throw new NoAnswerError("Ostrand account response exceeded the safe size limit.", true);
   }
   const json = parseJson(answer.text);
   const retryAfter = answer.headers.get("retry-after")?.trim();
   return {
     status: answer.status,
     ok: answer.ok,
-    statusText: scrubSecrets(answer.statusText, bounds.secrets ?? []),
+    statusText: serviceWords(answer.statusText, bounds.secrets),
     data: isJsonObject(json) ? json : null,
     json,
+    isForeign: json === undefined && answer.text.trim() !== "",
     ...(retryAfter && { retryAfter: retryAfter.slice(0, RETRY_AFTER_MAX_LENGTH) }),
   };
 }
@@ -70,6 +94,5 @@ export function accountResponseMessage(
   secrets: readonly string[] = [],
 ): string {
   const words = data?.detail ?? data?.message;
-  const message = (typeof words === "string" && words.trim()) || fallback;
-  return scrubSecrets(message, secrets);
+  return (typeof words === "string" && serviceWords(words, secrets)) || fallback;
 }

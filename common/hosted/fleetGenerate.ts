@@ -7,6 +7,7 @@ import { BYO_PROVIDERS, type ProviderKeys } from "../account/account.js";
 import { filledText, isJsonObject, type JsonObject } from "../lib/json.js";
 import { isSet } from "../product.js";
 import { MODEL_TIMEOUT_MS, type SignInWords, validationFailure } from "./callHosted.js";
+import { wasPerhapsCharged, withChargeNote } from "./charges.js";
 import { type HostedFailure, NO_HOSTED_SERVICE_MESSAGE } from "./hosted.js";
 import {
   buildTaskProfile,
@@ -102,7 +103,7 @@ export async function handleFleetGenerate(
     const reasons = decision.reasons.join(", ") || "no reason returned";
     return backendFailure(`Ombrin did not authorize a route: ${reasons}.`);
   } catch (error) {
-    return networkFailure("Network error calling routing preflight", error, secrets);
+    return networkFailure("Network error calling routing preflight", error);
   }
 }
 
@@ -144,7 +145,7 @@ export async function handleFleetGenerateApproval(
     }
     return await executeApprovedRoute(task, decision, authorization, dependencies, words);
   } catch (error) {
-    return networkFailure("Network error approving governed route", error, secrets);
+    return networkFailure("Network error approving governed route", error);
   }
 }
 
@@ -248,10 +249,12 @@ async function executeOnPlatform(
     const call = { path: "", body, token, secrets, timeoutMs: MODEL_TIMEOUT_MS };
     const answer = await routingFetch(dependencies, call);
     if (!answer.ok) return mapHttpError(answer, secrets, words.expired);
-    return answer.data
-      ? { ok: true, response: answer.data }
-      : backendFailure("The generation response was unreadable. Completion was not confirmed.");
+    if (answer.data) return { ok: true, response: answer.data };
+    const unreadable = "The generation response was unreadable. Completion was not confirmed.";
+    return backendFailure(withChargeNote(unreadable, dependencies.mayRepeat));
   } catch (error) {
-    return networkFailure("Network error calling governed generate", error, secrets);
+    const failure = networkFailure("Network error calling governed generate", error);
+    if (!wasPerhapsCharged(error)) return failure;
+    return { ...failure, message: withChargeNote(failure.message, dependencies.mayRepeat) };
   }
 }

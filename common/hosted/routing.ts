@@ -1,9 +1,9 @@
 /** Requests to the service's routing gate, and the reading of its answers. */
 
 import { type AccountFetchResponse, fetchAccountJson, jsonPost } from "../account/accountFetch.js";
-import { scrubSecrets } from "../lib/boundedFetch.js";
 import { errorMessageOf } from "../lib/errorMessage.js";
 import { type JsonObject, membersOf } from "../lib/json.js";
+import { serviceWords } from "../lib/serviceWords.js";
 import { ACCOUNT_CHANGED, type HostedDependencies } from "./callHosted.js";
 import type { HostedFailure } from "./hosted.js";
 import { paymentRequired } from "./prepaidBalanceCopy.js";
@@ -42,18 +42,9 @@ export async function routingFetch(
   return answer;
 }
 
-export function redactSecrets(message: string, secrets: readonly string[]): string {
-  return scrubSecrets(message, secrets, "[REDACTED]");
-}
-
 /** A request that brought no answer, in words that begin with what was tried. */
-export function networkFailure(
-  attempt: string,
-  error: unknown,
-  secrets: readonly string[],
-): HostedFailure {
-  const message = redactSecrets(`${attempt}: ${errorMessageOf(error)}`, secrets);
-  return { ok: false, error: "network", message };
+export function networkFailure(attempt: string, error: unknown): HostedFailure {
+  return { ok: false, error: "network", message: `${attempt}: ${errorMessageOf(error)}` };
 }
 
 export function backendFailure(message: string): HostedFailure {
@@ -69,10 +60,10 @@ export function mapHttpError(
   const detail = data?.detail;
   if (status === 402) {
     const refusal = paymentRequired(detail);
-    return { ok: false, ...refusal, message: redactSecrets(refusal.message, secrets), status };
+    return { ok: false, ...refusal, message: serviceWords(refusal.message, secrets), status };
   }
   const words = typeof detail === "string" ? detail : membersOf(detail).message;
   const message =
     typeof words === "string" && words ? words : `Backend returned ${status} ${statusText}`;
-  return { ok: false, error: "backend_error", message: redactSecrets(message, secrets), status };
+  return { ok: false, error: "backend_error", message: serviceWords(message, secrets), status };
 }

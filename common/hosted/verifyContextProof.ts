@@ -1,4 +1,4 @@
-import { fetchAccountJson } from "../account/accountFetch.js";
+import { fetchAccountJson, UNREADABLE_ANSWER_MESSAGE } from "../account/accountFetch.js";
 import { errorMessageOf } from "../lib/errorMessage.js";
 import { membersOf } from "../lib/json.js";
 import { isSet } from "../product.js";
@@ -27,7 +27,7 @@ export async function handleVerifyContextProof(
       const message = `Verify endpoint returned ${status} ${statusText}`;
       return { ok: false, error: "backend_error", status, message };
     }
-    if (json === undefined) throw new Error("The answer isn't JSON.");
+    if (json === undefined) throw new Error(UNREADABLE_ANSWER_MESSAGE);
     const { valid, reason, signing_key_resolved: resolved } = membersOf(json);
     return {
       ok: true,

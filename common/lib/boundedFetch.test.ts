@@ -1,7 +1,7 @@
 import type { RequestListener } from "node:http";
 import { describe, expect, it, onTestFinished } from "vitest";
 import { serveLocally } from "../../main/platform/testing/localServer.js";
-import { boundedFetch, type FetchBounds, scrubSecrets } from "./boundedFetch.js";
+import { boundedFetch, type FetchBounds } from "./boundedFetch.js";
 
 async function serve(listener: RequestListener): Promise<string> {
   const { origin, close } = await serveLocally(listener);
@@ -81,10 +81,4 @@ describe("a request within bounds", () => {
     expect(refused).toMatchObject({ answered: false, reason: "unreachable" });
     expect(JSON.stringify(refused)).not.toContain("en-1234");
   });
-});
-
-it("blots out each secret of four or more characters, wherever it stands", () => {
-  expect(scrubSecrets("a$&b abcd abc abcd", ["abcd", "abc", null], "[$&]")).toBe(
-    "a$&b [$&] abc [$&]",
-  );
 });

@@ -3,6 +3,8 @@
  * within a time and a size, to the address that was asked and to no other.
  */
 import { isSet } from "../product.js";
+import { serviceWords } from "./serviceWords.js";
+import { transportFailure } from "./transportFailure.js";
 
 export interface FetchBounds {
   /** Covers the whole exchange, the reading of the answer too. */
@@ -34,6 +36,8 @@ export type BoundedAnswer =
       answered: false;
       reason: "not_set" | "timed_out" | "redirected" | "unreachable";
       message: string;
+      /** The request may have arrived, and may have been carried out. */
+      wasSent: boolean;
     };
 
 export async function boundedFetch(
@@ -66,33 +70,20 @@ export async function boundedFetch(
       : await readWithin(response, maxBytes);
     return { answered: true, status, ok, statusText, headers: response.headers, ...read };
   } catch (error) {
-    if (abort.signal.aborted) return refusal("timed_out", "The request timed out.");
-    return refusal("unreachable", scrubSecrets(transportMessage(error), secrets));
+    if (abort.signal.aborted) return refusal("timed_out", "The request timed out.", true);
+    const { message, wasSent } = transportFailure(error);
+    return refusal("unreachable", serviceWords(message, secrets), wasSent);
   } finally {
     clearTimeout(timer);
   }
 }
 
-/** Shorter ones stay: they would blot out parts of ordinary words. */
-const SHORTEST_SECRET = 4;
-
-export function scrubSecrets(
-  message: string,
-  secrets: readonly (string | null | undefined)[],
-  mark = "[redacted]",
-): string {
-  return secrets.reduce<string>(
-    (text, secret) =>
-      secret && secret.length >= SHORTEST_SECRET ? text.replaceAll(secret, () => mark) : text,
-    message,
-  );
-}
-
 function refusal(
   reason: Extract<BoundedAnswer, { answered: false }>["reason"],
   message: string,
+  wasSent = false,
 ): BoundedAnswer {
-  return { answered: false, reason, message };
+  return { answered: false, reason, message, wasSent };
 }
 
 async function readRefusal(response: Response, maxBytes: number) {
@@ -131,12 +122,4 @@ export async function readWithin(
 /** Nobody waits for the service to hear that the rest isn't wanted. */
 function cancelQuietly(reader: ReadableStreamDefaultReader): void {
   reader.cancel().catch(() => {});
-}
-
-/** What went wrong on the way. Node.js says "fetch failed" for everything; the reason is in the cause. */
-export function transportMessage(error: unknown): string {
-  if (!(error instanceof Error)) return String(error);
-  const { cause } = error;
-  const reason = cause instanceof AggregateError ? cause.errors[0] : cause;
-  return reason instanceof Error && reason.message ? reason.message : error.message;
 }

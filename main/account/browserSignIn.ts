@@ -16,10 +16,10 @@ import {
   fetchAccountJson,
   jsonPost,
 } from "../../common/account/accountFetch.js";
-import { scrubSecrets } from "../../common/lib/boundedFetch.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import type { JsonObject } from "../../common/lib/json.js";
 import { parseUrl } from "../../common/lib/parseUrl.js";
+import { serviceWords } from "../../common/lib/serviceWords.js";
 import { isSet, VERIFICATION_ORIGINS } from "../../common/product.js";
 import type { Account, PendingBrowserSignIn, SignInPlan } from "./accountState.js";
 import {
@@ -305,7 +305,7 @@ async function completeSupabaseGrant(
   }
   if (!exchange.ok) {
     const secrets = [relayed.code, grant.verifier, grant.requestToken, project.anonKey];
-    return refuseGrant(account, grant, scrubSecrets(exchange.message, secrets));
+    return refuseGrant(account, grant, serviceWords(exchange.message, secrets));
   }
   const { rawEmail, ...tokens } = exchange.session;
   const email = confirmableGrantEmail(rawEmail);

@@ -4,7 +4,6 @@ import {
   fetchAccountJson,
   jsonPost,
 } from "../../common/account/accountFetch.js";
-import { scrubSecrets } from "../../common/lib/boundedFetch.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { filledText, isJsonObject, type JsonObject } from "../../common/lib/json.js";
 import type { Account } from "./accountState.js";
@@ -47,8 +46,8 @@ export async function handleLogin(
       { secrets, fetch: account.fetch },
     );
   } catch (error) {
-    const reason = scrubSecrets(errorMessageOf(error), secrets);
-    return { ok: false, error: "network", message: `Network error during sign-in: ${reason}` };
+    const message = `Network error during sign-in: ${errorMessageOf(error)}`;
+    return { ok: false, error: "network", message };
   }
   const { status, json } = response;
   if (status === 401 || status === 403) {

@@ -8,10 +8,9 @@ import {
   fetchAccountJson,
   jsonPost,
 } from "../../common/account/accountFetch.js";
-import { scrubSecrets } from "../../common/lib/boundedFetch.js";
-import { displayText } from "../../common/lib/displayText.js";
 import { isJsonObject, type JsonObject, type JsonValue } from "../../common/lib/json.js";
 import { parseUrl } from "../../common/lib/parseUrl.js";
+import { serviceWords } from "../../common/lib/serviceWords.js";
 import type { SupabaseProject } from "./sessionRecord.js";
 import {
   decodeJwtClaims,
@@ -222,7 +221,7 @@ export function goTrueReason(body: JsonObject | null, secrets: readonly string[]
   const { msg, error_description, message, error_code, error } = body ?? {};
   for (const words of [msg, error_description, message, error_code, error]) {
     if (typeof words !== "string") continue;
-    const reason = scrubSecrets(displayText(words).trim(), secrets);
+    const reason = serviceWords(words, secrets);
     if (reason) return reason.slice(0, MAX_REASON_LENGTH);
   }
   return "";

@@ -103,7 +103,9 @@ describe("a refresh that the service doesn't grant", () => {
   it.each([
     ["a spent token", { status: 401 }, "invalid_refresh", false],
     ["half a pair", { status: 200, body: { access_token: "a" } }, "backend_error", false],
-    ["no JSON", { status: 200 }, "backend_error", false],
+    ["no object", { status: 200, body: [] }, "backend_error", false],
+    ["a maintenance page", { status: 200, text: "<html>Back soon" }, "network", true],
+    ["a page that a proxy puts in its place", { status: 403, text: "<html>" }, "network", true],
     ["a fault of its own", { status: 500, body: { detail: "Down." } }, "backend_error", true],
   ])("ends the session only when its token is spent: %s", async (_what, answer, error, stays) => {
     const { account, service, signIn, restart } = await openTestAccount();

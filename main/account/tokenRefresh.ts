@@ -3,9 +3,8 @@ import {
   accountResponseMessage,
   fetchAccountJson,
   jsonPost,
+  UNREADABLE_ANSWER_MESSAGE,
 } from "../../common/account/accountFetch.js";
-import { scrubSecrets } from "../../common/lib/boundedFetch.js";
-import { displayText } from "../../common/lib/displayText.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import type { AccountRefreshDependencies } from "./accountAuthRetry.js";
 import type { Account, TokenRefreshResult } from "./accountState.js";
@@ -151,10 +150,14 @@ async function refreshAccessTokenOnce(
           { secrets, timeoutMs: REFRESH_TIMEOUT_MS, fetch: account.fetch },
         );
   } catch (error) {
-    const reason = scrubSecrets(errorMessageOf(error), secrets);
-    return failure("network", `Network error during token refresh: ${reason}`);
+    return failure("network", `Network error during token refresh: ${errorMessageOf(error)}`);
   }
-  const { status, statusText } = response;
+  const { status, statusText, isForeign } = response;
+  // If the token was spent all the same, the next refresh is refused, and ends the session then.
+  if (isForeign || (response.ok && response.json === undefined)) {
+    const message = `Network error during token refresh: ${UNREADABLE_ANSWER_MESSAGE}`;
+    return failure("network", message, status);
+  }
 
   // Its gateway judges the key that was sent along, not the refresh token.
   if (project && status === 401) {
@@ -169,8 +172,7 @@ async function refreshAccessTokenOnce(
     : status === 401 || status === 403;
   if (isRefused) return endSession(account, read, status, SESSION_ENDS.refused);
   if (!response.ok) {
-    const words = accountResponseMessage(response, "", secrets);
-    const detail = project ? displayText(words) : words;
+    const detail = accountResponseMessage(response, "", secrets);
     const message = detail
       ? `Token refresh failed (${status}): ${detail}`
       : `Token refresh failed: backend returned ${status} ${statusText}.`;

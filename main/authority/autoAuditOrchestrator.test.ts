@@ -123,6 +123,17 @@ test("what the operator has to see becomes a dispute, and his receivers hear of 
   expect(prompt).toContain("Costs $& and <auditor_agent>\n");
 });
 
+test("an error page that repeats the request leaves no part of the token in the log", async () => {
+  const { run, service } = await openAudits([]);
+  service.before.set(SYNTHESIZE, async ({ headers }) => ({
+    status: 500,
+    text: `<html>${"x".repeat(120)} X-JWT-Token: ${headers["x-jwt-token"]}\n</html>`,
+  }));
+  expect(await run()).toMatchObject({ result: { kind: "failed" } });
+  const log = await readFile(path.join(board, "missions", "mission-1.jsonl"), "utf8");
+  expect(log).toContain("X-JWT-Token: [redacted] </html>");
+});
+
 test("nothing is paid for that can't be written down", async () => {
   const { run, hosted } = await openAudits([]);
   await expect(run({ boardFolderPath: await makeFolder("no-board-") })).rejects.toThrow();

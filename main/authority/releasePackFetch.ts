@@ -2,9 +2,9 @@ import path from "node:path";
 import type { SavedReleasePack } from "../../common/authority/evidencePack.js";
 import { type HostedDependencies, refusedByBackend } from "../../common/hosted/callHosted.js";
 import type { HostedResult } from "../../common/hosted/hosted.js";
-import { scrubSecrets } from "../../common/lib/boundedFetch.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { membersOf, parseJson } from "../../common/lib/json.js";
+import { serviceWords } from "../../common/lib/serviceWords.js";
 import { type DownloadResult, downloadToFile, hashOfFile } from "../platform/downloads.js";
 import { removeQuietly, temporarySibling } from "../platform/wholeFiles.js";
 import { placePack } from "./packFiles.js";
@@ -82,7 +82,7 @@ function notLoaded(
       }
       const { detail } = membersOf(parseJson(text));
       const { error, message } = refusedByBackend(status, statusText, detail);
-      return { ok: false, error, status, message: scrubSecrets(message, [token]) };
+      return { ok: false, error, status, message: serviceWords(message, [token]) };
     }
     case "unreachable":
       return networkFailure(`Network error fetching the release pack: ${failure.message}`);

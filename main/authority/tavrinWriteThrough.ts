@@ -11,11 +11,11 @@ import type {
 } from "../../common/authority/decisionWriteThrough.js";
 import type { HostedDependencies } from "../../common/hosted/callHosted.js";
 import { NO_HOSTED_SERVICE_MESSAGE } from "../../common/hosted/hosted.js";
-import { scrubSecrets } from "../../common/lib/boundedFetch.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { type JsonObject, membersOf, objectsIn, textsIn } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
+import { serviceWords } from "../../common/lib/serviceWords.js";
 import { isSet } from "../../common/product.js";
 import { decodeJwtClaims } from "../account/sessionTokens.js";
 import {
@@ -311,7 +311,7 @@ function openLedger({ apiBase, fetch }: HostedDependencies, token: string): Ledg
         const address = `${apiBase}/v1/tavrin${path}`;
         const { status, data } = await fetchAccountJson(address, request, bounds);
         const detail = textOrNull(data?.detail) ?? textOrNull(membersOf(data?.detail).message);
-        return { status, data, detail: detail && scrubSecrets(detail, secrets) };
+        return { status, data, detail: detail && serviceWords(detail, secrets) };
       } catch (error) {
         throw new StepFailure(`${step}-network`, `${step}: ${errorMessageOf(error)}`);
       }

@@ -40,11 +40,11 @@ it.each([
   ],
   [
     { status: 200 },
-    { error: "network", message: "Network error reading credits: The answer isn't JSON." },
+    { error: "network", message: expect.stringContaining("The answer can't be read.") },
   ],
   [{ status: 307, headers: { location: "/elsewhere" } }, { error: "network" }],
   [
-    { status: 500, body: { detail: "Down" } },
+    { status: 500, body: { detail: "\u202EDown" } },
     { error: "backend_error", message: "Backend 500: Down" },
   ],
   [{ status: 503 }, { message: "Backend returned 503 Service Unavailable" }],
@@ -64,7 +64,7 @@ test("an answer that comes after signing out is dropped", async () => {
   const test = await openTestAccount();
   await test.signIn();
   const held = test.service.hold(CREDITS);
-  const reading = readCredits(test);
+  const reading = readCredits(test, true);
   await held.arrived;
   await handleLogout(test.account);
   held.release();
@@ -85,4 +85,24 @@ test("the service can't make a message repeat the token", async () => {
   expect(await readCredits(test, true)).toMatchObject({
     message: "Backend 402: No credits for [redacted]",
   });
+});
+
+const MAY_BE_CHARGED = /It may have been charged; check your balance before you ask again\.$/;
+
+test.each([
+  ["the connection closes", { status: 200, body: { done: true }, breaksOff: true }, true],
+  ["a maintenance page comes", { status: 200, text: "<html>" }, true],
+  ["a gateway stops waiting", { status: 504, text: "<html>" }, true],
+  ["the answer is too long", { status: 200, text: " ".repeat(4 * 1024 * 1024 + 1) }, true],
+  ["the service refuses", { status: 500, body: { detail: "Down" } }, false],
+])("when %s, the operator hears whether he may have paid", async (_what, answer, mayBeCharged) => {
+  const test = await openTestAccount();
+  await test.signIn();
+  test.service.before.set(CREDITS, async () => answer);
+  const said = (isFree: boolean) =>
+    readCredits(test, isFree).then((result) => ("message" in result ? result.message : ""));
+  expect(MAY_BE_CHARGED.test(await said(false))).toBe(mayBeCharged);
+  expect(await said(true)).not.toMatch(MAY_BE_CHARGED);
+  await test.service.close();
+  expect(await said(false)).not.toMatch(MAY_BE_CHARGED);
 });

@@ -15,6 +15,7 @@ import {
   REFEREE_NOT_INDEPENDENT_MESSAGE,
   REFEREE_POOL,
 } from "../../common/agents/agentVendors.js";
+import { wasPerhapsCharged, withChargeNote } from "../../common/hosted/charges.js";
 import { NO_HOSTED_SERVICE_MESSAGE } from "../../common/hosted/hosted.js";
 import type {
   Contradiction,
@@ -29,6 +30,7 @@ import {
   type JsonValue,
 } from "../../common/lib/json.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
+import { plainLine } from "../../common/lib/serviceWords.js";
 import { isSet } from "../../common/product.js";
 import { runWithAccountRefresh } from "../account/accountAuthRetry.js";
 import type { Account } from "../account/accountState.js";
@@ -69,10 +71,14 @@ export async function runCorvaneDriftCompare(
       },
       ({ status }) => status === 401,
     );
-    if (!outcome.ok) return NO_SESSION[outcome.error];
-    return readAnswer(outcome.value, String(primaryVendor ?? ""), avoided, token);
+    if (outcome.ok) return readAnswer(outcome.value, String(primaryVendor ?? ""), avoided, token);
+    const refusal = NO_SESSION[outcome.error];
+    // The account changed while the answer was on its way.
+    const isLost = outcome.error === "superseded" && token !== "";
+    return isLost ? { ...refusal, message: withChargeNote(refusal.message) } : refusal;
   } catch (error) {
-    return failure("network", `Could not reach drift compare: ${errorMessageOf(error)}`);
+    const message = `Could not reach drift compare: ${errorMessageOf(error)}`;
+    return failure("network", wasPerhapsCharged(error) ? withChargeNote(message) : message);
   }
 }
 
@@ -129,7 +135,10 @@ function readAnswer(
       code: "vendor_not_supported",
     };
   }
-  return failure("could_not_check", messageOr(`Drift compare could not run (HTTP ${status}).`));
+  const message = messageOr(`Drift compare could not run (HTTP ${status}).`);
+  // The referee did its work, or something else answered in its place.
+  const isUnreadable = status === 200 && (!data || data.checked === true);
+  return failure("could_not_check", isUnreadable ? withChargeNote(message) : message);
 }
 
 /** Absent when any part of the answer doesn't read: there is no partial result. */
@@ -172,7 +181,7 @@ function contradictionOf(item: JsonValue): Contradiction | undefined {
 
 function boundedText(value: unknown, maxLength: number): string | undefined {
   const text = filledText(value);
-  return text && text.length <= maxLength ? text : undefined;
+  return text && text.length <= maxLength ? plainLine(text) : undefined;
 }
 
 function failure(error: DriftCompareFailure["error"], message: string): DriftCompareFailure {

@@ -18,6 +18,7 @@ import type {
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { filledText, isJsonObject, type JsonValue, textOrAbsent } from "../../common/lib/json.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
+import { serviceWords } from "../../common/lib/serviceWords.js";
 import type { LaneCopyRequest, LaneDiff, LaneDiffFile } from "../../common/verify/laneDiff.js";
 import { sha256 } from "../platform/sha256.js";
 
@@ -70,8 +71,6 @@ export async function handleReconcile(
         "Ostrand cloud is not signed in. Open Settings and sign in to reconcile against the platform.",
       expired: "Ostrand cloud sign-in was rejected by the backend. Sign in again in Settings.",
       unreachable: "Network error calling reconcile",
-      // Its 402 is a refusal like any other.
-      isFree: true,
       read: (json) => ({ ok: true, response: { ...judgementOf(json), ...sent } }),
     },
     dependencies,
@@ -191,6 +190,6 @@ function divergenceOf(item: JsonValue): Divergence | undefined {
     claim,
     label,
     method: textOrAbsent(item.method) ?? "",
-    ...(typeof rationale === "string" && { rationale }),
+    ...(typeof rationale === "string" && { rationale: serviceWords(rationale) }),
   };
 }

@@ -3,8 +3,10 @@ import { createReadStream } from "node:fs";
 import { mkdir, open } from "node:fs/promises";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
-import { readWithin, scrubSecrets, transportMessage } from "../../common/lib/boundedFetch.js";
+import { readWithin } from "../../common/lib/boundedFetch.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
+import { serviceWords } from "../../common/lib/serviceWords.js";
+import { transportFailure } from "../../common/lib/transportFailure.js";
 import { isSet } from "../../common/product.js";
 import { removeQuietly, writeAllToHandle } from "./wholeFiles.js";
 
@@ -63,9 +65,9 @@ export async function downloadToFile(
     }
     const message = abort.signal.aborted
       ? `The server sent nothing for ${idleMs / 1000} s.`
-      : transportMessage(error);
+      : transportFailure(error).message;
     const reason = answered ? "broken_off" : "unreachable";
-    return { ok: false, reason, message: scrubSecrets(message, secrets) };
+    return { ok: false, reason, message: serviceWords(message, secrets) };
   } finally {
     clearTimeout(idle);
   }

@@ -2,7 +2,7 @@ import { renderHook, waitFor } from "@testing-library/react";
 import { expect, test } from "vitest";
 import { setWebBridge } from "../lib/bridge.js";
 import { pageAccount } from "./accountLane.js";
-import { creditsMeter, useCreditsWallet } from "./credits.js";
+import { creditsMeter, paidCall, useCreditsWallet } from "./credits.js";
 
 const WALLET = { provisioned: true, is_metered: true, low_balance: false };
 
@@ -47,4 +47,11 @@ test("one balance for the whole page, and another one for another account", asyn
   void settings.current.refresh();
   answers[3]?.({ ok: false, error: "auth_missing", message: "Not signed in." });
   await waitFor(() => expect(rail.current).toMatchObject({ loading: false, error: null }));
+
+  // What a call cost shows at once, also when the call failed.
+  await expect(paidCall(() => Promise.reject(new Error("lost")))).rejects.toThrow("lost");
+  answers[4]?.(balance(6));
+  await waitFor(() => expect(rail.current.wallet?.available_usd).toBe(6));
+  renderHook(useCreditsWallet);
+  expect(answers).toHaveLength(6);
 });

@@ -29,18 +29,27 @@ const credits = createStore<Credits>()(() => ({ wallet: null, loading: false, er
 const lane = pageAccount.lane();
 let isWatched = false;
 
-/** One balance for the rail, the account menu and Settings. */
+/** One balance for the rail, the account menu and Settings, read anew whenever one of them appears. */
 export function useCreditsWallet(): Credits & { refresh: () => Promise<void> } {
   useEffect(() => {
+    if (!credits.getState().loading) void refresh();
     if (isWatched) return;
     isWatched = true;
-    void refresh();
     lane.onAccountChange(({ quiet }) => {
       if (quiet) void refresh();
       else credits.setState({ wallet: null, error: null });
     });
   }, []);
   return { ...useStore(credits), refresh };
+}
+
+/** Makes a call that may cost something. Whatever comes of it, the balance is read anew afterwards. */
+export async function paidCall<Answer>(call: () => Promise<Answer>): Promise<Answer> {
+  try {
+    return await call();
+  } finally {
+    if (isWatched) void refresh();
+  }
 }
 
 async function refresh(): Promise<void> {

@@ -5,10 +5,12 @@ import type {
   ReconcileRequest,
   ReconcileResponse,
 } from "../../common/hosted/reconcile.js";
+import { paidCall } from "../account/credits.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { Quote } from "../components/ui/Quote.js";
 import { getTavrinBridge } from "../lib/bridge.js";
+import { sentenceText } from "../lib/errorTexts.js";
 import { sendAct } from "../lib/sendAct.js";
 import { countNoun } from "../lib/shortTexts.js";
 import {
@@ -40,13 +42,13 @@ export function ReconcilePanel(props: Props) {
     setIsRunning(true);
     setFailure(null);
     const outcome = await sendAct(() =>
-      bridge.reconcileLane({ ...lane, boardFolderPath, workspacePath }),
+      paidCall(() => bridge.reconcileLane({ ...lane, boardFolderPath, workspacePath })),
     );
     const answer = outcome.kind === "done" ? outcome.answer : outcome;
     if ("response" in answer) {
       setResponse(answer.response);
       onReconciled?.(answer.response);
-    } else setFailure(answer.message);
+    } else setFailure(sentenceText(answer.message));
     setIsRunning(false);
   };
   return (

@@ -1,5 +1,6 @@
 /** What the main process said, out of what a failed call of the bridge throws. */
 import { REMOTE_ERROR_PREFIX } from "../../common/bridge.js";
+import { endSentence } from "../../common/lib/endSentence.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isJsonObject } from "../../common/lib/json.js";
 
@@ -27,8 +28,7 @@ export function plainErrorText(error: unknown): string {
 
 /** The same, ended like a sentence. */
 export function sentenceText(error: unknown): string {
-  const text = plainErrorText(error);
-  return text === "" || /[.!?…]$/.test(text) ? text : `${text}.`;
+  return endSentence(plainErrorText(error));
 }
 
 /** The write landed, and the sentence says what didn't. */

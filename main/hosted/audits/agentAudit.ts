@@ -9,6 +9,7 @@ import {
 } from "../../../common/hosted/audits.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { isJsonObject, type JsonValue, parseJson, textsIn } from "../../../common/lib/json.js";
+import { serviceWords } from "../../../common/lib/serviceWords.js";
 import { buildPrompt } from "./auditPrompt.js";
 import {
   checkCaps,
@@ -108,12 +109,14 @@ function stripCodeFences(raw: string): string {
 
 function findingOf(value: JsonValue): AuditFinding | undefined {
   if (!isJsonObject(value)) return undefined;
-  const { confidence, summary, rationale, evidence } = value;
+  const { confidence, evidence } = value;
+  const [summary, rationale] = [value.summary, value.rationale].map((text) =>
+    typeof text === "string" ? serviceWords(text) : undefined,
+  );
   const severity = FINDING_SEVERITIES.find((known) => known === value.severity);
   const category = FINDING_CATEGORIES.find((known) => known === value.category);
   const references = textsIn(evidence);
-  if (!severity || !category || typeof rationale !== "string") return undefined;
-  if (typeof summary !== "string" || summary === "") return undefined;
+  if (!severity || !category || !summary || rationale === undefined) return undefined;
   if (typeof confidence !== "number" || confidence < 0 || confidence > 1) return undefined;
   if (evidence === undefined) return { severity, confidence, category, summary, rationale };
   if (!Array.isArray(evidence) || references.length < evidence.length) return undefined;

@@ -1,16 +1,17 @@
 import { jsonPost } from "../../../common/account/accountFetch.js";
 import { type HostedDependencies, MODEL_TIMEOUT_MS } from "../../../common/hosted/callHosted.js";
+import { withChargeNote } from "../../../common/hosted/charges.js";
 import { SYNTHESIZE_PATH } from "../../../common/hosted/fleetSynth.js";
 import { NO_HOSTED_SERVICE_MESSAGE } from "../../../common/hosted/hosted.js";
 import { paymentRequired } from "../../../common/hosted/prepaidBalanceCopy.js";
-import { boundedFetch, scrubSecrets } from "../../../common/lib/boundedFetch.js";
+import { boundedFetch } from "../../../common/lib/boundedFetch.js";
 import { isJsonObject, membersOf, parseJson } from "../../../common/lib/json.js";
 import { withoutSecrets } from "../../../common/lib/redaction.js";
+import { serviceWords } from "../../../common/lib/serviceWords.js";
 import { isSet } from "../../../common/product.js";
 import type { AuditProvider } from "./agentAudit.js";
 
 const MAX_ANSWER_BYTES = 1024 * 1024;
-const SHOWN_ANSWER_LENGTH = 200;
 
 /** Reaches the auditing agent through the hosted service. An expired sign-in isn't renewed for it. */
 export function buildDefaultAuditProvider({
@@ -42,7 +43,8 @@ export function buildDefaultAuditProvider({
       { timeoutMs: MODEL_TIMEOUT_MS, maxBytes: MAX_ANSWER_BYTES, secrets: [token], fetch },
     );
     if (!answer.answered) {
-      return failure("transport_error", `Could not reach synth backend: ${answer.message}`);
+      const message = `Could not reach synth backend: ${answer.message}`;
+      return failure("transport_error", answer.wasSent ? withChargeNote(message) : message);
     }
     const { status, text } = answer;
     const json = parseJson(text);
@@ -56,12 +58,11 @@ export function buildDefaultAuditProvider({
       return httpError(paymentRequired(membersOf(json).detail).message, token);
     }
     if (!answer.ok) {
-      const words = text.slice(0, SHOWN_ANSWER_LENGTH);
-      return httpError(`Synth backend returned HTTP ${status}${words && `: ${words}`}`, token);
+      return httpError(`Synth backend returned HTTP ${status}${text && `: ${text}`}`, token);
     }
     if (json === undefined) {
       const reason = answer.tooLong ? "it is too long" : "it can't be read";
-      return httpError(`Synth response was not valid JSON: ${reason}`, token);
+      return httpError(withChargeNote(`Synth response was not valid JSON: ${reason}`), token);
     }
     if (!isJsonObject(json)) return httpError("Synth response envelope was not an object", token);
     const said = [json.body, json.text].find((value) => typeof value === "string");
@@ -70,7 +71,7 @@ export function buildDefaultAuditProvider({
 }
 
 function httpError(message: string, token: string) {
-  return failure("http_error", scrubSecrets(message, [token]));
+  return failure("http_error", serviceWords(message, [token]));
 }
 
 function failure(error: string, message: string) {

@@ -4,7 +4,6 @@ import { byoProviderOf } from "../../../common/hosted/roadmapRouting.js";
 import {
   mapHttpError,
   type RoutingDependencies,
-  redactSecrets,
   routingFetch,
 } from "../../../common/hosted/routing.js";
 import { isAmount } from "../../../common/hosted/routingAnswers.js";
@@ -164,7 +163,6 @@ async function attempt(
       ? { ok: true, outcome: { recordedStatus, receipt } }
       : { ok: false, message: "the outcome response was malformed", isFinal: true };
   } catch (error) {
-    const message = redactSecrets(errorMessageOf(error), secrets);
-    return { ok: false, message, isFinal: !dependencies.isSessionCurrent() };
+    return { ok: false, message: errorMessageOf(error), isFinal: !dependencies.isSessionCurrent() };
   }
 }

@@ -158,7 +158,7 @@ async function loadSpec(
       `The server expects a different prompt template than this Ostrand build. Update Ostrand. ${NOTHING_SENT}`,
     );
   } catch (error) {
-    return networkFailure("Network error loading the BYO execution spec", error, secrets);
+    return networkFailure("Network error loading the BYO execution spec", error);
   }
 }
 
@@ -201,7 +201,7 @@ async function claimRoute(
       )
     );
   } catch (error) {
-    return networkFailure("Network error claiming the approved route", error, secrets);
+    return networkFailure("Network error claiming the approved route", error);
   }
 }
 

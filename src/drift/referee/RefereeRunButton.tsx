@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { useBoard } from "../../board/useBoard.js";
 import { Button } from "../../components/ui/Button.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { useRefereeClosed } from "./refereeAccess.js";
@@ -11,6 +12,7 @@ import {
 /** Has a return checked by a model of another company. Gone once a verdict is on the record. */
 export function RefereeRunButton({ target }: { target: RefereeTarget }) {
   const closed = useRefereeClosed();
+  const refresh = useBoard((board) => board.refresh);
   const [isRunning, setIsRunning] = useState(false);
   const [outcome, setOutcome] = useState<RefereeOutcomeNote | null>(null);
   const bridge = getTavrinBridge();
@@ -22,8 +24,11 @@ export function RefereeRunButton({ target }: { target: RefereeTarget }) {
       return;
     }
     setIsRunning(true);
-    setOutcome(await runRefereeOnRequest(target, bridge));
+    const told = await runRefereeOnRequest(target, bridge);
+    setOutcome(told);
     setIsRunning(false);
+    // The page around it says what the record says of the referee.
+    if (told.recorded) void refresh();
   }
 
   return (

@@ -1,5 +1,6 @@
 import type { TavrinBridge } from "../../../common/bridge.js";
 import type { DriftCompareRequest, DriftCompareResult } from "../../../common/hosted/referee.js";
+import { paidCall } from "../../account/credits.js";
 import { enforceRefereeIndependence } from "./refereeChoice.js";
 
 /** Asks the hosted referee, and takes no answer from a company that it had to be independent of. */
@@ -9,6 +10,6 @@ export async function askReferee(
 ): Promise<DriftCompareResult> {
   const { primaryVendor, avoidVendors = [] } = request;
   const avoided = [...new Set([primaryVendor, ...avoidVendors])];
-  const answer = await bridge.driftCompare({ ...request, avoidVendors: avoided });
+  const answer = await paidCall(() => bridge.driftCompare({ ...request, avoidVendors: avoided }));
   return enforceRefereeIndependence(answer, avoided);
 }

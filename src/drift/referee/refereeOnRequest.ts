@@ -99,7 +99,7 @@ export function refereeFailureText({ code, error, message }: DriftCompareFailure
   if (code && said) return said;
   if (error === "expired") return "Your Ostrand session expired. Sign in again to run the referee.";
   if (error === "invalid_request") return "The referee could not read this return.";
-  if (error === "network") return "The referee could not be reached.";
+  if (error === "network") return said || "The referee could not be reached.";
   return said
     ? `The referee could not check this return (${said}).`
     : "The referee could not check this return.";

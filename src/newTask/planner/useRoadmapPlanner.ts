@@ -4,6 +4,7 @@ import type {
   GenerateRequest,
   RoutingDecision,
 } from "../../../common/hosted/roadmapRouting.js";
+import { paidCall } from "../../account/credits.js";
 import { checkBoundary } from "../../boundaries/checkBoundary.js";
 import { getBridge } from "../../lib/bridge.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
@@ -57,7 +58,7 @@ export function useRoadmapPlanner(): RoadmapPlanner {
       if (typeof call === "string") return show(failed("bridge_missing", call));
       show({ status: "running", startedAt: Date.now() });
       showIfNewest(
-        await call().then(
+        await paidCall(call).then(
           (answer) => stateOf(answer, request),
           (error) => failed("network", `Unexpected IPC failure: ${plainErrorText(error)}`),
         ),

@@ -1,7 +1,10 @@
 import type { HostedResult } from "../../../common/hosted/hosted.js";
 import type { FleetReview, FleetReviewRequest } from "../../../common/hosted/hostedReviews.js";
+import { serviceWords } from "../../../common/lib/serviceWords.js";
+import { paidCall } from "../../account/credits.js";
 import { getBridge } from "../../lib/bridge.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
+import { keptText } from "../keptText.js";
 
 export type FleetReviewAnswer = HostedResult<{ response: FleetReview }, "bridge_missing">;
 
@@ -17,12 +20,15 @@ export async function askFleetReview(request: FleetReviewRequest): Promise<Fleet
     };
   }
   try {
-    return await bridge.fleetReview(request);
+    return await paidCall(() => bridge.fleetReview(request));
   } catch (error) {
     const message = `Unexpected review bridge failure: ${plainErrorText(error)}`;
     return { ok: false, error: "network", message };
   }
 }
+
+const KEPT_CHARS = 200_000;
+const CUT_NOTE = "The review was cut here: Ostrand keeps its first 200,000 characters.";
 
 /** The review as the project's thread shows it. A score that wasn't given has no line. */
 export function fleetReviewResultText(response: FleetReview): string {
@@ -31,8 +37,9 @@ export function fleetReviewResultText(response: FleetReview): string {
   const facts = [
     veldrumScore !== undefined && `Veldrum score: ${veldrumScore.toFixed(2)}`,
     modelAgreement !== undefined && `Model agreement: ${modelAgreement.toFixed(2)}`,
-    providersQueried.length > 0 && `Providers: ${providersQueried.join(", ")}`,
-    requestId && `Request: ${requestId}`,
+    providersQueried.length > 0 && `Providers: ${serviceWords(providersQueried.join(", "))}`,
+    requestId && `Request: ${serviceWords(requestId)}`,
   ].filter(Boolean);
-  return [synthesizedResponse.trim(), facts.join("\n")].filter(Boolean).join("\n\n");
+  const review = keptText(synthesizedResponse.trim(), KEPT_CHARS, CUT_NOTE);
+  return [review, facts.join("\n")].filter(Boolean).join("\n\n");
 }

@@ -1,11 +1,12 @@
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
-import { readWallet } from "../../account/credits.js";
+import { paidCall, readWallet } from "../../account/credits.js";
 import {
   buildDecisionPrompt,
   mergeDriftFlags,
   validateComparisonFlags,
 } from "../../drift/automatedComparison.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
+import { sentenceText } from "../../lib/errorTexts.js";
 import type { TaskPageStore } from "../page/taskPageStore.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { isAllowedByBoundary } from "./boundaryRecords.js";
@@ -59,8 +60,14 @@ async function compare(
   }
 
   const { text: canonText, sentDecisionIds, totalDecisions } = buildDecisionPrompt(canon);
-  const answer = await bridge.fleetCompare({ projectId, returnBody, canonText });
-  if (!answer.ok) return `${answer.error}: ${answer.message}`;
+  const answer = await paidCall(() => bridge.fleetCompare({ projectId, returnBody, canonText }));
+  if (!answer.ok) {
+    const note = `Not compared. ${sentenceText(answer.message)}`;
+    page.setState(({ comparisonNotes }) => ({
+      comparisonNotes: { ...comparisonNotes, [artifactId]: note },
+    }));
+    return `${answer.error}: ${answer.message}`;
+  }
   const found = validateComparisonFlags({
     raw: answer.response.synthesizedResponse,
     canon,

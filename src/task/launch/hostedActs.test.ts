@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { addBoundaryRule, clearBoundaryRules } from "../../boundaries/boundaryStore.js";
+import { reviewSentMessage, withLostAnswer } from "../hostedReview/reviewMessages.js";
 import { createTaskPageStore } from "../page/taskPageStore.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { compareWithDecisions } from "./compareWithDecisions.js";
@@ -60,6 +61,26 @@ test("a hosted review lands in the thread, and can be held against the decisions
   service.fleetCredits.mockResolvedValueOnce({ ok: true, wallet: { ...wallet, available_usd: 0 } });
   await compareWithDecisions(projectId, id, page);
   expect(service.fleetCompare).toHaveBeenCalledOnce();
+});
+
+test("a review is in the thread while it is out, and its answer takes its place", async () => {
+  const { get } = projectsStore.getState();
+  const chat = () => get(projectId)?.chat ?? [];
+  const before = chat().length;
+  service.fleetReview.mockImplementationOnce(async () => {
+    expect(last()).toMatchObject({ awaitsAnswer: true, pill: { text: "Under review" } });
+    const response = { synthesizedResponse: "long ".repeat(800_000), providersQueried: [] };
+    return { ok: true, response };
+  });
+  await runHostedReview(projectId, createTaskPageStore());
+  expect(chat()).toHaveLength(before + 1);
+  expect(last()?.body).toMatch(/^.{200000}\n… The review was cut here/);
+
+  const sent = reviewSentMessage(projectId, new Date());
+  const at = "2026-03-02T10:00:00.000Z";
+  const shownAfter = (start: string) => withLostAnswer({ ...sent, at }, Date.parse(start)).body;
+  expect(shownAfter("2026-03-02T09:00:00.000Z")).toBe(sent.body);
+  expect(shownAfter("2026-03-02T11:00:00.000Z")).toMatch(/^No answer arrived; it may have been/);
 });
 
 test("a boundary keeps a project from the service, and the thread says so", async () => {

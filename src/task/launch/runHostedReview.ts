@@ -1,9 +1,13 @@
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { boardClient } from "../../board/useBoard.js";
 import { detectDecisionDrift } from "../../drift/textCheck/decisionDrift.js";
-import { clockTime } from "../../lib/times.js";
 import { classifyTransmission } from "../classifyTransmission.js";
 import { askFleetReview, fleetReviewResultText } from "../hostedReview/fleetReview.js";
+import {
+  reviewLabel,
+  reviewRefusedMessage,
+  reviewSentMessage,
+} from "../hostedReview/reviewMessages.js";
 import { buildHostedReviewRequest } from "../hostedReview/reviewRequest.js";
 import { provenPlan } from "../page/laneAnchors.js";
 import type { TaskPageStore } from "../page/taskPageStore.js";
@@ -20,19 +24,19 @@ export function runHostedReview(projectId: string, page: TaskPageStore): Promise
     if (!project) return;
     if (!(await isAllowedByBoundary(project, "hosted-review", "hosted provider lane"))) return;
     const ask = project.chat.findLast(({ role }) => role === "operator")?.body ?? project.title;
-    const answer = await askFleetReview(
-      buildHostedReviewRequest(withProvenPlan(project, page), ask),
-    );
+    const request = buildHostedReviewRequest(withProvenPlan(project, page), ask);
+    const sent = reviewSentMessage(projectId, new Date());
+    projectsStore.getState().appendChat(projectId, sent);
+    const answer = await askFleetReview(request);
     const now = new Date();
-    const time = clockTime(now);
     if (answer.ok) {
       const id = `m-synth-${projectId}-${now.getTime()}`;
       const body = fleetReviewResultText(answer.response);
       keepReturn(page, id, body, project);
-      projectsStore.getState().appendChat(projectId, {
+      projectsStore.getState().answerChat(projectId, sent.id, {
         id,
         role: "corvane",
-        label: `Ostrand · hosted review · ${time}`,
+        label: reviewLabel(now),
         pill: { variant: "done", text: "Hosted review ready" },
         body,
         artifact: classifyTransmission({
@@ -44,13 +48,8 @@ export function runHostedReview(projectId: string, page: TaskPageStore): Promise
       });
       return;
     }
-    projectsStore.getState().appendChat(projectId, {
-      id: `m-synth-err-${projectId}-${now.getTime()}`,
-      role: "system",
-      label: `Hosted review · ${answer.error} · ${time}`,
-      pill: { variant: "alert", text: `× ${answer.error}` },
-      body: answer.message,
-    });
+    const refused = reviewRefusedMessage(projectId, answer, now);
+    projectsStore.getState().answerChat(projectId, sent.id, refused);
   });
 }
 

@@ -49,6 +49,8 @@ export interface ChatMessage {
   /** What came with the message. The thread shows it as a card. */
   artifact?: Artifact;
   chips?: readonly string[];
+  /** A request that was sent and that its answer replaces. It may cost something. */
+  awaitsAnswer?: true;
 }
 
 export interface DashboardItem {

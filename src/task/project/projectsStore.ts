@@ -43,6 +43,8 @@ export interface ProjectsStore {
   appendChat(projectId: string, message: ChatMessage): void;
   /** For what is told once, however often it is found. Answers whether the message is new. */
   appendChatOnce(projectId: string, message: ChatMessage): boolean;
+  /** Puts the answer at the thread's end, in place of the message that awaits it. */
+  answerChat(projectId: string, awaitingId: string, answer: ChatMessage): void;
   appendDecisionProof(projectId: string, proof: DecisionProof): void;
   updateSource(projectId: string, source: ProjectSource | null | undefined): void;
   /** Who works on it. Those who stay keep what is known of them. */
@@ -95,7 +97,7 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
     appendChat: (projectId, message) =>
       change(projectId, (project) => ({
         ...project,
-        chat: [...project.chat, { at: new Date().toISOString(), ...message }],
+        chat: [...project.chat, dated(message)],
       })),
     appendChatOnce(projectId, message) {
       const chat = get().byId[projectId]?.chat;
@@ -103,6 +105,11 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
       get().appendChat(projectId, message);
       return true;
     },
+    answerChat: (projectId, awaitingId, answer) =>
+      change(projectId, (project) => ({
+        ...project,
+        chat: [...project.chat.filter(({ id }) => id !== awaitingId), dated(answer)],
+      })),
     appendDecisionProof: (projectId, proof) =>
       change(projectId, (project) => ({
         ...project,
@@ -169,6 +176,10 @@ whenStoredValuesOpen(() => adopt({ byId: loadStoredProjects() }));
 /** Draws the component anew when what it selects changes. */
 export function useProjects<Selected>(select: (store: ProjectsStore) => Selected): Selected {
   return useStore(projectsStore, select);
+}
+
+function dated(message: ChatMessage): ChatMessage {
+  return { at: new Date().toISOString(), ...message };
 }
 
 /** The time, and four random characters. */

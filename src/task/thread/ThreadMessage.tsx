@@ -7,6 +7,7 @@ import { Mark } from "../../components/ui/Mark.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { Quote } from "../../components/ui/Quote.js";
 import type { Artifact } from "../artifacts/artifact.js";
+import { withLostAnswer } from "../hostedReview/reviewMessages.js";
 import type { ChatMessage } from "../project/projectRecord.js";
 import { ArtifactCard } from "./ArtifactCard.js";
 import { SHOWN_BESIDE_ARTIFACT, sourceChangeNotice, speakerLabel } from "./messageWords.js";
@@ -22,7 +23,8 @@ interface Props {
 
 /** One entry of the thread. It is drawn anew only when something of its own changes. */
 export const ThreadMessage = memo(function ThreadMessage(props: Props) {
-  const { message, onOpenArtifact, onChip, launchClosed } = props;
+  const { onOpenArtifact, onChip, launchClosed } = props;
+  const message = withLostAnswer(props.message);
   const notice = sourceChangeNotice(message);
   if (notice) {
     return (

@@ -4,6 +4,7 @@ import type { DriftFlag } from "../../drift/textCheck/decisionDrift.js";
 import type { Artifact } from "../artifacts/artifact.js";
 import { classifyTransmission } from "../classifyTransmission.js";
 import { tellCrew } from "../crew/crewMessage.js";
+import { keptText } from "../keptText.js";
 import type { TaskPageStore } from "../page/taskPageStore.js";
 import type { CrewLaneStatus } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
@@ -69,16 +70,11 @@ export function captureReturn(
 
 const KEPT_CHARS = 65_536;
 
-/** All projects share one small storage. What doesn't fit in the thread stands in the report. */
+/** What doesn't fit in the thread stands in the report. */
 export function returnArtifact(
   transmission: Parameters<typeof classifyTransmission>[0] & { reportPath: string },
 ): Artifact {
   const { body, reportPath } = transmission;
-  if (body.length <= KEPT_CHARS) return classifyTransmission(transmission);
-  const kept = body.slice(0, KEPT_CHARS);
-  const isCutInBlock = kept.split("```").length % 2 === 0;
-  return classifyTransmission({
-    ...transmission,
-    body: `${kept}\n… The rest of this return is in ${reportPath}${isCutInBlock ? "\n```" : ""}`,
-  });
+  const rest = `The rest of this return is in ${reportPath}`;
+  return classifyTransmission({ ...transmission, body: keptText(body, KEPT_CHARS, rest) });
 }

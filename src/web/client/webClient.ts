@@ -54,6 +54,7 @@ export function createWebClient(fetch = globalThis.fetch): HostedBridge {
       getToken: async () => token,
       // Another token means another sign-in, which gets none of this one's answers.
       getSessionGeneration: () => (readWebJwt() === token ? 0 : 1),
+      mayRepeat: true,
     });
     if (token && answer.error === "auth_expired") signalWebAuthExpired(token);
     return answer;

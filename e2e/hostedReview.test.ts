@@ -1,0 +1,143 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { AccountService } from "../main/account/testing/accountService.js";
+import { playHosted } from "../main/hosted/testing/hostedService.js";
+import { confirmSignIn, findInFiles, signIn, useService } from "./hostedService.js";
+import { openKeyring } from "./keyring.js";
+import { type Machine, openOnBoard, type RunningApp } from "./machine.js";
+import {
+  createTask,
+  enterNotes,
+  installSorter,
+  openWorkshop,
+  prepareRuns,
+  type Workshop,
+} from "./workshop.js";
+
+const REVIEW = "/v1/veldrum/synthesize";
+
+let workshop: Workshop;
+let machine: Machine;
+let service: AccountService;
+let balance: number;
+
+beforeEach(async () => {
+  workshop = await openWorkshop(["true"]);
+  ({ machine } = workshop);
+  service = await useService(machine);
+  playHosted(service);
+  balance = 12.5;
+  service.credits = () => ({
+    provisioned: true,
+    is_metered: true,
+    lifetime_added_usd: 20,
+    available_usd: balance,
+  });
+  await openKeyring(machine);
+});
+afterEach(() => machine.close());
+
+async function openBoard({ isSignedIn }: { isSignedIn: boolean }): Promise<RunningApp> {
+  const app = await machine.start();
+  app.page.setDefaultTimeout(60_000);
+  if (isSignedIn) await signIn(machine, app, service);
+  await createTask(app, workshop.board, "codex");
+  const stored = { "corvane.sandboxRepoPath": workshop.repository.top };
+  await openOnBoard(app, workshop.board, { stored });
+  return app;
+}
+
+const thread = ({ page }: RunningApp) => page.getByRole("region", { name: "Task thread" });
+const ask = ({ page }: RunningApp) =>
+  page.getByRole("button", { name: "Ask Ostrand" }).first().click();
+
+test("a review that was paid for and lost is told of, also after quitting in the middle of one", async () => {
+  const app = await openBoard({ isSignedIn: true });
+  const { page } = app;
+  await enterNotes(app);
+  await page.locator(".rail .run-mode", { hasText: "$12.50" }).waitFor();
+
+  service.before.set(REVIEW, async () => {
+    balance -= 0.25;
+    return { status: 200, body: { synthesized_response: "Sound." }, breaksOff: true };
+  });
+  await ask(app);
+  await thread(app)
+    .getByText(/It may have been charged; check your balance before you ask again\./)
+    .waitFor();
+  await page.locator(".rail .run-mode", { hasText: "$12.25" }).waitFor();
+
+  const detail = `Down. ${"x".repeat(3_500_000)}`;
+  service.before.set(REVIEW, async () => ({ status: 500, body: { detail } }));
+  for (let refusal = 1; refusal <= 5; refusal += 1) {
+    await ask(app);
+    await thread(app)
+      .getByText(/Backend 500: Down\./)
+      .nth(refusal - 1)
+      .waitFor();
+  }
+  expect((await thread(app).innerText()).length).toBeLessThan(10_000);
+  const message = page.getByRole("textbox", { name: "Message" });
+  await message.fill("Written afterwards.");
+  await message.press("Enter");
+  await thread(app).getByText("Written afterwards.").waitFor();
+
+  const held = service.hold(REVIEW);
+  await ask(app);
+  await held.arrived;
+  await thread(app).getByText("The hosted service is reviewing this task.").waitFor();
+  const address = new URL(page.url()).hash;
+  await app.quit();
+  held.release();
+
+  const next = await machine.start();
+  await next.page.evaluate((hash) => {
+    location.hash = hash;
+  }, address);
+  await thread(next).getByText("Written afterwards.").waitFor();
+  await thread(next).getByText("No answer arrived; it may have been charged.").waitFor();
+  expect(await findInFiles(workshop.board, service.tokens)).toEqual([]);
+  await next.quit();
+});
+
+test("a sign-in is completed wherever the operator is by then, and outlives a maintenance page", async () => {
+  const app = await openBoard({ isSignedIn: false });
+  const { page } = app;
+  await page.keyboard.press("Control+,");
+  const account = page.getByRole("region", { name: "Account" });
+  const device = service.hold("/v1/corvane/desktop-auth/device");
+  await account.getByRole("button", { name: "Continue in browser" }).click();
+  await device.arrived;
+  await account.getByRole("button", { name: "Cancel sign-in" }).click();
+  device.release();
+  await account.getByRole("button", { name: "Continue in browser" }).click();
+  await account.getByText("Finish in your browser").waitFor();
+  await page.keyboard.press("Control+1");
+  await account.waitFor({ state: "detached" });
+  await confirmSignIn(machine, service);
+  await page.locator(".rail .run-mode", { hasText: "$12.50" }).waitFor();
+
+  service.expireAccessTokens();
+  service.before.set("/v1/auth/refresh", async () => ({ status: 200, text: "<html>Back soon" }));
+  expect(await app.ask("fleetCredits")).toMatchObject({ ok: false });
+  service.before.clear();
+  expect(await app.ask("fleetCredits")).toMatchObject({ ok: true });
+  await app.quit();
+});
+
+test("Reconcile checks what the agent said of its work, and nothing that others wrote", async () => {
+  const verdict = "I sorted the whole list.";
+  await prepareRuns(machine);
+  await installSorter(machine, "codex", { state: "REVIEW_READY", verdict });
+  const app = await openBoard({ isSignedIn: true });
+  const { page } = app;
+  await enterNotes(app);
+  await page.getByRole("button", { name: "Ready to launch" }).click();
+  await page.getByRole("button", { name: "Start local agents" }).click();
+  const lane = page.locator("[data-testid=crew-lane][data-agent=codex]");
+  await lane.getByText("More — what it touched").click();
+  await lane.getByRole("button", { name: "Reconcile" }).click();
+  await lane.getByText("(1 claim checked)").waitFor();
+  const { body } = service.requests.find(({ path }) => path.endsWith("/reconcile")) ?? {};
+  expect(body?.claims).toEqual([verdict]);
+  await app.quit();
+});

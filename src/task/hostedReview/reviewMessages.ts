@@ -1,0 +1,66 @@
+import { sentenceText } from "../../lib/errorTexts.js";
+import { clockTime } from "../../lib/times.js";
+import type { ChatMessage } from "../project/projectRecord.js";
+import type { FleetReviewAnswer } from "./fleetReview.js";
+
+/** What the thread says of a hosted review that is on its way, was refused, or was lost. */
+
+export function reviewLabel(at: Date): string {
+  return `Ostrand · hosted review · ${clockTime(at)}`;
+}
+
+export function reviewSentMessage(projectId: string, at: Date): ChatMessage {
+  return {
+    id: `m-synth-sent-${projectId}-${at.getTime()}`,
+    role: "corvane",
+    label: reviewLabel(at),
+    pill: { variant: "active", text: "Under review" },
+    body: "The hosted service is reviewing this task. Its answer comes here.",
+    awaitsAnswer: true,
+  };
+}
+
+type Refusal = Extract<FleetReviewAnswer, { ok: false }>;
+
+/** With what to do where the message itself doesn't say it. */
+const REFUSALS: Readonly<Record<Refusal["error"], { title: string; advice?: string }>> = {
+  not_configured: { title: "No hosted service" },
+  bridge_missing: { title: "No hosted service" },
+  auth_missing: { title: "Sign in first" },
+  auth_expired: { title: "Sign in again" },
+  insufficient_credits: {
+    title: "Not enough balance",
+    advice: "An administrator adds prepaid credits.",
+  },
+  network: { title: "No answer arrived" },
+  backend_error: { title: "The service refused the review", advice: "Try again later." },
+  validation: { title: "No review came back" },
+};
+
+export function reviewRefusedMessage(
+  projectId: string,
+  { error, message }: Refusal,
+  at: Date,
+): ChatMessage {
+  const { title, advice = "" } = REFUSALS[error];
+  return {
+    id: `m-synth-err-${projectId}-${at.getTime()}`,
+    role: "system",
+    label: reviewLabel(at),
+    pill: { variant: "alert", text: title },
+    body: `${sentenceText(message)} ${advice}`.trim(),
+  };
+}
+
+/** A page that is loaded gets no answer to what was sent before. */
+export function withLostAnswer(
+  message: ChatMessage,
+  loadedAt = performance.timeOrigin,
+): ChatMessage {
+  if (!message.awaitsAnswer || Date.parse(message.at ?? "") > loadedAt) return message;
+  return {
+    ...message,
+    pill: { variant: "alert", text: "Lost review" },
+    body: "No answer arrived; it may have been charged. Check your balance before you ask again.",
+  };
+}
