@@ -70,6 +70,17 @@ test("says what a refusal means, without the token", async () => {
   expect(await runCorvaneDriftCompare(account, null)).toMatchObject({ error: "invalid_request" });
 });
 
+test("an answer that is lost on its way may have been charged", async () => {
+  const { account, service } = await openHostedAccount();
+  service.before.set(PATH, async () => ({ status: 200, body: checked, breaksOff: true }));
+  expect(await runCorvaneDriftCompare(account, request)).toEqual({
+    ok: false,
+    error: "network",
+    message:
+      "Could not reach drift compare: The connection closed before the whole answer had come. It may have been charged; check your balance before you ask again.",
+  });
+});
+
 test("an answer that comes after signing out is dropped, and then nothing is sent", async () => {
   const { account, service } = await openHostedAccount();
   const held = service.hold(PATH);
