@@ -159,22 +159,23 @@ export async function repositoryInside(folder: string): Promise<string | null> {
   return null;
 }
 
-/** The names of tracked files that were touched since an instant, whatever they hold now. */
-export async function filesTouchedSince(
+/**
+ * When each tracked file was last changed, in milliseconds. It tells two looks apart whatever the clock
+ * says, and an agent can set a file's other times.
+ */
+export async function changeTimesOf(
   { top }: CopyView,
   tracked: readonly TrackedEntry[],
-  since: number,
-): Promise<string[]> {
-  const touched: string[] = [];
+): Promise<Map<string, number>> {
+  const times = new Map<string, number>();
   for (let at = 0; at < tracked.length; at += LOOKS_AT_ONCE) {
     const looks = tracked.slice(at, at + LOOKS_AT_ONCE).map(async ({ name }) => {
-      // An agent can set a file's other times.
       const status = await lstat(path.join(top, name)).catch(() => null);
-      return status?.isDirectory() === false && status.ctimeMs >= since ? [name] : [];
+      if (status?.isDirectory() === false) times.set(name, status.ctimeMs);
     });
-    touched.push(...(await Promise.all(looks)).flat());
+    await Promise.all(looks);
   }
-  return touched;
+  return times;
 }
 
 const LOOKS_AT_ONCE = 1000;

@@ -293,7 +293,7 @@ async function commitToMerge({ workspace, pin }: CurrentDispatch): Promise<strin
 
 /** The commit that the checks saw, if a merge would take this very one. */
 function gradedHead(
-  { workspaceHead, workspaceClean }: BoardEventRecord,
+  { workspaceHead, workspaceClean, offBranch }: BoardEventRecord,
   laneHead: string | undefined,
   reviewed: string | undefined,
 ): string {
@@ -306,7 +306,8 @@ function gradedHead(
   const merged = laneHead ?? verified;
   if (verified !== merged) {
     refuse(
-      `the lane advanced after verification (verified ${short(verified)}, now ${short(merged)}) — the checks never saw the newer commits; re-run the checks`,
+      textOf(offBranch) ??
+        `the lane advanced after verification (verified ${short(verified)}, now ${short(merged)}) — the checks never saw the newer commits; re-run the checks`,
     );
   }
   if (reviewed !== undefined && reviewed !== merged) {

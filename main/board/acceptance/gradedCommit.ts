@@ -1,9 +1,12 @@
 import type { ExamPinGrade } from "../../../common/board/packetVerification.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
-import { required } from "../../repository/git/answers.js";
-import { headCommit } from "../../repository/git/headCommit.js";
-import { newlyIgnored } from "../../verify/commitRules.js";
-import { compareWithHead, filesTouchedSince } from "../../verify/copyContent.js";
+import { orNull, required } from "../../repository/git/answers.js";
+import { currentBranch } from "../../repository/git/currentBranch.js";
+import { commitAt, headCommit } from "../../repository/git/headCommit.js";
+import { mergeBase } from "../../repository/git/mergeBase.js";
+import { runGit } from "../../repository/git/runner.js";
+import { ignoredNames, newlyIgnored } from "../../verify/commitRules.js";
+import { changeTimesOf, compareWithHead } from "../../verify/copyContent.js";
 import { withCopyView } from "../../verify/copyView.js";
 import type { Exam } from "../../verify/examFiles.js";
 import { previewMerge } from "../../verify/mergePreview.js";
@@ -20,51 +23,78 @@ interface FoundCommit {
   head: string;
   /** The names of what the copy holds otherwise than the commit, or besides it. */
   beyond: string[];
+  /** Those of them that the agent's own git leaves out of a commit. */
+  ignored: string[];
   /** What only the agent's own ignore rules leave out. */
   leftOut: string[];
-  /** Files of the commit that were touched since the checks began. */
-  touched: string[];
-  /** Absent before the checks. */
+  /** When each file of the commit was last changed. */
+  changeTimes: ReadonlyMap<string, number>;
+  /** Only after the checks, as is the rest. */
   merge: MergeNote | undefined;
+  /** The commit isn't on the lane's branch: a sentence without its full stop. */
+  offBranch: string | undefined;
 }
 
-/** `since` is when the checks began; absent before them. */
+/** `isAfterwards`: the checks ran by now. */
 export async function readGradedWork(
   workspace: string,
   lookup: PinnedDispatchLookup,
   graded: Exam,
-  since?: number,
+  { isAfterwards = false } = {},
 ): Promise<GradedWork> {
   const exam = await resolveExamPin(lookup, graded);
-  const commit = await readFoundCommit(workspace, lookup, since).catch(() => undefined);
+  const commit = await readFoundCommit(workspace, lookup, isAfterwards).catch(() => undefined);
   return { exam, commit };
 }
 
 async function readFoundCommit(
   folder: string,
   lookup: PinnedDispatchLookup,
-  since: number | undefined,
+  isAfterwards: boolean,
 ): Promise<FoundCommit> {
   const head = required(await headCommit(folder));
   const copy = { folder, commit: head, origin: originOf(lookup) };
   return await withCopyView(copy, async (view) => {
     const { beyond, ignored, tracked } = await compareWithHead(view);
-    const merge = since !== undefined && (await previewMerge(view).catch(() => null));
+    const names = beyond.map(({ name }) => name);
+    const leftOutByGit = await ignoredNames((...ask) => runGit(folder, ...ask), names);
+    const merge = isAfterwards && (await previewMerge(view).catch(() => null));
+    const branch = isAfterwards && lookup.kind === "match" ? lookup.branch : null;
     return {
       head,
-      beyond: beyond.map(({ name }) => name),
+      beyond: names,
+      ignored: names.filter((name) => leftOutByGit.has(name)),
       leftOut: await newlyIgnored(view, ignored),
-      touched: since === undefined ? [] : await filesTouchedSince(view, tracked, since),
+      changeTimes: await changeTimesOf(view, tracked),
       merge: merge ? noteOfMerge(merge) : undefined,
+      offBranch: branch === null ? undefined : await offBranchText(folder, head, branch),
     };
   });
+}
+
+/** Agents like to make a branch of their own, and a merge takes the lane's. */
+async function offBranchText(
+  folder: string,
+  head: string,
+  laneBranch: string,
+): Promise<string | undefined> {
+  const laneHead = orNull(await commitAt(folder, `refs/heads/${laneBranch}`));
+  if (laneHead === head) return undefined;
+  const branch = orNull(await currentBranch(folder)) ?? "HEAD";
+  const place = branch === "HEAD" ? "no branch" : branch;
+  const isContained =
+    laneHead === null || orNull(await mergeBase(folder, laneHead, head)) === laneHead;
+  const advice = isContained
+    ? `“git checkout -B ${laneBranch}” in the copy moves it there`
+    : "that branch has other commits, so have the agent merge the two";
+  return `the work is on ${place}; a merge takes ${laneBranch} — ${advice}`;
 }
 
 /** What checks have graded. */
 export interface Graded {
   exam: ExamPinGrade;
   /** undefined: git couldn't tell. */
-  commit: { head: string; clean: boolean; merge: MergeNote | undefined } | undefined;
+  commit: (Pick<FoundCommit, "head" | "merge" | "offBranch"> & { clean: boolean }) | undefined;
   /** Why a merge of the commit would not be what the checks saw. */
   caveats: string[];
 }
@@ -79,30 +109,45 @@ export function gradedThroughout(found: GradedWork, left: GradedWork): Graded {
     const unknown = "Ostrand could not tell whether the copy holds what its commit does";
     return { exam, commit: undefined, caveats: [unknown] };
   }
-  const { head, touched, merge } = left.commit;
+  const { head, changeTimes, merge, offBranch } = left.commit;
+  const timesBefore = found.commit.changeTimes;
+  const touched = [...changeTimes.keys()].filter(
+    (name) => timesBefore.has(name) && timesBefore.get(name) !== changeTimes.get(name),
+  );
   const stayed = found.commit.head === head;
   const beyond = unique([...found.commit.beyond, ...left.commit.beyond]);
+  const ignored = unique([...found.commit.ignored, ...left.commit.ignored]);
   const leftOut = unique([...found.commit.leftOut, ...left.commit.leftOut]);
   const moved = `the copy got commit ${head.slice(0, 8)} while the checks ran — run them again`;
   const caveats: [names: string[], words: (names: string) => string][] = [
     [
       beyond,
       (names) =>
-        `a merge would not be what the checks saw, because the copy differs from its commit in ${names} (git add --force takes what an ignore list leaves out)`,
+        `a merge would not be what the checks saw, because the copy differs from its commit in ${names}${ignored.length > 0 ? " (git add --force takes what an ignore list leaves out)" : ""}`,
     ],
     [
       leftOut,
       (names) =>
         `a merge would lack ${names}, which git ignores only since this task changed an ignore list`,
     ],
-    [touched, (names) => `${names} was written while the checks ran — run them again`],
+    [
+      touched,
+      (names) =>
+        `${names} was written while the checks ran — run them again, or change the check that writes it (npm install writes its lock file, npm ci doesn't)`,
+    ],
   ];
   return {
     exam: stayed ? exam : { ...exam, details: [...exam.details, moved] },
-    commit: { head, clean: stayed && beyond.length === 0 && touched.length === 0, merge },
-    caveats: caveats.flatMap(([names, words]) =>
-      names.length > 0 ? [words(namesInWords(names))] : [],
-    ),
+    commit: {
+      ...{ head, merge, offBranch },
+      clean: stayed && beyond.length === 0 && touched.length === 0,
+    },
+    caveats: [
+      ...caveats.flatMap(([names, words]) =>
+        names.length > 0 ? [words(namesInWords(names))] : [],
+      ),
+      ...(offBranch === undefined ? [] : [offBranch]),
+    ],
   };
 }
 

@@ -20,6 +20,8 @@ export type PinnedDispatchLookup =
       exam: ExamConfigHashes;
       checkInputs: JsonValue | undefined;
       realWorkspace: string;
+      /** The one that a merge takes; null when none was pinned. */
+      branch: string | null;
       origin: LaneOrigin;
     }
   | { kind: "none"; result: ExamPinGrade & { status: NoPinStatus } };
@@ -81,6 +83,7 @@ export async function findPinnedDispatch(
     exam,
     checkInputs: match.pin.checkInputs,
     realWorkspace,
+    branch: textOrNull(match.pin.sandboxBranch),
     origin: {
       commit: textOrNull(first.pin.sandboxHeadCommit),
       checkout: pinnedCheckout(match.pin.checkout),

@@ -1,20 +1,24 @@
 import { appendFileSync } from "node:fs";
 import { readdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
 import { appendPacketEvent } from "../acts/packetEvents.js";
 import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";
 import { enforceReturnedPacketPolicy } from "./copyReview.js";
+import { promoteLaneBranch } from "./promotion.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
 import { verifyReturnedPacket } from "./verifyReturned.js";
 
 test("work that passes its checks is on the record, and the gate opens for it", async () => {
   const work = await makeReturnedWork();
   const head = work.copy.git("rev-parse", "HEAD");
+  // The clock was set back since the files were written.
+  const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() - 3_600_000);
   const answer = await verifyReturnedPacket(work.request);
+  clock.mockRestore();
   expect(answer).toMatchObject({
     allPassed: true,
     configPin: { status: "intact", details: [] },
@@ -122,6 +126,33 @@ test("a file that a merge would leave out is named, and keeps the copy from bein
     "a merge would not be what the checks saw, because the copy differs from its commit in fixtures/server.pem (git add --force takes what an ignore list leaves out)",
   ]);
   expect((await records()).at(-1)).toMatchObject({ allPassed: true, workspaceClean: false });
+
+  copy.git("add", "--force", "fixtures");
+  copy.commit({});
+  copy.write({ "README.md": "edited\n" });
+  const edited = await verifyReturnedPacket(request);
+  expect(edited.checkInputs.caveats).toEqual([expect.stringMatching(/in README\.md$/)]);
+});
+
+test("work on a branch of the agent's own is merged once it is moved as the checks say", async () => {
+  const { copy, shop, request } = await makeReturnedWork();
+  const lane = copy.git("branch", "--show-current");
+  copy.git("checkout", "--quiet", "-b", "feature/sort", "HEAD~1");
+  copy.commit({ "done.txt": "otherwise\n" });
+  const joined = `the work is on feature/sort; a merge takes ${lane} — that branch has other commits, so have the agent merge the two`;
+  expect((await verifyReturnedPacket(request)).checkInputs.caveats).toEqual([joined]);
+
+  copy.git("merge", "--quiet", "--strategy=ours", "--no-edit", lane);
+  const move = `git checkout -B ${lane}`;
+  const moved = `the work is on feature/sort; a merge takes ${lane} — “${move}” in the copy moves it there`;
+  expect((await verifyReturnedPacket(request)).checkInputs.caveats).toEqual([moved]);
+  const { boardFolderPath } = request;
+  const merge = () =>
+    promoteLaneBranch({ boardFolderPath, taskId: TASK, agentId: "claude", repoPath: shop.top });
+  await expect(merge()).rejects.toThrow(moved);
+  copy.git(...move.split(" ").slice(1));
+  expect(await merge()).toMatchObject({ merged: true, gateGreen: true });
+  expect(shop.git("show", "HEAD:done.txt")).toBe("otherwise");
 });
 
 test("a file that git ignores only since the task began is named", async () => {
@@ -171,7 +202,7 @@ test("a file that is put back before the checks end was changed all the same", a
     work.copy.git("checkout", "--quiet", ".");
   });
   expect(answer.checkInputs.caveats).toEqual([
-    "README.md was written while the checks ran — run them again",
+    expect.stringMatching(/^README\.md was written while the checks ran — run them again/),
   ]);
   expect((await work.records()).at(-1)).toMatchObject({ workspaceClean: false });
 });

@@ -86,7 +86,6 @@ async function verifyCopy(
   await takeInReturns(boardFolderPath);
   const lookup = await findPinnedDispatch(eventPath, taskId, workspacePath);
   const basis = checkInputsBasis(lookup);
-  const begun = Date.now();
   const exam = examOf(workspacePath);
   const found = await readGradedWork(workspacePath, lookup, exam);
   const outcome = await checksOutcome(workspacePath, { checkInputs: basis, exam });
@@ -95,7 +94,9 @@ async function verifyCopy(
     ({ valid, anchorValid }) => valid && anchorValid,
     () => false,
   );
-  const left = await readGradedWork(workspacePath, lookup, examOf(workspacePath), begun);
+  const left = await readGradedWork(workspacePath, lookup, examOf(workspacePath), {
+    isAfterwards: true,
+  });
   const graded = gradedThroughout(found, left);
   const compared = outcome.checkInputs ?? checkInputsStatus(basis);
   const checkInputs = { ...compared, caveats: [...compared.caveats, ...graded.caveats] };
@@ -195,6 +196,7 @@ function verifyRecord(taskId: string, judged: Judged, graded: Graded["commit"]) 
     workspaceHead: graded?.head,
     workspaceClean: graded?.clean,
     merge: graded?.merge,
+    offBranch: graded?.offBranch,
     checkInputs: { status: checkInputs.status, caveats: checkInputs.caveats },
     // Without this, the pass itself has to bear out a packet that says accepted.
     acceptLeavesRecord: true,
