@@ -116,9 +116,16 @@ it("tells what a merge would bring from what isn't committed", async () => {
 it("names the files in which both sides changed the same lines", async () => {
   copy.commit({ "a.txt": "theirs\n" });
   shop.commit({ "a.txt": "mine\n" });
-  expect((await diff()).conflicts).toEqual(["a.txt"]);
+  const { conflicts, patch } = await diff();
+  expect(conflicts).toEqual(["a.txt"]);
+  expect(patch).toContain("\n+<<<<<<< yours/main\n mine\n+=======\n+theirs\n+>>>>>>> the/agents\n");
   shop.commit({ ".gitattributes": "a.txt merge=union\n" });
   expect((await diff()).conflicts).toEqual([]);
+  shop.commit({ ".gitattributes": "a.txt binary\n" });
+  expect(await diff()).toMatchObject({
+    conflicts: ["a.txt"],
+    files: [{ path: "a.txt", status: "M" }],
+  });
 });
 
 it("merges with the operator's own merge driver, and with none that came after the start", async () => {

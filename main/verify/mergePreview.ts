@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { orNull, required } from "../repository/git/answers.js";
 import { currentBranch } from "../repository/git/currentBranch.js";
@@ -49,9 +50,17 @@ export async function previewMerge(view: CommitView): Promise<MergePreview> {
   const settings = { ...view.checkout.merging, ...view.checkout.mergeDrivers };
   // Git reads merge attributes from the folder that it runs in.
   const options = { ...view.optionsAt(repository), settings };
-  const { tree, conflicts } = required(await trialMerge(repository, onto, commit, options));
+  // These names stand at the two sides of each conflict.
+  const [ours, theirs] = [`yours/${into}`, "the/agents"];
+  const refs = `${onto} refs/${ours}\n${commit} refs/${theirs}\n`;
+  await writeFile(path.join(view.own, "packed-refs"), refs);
+  const { tree, conflicts } = required(await trialMerge(repository, ours, theirs, options));
   const { before, differing } = await withoutUnseenWork(view, repository, onto);
   const changes = await changesBetween(view, before, tree);
+  const names = new Set(changes.flatMap(({ paths }) => paths));
+  // Of a binary file with a conflict, the tree holds the operator's version.
+  const kept = conflicts.filter((name) => !names.has(name));
+  changes.push(...kept.map((name): NameStatusEntry => ({ code: "M", paths: [name] })));
   return { into, onto, before, after: tree, changes, conflicts, differing };
 }
 

@@ -12,16 +12,19 @@ export interface ShownPatch {
 
 interface FilePatch {
   text: string;
+  lines: number;
   /** How many lines come after the text. */
   more: number;
 }
 
-/** What each file gets at least. With too many files for that, the last ones are left out. */
+/** Nobody scrolls further to get to the next file. */
+const LINES_PER_FILE = 1000;
+/** What each file gets at least, in characters. With too many files for that, the last ones are left out. */
 const LEAST_PER_FILE = 1000;
 
 /**
  * Takes git's patch in pieces, so that it can have any size, and keeps at most so many characters of
- * it. The longest files are cut first: a large one hides none of the others.
+ * it. Each file is cut by itself, the longest ones first: a large one hides none of the others.
  */
 export function cutPatch(most: number) {
   const hash = createHash("sha256");
@@ -32,10 +35,14 @@ export function cutPatch(most: number) {
   let line = "";
 
   const endLine = () => {
-    if (files.length === 0 || line.startsWith("diff --git ")) files.push({ text: "", more: 0 });
+    if (files.length === 0 || line.startsWith("diff --git ")) {
+      files.push({ text: "", lines: 0, more: 0 });
+    }
     const file = files.at(-1);
-    if (file && file.more === 0 && file.text.length + line.length < perFile) {
+    const hasRoom = file?.more === 0 && file.lines < LINES_PER_FILE;
+    if (hasRoom && file.text.length + line.length < perFile) {
       file.text += `${line}\n`;
+      file.lines += 1;
       kept += line.length + 1;
     } else if (file) file.more += 1;
     line = "";

@@ -161,6 +161,7 @@ function nothingMerged(
 
 /** Refuses what git can't merge, before anything is recorded or begun. */
 function assertMergeable({ conflicts, obstacle }: MergePlan, baseBranch: string): void {
+  if (obstacle !== null) throw new Error(`nothing was merged: ${obstacle}`);
   if (conflicts.length > 0) {
     throw new RefusalError(
       "MERGE_CONFLICT",
@@ -169,7 +170,6 @@ function assertMergeable({ conflicts, obstacle }: MergePlan, baseBranch: string)
       { files: conflicts },
     );
   }
-  if (obstacle !== null) throw new Error(`nothing was merged: ${obstacle}`);
 }
 
 /** The words of a reason, without those that nobody sees. */
