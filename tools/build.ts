@@ -40,7 +40,7 @@ function mainProcess(folder: string): InlineConfig {
   };
 }
 
-function forNode(folder: string): InlineConfig {
+export function forNode(folder: string): InlineConfig {
   return {
     logLevel: "warn",
     configFile: false,

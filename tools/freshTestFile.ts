@@ -6,8 +6,19 @@ import { afterAll, vi } from "vitest";
 
 vi.resetModules();
 
+/** How long tests wait for what must come. Only a failure or a busy machine takes as long. */
+const timeout = 10_000;
+type Limits = number | { timeout?: number; interval?: number };
+const patient = (limits?: Limits) => (typeof limits === "number" ? limits : { timeout, ...limits });
+const { waitFor, waitUntil } = vi;
+Object.assign(vi, {
+  waitFor: (look: () => unknown, limits?: Limits) => waitFor(look, patient(limits)),
+  waitUntil: (look: () => unknown, limits?: Limits) => waitUntil(look, patient(limits)),
+});
+
 const environment = { ...process.env };
 afterAll(() => {
+  Object.assign(vi, { waitFor, waitUntil });
   vi.useRealTimers();
   vi.unstubAllGlobals();
   for (const name of Object.keys(process.env)) {

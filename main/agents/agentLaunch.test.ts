@@ -2,9 +2,9 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { fileURLToPath } from "node:url";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { makeFolder } from "../platform/testing/folders.js";
+import { testProgram } from "../platform/testing/testProgram.js";
 import { appendEventLine } from "../record/appendEvent.js";
 import { eventPathOf, walkAnchoredEventChain } from "../record/headRecords.js";
 import { makeBoard } from "../record/testing/boards.js";
@@ -64,9 +64,8 @@ describe("an agent with a command of its own", () => {
       'while kill -0 "$CONSOLE"; do sleep 0.05; done',
     );
     await configure(`"${vendor.program}" {title}`);
-    const launcher = fileURLToPath(new URL("testing/launcher.ts", import.meta.url));
     const request = JSON.stringify({ boardFolderPath: board, agentId: "vendor", title: "late" });
-    const console = spawn(process.execPath, ["--import", "tsx", launcher, request, store], {
+    const console = spawn(process.execPath, [testProgram("launcher"), request, store], {
       detached: true,
       stdio: ["ignore", "pipe", "inherit"],
     });

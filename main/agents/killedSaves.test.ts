@@ -2,9 +2,9 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { readFile } from "node:fs/promises";
 import path from "node:path";
-import { fileURLToPath } from "node:url";
 import { expect, it } from "vitest";
 import { pause } from "../platform/heldFiles.js";
+import { testProgram } from "../platform/testing/testProgram.js";
 import { appendBoardEventLine } from "../record/appendEvent.js";
 import { clearStaleEventLock } from "../record/clearLock.js";
 import { diagnoseCrashLeftovers } from "../record/crashDiagnosis.js";
@@ -13,12 +13,11 @@ import { eventPathOf, verifyEventChain } from "../record/headRecords.js";
 import { makeBoard } from "../record/testing/boards.js";
 
 it("leaves whole files and a usable record when a save is killed", async () => {
-  const saver = fileURLToPath(new URL("testing/saver.ts", import.meta.url));
   const board = await makeBoard();
   // A kill right behind the very first record leaves a board that nothing can tell from a shortened one.
   await appendBoardEventLine(board, { id: "first", type: "verify", at: new Date().toISOString() });
   for (let round = 0; round < 12; round++) {
-    const console = spawn(process.execPath, ["--import", "tsx", saver, board], {
+    const console = spawn(process.execPath, [testProgram("saver"), board], {
       stdio: ["ignore", "pipe", "inherit"],
     });
     await once(console.stdout, "data");

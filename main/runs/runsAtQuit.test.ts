@@ -1,13 +1,13 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { createInterface } from "node:readline";
-import { fileURLToPath } from "node:url";
 import { expect, test, vi } from "vitest";
 import { describeQuitChoices, type RunRecord, type RunStartInput } from "../../common/runs/runs.js";
 import { pause } from "../platform/heldFiles.js";
 import { isProcessAlive } from "../platform/processFacts.js";
+import { testProgram } from "../platform/testing/testProgram.js";
 import { eventPathOf, verifyEventChain } from "../record/headRecords.js";
 import { readOwnChildRegistry } from "./ownChildren.js";
 import { listRuns, listRunsForBoard, stopRun } from "./runControls.js";
@@ -20,10 +20,8 @@ import { fillSlots, makeRunBoard, printReturn } from "./testing/runBoard.js";
 import { processesAt } from "./testing/runProcesses.js";
 import { takeUpEarlierRuns } from "./unwatchedRuns.js";
 
-const APP = fileURLToPath(new URL("testing/quittingApp.ts", import.meta.url));
-
 function startApp(input: RunStartInput) {
-  const app = spawn(process.execPath, ["--import", "tsx", APP, JSON.stringify(input)], {
+  const app = spawn(process.execPath, [testProgram("quittingApp"), JSON.stringify(input)], {
     stdio: ["pipe", "pipe", "inherit"],
   });
   return { app, lines: createInterface(app.stdout)[Symbol.asyncIterator]() };
@@ -34,7 +32,7 @@ test("an agent that is kept at quit runs to its end, and holds its lane until th
   // Far more than a pipe holds, so that it can't end while nobody reads.
   await agent(
     "codex",
-    `yes | head -c 3000000; sleep 3; yes | head -c 3000000; echo > ${machine}/last`,
+    `yes | head -c 3000000; until [ -e ${machine}/go ]; do sleep 0.1; done; yes | head -c 3000000; echo > ${machine}/last`,
   );
   const input = await dispatch();
   const { app, lines } = startApp(input);
@@ -62,6 +60,7 @@ test("an agent that is kept at quit runs to its end, and holds its lane until th
     `start refused: TASK-0007 → codex is still running from before Ostrand was closed (${run.runId}, pid ${pid}). Stop it or wait for it to finish.`,
   );
   expect((await planRunTempSweep()).entries).toMatchObject([{ wouldRemove: false }]);
+  writeFileSync(path.join(machine, "go"), "");
   await vi.waitUntil(() => existsSync(path.join(machine, "last")), { timeout: 10_000 });
   await vi.waitUntil(() => listRuns()[0]?.status === "unknown-after-quit", { timeout: 5000 });
   await agent("codex", "true");
@@ -70,7 +69,8 @@ test("an agent that is kept at quit runs to its end, and holds its lane until th
 
 test("an application that is killed at any moment leaves whole packets and free lanes", async () => {
   const { board, agent, dispatch } = await makeRunBoard();
-  await agent("codex", `sleep 0.1; ${printReturn()}`);
+  // The first agent outlives its application, however slow the machine is.
+  await agent("codex", `case $PWD in *TASK-100) sleep 2;; esac; sleep 0.1; ${printReturn()}`);
   const tasks = Array.from({ length: 10 }, (_, n) => `TASK-${100 + n}`);
   const inputs: RunStartInput[] = [];
   for (const taskId of tasks) inputs.push(await dispatch("codex", taskId));
@@ -80,7 +80,10 @@ test("an application that is killed at any moment leaves whole packets and free 
     inputs.map(async (input, n) => {
       const { app, lines } = startApp(input);
       await lines.next();
-      await pause(n * 50);
+      const returns = () => signalBlocks(readFileSync(input.packetPath, "utf8")).length;
+      // And the last one has returned.
+      if (n === inputs.length - 1) await vi.waitUntil(returns, { timeout: 10_000 });
+      else await pause(n * 50);
       app.kill("SIGKILL");
       await once(app, "close");
       const packet = readFileSync(input.packetPath, "utf8");

@@ -2,9 +2,9 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { rm } from "node:fs/promises";
 import path from "node:path";
-import { fileURLToPath } from "node:url";
 import { expect, test } from "vitest";
 import { pause } from "../../platform/heldFiles.js";
+import { testProgram } from "../../platform/testing/testProgram.js";
 import { clearStaleEventLock, diagnoseEventLock } from "../../record/clearLock.js";
 import { diagnoseCrashLeftovers } from "../../record/crashDiagnosis.js";
 import { repairCrashLeftovers } from "../../record/crashRepair.js";
@@ -12,7 +12,6 @@ import { verifyEventChain } from "../../record/headRecords.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
 
-const WORKER = fileURLToPath(new URL("testing/roadWorker.ts", import.meta.url));
 /** Set it higher for a thorough run. */
 const KILLS = Number(process.env.ROAD_KILLS ?? 5);
 
@@ -24,7 +23,7 @@ test("a board outlives a process that is killed anywhere on the road", {
   for (let kill = 0; kill < KILLS; kill++) {
     const worker = spawn(
       process.execPath,
-      ["--import", "tsx", WORKER, boardFolderPath, filePath, TASK, work.shop.top],
+      [testProgram("roadWorker"), boardFolderPath, filePath, TASK, work.shop.top],
       { stdio: ["ignore", "pipe", "ignore"] },
     );
     await once(worker.stdout, "data");

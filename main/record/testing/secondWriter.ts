@@ -1,10 +1,8 @@
 import { type ChildProcessByStdio, spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Readable, Writable } from "node:stream";
-import { fileURLToPath } from "node:url";
-import type { WriterCommand, WriterOptions } from "./boardWriter.js";
-
-const PROGRAM = fileURLToPath(new URL("boardWriter.ts", import.meta.url));
+import { testProgram } from "../../platform/testing/testProgram.js";
+import type { WriterCommand, WriterOptions } from "./boardWriter.program.js";
 
 export interface WriterEnd {
   answer?: unknown;
@@ -26,7 +24,7 @@ export function startWriter(
   { largestFileKiB, ...options }: WriterOptions & RunLimits = {},
 ): ChildProcessByStdio<Writable, Readable, null> {
   const limit = `ulimit -f ${largestFileKiB ?? "unlimited"}; exec "$0" "$@"`;
-  const writer = [process.execPath, "--import", "tsx", PROGRAM, command, board];
+  const writer = [process.execPath, testProgram("boardWriter"), command, board];
   return spawn("bash", ["-c", limit, ...writer, JSON.stringify(options)], {
     stdio: ["pipe", "pipe", "inherit"],
   });

@@ -14,7 +14,10 @@ export function makeTestFolder(
 ): TestFolder {
   const folder = realpathSync(mkdtempSync(path.join(tmpdir(), "ostrand-git-")));
   const settingsFile = path.join(folder, "gitconfig");
-  writeFileSync(settingsFile, `[init]\ndefaultBranch = main\n${settings}`);
+  writeFileSync(
+    settingsFile,
+    `[init]\ndefaultBranch = main\n[maintenance]\nauto = false\n${settings}`,
+  );
   process.env.GIT_CONFIG_GLOBAL = settingsFile;
   process.env.GIT_CONFIG_NOSYSTEM = "1";
   return { path: folder, remove: () => rmSync(folder, { recursive: true, force: true }) };
