@@ -1,6 +1,6 @@
 import { defineConfig } from "vitest/config";
 
-/** How all tests run: in shared processes, where each file begins anew. Limits count where a test fails. */
+/** Units and page share processes, where each file begins anew. Limits count where a test fails. */
 const shared = {
   isolate: false,
   testTimeout: 60_000,
@@ -32,11 +32,9 @@ export default defineConfig({
       },
       {
         test: {
-          ...shared,
           name: "journeys",
           include: ["{e2e,companions}/**/*.test.ts"],
           globalSetup: ["e2e/buildOnce.ts", "tools/testPrograms.ts"],
-          setupFiles: ["tools/freshTestFile.ts"],
           testTimeout: 120_000,
           hookTimeout: 60_000,
           // Real windows: not beside hundreds of other tests, and not too many at once.
