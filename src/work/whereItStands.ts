@@ -342,14 +342,7 @@ const BY_RUN: Readonly<Record<RunStatus, Guidance>> = {
   failed: ENDED,
   killed: ENDED,
   "unknown-after-quit": {
+    ...ENDED,
     stands: "Ostrand closed while an agent was working on this. How its run ended isn’t known.",
-    steps: stepsFrom(
-      "Run it again, or look at what it left",
-      "It returns for your review",
-      ACCEPT_IT,
-    ),
-    action: "check",
-    actionLabel: "Look at its run",
-    button: "start",
   },
 };
