@@ -88,7 +88,7 @@ export async function appendToRegularFile(file: string, text: string): Promise<v
 }
 
 /** The descriptor is the caller's to close. */
-export function openRegularFileSync(file: string): number {
+function openRegularFileSync(file: string): number {
   const descriptor = openSync(file, constants.O_RDONLY | WITHOUT_WAITING);
   try {
     refuseSpecialFile(fstatSync(descriptor), file);

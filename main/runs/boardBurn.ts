@@ -1,9 +1,8 @@
-import { closeSync, fstatSync, readdirSync, readSync } from "node:fs";
 import { type FileHandle, readdir } from "node:fs/promises";
 import path from "node:path";
 import type { BoardBurn } from "../../common/runs/startBrake.js";
 import { isMissing } from "../platform/heldFiles.js";
-import { openRegularFile, openRegularFileSync } from "../platform/regularFiles.js";
+import { openRegularFile } from "../platform/regularFiles.js";
 import { parseCodexTokensUsed, recordedAgentFromLog } from "./reportedUsage.js";
 import { runLogFolder } from "./runFolders.js";
 
@@ -24,30 +23,8 @@ export type LiveUsage = ReadonlyMap<string, number>;
 
 type MeasuredBurn = Omit<BoardBurn, "startsHeldByRunningUsage">;
 
-/**
- * Measures a board without letting anything else run, so that a check and the reservation after it
- * can't be separated by another start.
- */
-export function measureRunLogs(
-  boardFolderPath: string,
-  live: LiveUsage,
-  limits = LIMITS,
-): MeasuredBurn {
-  const folder = runLogFolder(boardFolderPath);
-  const tally = new Tally(live, limits);
-  try {
-    for (const name of logNames(readdirSync(folder, { withFileTypes: true }))) {
-      if (tally.addLive(name)) continue;
-      tally.add(readSampleSync(path.join(folder, name), tally));
-    }
-  } catch (error) {
-    tally.runLogDir = isMissing(error) ? "absent" : "unreadable";
-  }
-  return tally.finish();
-}
-
-/** The same for the page, which may look at a large board while agents run. */
-export async function measureRunLogsAsync(
+/** Measures the usage of a board from its run logs, and from the live figures of unfinished runs. */
+export async function measureRunLogs(
   boardFolderPath: string,
   live: LiveUsage,
   limits = LIMITS,
@@ -143,28 +120,6 @@ function logNames(entries: { name: string; isFile(): boolean }[]): string[] {
   return entries
     .filter((entry) => entry.isFile() && entry.name.endsWith(".log"))
     .map((entry) => entry.name);
-}
-
-function readSampleSync(file: string, tally: Tally): Sample | undefined {
-  let handle: number | undefined;
-  try {
-    handle = openRegularFileSync(file);
-    const { size } = fstatSync(handle);
-    const { head, tailStart } = tally.plan(size);
-    const headText = readTextSync(handle, 0, head);
-    if (tailStart === null) return { head: headText, tail: null };
-    const tail = readTextSync(handle, tailStart, size - tailStart);
-    return { head: headText || tail, tail };
-  } catch {
-    return undefined;
-  } finally {
-    if (handle !== undefined) closeSync(handle);
-  }
-}
-
-function readTextSync(handle: number, start: number, length: number): string {
-  const bytes = Buffer.alloc(length);
-  return bytes.toString("utf8", 0, readSync(handle, bytes, 0, length, start));
 }
 
 async function readSample(file: string, tally: Tally): Promise<Sample | undefined> {

@@ -9,6 +9,7 @@ import {
 } from "./budgetGuard.js";
 import { scanCodexUsageChunk } from "./reportedUsage.js";
 import { boardUsageKey } from "./runFolders.js";
+import { emitRun } from "./runRecords.js";
 
 /**
  * A start that passed the brake and hasn't ended. Until its log is closed, the usage that it
@@ -22,6 +23,8 @@ export interface BrakeReservation {
   tokens: number | null;
   /** The end of the output, where a report may have been cut. */
   carry: string;
+  /** Settles when the latest reported usage was compared with the brake. Never rejects. */
+  usageChecked: Promise<void>;
   /** As they were at the first check. */
   ceiling: number;
   othersWereLive: boolean;
@@ -32,39 +35,45 @@ const reservations = new Set<BrakeReservation>();
 type StartName = Pick<RunStartInput, "boardFolderPath" | "agent" | "taskId">;
 
 /**
- * Refuses a start at the brake, else reserves it. Nothing comes between check and reservation, so
- * two starts on one board always see each other.
+ * Reserves a start, or refuses it at the brake. The reservation comes before the measurement, so
+ * that two starts on one board always see each other and both are checked again.
  */
-export function reserveAtBrake(start: StartName): BrakeReservation {
+export async function reserveAtBrake(start: StartName): Promise<BrakeReservation> {
   const boardKey = boardUsageKey(start.boardFolderPath);
   const ceiling = budgetCeilingFromEnv();
-  refuseAtBrake(start, ceiling);
   const reservation: BrakeReservation = {
     boardKey,
     logName: null,
     phase: "pending",
     tokens: null,
     carry: "",
+    usageChecked: Promise.resolve(),
     ceiling,
     othersWereLive: onBoard(boardKey).length > 0,
   };
   reservations.add(reservation);
-  return reservation;
+  try {
+    await refuseAtBrake(start, ceiling);
+    return reservation;
+  } catch (error) {
+    dropReservation(reservation);
+    throw error;
+  }
 }
 
-/** Right before the spawn: measures again when anything may have moved since the first check. */
-export function checkBrakeAgain(
+/** Shortly before the spawn: measures again if anything may have changed since the first check. */
+export async function checkBrakeAgain(
   reservation: BrakeReservation,
   start: StartName,
   waited: boolean,
-): void {
+): Promise<void> {
   const ceiling = budgetCeilingFromEnv();
-  const mayHaveMoved =
+  const mayHaveChanged =
     reservation.othersWereLive ||
     waited ||
     ceiling !== reservation.ceiling ||
     onBoard(reservation.boardKey).length > 1;
-  if (mayHaveMoved) refuseAtBrake(start, ceiling);
+  if (mayHaveChanged) await refuseAtBrake(start, ceiling);
 }
 
 export function dropReservation(reservation: BrakeReservation): void {
@@ -82,7 +91,11 @@ export function takeReportedUsage(
   if (tokens === null || tokens === reservation.tokens) return;
   reservation.tokens = tokens;
   record.reportedTokens = tokens;
-  if (record.status === "running") warnIfRunningUsageCrossedBrake(record);
+  if (record.status !== "running") return;
+  // One measurement at a time, and none for a figure that a newer one has replaced.
+  reservation.usageChecked = reservation.usageChecked.then(async () => {
+    if (tokens === reservation.tokens) await warnIfRunningUsageCrossedBrake(record);
+  });
 }
 
 export function brakeReservationCounts(boardFolderPath: string): {
@@ -98,16 +111,19 @@ export function brakeReservationCounts(boardFolderPath: string): {
   };
 }
 
-function refuseAtBrake({ boardFolderPath, agent, taskId }: StartName, ceiling: number): void {
-  const verdict = checkBudget(boardFolderPath, ceiling, liveUsageForBoard(boardFolderPath));
+async function refuseAtBrake(
+  { boardFolderPath, agent, taskId }: StartName,
+  ceiling: number,
+): Promise<void> {
+  const verdict = await checkBudget(boardFolderPath, ceiling, liveUsageForBoard(boardFolderPath));
   if (verdict?.breached) throw new Error(budgetBreachMessage(agent, taskId, verdict));
 }
 
-function warnIfRunningUsageCrossedBrake(record: RunRecord): void {
+async function warnIfRunningUsageCrossedBrake(record: RunRecord): Promise<void> {
   const { boardFolderPath, runId, agent, taskId } = record;
   const ceiling = budgetCeilingFromEnv();
   if (ceiling === 0 || runningUsageHold(boardFolderPath, ceiling)) return;
-  const verdict = checkBudget(boardFolderPath, ceiling, liveUsageForBoard(boardFolderPath));
+  const verdict = await checkBudget(boardFolderPath, ceiling, liveUsageForBoard(boardFolderPath));
   if (!verdict || verdict.measuredTokens < ceiling) return;
   const observedTokens = verdict.measuredTokens;
   const at = new Date().toISOString();
@@ -120,6 +136,7 @@ function warnIfRunningUsageCrossedBrake(record: RunRecord): void {
     at,
   });
   record.usageWarning = `Recognized usage on this board reached ${grouped(observedTokens)} tokens (a lower bound), at or past the start brake of ${grouped(ceiling)}. This agent keeps running — warned, not stopped. New starts are refused until the brake is raised.`;
+  emitRun(record);
 }
 
 function liveUsageForBoard(boardFolderPath: string): LiveUsage {

@@ -1,8 +1,14 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
-import { measureRunLogs, measureRunLogsAsync } from "./boardBurn.js";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { measureRunLogs } from "./boardBurn.js";
+import {
+  brakeReservationCounts,
+  checkBrakeAgain,
+  dropReservation,
+  reserveAtBrake,
+} from "./brakeReservations.js";
 import {
   budgetCeilingFromEnv,
   currentStartBrake,
@@ -20,7 +26,10 @@ beforeEach(() => {
   mkdirSync(join(board, ".tavrin", "runs"), { recursive: true });
 });
 
-afterEach(() => rmSync(board, { recursive: true, force: true }));
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(board, { recursive: true, force: true });
+});
 
 function writeLog(name: string, agent: string, output: string): void {
   const header = `# Ostrand run ${name}\n# agent=${agent} task=TASK-0001 cwd=/copy\n# exec=x\n\n`;
@@ -58,32 +67,47 @@ test("a board's usage counts each run once: by its live figure, else by its log"
     unknownByAgent: { claude: 1, codex: 1, unrecorded: 1 },
     runLogDir: "present",
   };
-  expect(measureRunLogs(board, live)).toEqual(burn);
-  expect(await measureRunLogsAsync(board, live)).toEqual(burn);
-  expect(measureRunLogs(join(board, "elsewhere"), new Map()).runLogDir).toBe("absent");
+  expect(await measureRunLogs(board, live)).toEqual(burn);
+  expect((await measureRunLogs(join(board, "elsewhere"), new Map())).runLogDir).toBe("absent");
 });
 
-test("logs beyond the measurement's bound are of unknown cost, under their agent", () => {
+test("logs beyond the measurement's bound are of unknown cost, under their agent", async () => {
   for (const name of ["a", "b", "c"]) {
     writeLog(name, "codex", `${"x".repeat(9000)}\ntokens used\n10\n`);
   }
-  const burn = measureRunLogs(board, new Map(), { tailBytes: 1000, totalBytes: 2 * 5096 + 4096 });
+  const burn = await measureRunLogs(board, new Map(), {
+    tailBytes: 1000,
+    totalBytes: 2 * 5096 + 4096,
+  });
   expect(burn).toMatchObject({ measuredTokens: 20, unknownByAgent: { codex: 1 } });
 });
 
-test("a start at the brake is refused with the numbers and the place of the setting", () => {
+test("a start at the brake is refused with the numbers and the place of the setting", async () => {
   writeLog("a", "codex", "tokens used\n50,000\n");
   writeLog("b", "kimi", "");
   const start = (ceiling: string) =>
     assertSpawnWithinBudget(board, "codex", "", { CORVANE_BUDGET_CEILING: ceiling });
-  expect(() => start("")).not.toThrow();
-  expect(() => start("50001")).not.toThrow();
-  expect(() => start("50000")).toThrow(
+  await expect(start("")).resolves.toBeUndefined();
+  await expect(start("50001")).resolves.toBeUndefined();
+  await expect(start("50000")).rejects.toThrow(
     "Ostrand didn't start codex on (no task): this board has reached your start brake. Recorded usage is 50000 tokens (a lower bound), which meets or passes your start brake of 50000 tokens (over by 0). 1 run didn't report usage, so real usage is at least this. To start it, raise or turn off the start brake in Settings → Usage & billing → Start brake, then start the run again.",
   );
 });
 
-test("a running agent's report holds new starts until the ceiling is above it", () => {
+test("two starts on one board at the same moment see each other, and a refused one is forgotten", async () => {
+  vi.stubEnv("CORVANE_BUDGET_CEILING", "50");
+  const start = { boardFolderPath: board, agent: "codex", taskId: "TASK-0001" };
+  const both = await Promise.all([reserveAtBrake(start), reserveAtBrake(start)]);
+  writeLog("a", "codex", "tokens used\n50\n");
+  for (const reservation of both) {
+    await expect(checkBrakeAgain(reservation, start, false)).rejects.toThrow("start brake");
+    dropReservation(reservation);
+  }
+  await expect(reserveAtBrake(start)).rejects.toThrow("start brake");
+  expect(brakeReservationCounts(board).pending).toBe(0);
+});
+
+test("a running agent's report holds new starts until the ceiling is above it", async () => {
   holdStartsForRunningUsage(board, {
     ceiling: 50000,
     observedTokens: 50100,
@@ -94,9 +118,9 @@ test("a running agent's report holds new starts until the ceiling is above it", 
   });
   const start = (ceiling: number) =>
     assertSpawnWithinBudget(board, "kimi", "TASK-0003", { CORVANE_BUDGET_CEILING: `${ceiling}` });
-  expect(() => start(60000)).not.toThrow();
-  expect(() => start(0)).not.toThrow();
-  expect(() => start(50000)).toThrow(
+  await expect(start(60000)).resolves.toBeUndefined();
+  await expect(start(0)).resolves.toBeUndefined();
+  await expect(start(50000)).rejects.toThrow(
     "Ostrand didn't start kimi on TASK-0003: this board has reached your start brake. A running agent (codex on TASK-0002, run run-1) reported usage that brought this board to 50100 tokens, past your start brake of 50000 tokens. That agent was warned, not stopped. New runs stay paused until you raise the start brake above 50000 in Settings → Usage & billing → Start brake.",
   );
 });

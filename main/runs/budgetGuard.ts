@@ -3,7 +3,7 @@ import {
   START_BRAKE_SETTING_PATH,
   type UsageHold,
 } from "../../common/runs/startBrake.js";
-import { type LiveUsage, measureRunLogs, measureRunLogsAsync } from "./boardBurn.js";
+import { type LiveUsage, measureRunLogs } from "./boardBurn.js";
 import { budgetCeilingFromEnv } from "./budgetCeiling.js";
 import { boardUsageKey } from "./runFolders.js";
 
@@ -29,14 +29,15 @@ export function runningUsageHold(boardFolderPath: string, ceiling: number): Usag
   return hold && ceiling > 0 && ceiling <= hold.ceiling ? hold : null;
 }
 
-/** Null without a ceiling: then there is no brake. Reads synchronously, see `measureRunLogs`. */
-export function checkBudget(
+/** Null without a ceiling: then there is no brake. */
+export async function checkBudget(
   boardFolderPath: string,
   ceiling: number,
   live: LiveUsage = new Map(),
-): BudgetVerdict | null {
+): Promise<BudgetVerdict | null> {
   if (ceiling <= 0) return null;
-  const { measuredTokens, runsWithUnknownCost } = measureRunLogs(boardFolderPath, live);
+  const { measuredTokens, runsWithUnknownCost } = await measureRunLogs(boardFolderPath, live);
+  // Asked after the measurement, which a hold may have been placed during.
   const heldByRunningUsage = runningUsageHold(boardFolderPath, ceiling);
   return {
     ceiling,
@@ -49,24 +50,24 @@ export function checkBudget(
 }
 
 /** The brake on a detached launch, which writes no log and reports no usage of its own. */
-export function assertSpawnWithinBudget(
+export async function assertSpawnWithinBudget(
   boardFolderPath: string,
   agent: string,
   taskId: string,
   env = process.env,
-): void {
-  const verdict = checkBudget(boardFolderPath, budgetCeilingFromEnv(env));
+): Promise<void> {
+  const verdict = await checkBudget(boardFolderPath, budgetCeilingFromEnv(env));
   if (verdict?.breached) {
     throw new Error(budgetBreachMessage(agent, taskId || "(no task)", verdict));
   }
 }
 
-export async function measureBoardBurnAsync(
+export async function measureBoardBurn(
   boardFolderPath: string,
   env = process.env,
 ): Promise<BoardBurn> {
   return {
-    ...(await measureRunLogsAsync(boardFolderPath, new Map())),
+    ...(await measureRunLogs(boardFolderPath, new Map())),
     startsHeldByRunningUsage: runningUsageHold(boardFolderPath, budgetCeilingFromEnv(env)),
   };
 }

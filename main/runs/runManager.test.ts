@@ -220,7 +220,8 @@ test("an agent that reports usage past the brake is warned and goes on; the next
   await agent("codex", "printf 'tokens used\\n50,'; sleep 0.2; echo 100; sleep 0.5; echo on");
   const run = await startRun(await dispatch());
   const now = () => listRuns().find(({ runId }) => runId === run.runId);
-  await vi.waitUntil(() => now()?.reportedTokens === 50100);
+  await vi.waitUntil(() => now()?.usageWarning);
+  expect(now()?.reportedTokens).toBe(50100);
   expect(now()?.usageWarning).toBe(
     "Recognized usage on this board reached 50,100 tokens (a lower bound), at or past the start brake of 50,000. This agent keeps running — warned, not stopped. New starts are refused until the brake is raised.",
   );

@@ -81,7 +81,7 @@ async function startOnLane(input: RunStartInput, lane: RunLane): Promise<RunEven
     throw new Error(`startRun: ${agent} has no headless lane — use the launch lane instead.`);
   }
 
-  const brake = reserveAtBrake({ boardFolderPath, taskId, agent });
+  const brake = await reserveAtBrake({ boardFolderPath, taskId, agent });
   try {
     await requireStartedBoard(boardFolderPath);
     await mkdir(runLogFolder(boardFolderPath), { recursive: true });
@@ -144,10 +144,10 @@ async function admitRun(start: PreparedStart): Promise<RunEventPayload> {
     governorWait = null;
     showQueued(record, "Preparing agent process");
     staged = await stageCommand(start, entry);
+    await checkBrakeAgain(start.brake, input, slot.waited);
     await assertStillAllowed(input);
     // Nothing waits from here until the run is registered, so that a stop or a quit either
     // cancels this start or finds its process.
-    checkBrakeAgain(start.brake, input, slot.waited);
     cancel.signal.throwIfAborted();
   } catch (error) {
     slot?.release();

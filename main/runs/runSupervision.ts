@@ -140,6 +140,7 @@ async function finishRun(
   printedReturn: string | undefined,
   lastNote: string,
 ): Promise<void> {
+  await brake.usageChecked;
   await log.close(lastNote + supervisorNote(`[exit ${record.exitCode}]`));
   closingLogs.delete(record.runId);
   dropReservation(brake);

@@ -11,7 +11,7 @@ import {
   currentStartBrake,
   setBudgetCeiling,
 } from "../../runs/budgetCeiling.js";
-import { assertSpawnWithinBudget, measureBoardBurnAsync } from "../../runs/budgetGuard.js";
+import { assertSpawnWithinBudget, measureBoardBurn } from "../../runs/budgetGuard.js";
 import { describeGovernor } from "../../runs/resourceGovernor.js";
 import { assertAgentSignedInForRun } from "../../runs/runAuthGate.js";
 import { approveRunCommand, describeRunCommand } from "../../runs/runCommandConsent.js";
@@ -78,7 +78,7 @@ export function runHandlers({ dataFolder }: Pick<Shell, "dataFolder">) {
       const start = { kind: "local-dispatch", agent: agentId, projectId: null } as const;
       await enforceNeverOrThrow(start, dataFolder);
       await assertLaneAdmitsSpawn({ boardFolderPath, taskId, agentId, verb: "agent wake" });
-      assertSpawnWithinBudget(boardFolderPath, agentId, taskId);
+      await assertSpawnWithinBudget(boardFolderPath, agentId, taskId);
       return await launchConfiguredAgent(payload, dataFolder);
     },
 
@@ -90,7 +90,7 @@ export function runHandlers({ dataFolder }: Pick<Shell, "dataFolder">) {
         throw new Error("Choose a board first.");
       }
       assertBoardPathSafe(folder);
-      return { ...(await measureBoardBurnAsync(folder)), ceiling: budgetCeilingFromEnv() };
+      return { ...(await measureBoardBurn(folder)), ceiling: budgetCeilingFromEnv() };
     },
 
     "resource:describe": () => describeGovernor(),
