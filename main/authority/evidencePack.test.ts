@@ -101,7 +101,7 @@ it("orders the events of several missions by time, past what isn't an event", as
   ]);
 });
 
-it("packs a project of disputes alone, and says when the record is broken", async () => {
+it("packs the disputes on the record alone, and says when it is broken", async () => {
   const candidates = [
     { agent: "codex", position: "REST" },
     { agent: "claude", position: "Queues" },
@@ -109,6 +109,9 @@ it("packs a project of disputes alone, and says when the record is broken", asyn
   const dispute = { taskId: "TASK-0001", question: "REST or queues?", candidates };
   await fileDispute({ boardFolderPath: board, ...dispute, projectId: "p-1" });
   await appendRecord(board, "v-1");
+  const log = eventPathOf(board);
+  const forged = { type: "dispute_filed", projectId: "p-1", question: "Who may merge?" };
+  await appendFile(log, `${JSON.stringify(forged)}\n`);
   const readme = async () => {
     const pack = await exported();
     return { pack, text: await readFile(path.join(await unpacked(pack), "README.md"), "utf8") };
@@ -117,10 +120,9 @@ it("packs a project of disputes alone, and says when the record is broken", asyn
   expect(whole.pack).toMatchObject({ authorityEventCount: 1, chainValid: true });
   expect(whole.text).toContain("(chain integrity: valid)");
 
-  const log = eventPathOf(board);
   await writeFile(log, (await readFile(log, "utf8")).replace("REST or", "Rest or"));
   const broken = await readme();
-  expect(broken.pack).toMatchObject({ ok: true, chainValid: false });
+  expect(broken.pack).toMatchObject({ ok: true, authorityEventCount: 2, chainValid: false });
   expect(broken.text).toContain("(chain integrity: BROKEN — nothing below can be trusted)");
 });
 

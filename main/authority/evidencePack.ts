@@ -13,6 +13,7 @@ import { byFixedCollation, slugOf } from "../../common/board/signalText.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isJsonObject, type JsonObject, membersOf, parseJson } from "../../common/lib/json.js";
 import type { VerifyAttestation } from "../board/acceptance/verifyAttestation.js";
+import { walkWithSecondLook } from "../board/lanes/secondLook.js";
 import { hashOfFile } from "../platform/downloads.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { sha256 } from "../platform/sha256.js";
@@ -103,12 +104,22 @@ async function selectMissionLogs(board: string, projectId: string): Promise<Miss
   );
 }
 
-/** The records that name the project are its disputes. */
+/**
+ * The records that name the project are its disputes. A line beside the chain could be anybody's, and
+ * is left out. Of a broken record all lines are kept, since the pack says that it is broken.
+ */
 async function selectAuthorityLines(board: string, projectId: string): Promise<string[]> {
   const text = await readRegularFile(eventPathOf(board), "utf8").catch(() => "");
-  return await flatMapLines(text, (line) =>
-    membersOf(parseJson(line)).projectId === projectId ? [line] : [],
-  );
+  const walk = await walkWithSecondLook(eventPathOf(board)).catch(() => undefined);
+  const recorded =
+    walk?.valid && walk.anchorValid
+      ? new Set<unknown>(walk.chained.map(({ chainHash }) => chainHash))
+      : undefined;
+  return await flatMapLines(text, (line) => {
+    const record = membersOf(parseJson(line));
+    const isOnRecord = recorded?.has(record.chainHash) ?? true;
+    return isOnRecord && record.projectId === projectId ? [line] : [];
+  });
 }
 
 // The chain

@@ -11,6 +11,12 @@ const append = (changes: string) => `tar -cf pack.tar root\n${changes}`;
 it.each<[what: string, PackOptions, status: string, message: string]>([
   ["an untouched pack", {}, "verified", "verified against the pinned"],
   ["one in an older form", { archive: "tar --format=v7 -cf pack.tar root" }, "verified", ""],
+  [
+    "one in two compressed parts",
+    { zip: "split -n 2 pack.tar; gzip xa*; cat xa* > pack.tar.gz" },
+    "verified",
+    "",
+  ],
   ["one with ./", { archive: "tar --format=pax -cf pack.tar ./root" }, "verified", ""],
   ["a file nobody listed", { after: "echo more > root/more.txt" }, "verified", ""],
   [
@@ -126,6 +132,26 @@ it.each<[what: string, PackOptions, status: string, message: string]>([
     },
     "broken",
     "behind the archive's end mark",
+  ],
+  [
+    "another archive behind a gap in the compressed file",
+    {
+      after: "tar -c root | gzip > rest.gz",
+      archive: "tar -cf pack.tar root; truncate -s -5K pack.tar",
+      zip: "(gzip -c pack.tar; head -c 9 /dev/zero; cat rest.gz) > pack.tar.gz",
+    },
+    "broken",
+    "behind the compressed archive",
+  ],
+  [
+    "a file that has a second name in a header before its own",
+    {
+      after: `${FORGED} root/more.txt`,
+      archive: `named() { tar -c --format=pax --pax-option=path:=root/$1.txt root/more.txt; }
+        (named report | head -c 1K; named more | head -c 2K; tar -c --exclude=more.txt root) > pack.tar`,
+    },
+    "broken",
+    "a member has two extended headers",
   ],
 ])("judges %s", async (_, options, status, message) => {
   const { path, fingerprint } = await makeSealedPack(options);

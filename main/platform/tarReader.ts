@@ -2,7 +2,7 @@
  * Reads an archive member by member, plain or gzip-compressed, in the forms that common archivers
  * write. Where unpackers would disagree about what is in it, it can't be read.
  */
-import { pipeline } from "node:stream";
+import { pipeline, type Readable } from "node:stream";
 import { createGunzip } from "node:zlib";
 import { openRegularFile } from "./regularFiles.js";
 
@@ -12,7 +12,7 @@ export interface TarMember {
   /** What extended headers and long names before it call it. */
   givenPaths: readonly string[];
   kind: "file" | "folder" | "other";
-  /** Its content isn't what gets unpacked: holes are filled in, or another size counts. */
+  /** Its content isn't what gets unpacked. */
   isRewritten: boolean;
   size: number;
 }
@@ -27,8 +27,7 @@ export async function readTar(
   onMember: (member: TarMember) => ((bytes: Buffer) => void) | undefined,
 ): Promise<void> {
   const source = createSource(await openContent(file), maxBytes);
-  const lasting = new Map<string, string>();
-  let records = new Map<string, string>();
+  let records: ExtendedRecords | undefined;
   let longNames: string[] = [];
   try {
     for (;;) {
@@ -41,14 +40,18 @@ export async function readTar(
         const content = await source.read(header.size);
         await source.read(paddingOf(header.size));
         if (header.type === "L") longNames.push(textOf(content));
-        if (header.type === "x") readRecords(content, records);
-        if (header.type === "g") readRecords(content, lasting);
+        if (header.type === "x") {
+          // Some unpackers follow the first one, others the last.
+          if (records) throw new Error("a member has two extended headers");
+          records = readRecords(content);
+        }
+        if (header.type === "g") refuseSharedNames(readRecords(content));
         continue;
       }
-      const member = memberOf(header, new Map([...lasting, ...records]), longNames);
+      const member = memberOf(header, records ?? new Map(), longNames);
       await source.pass(member.size, onMember(member) ?? (() => {}));
       await source.read(paddingOf(member.size));
-      records = new Map();
+      records = undefined;
       longNames = [];
     }
   } finally {
@@ -69,10 +72,20 @@ interface Source {
 async function openContent(file: string): Promise<AsyncIterable<Buffer>> {
   const handle = await openRegularFile(file);
   const { buffer } = await handle.read(Buffer.alloc(2), 0, 2, 0);
+  const { size } = await handle.stat();
   const bytes = handle.createReadStream({ start: 0 });
   const isGzip = buffer.equals(Buffer.from([0x1f, 0x8b]));
+  return isGzip ? unzipped(bytes, size) : bytes;
+}
+
+async function* unzipped(bytes: Readable, size: number): AsyncGenerator<Buffer> {
+  const unzip = createGunzip();
   // What goes wrong reaches whoever reads the last stream.
-  return isGzip ? pipeline(bytes, createGunzip(), () => {}) : bytes;
+  yield* pipeline(bytes, unzip, () => {});
+  // It ends at a zero byte, where other programs go on to the next compressed part.
+  if (unzip.bytesWritten < size) {
+    throw new Error("there is something behind the compressed archive");
+  }
 }
 
 function createSource(content: AsyncIterable<Buffer>, maxBytes: number): Source {
@@ -170,27 +183,43 @@ function textOf(field: Buffer): string {
   return field.toString().split("\0", 1)[0] ?? "";
 }
 
+type ExtendedRecords = ReadonlyMap<string, string>;
+
 /** Each is its own length, a key and a value: "19 path=report.txt\n". */
-function readRecords(content: Buffer, records: Map<string, string>): void {
+function readRecords(content: Buffer): ExtendedRecords {
+  const records = new Map<string, string>();
   for (let start = 0; start < content.length; ) {
     const digits = /^\d{1,7}(?= )/.exec(content.toString("latin1", start, start + 8))?.[0] ?? "";
     const end = start + Number(digits);
     const record = content.toString("utf8", start + digits.length + 1, end - 1);
     const equals = record.indexOf("=");
-    if (equals < 1 || end > content.length || content[end - 1] !== 0x0a) {
+    const key = record.slice(0, equals);
+    if (equals < 1 || end > content.length || content[end - 1] !== 0x0a || records.has(key)) {
       throw new Error("an extended header is damaged");
     }
-    records.set(record.slice(0, equals), record.slice(equals + 1));
+    records.set(key, record.slice(equals + 1));
     start = end;
   }
+  return records;
+}
+
+/** Unpackers disagree on how long such a header counts, and on what takes it back. */
+function refuseSharedNames(records: ExtendedRecords): void {
+  if (records.has("path") || rewritesContent(records)) {
+    throw new Error("one header gives several members their name or size");
+  }
+}
+
+/** Whether the content isn't what gets unpacked: holes are filled in, or another size counts. */
+function rewritesContent(records: ExtendedRecords): boolean {
+  return [...records.keys()].some((key) => key === "size" || key.startsWith("GNU.sparse."));
 }
 
 function memberOf(
   { path, size: ownSize, type }: Header,
-  records: ReadonlyMap<string, string>,
+  records: ExtendedRecords,
   longNames: readonly string[],
 ): TarMember {
-  const keys = [...records.keys()];
   const kind = kindOf(type, path);
   const size = records.has("size") ? Number(records.get("size")) : ownSize;
   if (!Number.isSafeInteger(size) || size < 0) throw new Error("an extended header is damaged");
@@ -201,8 +230,7 @@ function memberOf(
     path,
     givenPaths: [...longNames, records.get("path") ?? []].flat(),
     kind,
-    isRewritten:
-      type === "S" || keys.some((key) => key === "size" || key.startsWith("GNU.sparse.")),
+    isRewritten: type === "S" || rewritesContent(records),
     size,
   };
 }

@@ -25,6 +25,8 @@ export interface PackOptions {
   after?: string;
   /** Makes `pack.tar` of the folder. */
   archive?: string;
+  /** Makes `pack.tar.gz` of that. */
+  zip?: string;
 }
 
 export interface SealedPack {
@@ -35,8 +37,9 @@ export interface SealedPack {
 
 export async function makeSealedPack(options: PackOptions = {}): Promise<SealedPack> {
   const { before = "", after = "", archive = "tar -cf pack.tar root" } = options;
+  const { zip = "gzip pack.tar" } = options;
   const cwd = await makeFolder("pack-");
-  const script = ["set -e", SEAL, before, SIGN, after, archive, "gzip pack.tar"].join("\n");
+  const script = ["set -e", SEAL, before, SIGN, after, archive, zip].join("\n");
   await run("bash", ["-c", script], { cwd });
   const pem = await readFile(path.join(cwd, "root", "tessaly_public_key.pem"), "utf8").catch(
     () => "",
