@@ -14,7 +14,7 @@ import {
   dontDoMentionText,
   hasTestableAlternative,
   matchedText,
-  quotedList,
+  whyNotTestable,
 } from "./textCheck/localDriftReport.js";
 import { extractPacketDecisions } from "./textCheck/packetDecisions.js";
 import { decisionsFromLines } from "./textCheck/typedDecisions.js";
@@ -174,7 +174,7 @@ function whyUnread(decision: CanonDecision): string {
     return "This decision records no rejected alternative, so the local text match has nothing to test, and no referee has read it. Not confirmation.";
   }
   if (!hasTestableAlternative(decision)) {
-    return `What you ruled out (${quotedList(alternatives)}) is too short for the text check to match safely, so the local text match had nothing to test, and no referee has read this decision. Not confirmation.`;
+    return `${whyNotTestable(decision)}, so the local text match had nothing to test, and no referee has read this decision. Not confirmation.`;
   }
   return stripDontDoPrefix(decisionText) === undefined
     ? "The local text match found no rejected alternative re-proposed in the return, and no referee has read this decision. Not confirmation — a referee can read further."

@@ -1,4 +1,4 @@
-import { describe, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import { classifyTransmission } from "./classifyTransmission.js";
 
 function classify(body: string, facts: { reportPath?: string; files?: string[] } = {}) {
@@ -55,16 +55,6 @@ it.each([
       findings: [{ severity, title, ...(ref && { ref }) }],
       severityCounts: { [severity]: 1 },
     },
-  });
-});
-
-describe("the summary", () => {
-  it.each([
-    ["\n```\n### \n> - First *thing*\nSecond", "First *thing*"],
-    [" \n```\n", "(empty return)"],
-    ["x".repeat(200), `${"x".repeat(139)}…`],
-  ])("of %j", (body, summary) => {
-    expect(classify(body).summary).toBe(summary);
   });
 });
 

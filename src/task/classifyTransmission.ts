@@ -13,11 +13,15 @@ import {
   SEVERITIES,
   type Severity,
 } from "./artifacts/artifact.js";
+import { artifactName } from "./artifacts/artifactView.js";
+import { returnSummary } from "./returnSummary.js";
 
 export interface Transmission {
   id: string;
   author: string;
   body: string;
+  /** The body is only the beginning: where the rest is, as a sentence. */
+  rest?: string;
   createdAt: string;
   /** The file from which the text came. */
   reportPath?: string;
@@ -28,15 +32,17 @@ export interface Transmission {
 }
 
 export function classifyTransmission(transmission: Transmission): Artifact {
-  const { id, author, createdAt, proof, provenance } = transmission;
+  const { id, author, body, rest, createdAt, proof, provenance } = transmission;
+  const content = contentOf(transmission);
   return {
     id,
     author,
-    summary: firstMeaningfulLine(transmission.body),
+    summary: returnSummary(body) ?? artifactName(author, content.kind),
     createdAt,
+    ...(rest !== undefined && { rest }),
     ...(proof !== undefined && { proof }),
     ...(provenance !== undefined && { provenance }),
-    ...contentOf(transmission),
+    ...content,
   };
 }
 
@@ -51,20 +57,6 @@ function contentOf(transmission: Transmission): ArtifactContent {
     decision(transmission, lines) ??
     document(transmission, lines) ?? { kind: "prose", payload: { text: transmission.body } }
   );
-}
-
-const SUMMARY_CHARS = 140;
-
-export function firstMeaningfulLine(body: string): string {
-  for (const line of linesOf(body)) {
-    const text = line.trim();
-    const summary = text.startsWith("```") ? "" : text.replace(/^[#>*\s-]+/, "");
-    if (summary.length > SUMMARY_CHARS) {
-      return `${summary.slice(0, SUMMARY_CHARS - 1).trimEnd()}…`;
-    }
-    if (summary !== "") return summary;
-  }
-  return "(empty return)";
 }
 
 function linesOf(text: string): string[] {

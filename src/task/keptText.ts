@@ -1,10 +1,15 @@
 /**
- * As much of somebody's text as a thread keeps, since all projects share one storage. `rest` says
- * where it was cut.
+ * As much of somebody's text as a thread keeps: whole lines, unless one of them alone is too long.
+ * `rest` tells where the others are, and is answered only when there are any.
  */
-export function keptText(text: string, maxLength: number, rest: string): string {
-  if (text.length <= maxLength) return text;
-  const kept = text.slice(0, maxLength);
-  const isCutInBlock = kept.split("```").length % 2 === 0;
-  return `${kept}\n… ${rest}${isCutInBlock ? "\n```" : ""}`;
+export function keptText(
+  text: string,
+  maxLength: number,
+  rest: string,
+): { body: string; rest?: string } {
+  if (text.length <= maxLength) return { body: text };
+  const lineEnd = text.lastIndexOf("\n", maxLength);
+  const body = text.slice(0, lineEnd > maxLength / 2 ? lineEnd : maxLength);
+  const isCutInBlock = body.split("```").length % 2 === 0;
+  return { body: isCutInBlock ? `${body}\n\`\`\`` : body, rest };
 }

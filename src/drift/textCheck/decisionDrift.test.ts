@@ -2,6 +2,7 @@ import { describe, expect, it } from "vitest";
 import type { CanonDecision } from "../../../common/board/canon.js";
 import { detectDecisionDrift } from "./decisionDrift.js";
 import { dontDoAlternatives, stripDontDoPrefix } from "./dontDo.js";
+import { localDriftReport } from "./localDriftReport.js";
 
 const SESSIONS = decision("auth uses server sessions", ["JWT bearer tokens in the API layer"]);
 
@@ -42,6 +43,21 @@ describe("what a return brings back", () => {
 
   it("never looks for an alternative of few short words", () => {
     expect(quotesIn("We use JWT tokens.", decision("server sessions", ["JWT tokens"]))).toEqual([]);
+  });
+
+  it("never looks for how the others of a choice went, or for what is no sentence", () => {
+    const others = [
+      "All 14 tests pass, ready for review",
+      "<svg viewBox='0 0 9 9'>",
+      "TAVRIN_SIGNAL:",
+    ];
+    const body = others.join("\n");
+    const chosen = decision("server sessions", others);
+    expect(quotesIn(body, chosen)).toEqual([]);
+    expect(quotesIn(body, { ...chosen, origin: "authored" })).toHaveLength(1);
+    const decisions = [chosen];
+    const [row] = localDriftReport({ returnBody: body, decisions }).rows;
+    expect(row?.reason).toContain("only says how the work went");
   });
 
   it("masks one decision's echo for that decision alone", () => {

@@ -6,6 +6,7 @@
  */
 
 import type { CanonDecision, ContinuityCanon } from "../../../common/board/canon.js";
+import { SIGNAL_MARKER } from "../../../common/board/packet/signalBlock.js";
 import { contentTokens } from "../../../common/lib/contentTokens.js";
 import { stripDontDoPrefix } from "./dontDo.js";
 import {
@@ -15,6 +16,7 @@ import {
   normalizeForMatch,
   placesInOriginal,
 } from "./matchText.js";
+import { isWorkReport } from "./workReports.js";
 
 /** One decision that a return seems to go against. */
 export interface DriftFlag {
@@ -48,7 +50,7 @@ export function detectDecisionDrift(check: {
   const flags: DriftFlag[] = [];
   for (const decision of decisions.toReversed()) {
     const masks = masksFor(decision, searched);
-    for (const alternative of decision.alternatives) {
+    for (const alternative of testedAlternatives(decision)) {
       const quote = findReproposal(alternative, searched, masks);
       if (quote === undefined) continue;
       if (flags.length === DECISIONS_MAX) return [];
@@ -58,6 +60,17 @@ export function detectDecisionDrift(check: {
   }
   return flags;
 }
+
+/**
+ * The others of a chosen direction are what agents said of their work. Where that is only how it went,
+ * every later return says the same. Earlier builds also kept a line of markup or of a signal block.
+ */
+export function testedAlternatives({ origin, alternatives }: CanonDecision): readonly string[] {
+  if (origin !== "choose") return alternatives;
+  return alternatives.filter((text) => !isWorkReport(text) && !NO_SENTENCE_RE.test(text));
+}
+
+const NO_SENTENCE_RE = new RegExp(`^(?:<|${SIGNAL_MARKER})`, "i");
 
 function flagOf(decision: CanonDecision, alternative: string, quote: string): DriftFlag {
   return {

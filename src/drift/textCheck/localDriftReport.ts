@@ -1,7 +1,7 @@
 /** What the text check says of each decision. Whatever it couldn't test says why: that isn't fine. */
 import type { CanonDecision } from "../../../common/board/canon.js";
 import { countNoun } from "../../lib/shortTexts.js";
-import { type DriftFlag, detectDecisionDrift } from "./decisionDrift.js";
+import { type DriftFlag, detectDecisionDrift, testedAlternatives } from "./decisionDrift.js";
 import { isTestableDontDo, stripDontDoPrefix } from "./dontDo.js";
 import { limitWord, separatorWord } from "./typedDecisions.js";
 
@@ -55,8 +55,16 @@ export function localDriftReport({
   return { kind: "local", ...counts, rows, summary: summaryOf(counts), note: noteOf(counts) };
 }
 
-export function hasTestableAlternative({ alternatives }: CanonDecision): boolean {
-  return alternatives.some(isTestableDontDo);
+export function hasTestableAlternative(decision: CanonDecision): boolean {
+  return testedAlternatives(decision).some(isTestableDontDo);
+}
+
+/** For a decision with alternatives of which none is testable: the beginning of a sentence. */
+export function whyNotTestable(decision: CanonDecision): string {
+  const ruledOut = `What you ruled out (${quotedList(decision.alternatives)})`;
+  return decision.alternatives.some(isTestableDontDo)
+    ? `${ruledOut} only says how the work went, which every return does`
+    : `${ruledOut} is too short for the text check to match safely`;
 }
 
 /** What the flag found in the return. */
@@ -95,7 +103,7 @@ function whyNotEstablished(decision: CanonDecision): string {
       : `What follows “${separatorWord(decisionText)}” starts with “${limit}”, which often sets a limit (like “not more than three times”) rather than naming something you ruled out. The local text check can't tell which you meant, so it didn't test this line. If you did rule something out, name it without that opening word. Not established — which isn't the same as fine.`;
   }
   if (!hasTestableAlternative(decision)) {
-    return `What you ruled out (${quotedList(alternatives)}) is too short for the text check to match safely, so it had nothing to test. Spell it out in a few words — at least 4 words or about 12 letters.`;
+    return `${whyNotTestable(decision)}, so it had nothing to test. Spell it out in a few words — at least 4 words or about 12 letters.`;
   }
   const found =
     stripDontDoPrefix(decisionText) === undefined
@@ -104,7 +112,7 @@ function whyNotEstablished(decision: CanonDecision): string {
   return found + tooShortNote(alternatives.filter((text) => !isTestableDontDo(text)));
 }
 
-export function quotedList(texts: readonly string[]): string {
+function quotedList(texts: readonly string[]): string {
   return texts.map((text) => `“${text}”`).join(", ");
 }
 

@@ -17,6 +17,7 @@ export function ArtifactBody({ artifact }: { artifact: Artifact }) {
   return (
     <div className="artifact-body stack">
       <Content artifact={shown} />
+      {shown.rest && <p className="hint">… {shown.rest}</p>}
     </div>
   );
 }

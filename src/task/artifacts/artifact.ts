@@ -11,6 +11,8 @@ export interface ArtifactFacts {
   /** One line. */
   summary: string;
   createdAt: string;
+  /** Only its beginning is here: where the rest is, as a sentence. */
+  rest?: string;
   /** What it was made from, signed by the hosted service. */
   proof?: ContextProof;
   provenance?: unknown;
@@ -74,6 +76,7 @@ function isArtifact(value: unknown): value is Artifact {
   return (
     hasContent &&
     [value.id, value.author, value.summary, value.createdAt].every(isText) &&
+    isAbsentOr(isText, value.rest) &&
     (proof === undefined || isContextProof(proof))
   );
 }

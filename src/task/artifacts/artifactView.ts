@@ -50,15 +50,22 @@ export interface ArtifactView {
 
 export function artifactView(artifact: Artifact): ArtifactView {
   const { kind, author, summary, proof } = artifact;
-  const meta = artifactMetaLine(artifact);
+  const meta = [artifactMetaLine(artifact), artifact.rest && "cut short"]
+    .filter(Boolean)
+    .join(" · ");
   return {
     kind,
     ...ARTIFACT_KINDS[kind],
     authorLabel: artifactAuthorLabel(author),
     summary,
     hasProof: proof !== undefined,
-    ...(meta !== undefined && { meta }),
+    ...(meta && { meta }),
   };
+}
+
+/** For one that has no words of its own: "Codex's design". */
+export function artifactName(author: string, kind: ArtifactKind): string {
+  return `${artifactAuthorLabel(author)}'s ${ARTIFACT_KINDS[kind].kindLabel.toLowerCase()}`;
 }
 
 function artifactAuthorLabel(author: string): string {

@@ -28,10 +28,10 @@ export async function askFleetReview(request: FleetReviewRequest): Promise<Fleet
 }
 
 const KEPT_CHARS = 200_000;
-const CUT_NOTE = "The review was cut here: Ostrand keeps its first 200,000 characters.";
+const CUT_NOTE = "This is the beginning. Ostrand keeps the first 200,000 characters of a review.";
 
 /** The review as the project's thread shows it. A score that wasn't given has no line. */
-export function fleetReviewResultText(response: FleetReview): string {
+export function fleetReviewResult(response: FleetReview): ReturnType<typeof keptText> {
   const { synthesizedResponse, veldrumScore, modelAgreement, providersQueried, requestId } =
     response;
   const facts = [
@@ -41,5 +41,5 @@ export function fleetReviewResultText(response: FleetReview): string {
     requestId && `Request: ${serviceWords(requestId)}`,
   ].filter(Boolean);
   const review = keptText(synthesizedResponse.trim(), KEPT_CHARS, CUT_NOTE);
-  return [review, facts.join("\n")].filter(Boolean).join("\n\n");
+  return { ...review, body: [review.body, facts.join("\n")].filter(Boolean).join("\n\n") };
 }

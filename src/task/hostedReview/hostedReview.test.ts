@@ -1,7 +1,7 @@
 import { afterEach, expect, it } from "vitest";
 import { appendCanonDecisionRecord, emptyContinuityCanon } from "../canon/canonChanges.js";
 import { newProjectRecord } from "../project/newProject.js";
-import { askFleetReview, fleetReviewResultText } from "./fleetReview.js";
+import { askFleetReview, fleetReviewResult } from "./fleetReview.js";
 import { buildHostedReviewRequest } from "./reviewRequest.js";
 
 afterEach(() => {
@@ -64,6 +64,6 @@ it("every failure is an answer, and a score that wasn't given is no zero", async
     message: "Unexpected review bridge failure: It broke",
   });
   const review = { synthesizedResponse: " Fine. ", providersQueried: ["a", "b"], requestId: "" };
-  expect(fleetReviewResultText(review)).toBe("Fine.\n\nProviders: a, b");
-  expect(fleetReviewResultText({ ...review, veldrumScore: 0 })).toContain("Veldrum score: 0.00\n");
+  expect(fleetReviewResult(review)).toEqual({ body: "Fine.\n\nProviders: a, b" });
+  expect(fleetReviewResult({ ...review, veldrumScore: 0 }).body).toContain("Veldrum score: 0.00\n");
 });

@@ -74,7 +74,8 @@ test("a review is in the thread while it is out, and its answer takes its place"
   });
   await runHostedReview(projectId, createTaskPageStore());
   expect(chat()).toHaveLength(before + 1);
-  expect(last()?.body).toMatch(/^.{200000}\n… The review was cut here/);
+  expect(last()?.body).toHaveLength(200_000);
+  expect(last()?.artifact?.rest).toContain("the first 200,000 characters");
 
   const sent = reviewSentMessage(projectId, new Date());
   const at = "2026-03-02T10:00:00.000Z";

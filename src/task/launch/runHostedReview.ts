@@ -2,7 +2,7 @@ import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { boardClient } from "../../board/useBoard.js";
 import { detectDecisionDrift } from "../../drift/textCheck/decisionDrift.js";
 import { classifyTransmission } from "../classifyTransmission.js";
-import { askFleetReview, fleetReviewResultText } from "../hostedReview/fleetReview.js";
+import { askFleetReview, fleetReviewResult } from "../hostedReview/fleetReview.js";
 import {
   reviewLabel,
   reviewRefusedMessage,
@@ -31,7 +31,8 @@ export function runHostedReview(projectId: string, page: TaskPageStore): Promise
     const now = new Date();
     if (answer.ok) {
       const id = `m-synth-${projectId}-${now.getTime()}`;
-      const body = fleetReviewResultText(answer.response);
+      const review = fleetReviewResult(answer.response);
+      const { body } = review;
       keepReturn(page, id, body, project);
       projectsStore.getState().answerChat(projectId, sent.id, {
         id,
@@ -43,7 +44,7 @@ export function runHostedReview(projectId: string, page: TaskPageStore): Promise
           id,
           author: "corvane",
           createdAt: now.toISOString(),
-          body,
+          ...review,
         }),
       });
       return;

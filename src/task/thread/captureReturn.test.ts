@@ -1,10 +1,9 @@
 import { expect, test } from "vitest";
 import type { AgentSignalRecord } from "../../../common/board/packet/returns.js";
+import { artifactView } from "../artifacts/artifactView.js";
 import { createTaskPageStore } from "../page/taskPageStore.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { captureReturn, returnArtifact } from "./captureReturn.js";
-
-const REST = "… The rest of this return is in docs/returns/codex.txt";
 
 test("a long return keeps its beginning, what it is, and the way to its rest", () => {
   const line = "+the next line of a patch\n";
@@ -16,12 +15,17 @@ test("a long return keeps its beginning, what it is, and the way to its rest", (
     body: `Sorted.\n\`\`\`diff\n+++ b/list.txt\n${line.repeat(40_000)}\`\`\``,
   });
   expect(artifact).toMatchObject({ kind: "code", payload: { files: ["list.txt"] } });
-  expect(artifact.payload).toHaveProperty("diff", expect.stringContaining(REST));
+  expect(artifact.rest).toMatch(/docs\/returns\/codex\.txt$/);
   expect(JSON.stringify(artifact).length).toBeLessThan(80_000);
-  const prose = { id: "b", author: "codex", createdAt: "", reportPath: "docs/returns/codex.txt" };
-  expect(returnArtifact({ ...prose, body: "x".repeat(1_000_000) }).payload).toMatchObject({
-    text: expect.stringContaining(REST),
-  });
+});
+
+test("a long table ends with a whole row, and says that there are more", () => {
+  const table = `| size | price |\n| --- | --- |\n${"| medium | 12 |\n".repeat(20_000)}`;
+  const facts = { id: "b", author: "codex", createdAt: "", reportPath: "docs/returns/codex.txt" };
+  const artifact = returnArtifact({ ...facts, body: table });
+  const rows = artifact.kind === "data" ? artifact.payload.table?.rows : undefined;
+  expect(rows?.at(-1)).toEqual(["medium", "12"]);
+  expect(artifactView(artifact).meta).toBe(`table ${rows?.length}×2 · cut short`);
 });
 
 test("two returns for which an agent names the same time stay two", () => {

@@ -75,6 +75,6 @@ export function returnArtifact(
   transmission: Parameters<typeof classifyTransmission>[0] & { reportPath: string },
 ): Artifact {
   const { body, reportPath } = transmission;
-  const rest = `The rest of this return is in ${reportPath}`;
-  return classifyTransmission({ ...transmission, body: keptText(body, KEPT_CHARS, rest) });
+  const rest = `This is the beginning. The whole return is in ${reportPath}`;
+  return classifyTransmission({ ...transmission, ...keptText(body, KEPT_CHARS, rest) });
 }
