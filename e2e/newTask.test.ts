@@ -68,6 +68,16 @@ test("a task is written by keyboard alone, whoever calls for the sheet meanwhile
   await palette.waitFor({ state: "detached" });
   expect(await sheet.isVisible()).toBe(true);
 
+  await page.keyboard.press("Escape");
+  await sheet.waitFor({ state: "detached" });
+  const loaded = page.waitForEvent("load");
+  await page.evaluate(() => location.reload());
+  await loaded;
+  await page.getByTestId("simpler-left-nav").waitFor();
+  await page.keyboard.press("Control+n");
+  await sheet.waitFor();
+  expect(await sheet.getByLabel("Task title").inputValue()).toBe("Sort the list");
+
   await sheet.getByRole("button", { name: "Create task" }).focus();
   await page.keyboard.press("Enter");
   await page.keyboard.press("Enter");
@@ -80,6 +90,10 @@ test("a task is written by keyboard alone, whoever calls for the sheet meanwhile
   expect(await address(page)).toBe("#/ledger");
   expect(await page.evaluate(() => history.state.usr)).toEqual({ focusTaskId: "TASK-0001" });
 
+  await page.keyboard.press("Control+n");
+  expect(await sheet.getByLabel("Objective").inputValue()).toBe("");
+  await page.keyboard.press("Escape");
+
   const other = await readFile(join(board, "queue", packet), "utf8");
   const copy = other.replaceAll("TASK-0001", "TASK-0002").replaceAll("Sort the list", "Count them");
   await writeFile(join(board, "queue", "TASK-0002-count-them.md"), copy);
@@ -90,16 +104,20 @@ test("what the main process refuses stands in the sheet, and nothing typed is lo
   const app = await startOnBoard();
   const { page } = app;
   await app.ask("saveAgentProfile", { boardFolderPath: board, agent: { name: "Vendor" } });
-  await page.keyboard.press("Control+n");
+  await page.getByRole("main").getByRole("button", { name: "New task" }).press("Enter");
   const sheet = page.getByRole("dialog", { name: "New task" });
-  await sheet.getByLabel("Task title").fill("Second");
-  await sheet.getByLabel("Objective").fill("Go on.");
+  await sheet.waitFor();
+  // Both fields begin with an example, which typing replaces.
+  await page.keyboard.type("Second");
+  await sheet.getByLabel("Objective").click();
+  await page.keyboard.type("Go on.");
   const record = join(board, ".tavrin", "events.jsonl");
   await rename(record, `${record}.aside`);
   const create = sheet.getByRole("button", { name: "Create task" });
   await create.click();
   const refusal = await sheet.getByRole("alert").textContent();
   expect(refusal).toContain("is missing but its head records say it had records");
+  expect(await sheet.getByLabel("Task title").inputValue()).toBe("Second");
   expect(await sheet.getByLabel("Objective").inputValue()).toBe("Go on.");
   await rename(`${record}.aside`, record);
   await create.click();

@@ -2,10 +2,10 @@ import { createStore, useStore } from "zustand";
 import { clearBoundaryRules } from "../boundaries/boundaryStore.js";
 import { BOARD_FOLDER_STORAGE_KEY } from "../lib/bridge.js";
 import { clearDiagnosticEvents } from "../lib/diagnostics.js";
+import { forgetDrafts } from "../lib/drafts.js";
 import { readStored, writeStored } from "../lib/storedValues.js";
 import { forgetWorkSettings } from "../settings/workSettings.js";
 import { clearStoredProjects, endStoringProjects } from "../task/project/browserProjects.js";
-import { clearWorkingNotesDrafts } from "../task/workingNotesDraft.js";
 import { pageAccount } from "./accountLane.js";
 
 /** Who works in this browser. On the desktop nothing of it is ever stored. */
@@ -97,7 +97,7 @@ export function signOutOfBrowser(): void {
 /** What this tab still holds in memory belongs to somebody who has left. */
 function startAnew(): void {
   endStoringProjects();
-  clearWorkingNotesDrafts();
+  forgetDrafts();
   location.reload();
 }
 

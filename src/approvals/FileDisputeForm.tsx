@@ -5,12 +5,14 @@ import { Button } from "../components/ui/Button.js";
 import { Field } from "../components/ui/Field.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { TextArea, TextInput } from "../components/ui/TextInput.js";
+import { dropSentDraft, useDraft } from "../lib/drafts.js";
 import type { Authority } from "./authorityClient.js";
-import { type CandidateDraft, disputeOf, EMPTY_DISPUTE, emptyCandidate } from "./newDispute.js";
+import { type CandidateDraft, disputeOf, emptyCandidate, newDisputeDraft } from "./newDispute.js";
 
 /** Puts a disagreement of two or more agents on the record. */
 export function FileDisputeForm({ fileDispute }: Pick<Authority, "fileDispute">) {
-  const [draft, setDraft] = useState(EMPTY_DISPUTE);
+  const board = useBoard(({ folderPath }) => folderPath) ?? "";
+  const [draft, setDraft] = useDraft(newDisputeDraft, board);
   const [isSubmitting, setIsSubmitting] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
   const { candidates } = draft;
@@ -21,8 +23,7 @@ export function FileDisputeForm({ fileDispute }: Pick<Authority, "fileDispute">)
     setProblem(null);
     const failure = await fileDispute(disputeOf(draft));
     setIsSubmitting(false);
-    // What was written while it was being filed isn't in it.
-    if (failure === null) setDraft((written) => (written === draft ? EMPTY_DISPUTE : written));
+    if (failure === null) dropSentDraft(newDisputeDraft, board, draft);
     else setProblem(failure);
   }
   const setCandidates = (changed: readonly CandidateDraft[]) =>

@@ -2,10 +2,18 @@ import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { expect, it } from "vitest";
 import { FileDisputeForm } from "./FileDisputeForm.js";
 
-it("empties itself when a dispute is filed, but for what was written meanwhile", async () => {
+it("keeps what was written until it is filed, and what was written meanwhile", async () => {
   const answers: ((problem: null) => void)[] = [];
-  render(<FileDisputeForm fileDispute={() => new Promise((resolve) => answers.push(resolve))} />);
+  const form = (
+    <FileDisputeForm fileDispute={() => new Promise((resolve) => answers.push(resolve))} />
+  );
+  const { unmount } = render(form);
+  fireEvent.change(screen.getByLabelText("Question"), { target: { value: "Which" } });
+  // The operator looks up what the agents said.
+  unmount();
+  render(form);
   const question = screen.getByLabelText<HTMLTextAreaElement>("Question");
+  expect(question.value).toBe("Which");
   const button = screen.getByRole("button", { name: "File dispute" });
   const write = (value: string) => fireEvent.change(question, { target: { value } });
   const file = async () => {

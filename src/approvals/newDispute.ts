@@ -1,3 +1,4 @@
+import type { DraftForm } from "../lib/drafts.js";
 import type { NewDispute } from "./authorityClient.js";
 
 /** What stands in the fields of the form. */
@@ -20,11 +21,15 @@ export function emptyCandidate(key: number, agent = ""): CandidateDraft {
   return { key, agent, position: "", reasoning: "" };
 }
 
-export const EMPTY_DISPUTE: DisputeDraft = {
-  taskId: "",
-  tags: "",
-  question: "",
-  candidates: [emptyCandidate(1, "claude"), emptyCandidate(2, "codex")],
+/** By board. */
+export const newDisputeDraft: DraftForm<DisputeDraft> = {
+  name: "dispute",
+  empty: {
+    taskId: "",
+    tags: "",
+    question: "",
+    candidates: [emptyCandidate(1, "claude"), emptyCandidate(2, "codex")],
+  },
 };
 
 export function disputeOf({ taskId, tags, question, candidates }: DisputeDraft): NewDispute {

@@ -10,17 +10,20 @@ import { Button } from "../components/ui/Button.js";
 import { Drawer } from "../components/ui/Drawer.js";
 import { Field } from "../components/ui/Field.js";
 import { TextArea, TextInput } from "../components/ui/TextInput.js";
+import { dropSentDraft, useDraft } from "../lib/drafts.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import { pathName } from "../lib/pathName.js";
 import { RepositoryPicker } from "../settings/RepositoryPicker.js";
 import { readDefaultRepoPath } from "../settings/workSettings.js";
 import { AgentChoice } from "./AgentChoice.js";
 import { dontDoWarnings } from "./dontDoWarnings.js";
-import { type NewTaskFields, OPERATOR, validateNewTask } from "./newTaskInput.js";
+import { type NewTaskFields, newTaskDraft, validateNewTask } from "./newTaskInput.js";
 import { closeNewTaskSheet, newTaskSheetStore } from "./newTaskSheetStore.js";
+import { sampleAuditTask } from "./newTaskTexts.js";
 import { PlanningSection } from "./planner/PlanningSection.js";
 import type { RoadmapPlanner } from "./planner/useRoadmapPlanner.js";
 import { useCreateTask } from "./useCreateTask.js";
+import { useExampleText } from "./useExampleText.js";
 import "./newTaskSheet.css";
 
 const BOARD_RETRY_MS = 3000;
@@ -35,16 +38,12 @@ interface Props {
 /** One opening of the sheet in which the operator writes a task. Creating it runs nothing. */
 export function NewTaskSheet({ bridge, visible, planner }: Props) {
   const { prefill, recallCount } = useStore(newTaskSheetStore);
-  const [fields, setFields] = useState<NewTaskFields>({
-    title: prefill?.title ?? "",
-    objective: prefill?.objective ?? "",
-    agentId: "",
-    reviewer: OPERATOR,
-    acceptance: "",
-    dontDo: "",
-  });
   const [repo, setRepo] = useState(readDefaultRepoPath);
   const { folderPath, boardProblem } = useReadableBoard(visible);
+  const [draft, setDraft] = useDraft(newTaskDraft, folderPath ?? "");
+  /** Until something is changed. What he wrote before comes first. */
+  const [example, setExample] = useState(prefill);
+  const fields = draft.title || draft.objective ? draft : { ...draft, ...example };
   const { agents, rows } = useAgentRows(bridge);
   const { create, creating, problem, setProblem } = useCreateTask();
   const titleField = useRef<HTMLInputElement>(null);
@@ -52,26 +51,30 @@ export function NewTaskSheet({ bridge, visible, planner }: Props) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each call for the open sheet counts
   useEffect(() => titleField.current?.focus(), [recallCount]);
 
-  const change = (changes: Partial<NewTaskFields>) =>
-    setFields((before) => ({ ...before, ...changes }));
+  const change = (changes: Partial<NewTaskFields>) => {
+    setExample(null);
+    setDraft({ ...fields, ...changes });
+  };
   const current = rows.find(({ id }) => id === fields.agentId) ?? defaultAgentChoice(rows);
   const canCreate = folderPath !== null && boardProblem === null && rows.length > 0;
 
-  function submit(): void {
+  async function submit(): Promise<void> {
     const check = validateNewTask({ ...fields, agentId: current?.id ?? "" });
     if (!check.ok) {
       setProblem(check.reason);
       return;
     }
     const agent = agents.find(({ id }) => id === check.input.owner);
-    if (canCreate && agent) void create({ input: check.input, agent, hasRepo: repo !== null });
+    if (!canCreate || !agent) return;
+    const isCreated = await create({ input: check.input, agent, hasRepo: repo !== null });
+    if (isCreated) dropSentDraft(newTaskDraft, folderPath, draft);
   }
 
   return (
     <Drawer
       open={visible}
       onClose={closeNewTaskSheet}
-      onSubmit={submit}
+      onSubmit={() => void submit()}
       title="New task"
       subtitle="Nothing runs until you start it from its card."
       className="new-task"
@@ -99,6 +102,7 @@ export function NewTaskSheet({ bridge, visible, planner }: Props) {
         <legend>What should the agent do?</legend>
         <Field label="Task title">
           <TextInput
+            {...useExampleText(fields.title === sampleAuditTask.title)}
             ref={titleField}
             value={fields.title}
             maxLength={TITLE_MAX}
@@ -107,6 +111,7 @@ export function NewTaskSheet({ bridge, visible, planner }: Props) {
         </Field>
         <Field label="Objective">
           <TextArea
+            {...useExampleText(fields.objective === sampleAuditTask.objective)}
             rows={5}
             value={fields.objective}
             maxLength={OBJECTIVE_MAX}

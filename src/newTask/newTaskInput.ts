@@ -9,6 +9,7 @@ import {
   parseListLines,
   TITLE_MAX,
 } from "../../common/board/packet/newTask.js";
+import type { DraftForm } from "../lib/drafts.js";
 
 export const OPERATOR = "operator";
 
@@ -21,6 +22,19 @@ export interface NewTaskFields {
   acceptance: string;
   dontDo: string;
 }
+
+/** By board. */
+export const newTaskDraft: DraftForm<NewTaskFields> = {
+  name: "new-task",
+  empty: {
+    title: "",
+    objective: "",
+    agentId: "",
+    reviewer: OPERATOR,
+    acceptance: "",
+    dontDo: "",
+  },
+};
 
 export type NewTaskInput = Omit<CreateTaskRequest, "folderPath">;
 

@@ -15,6 +15,8 @@ export interface NewTaskSheetState {
   openCount: number;
   /** Goes up when the sheet is asked for while it is open. */
   recallCount: number;
+  /** A task is being written, also while its sheet is closed. */
+  creating: boolean;
 }
 
 /** The sheet is opened from anywhere, and shown as soon as a board is there. */
@@ -24,9 +26,10 @@ export const newTaskSheetStore = createStore<NewTaskSheetState>()(() => ({
   prefill: null,
   openCount: 0,
   recallCount: 0,
+  creating: false,
 }));
 
-/** Half-written text survives a second call; only a prefill begins a new form. */
+/** Only a prefill begins a new form while one is open. */
 export function openNewTaskSheet(source: TaskSource, prefill: NewTaskPrefill | null = null): void {
   newTaskSheetStore.setState(({ open, openCount, recallCount }) =>
     open && !prefill

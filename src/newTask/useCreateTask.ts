@@ -1,4 +1,5 @@
-import { useRef, useState } from "react";
+import { useState } from "react";
+import { useStore } from "zustand";
 import type { AgentProfile } from "../../common/agents/agents.js";
 import type { CreateTaskResult } from "../../common/board/packet/newTask.js";
 import { agentKindOf } from "../agents/agentNames.js";
@@ -25,26 +26,24 @@ export interface NewTaskOrder {
 export function useCreateTask() {
   const createTask = useBoard((board) => board.createTask);
   const goTo = useGoTo();
-  const [creating, setCreating] = useState(false);
+  const creating = useStore(newTaskSheetStore, (sheet) => sheet.creating);
   const [problem, setProblem] = useState<string | null>(null);
-  const inFlight = useRef(false);
 
-  async function create({ input, agent, hasRepo }: NewTaskOrder): Promise<void> {
-    if (inFlight.current) return;
-    inFlight.current = true;
-    setCreating(true);
+  /** Answers whether the task is there. */
+  async function create({ input, agent, hasRepo }: NewTaskOrder): Promise<boolean> {
+    const { openCount, source, creating: isBusy } = newTaskSheetStore.getState();
+    if (isBusy) return false;
+    newTaskSheetStore.setState({ creating: true });
     setProblem(null);
-    const { openCount, source } = newTaskSheetStore.getState();
     const outcome = await createdTask(() => createTask(input));
-    inFlight.current = false;
-    setCreating(false);
+    newTaskSheetStore.setState({ creating: false });
 
     const now = newTaskSheetStore.getState();
     const isStillOpen = now.open && now.openCount === openCount;
     if ("problem" in outcome) {
       if (isStillOpen) setProblem(outcome.problem);
       else notify.error(outcome.problem);
-      return;
+      return false;
     }
     const { taskId, warning } = outcome;
     recordUsageEvent(
@@ -57,6 +56,7 @@ export function useCreateTask() {
     } else {
       notify.success(`${taskId} was created.`);
     }
+    return true;
   }
 
   return { create, creating, problem, setProblem };

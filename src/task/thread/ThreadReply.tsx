@@ -1,19 +1,21 @@
 import { Cloud } from "lucide-react";
-import { type KeyboardEvent, useEffect, useState } from "react";
+import { type KeyboardEvent, useState } from "react";
 import { Button } from "../../components/ui/Button.js";
 import { Composer } from "../../components/ui/Composer.js";
+import { type DraftForm, useDraft } from "../../lib/drafts.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { SourceContextAttach } from "../attach/SourceContextAttach.js";
 import { emptyIntake, hasIntake } from "../attachedSource.js";
 import type { MissionFacts } from "../page/missionStatus.js";
 import { isHostedReviewNext } from "../page/taskStatus.js";
-import { readWorkingNotesDraft, writeWorkingNotesDraft } from "../workingNotesDraft.js";
 import { hostedReviewButton } from "./messageWords.js";
 import { submitThreadMessage } from "./threadInput.js";
 
 const QUICK_ASKS = ["Find the blockers.", "Compare the reviews.", "What should I do next?"];
 
 const INPUT_ID = "task-thread-input";
+
+const MESSAGE: DraftForm<string> = { name: "working-notes", empty: "" };
 
 export function focusThreadInput(): void {
   document.getElementById(INPUT_ID)?.focus();
@@ -29,9 +31,8 @@ interface Props {
 export function ThreadReply({ facts, onAsk }: Props) {
   const projectId = facts.project.id;
   const { isReviewing } = facts;
-  const [text, setText] = useState(() => readWorkingNotesDraft(projectId));
+  const [text, setText] = useDraft(MESSAGE, projectId);
   const [intake, setIntake] = useState(emptyIntake);
-  useEffect(() => writeWorkingNotesDraft(projectId, text), [projectId, text]);
 
   function send(): void {
     const words = text.trim();
