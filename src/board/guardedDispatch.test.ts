@@ -60,7 +60,7 @@ it("asks by the rules for the agent's id, and sends nothing when declined", asyn
 it("gives the agent a copy of the default repository, unless another is named", async () => {
   saveDefaultRepoPath("/repo");
   await dispatch("Codex");
-  await dispatch("Codex", { sandboxRepoPath: "/other" });
+  await dispatch("Codex", { place: { sandboxRepoPath: "/other" } });
   expect(dispatchPacket.mock.calls).toMatchObject([
     [{ boardFolderPath: "/b", sandboxRepoPath: "/repo" }],
     [{ sandboxRepoPath: "/other" }],

@@ -1,19 +1,22 @@
 import { profileForAgent } from "../../common/agents/agentVendors.js";
-import type { DispatchRequest, DispatchResult } from "../../common/board/dispatch.js";
+import type { DispatchResult } from "../../common/board/dispatch.js";
 import type { WendrelBundle } from "../../common/board/evidenceLinks.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import type { TavrinBridge } from "../../common/bridge.js";
 import { checkBoundary } from "../boundaries/checkBoundary.js";
 import { eventChainDispatchRefusal } from "../lanes/eventChainProblem.js";
 import { laneHoldState } from "../lanes/laneHold.js";
-import { readDefaultRepoPath } from "../settings/workSettings.js";
+import {
+  type DispatchBridge,
+  dispatchTask,
+  type TaskDispatch,
+} from "../task/launch/dispatchTask.js";
 import { screenDispatchContent } from "./enforceClient.js";
 import { type EvidenceKeeper, returnWatermark } from "./evidenceLinks.js";
 import type { PacketRecord } from "./packetRecord.js";
 import { assembleAndInject, type ContextBundle } from "./wendrelClient.js";
 
 /** The board is the client's own matter. */
-export type GuardedDispatchRequest = Omit<DispatchRequest, "boardFolderPath" | "wendrelBundle">;
+export type GuardedDispatchRequest = Omit<TaskDispatch, "boardFolderPath" | "wendrelBundle">;
 
 interface DispatchedBoard {
   folderPath: string;
@@ -26,7 +29,7 @@ interface DispatchedBoard {
  * throws its sentence, and then nothing was written.
  */
 export async function guardedDispatch(
-  bridge: Pick<TavrinBridge, "readOpsSnapshot" | "dispatchPacket">,
+  bridge: DispatchBridge,
   { folderPath, packetsById, evidence }: DispatchedBoard,
   request: GuardedDispatchRequest,
 ): Promise<DispatchResult> {
@@ -54,11 +57,9 @@ export async function guardedDispatch(
     }),
     screenAndRecord(evidence, taskId, packet),
   ]);
-  const sandboxRepoPath = request.sandboxRepoPath ?? readDefaultRepoPath();
-  const result = await bridge.dispatchPacket({
+  const result = await dispatchTask(bridge, {
     ...request,
     boardFolderPath: folderPath,
-    ...(sandboxRepoPath && { sandboxRepoPath }),
     ...(injection && { wendrelBundle: wendrelBundle(injection.bundle, injection.link.scope) }),
   });
   if (injection) evidence.recordDispatch(taskId, injection.link, lastReturn);

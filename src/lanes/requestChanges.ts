@@ -1,8 +1,7 @@
-import type { DispatchRequest } from "../../common/board/dispatch.js";
 import type { PacketEventRequest } from "../../common/board/packetEvents.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sendAct } from "../lib/sendAct.js";
-import { readDefaultRepoPath } from "../settings/workSettings.js";
+import { dispatchTask } from "../task/launch/dispatchTask.js";
 import type { LaneAct } from "./laneAct.js";
 
 /** Undefined: nothing was asked for. */
@@ -73,18 +72,17 @@ export async function writeInstructions(
   const bridge = getTavrinBridge();
   if (!bridge || act.phase()?.kind === "redispatching") return;
   act.set({ kind: "redispatching", reason });
-  const repository = readDefaultRepoPath();
-  const dispatch: DispatchRequest = {
-    boardFolderPath,
-    filePath: packetPath,
-    taskId,
-    agent,
-    agentId,
-    mode: "continue",
-    revision: { reason, requestedAt: new Date().toISOString() },
-    ...(repository && { sandboxRepoPath: repository }),
-  };
-  const outcome = await sendAct(() => bridge.dispatchPacket(dispatch));
+  const outcome = await sendAct(() =>
+    dispatchTask(bridge, {
+      boardFolderPath,
+      filePath: packetPath,
+      taskId,
+      agent,
+      agentId,
+      mode: "continue",
+      revision: { reason, requestedAt: new Date().toISOString() },
+    }),
+  );
   if (outcome.kind === "done") {
     const warning = [earlierWarning, outcome.warning].filter(Boolean).join(" ") || undefined;
     act.finish({ kind: "sent", reason, warning }, changesSentText);

@@ -14,6 +14,7 @@ import { pathName } from "../lib/pathName.js";
 import { sendAct } from "../lib/sendAct.js";
 import type { RunOutcome } from "../runs/runOutcome.js";
 import { readDefaultRepoPath } from "../settings/workSettings.js";
+import { dispatchTask } from "../task/launch/dispatchTask.js";
 import type { LaneAct } from "./laneAct.js";
 
 export interface StartAgent {
@@ -105,14 +106,14 @@ export async function startTask(
 
   act.set({ agent, kind: "dispatching" });
   const outcome = await sendAct(() =>
-    bridge.dispatchPacket({
+    dispatchTask(bridge, {
       boardFolderPath,
       filePath: packetPath,
       taskId,
       agent: agent.label,
       agentId: agent.agentId,
       mode: "execute",
-      sandboxRepoPath: repo,
+      place: { sandboxRepoPath: repo },
     }),
   );
   if (outcome.kind === "done") {

@@ -55,7 +55,11 @@ beforeEach(() => {
 test("a task is handed over in a copy of the repository on screen, as its packet was read", async () => {
   expect(await prepare()).toEqual(handoff);
   expect(dispatch).toHaveBeenCalledWith(
-    expect.objectContaining({ sandboxRepoPath: "/shop", agentId: "kimi", mode: "execute" }),
+    expect.objectContaining({
+      place: { sandboxRepoPath: "/shop" },
+      agentId: "kimi",
+      mode: "execute",
+    }),
   );
   expect(await start()).toBe(running);
 });

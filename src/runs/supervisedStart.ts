@@ -55,7 +55,7 @@ export async function prepareIsolatedHandoff(request: PrepareRequest): Promise<P
     agentId,
     mode: "execute",
     ...(packet.fileHash !== null && { expectedHash: packet.fileHash }),
-    sandboxRepoPath: repoPath,
+    place: { sandboxRepoPath: repoPath },
   }).catch((error: unknown) => {
     const refusal = refusalOf(error);
     throw refusal?.code === "WORKSPACE_NOT_MADE"

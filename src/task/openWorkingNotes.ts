@@ -7,19 +7,16 @@ import { boardClient } from "../board/useBoard.js";
 import { laneTargetsForTask } from "../lanes/laneAssignments.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
 import { readDefaultRepoPath } from "../settings/workSettings.js";
+import { projectOfTask } from "./crew/projectTasks.js";
 import { startMissionLog } from "./missionLog.js";
 import { projectsStore } from "./project/projectsStore.js";
-import { isOfBoard, tasksOfProject } from "./project/tasksOfProject.js";
 import { reportLogProblem } from "./thread/logProblem.js";
 
 /** The address of a task's project. A task has only one, and the first look makes it. */
 export function openWorkingNotes(packet: PacketRecord): string {
   const { folderPath, opsSnapshot: ops } = boardClient.getState();
   const { list, create } = projectsStore.getState();
-  const known = list().find(
-    (project) =>
-      isOfBoard(project, folderPath) && tasksOfProject(project).includes(packet.id.toUpperCase()),
-  );
+  const known = projectOfTask(list(), { boardFolderPath: folderPath, ops }, packet.id);
   if (known) return `/project/${known.id}`;
 
   const agents = agentsOf(packet, ops);

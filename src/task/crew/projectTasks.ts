@@ -1,8 +1,9 @@
 import type { OpsSnapshot, RecentDispatch } from "../../../common/board/opsSnapshot.js";
+import { taskDispatches } from "../../lanes/laneRecords.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
 import { mentionsProject } from "../project/projectMatch.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
-import { tasksOfProject } from "../project/tasksOfProject.js";
+import { isOfBoard, tasksOfProject } from "../project/tasksOfProject.js";
 
 /** Every hand-off of a project's launch begins its note like this. */
 export function projectNote(projectId: string, words: string): string {
@@ -36,4 +37,21 @@ export function projectTaskIds(
     ...tasksOfProject(project),
     ...dispatched.map(({ taskId }) => normalizeTaskId(taskId)),
   ]);
+}
+
+/** The project to which a task belongs: also one whose agents have been given another task since. */
+export function projectOfTask(
+  projects: readonly ProjectRecord[],
+  { boardFolderPath, ops }: { boardFolderPath: string | null; ops: OpsSnapshot | null },
+  task: string,
+): ProjectRecord | undefined {
+  const taskId = normalizeTaskId(task);
+  const onBoard = projects.filter(
+    (project) => !project.isDogfood && isOfBoard(project, boardFolderPath),
+  );
+  const senders = ops ? taskDispatches(ops, taskId).map(({ note }) => projectOfNote(note)) : [];
+  return (
+    onBoard.find((project) => tasksOfProject(project).includes(taskId)) ??
+    onBoard.find(({ id }) => senders.includes(id))
+  );
 }

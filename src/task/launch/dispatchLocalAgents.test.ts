@@ -24,6 +24,7 @@ function machine(changes: Partial<LocalLaunch["bridge"]> = {}) {
   const dispatches: DispatchRequest[] = [];
   const lanes: CrewLaneStatus[] = [];
   const bridge: LocalLaunch["bridge"] = {
+    readOpsSnapshot: async () => Promise.reject(new Error("Not needed.")),
     probeAgentAuth: async () => [],
     inspectRepository: async ({ path }) => ({ state: "ok", path }),
     createTask: async ({ objective }) => {

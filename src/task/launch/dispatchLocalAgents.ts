@@ -1,19 +1,15 @@
 import { isManagedRunAgent } from "../../../common/agents/agentPrograms.js";
-import type { DispatchCanon, DispatchResult } from "../../../common/board/dispatch.js";
-import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { laneSignInGate } from "../../agents/agentSignIn.js";
-import { recordCanonSnapshot } from "../../board/wendrelClient.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
-import { dispatchCanonFor } from "../canon/dispatchCanon.js";
 import { reviewerText } from "../crew.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
 import {
   dispatchModeFor,
   hasAttachedSource,
   needsSource,
   sourceRequiredMessage,
 } from "../project/projectSource.js";
+import { dispatchTask } from "./dispatchTask.js";
 import {
   crewLaneFromLaunch,
   HANDED_OVER,
@@ -21,10 +17,10 @@ import {
   type LocalLaunchResult,
   notHandedOverNote,
 } from "./laneOutcome.js";
-import { agentLoopObjective, launchNote } from "./launchWords.js";
+import { agentLoopObjective } from "./launchWords.js";
 import type { HashedPacket, LocalLaunch } from "./localLaunch.js";
 import { type HandedOver, openApp, regrounded, sent, startRun } from "./startAgents.js";
-import { type WorkPlace, workPlaceOf } from "./workPlace.js";
+import { workPlaceOf } from "./workPlace.js";
 
 /**
  * Hands one packet to each agent of a project, and then starts them. All hand-offs come first: an
@@ -55,7 +51,6 @@ export async function dispatchLocalAgents(launch: LocalLaunch): Promise<LocalLau
     outcomes.set(outcome.agentId, outcome);
     launch.onLane(crewLaneFromLaunch(outcome, packet), true);
   };
-  const canon = await canonOf(project, packet.taskId);
   const handedOver: HandedOver[] = [];
   for (const gate of gates) {
     const { agentId } = gate;
@@ -64,7 +59,14 @@ export async function dispatchLocalAgents(launch: LocalLaunch): Promise<LocalLau
       continue;
     }
     try {
-      const dispatch = await handOver(launch, agentId, packet, place, canon);
+      const { taskId, filePath, hash: expectedHash } = packet;
+      const dispatch = await dispatchTask(bridge, {
+        ...{ boardFolderPath, taskId, filePath, agentId, project, place },
+        agent: agentDisplayName(agentId),
+        mode: dispatchModeFor(project.workflow),
+        isNewPacket: launch.ownPacket === undefined,
+        ...(expectedHash !== undefined && { expectedHash }),
+      });
       packet = { ...packet, hash: dispatch.hash };
       const lane = { agentId, dispatch, signInWarning: gate.warning };
       handedOver.push(lane);
@@ -77,7 +79,7 @@ export async function dispatchLocalAgents(launch: LocalLaunch): Promise<LocalLau
 
   const hasRun = ({ agentId }: HandedOver) =>
     launch.agents?.find(({ id }) => id === agentId)?.hasManagedRun ?? isManagedRunAgent(agentId);
-  const withCanon = (outcome: LocalLaneOutcome) => regrounded(outcome, canon);
+  const withCanon = (outcome: LocalLaneOutcome) => regrounded(outcome, project);
   const openApps = async () => {
     // Each fills the clipboard with its own prompt.
     for (const lane of handedOver.filter((each) => !hasRun(each))) {
@@ -118,44 +120,4 @@ async function makePacket({
   const taskId = /^TASK-\d+/i.exec(filename)?.[0].toUpperCase();
   if (!taskId) throw new Error(`Ostrand created a packet without a valid TASK id: ${filename}`);
   return { taskId, filePath, hash };
-}
-
-/** Without it the agents are handed their work all the same. */
-async function canonOf(project: ProjectRecord, taskId: string): Promise<DispatchCanon | undefined> {
-  try {
-    const canon = dispatchCanonFor(project);
-    if (!canon) return undefined;
-    const snapshot = await recordCanonSnapshot({
-      projectId: project.id,
-      canonText: canon.lines.join("\n"),
-      metadata: { task_id: taskId },
-    });
-    if (!snapshot) return canon;
-    const { recordId: snapshotRecordId, verifyUrl: snapshotVerifyUrl } = snapshot;
-    return { ...canon, snapshotRecordId, ...(snapshotVerifyUrl && { snapshotVerifyUrl }) };
-  } catch (error) {
-    console.warn(`[continuity-canon] serialize failed for ${project.id}: ${errorMessageOf(error)}`);
-    return undefined;
-  }
-}
-
-function handOver(
-  { project, boardFolderPath, bridge, ownPacket }: LocalLaunch,
-  agentId: string,
-  { filePath, taskId, hash }: HashedPacket,
-  place: WorkPlace,
-  continuityCanon: DispatchCanon | undefined,
-): Promise<DispatchResult> {
-  return bridge.dispatchPacket({
-    boardFolderPath,
-    filePath,
-    taskId,
-    agentId,
-    agent: agentDisplayName(agentId),
-    mode: dispatchModeFor(project.workflow),
-    note: launchNote(project, ownPacket !== undefined),
-    ...(hash !== undefined && { expectedHash: hash }),
-    ...(continuityCanon && { continuityCanon }),
-    ...place,
-  });
 }

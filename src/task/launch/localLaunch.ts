@@ -1,20 +1,14 @@
 import type { AgentProfile } from "../../../common/agents/agents.js";
 import type { TavrinBridge } from "../../../common/bridge.js";
 import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
+import type { DispatchBridge } from "./dispatchTask.js";
 import type { LaunchedPacket } from "./laneOutcome.js";
 
 export interface LocalLaunch {
   project: ProjectRecord;
   boardFolderPath: string;
-  bridge: Pick<
-    TavrinBridge,
-    | "probeAgentAuth"
-    | "inspectRepository"
-    | "createTask"
-    | "dispatchPacket"
-    | "startAgentRun"
-    | "launchAgent"
-  >;
+  bridge: DispatchBridge &
+    Pick<TavrinBridge, "probeAgentAuth" | "createTask" | "startAgentRun" | "launchAgent">;
   /** Those that the operator's rules let through, in the project's order. */
   crew: readonly string[];
   supervisedRunHeld: readonly string[];

@@ -1,12 +1,14 @@
 /** An agent that has its hand-off is put to work: in a run of the console's, or in its own program. */
 
-import type { DispatchCanon, DispatchResult } from "../../../common/board/dispatch.js";
+import type { DispatchResult } from "../../../common/board/dispatch.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import { countStartedRun } from "../../runs/startedRuns.js";
 import { requireStarted } from "../../runs/supervisedStart.js";
+import { dispatchCanonFor } from "../canon/dispatchCanon.js";
 import { bridgeCapabilityFor, supervisedRunStartedNote } from "../crew.js";
 import { operatorAsk } from "../project/projectMatch.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
 import { dispatchModeFor, workFolderFor } from "../project/projectSource.js";
 import {
   HELD_RUN,
@@ -101,12 +103,10 @@ export async function openApp(
   }
 }
 
-export function regrounded(
-  outcome: LocalLaneOutcome,
-  canon: DispatchCanon | undefined,
-): LocalLaneOutcome {
-  const count = canon?.decisionCount ?? 0;
-  if (count === 0 || !outcome.dispatch?.continuityCanonIncluded) return outcome;
+export function regrounded(outcome: LocalLaneOutcome, project: ProjectRecord): LocalLaneOutcome {
+  if (!outcome.dispatch?.continuityCanonIncluded) return outcome;
+  const count = dispatchCanonFor(project)?.decisionCount ?? 0;
+  if (count === 0) return outcome;
   const suffix = `Re-grounded: ${count} recorded decisions included in this handoff.`;
   return { ...outcome, note: `${outcome.note} ${suffix}` };
 }

@@ -11,7 +11,7 @@ const INSPECTED_WITHIN_MS = 10_000;
 
 /** The default repository is for projects that name no folder of their own. */
 export async function workPlaceOf(
-  project: Pick<ProjectRecord, "source">,
+  project: Pick<ProjectRecord, "source"> = {},
   defaultRepoPath: string | null,
   { inspectRepository }: Pick<TavrinBridge, "inspectRepository">,
 ): Promise<WorkPlace> {
