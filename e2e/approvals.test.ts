@@ -1,4 +1,4 @@
-import { readFile, writeFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -94,6 +94,20 @@ test("the operator decides what no rule does, once for all, and nothing is filed
   await disputes().first().getByRole("button", { name: "Resolve via cascade" }).click();
   const settled = page.getByText("Operator override: Redirect them.");
   await expect.poll(() => settled.count()).toBe(2);
+
+  // A question of the same words isn't the same question, and a rule's verdict can be overruled.
+  await fileDispute(page, "TASK-0002", "Should old links of partners redirect?");
+  await disputes().first().getByRole("button", { name: "Resolve via cascade" }).click();
+  await disputes().first().getByText("Operator decision required (cascade exhausted)").waitFor();
+  await mkdir(join(board, "canon"));
+  await writeFile(join(board, "canon", "files.md"), "## Serving files\n\nServe the file itself.\n");
+  await fileDispute(page, "TASK-0002", "How is the file served?");
+  await disputes().first().getByRole("button", { name: "Resolve via cascade" }).click();
+  await disputes().first().getByText("codex wins: Serve <b>the file</b>.").waitFor();
+  await disputes().first().getByText("Rule on it yourself").click();
+  await disputes().first().getByLabel("Your ruling").fill("By a signed link.");
+  await disputes().first().getByRole("button", { name: "Settle by this ruling" }).click();
+  await disputes().first().getByText("Operator override: By a signed link.").waitFor();
   await app.quit();
 
   app = await machine.start();

@@ -149,6 +149,6 @@ test("what can't be done is refused before any file is touched", async () => {
   expect(await refused("--board", home)).toContain("isn't a board");
   expect(await refused("--board", board, "--colour")).toContain("--colour");
   await writeFile(join(board, ".tavrin", "events.jsonl"), "{}\nbroken\n");
-  expect(await refused("--board", board)).toContain("refusing to append");
+  expect(await refused("--board", board)).toContain("nothing can be added to it");
   await expect(readFile(join(home, ".claude.json"))).rejects.toThrow("ENOENT");
 });

@@ -90,11 +90,11 @@ function finalize(
 
 /** Alike for questions that differ in letter case, white space and closing marks alone. */
 export function questionHash(question: string): string {
-  return sha256(normalizeQuestion(question)).slice(0, 24);
+  return sha256(normalized(question)).slice(0, 24);
 }
 
-function normalizeQuestion(question: string): string {
-  const text = singleLine(question.toLowerCase());
+function normalized(words: string): string {
+  const text = singleLine(words.toLowerCase());
   let end = text.length;
   while (end > 0 && "?.!".includes(text.charAt(end - 1))) end -= 1;
   return text.slice(0, end).trim();
@@ -143,32 +143,50 @@ function askOverrides(
   };
 }
 
+/** Only a decision on this very question settles it: similar words can ask for something else. */
 function askPriorDecisions(
-  { question }: DisputeRecord,
+  { question, candidates }: DisputeRecord,
   hash: string,
   { priorDecisions }: AuthoritySources,
 ): Consultation {
-  const same = priorDecisions.find((prior) => prior.questionHash === hash);
+  // Those that took over another's verdict count for nothing: it may have been on another question.
+  const decisions = priorDecisions.filter(({ cascadeStop }) => cascadeStop !== "prior_decision");
+  const same = decisions.find((prior) => prior.questionHash === hash);
   if (same) {
-    return precedent(same, `prior verdict on identical question (resolved ${same.resolvedAt})`);
+    const { id, verdict, resolvedAt } = same;
+    const consulted = `RESOLUTION ${id}`;
+    if (!hasItsSide(verdict, candidates)) {
+      return passed(consulted, "prior verdict for a position that its agent doesn't hold here");
+    }
+    const excerpt = `prior verdict on identical question (resolved ${resolvedAt})`;
+    return { steps: [{ consulted, matched: true, excerpt }], verdict };
   }
-  const closest = highest(priorDecisions, (prior) => tokenOverlap(question, prior.question));
+  const closest = highest(decisions, (prior) => tokenOverlap(question, prior.question));
   if (!closest) return passed("no prior decisions");
   const overlap = closest.score.toFixed(2);
   if (closest.score >= PRIOR_OVERLAP_MIN) {
     const prior = closest.entry;
-    return precedent(prior, `similar prior question (overlap ${overlap}): "${prior.question}"`);
+    return passed(
+      `RESOLUTION ${prior.id}`,
+      `similar prior question (overlap ${overlap}), not the same one: "${prior.question}"`,
+    );
   }
   return passed(
-    `${priorDecisions.length} prior decision(s) — no close match`,
+    `${decisions.length} prior decision(s) — no close match`,
     `best prior overlap ${overlap} (below 0.40 threshold)`,
   );
 }
 
 const PRIOR_OVERLAP_MIN = 0.4;
 
-function precedent({ id, verdict }: PriorDecision, excerpt: string): Consultation {
-  return { steps: [{ consulted: `RESOLUTION ${id}`, matched: true, excerpt }], verdict };
+/** A verdict for one side needs that side. */
+function hasItsSide(verdict: ResolutionVerdict, candidates: readonly DisputeCandidate[]): boolean {
+  if (verdict.kind !== "candidate") return true;
+  const { candidateAgent, candidatePosition } = verdict;
+  return candidates.some(
+    ({ agent, position }) =>
+      agent === candidateAgent && normalized(position) === normalized(candidatePosition),
+  );
 }
 
 /** Their pages aren't read: nothing is fetched to settle a dispute. */

@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { walkAnchoredEventChain } from "../record/headRecords.js";
@@ -70,6 +70,51 @@ describe("what decides a dispute", () => {
       "operator_override_filed",
       "resolution_recorded",
     ]);
+  });
+});
+
+describe("an earlier decision", () => {
+  const RETRIES = "Should the payment webhook be retried with exponential delays?";
+  const REFUNDS = "Should the refund webhook use exponential delays?";
+
+  it("settles its own question alone, however similar another one is", async () => {
+    await rule(RETRIES, "Yes: stop after three attempts");
+    await resolve((await dispute(RETRIES)).id);
+    const { id } = await dispute(REFUNDS);
+    const { cascadeStop, trace } = await resolve(id);
+    expect(cascadeStop).toBe("escalate");
+    expect(trace.find(({ layer }) => layer === "prior_decision")).toMatchObject({
+      matched: false,
+      excerpt: expect.stringContaining(`not the same one: "${RETRIES}"`),
+    });
+  });
+
+  it("settles nothing by a verdict that it took over from another question", async () => {
+    const { id } = await dispute(REFUNDS);
+    const wrong = {
+      ...(await resolve(id)),
+      id: "resolution-wrong",
+      cascadeStop: "prior_decision",
+      verdict: { kind: "override", verdict: "Yes: stop after three attempts" },
+      resolvedAt: "2999-01-01T00:00:00.000Z",
+    };
+    const file = path.join(board, ".tavrin", "disputes", "RESOLUTION-wrong.json");
+    await writeFile(file, JSON.stringify({ kind: "resolution", ...wrong }));
+    expect((await resolve(id)).verdict.kind).toBe("operator_required");
+  });
+
+  it("for one side counts only where that side is held again", async () => {
+    await writeCanon("a.md", "## Sessions\n\nSessions are stored in the server database.\n");
+    await resolve((await dispute()).id);
+    await rm(path.join(board, "canon"), { recursive: true });
+    const claude = { agent: "claude", position: "store sessions in the server database." };
+    const codex = { agent: "codex", position: "Keep none at all" };
+    const decided = async (candidates: object[]) =>
+      (await resolve((await dispute(QUESTION, { candidates })).id)).verdict;
+    expect(await decided([claude, codex])).toMatchObject({ candidateAgent: "claude" });
+    expect(await decided([codex, { ...claude, position: "Ask the browser" }])).toMatchObject({
+      kind: "operator_required",
+    });
   });
 });
 

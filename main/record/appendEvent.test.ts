@@ -82,12 +82,12 @@ describe("on a board with records", () => {
     [
       "a forged marker",
       () => writeFile(join(board, ".corvane-events.era.json"), "{}"),
-      "integrity is unverifiable",
+      "isn't what was written to it",
     ],
     [
       "a shortened log",
       async () => writeFile(log, `${(await readFile(log, "utf8")).split("\n")[0]}\n`),
-      "integrity is unverifiable",
+      "isn't what was written to it",
     ],
   ])("refuses to extend %s", async (_, damage, refusal) => {
     await damage();

@@ -173,8 +173,11 @@ async function refuseUnverifiable(
     const details = diagnosis.findings.map((finding) => finding.detail).join("; ");
     throw new EventLogCrashLeftoversError(eventPath, details);
   }
-  throw new Error(`event chain integrity is unverifiable at ${eventPath}; refusing to append`);
+  throw new Error(RECORD_DOES_NOT_VERIFY);
 }
+
+const RECORD_DOES_NOT_VERIFY =
+  "the board's record isn't what was written to it, so nothing can be added to it. Verify chain on the Record page says where it breaks. Restore the board's folder from a backup, or go on with a new board.";
 
 /** Reads the log back. The answer is a warning when only the reading failed. */
 async function confirmLanded(

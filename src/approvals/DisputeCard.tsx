@@ -5,6 +5,7 @@ import type {
   ResolutionRecord,
 } from "../../common/authority/authority.js";
 import { Button } from "../components/ui/Button.js";
+import { Disclosure } from "../components/ui/Disclosure.js";
 import { Field } from "../components/ui/Field.js";
 import { Measured } from "../components/ui/Measured.js";
 import { Quote } from "../components/ui/Quote.js";
@@ -31,7 +32,9 @@ interface Props {
 export function DisputeCard(props: Props) {
   const { dispute, resolution, isRuled, resolving, expanded, onToggle, onResolve, onRule } = props;
   const needsOperator = resolution?.verdict.kind === "operator_required";
-  const waits = !resolution || needsOperator;
+  const isOwnRuling = resolution?.cascadeStop === "operator_override";
+  const canBeResolved = !resolution || (isRuled && !isOwnRuling);
+  const waits = canBeResolved || needsOperator;
   return (
     <article className={classNames("dispute", waits && "card")}>
       <p className="line hint">
@@ -54,11 +57,18 @@ export function DisputeCard(props: Props) {
       {resolution && (
         <ResolutionView resolution={resolution} expanded={expanded} onToggle={onToggle} />
       )}
-      {needsOperator && !isRuled && <Ruling busy={resolving} onRule={onRule} />}
-      {(!resolution || (needsOperator && isRuled)) && (
+      {canBeResolved ? (
         <Button busy={resolving} onClick={onResolve}>
           Resolve via cascade
         </Button>
+      ) : needsOperator ? (
+        <Ruling busy={resolving} onRule={onRule} />
+      ) : (
+        !isOwnRuling && (
+          <Disclosure summary="Rule on it yourself">
+            <Ruling busy={resolving} onRule={onRule} />
+          </Disclosure>
+        )
       )}
     </article>
   );
@@ -87,7 +97,7 @@ interface RulingProps {
   onRule: (verdict: string) => Promise<boolean>;
 }
 
-/** No rule decides: the operator does. */
+/** The operator decides, where no rule does or where one is wrong. */
 function Ruling({ busy, onRule }: RulingProps) {
   const [verdict, setVerdict] = useState("");
   const text = verdict.trim();

@@ -1,6 +1,7 @@
 import { expect, it, vi } from "vitest";
 import type { AuthoritySnapshot, DisputeRecord } from "../../common/authority/authority.js";
 import type { GuardRulesRead, GuardRulesSaveResult } from "../../common/guard/guardSettings.js";
+import { withoutSecrets } from "../../common/lib/redaction.js";
 import { createAuthority } from "./authorityClient.js";
 import { createGuardSettings } from "./guardSettings.js";
 
@@ -68,21 +69,23 @@ it("a read that was asked for during a change waits for its end, and only the ne
 });
 
 it.each([
-  ["refused", "question too short", null],
+  ["refused", "Question too short", null],
   ["saved", null, "Saved on the board, but not on its record: question too short"],
   [
     "unreadable",
-    "question too short. It may have been saved all the same. Refresh before you try again.",
+    "Question too short. It may have been saved all the same. Refresh before you try again.",
     null,
   ],
 ])("a dispute that failed and was %s is told as such", async (fate, problem, status) => {
   const dispute = {
     taskId: "TASK-1",
-    question: "Which runner?",
+    question: "Which runner has password=hunter2hunter2?",
     tags: [],
     candidates: [{ agent: "claude", position: "This one." }],
   };
-  const earlier: DisputeRecord = { ...dispute, id: "d-1", filedBy: "operator", filedAt: "2020" };
+  const question = withoutSecrets(dispute.question);
+  const filed = { id: "d-1", filedBy: "operator", filedAt: "2020" };
+  const earlier: DisputeRecord = { ...dispute, question, ...filed };
   const disputes = [earlier];
   const store = createAuthority(
     {

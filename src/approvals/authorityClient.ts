@@ -7,6 +7,8 @@ import type {
   ResolutionRecord,
 } from "../../common/authority/authority.js";
 import type { TavrinBridge } from "../../common/bridge.js";
+import { withoutSecrets } from "../../common/lib/redaction.js";
+import { errorWhyText } from "../board/boardStatus.js";
 import { plainErrorText, sentenceText } from "../lib/errorTexts.js";
 import { keepUnchanged } from "../lib/keepUnchanged.js";
 import { type ActOutcome, sendAct } from "../lib/sendAct.js";
@@ -147,14 +149,14 @@ export function createAuthority(bridge: Bridge, boardFolderPath: string): StoreA
       if (outcome.warning) addStatus(outcome.warning);
       return { problem: null };
     }
-    const { message } = outcome;
+    const message = errorWhyText(outcome.message);
     if (!snapshot) {
       return {
         problem: `${sentenceText(message)} It may have been saved all the same. Refresh before you try again.`,
       };
     }
     if (!isSaved(snapshot, since)) return { problem: message };
-    addStatus(`Saved on the board, but not on its record: ${message}`);
+    addStatus(`Saved on the board, but not on its record: ${outcome.message}`);
     return { problem: null };
   }
 
@@ -193,7 +195,8 @@ export function createAuthority(bridge: Bridge, boardFolderPath: string): StoreA
 function isSameDispute(filed: DisputeRecord, { taskId, question, candidates }: NewDispute) {
   return (
     filed.taskId === taskId &&
-    filed.question === question &&
+    // As it is stored.
+    filed.question === withoutSecrets(question) &&
     filed.candidates.length === candidates.length &&
     filed.candidates.every(
       ({ agent, position }, at) =>
