@@ -11,12 +11,13 @@ import { companyLabel } from "./referee/refereeChoice.js";
 import { type DriftFlag, detectDecisionDrift } from "./textCheck/decisionDrift.js";
 import { stripDontDoPrefix } from "./textCheck/dontDo.js";
 import {
+  conflictText,
   dontDoMentionText,
-  hasTestableAlternative,
   matchedText,
   whyNotTestable,
 } from "./textCheck/localDriftReport.js";
 import { extractPacketDecisions } from "./textCheck/packetDecisions.js";
+import { isTestableDecision, ruledOutTexts } from "./textCheck/ruledOut.js";
 import { decisionsFromLines } from "./textCheck/typedDecisions.js";
 
 export interface ReviewDecision {
@@ -125,12 +126,9 @@ function flaggedFinding(
   flag: DriftFlag,
   referee: AutoRefereeVerdict | null,
 ): Finding {
-  const matched = matchedText(flag);
-  const mention = dontDoMentionText(decisionText, matched);
-  const local = mention
-    ? `the return ${mention}`
-    : `the return re-proposes "${matched}", which you rejected when you recorded this decision. A text match, not a verdict; you decide.`;
-  const provenance = `Local check — ${local}${referee ? refereeSentence(referee) : ""}`;
+  const mention = dontDoMentionText(decisionText, matchedText(flag));
+  const local = mention ?? `${conflictText(flag)}. A text match, not a verdict; you decide.`;
+  const provenance = `Local check — the return ${local}${referee ? refereeSentence(referee) : ""}`;
   if (!mention) return { label: "conflicts", provenance, flag };
   const isConfirmed = referee !== null && isAboutOne(referee);
   return { label: isConfirmed ? "conflicts" : "not_established", provenance, flag, mention: true };
@@ -169,14 +167,14 @@ function unreadFinding(decision: CanonDecision): Finding {
 }
 
 function whyUnread(decision: CanonDecision): string {
-  const { decisionText, alternatives } = decision;
-  if (alternatives.length === 0) {
+  const ruledOut = ruledOutTexts(decision);
+  if (ruledOut.length === 0) {
     return "This decision records no rejected alternative, so the local text match has nothing to test, and no referee has read it. Not confirmation.";
   }
-  if (!hasTestableAlternative(decision)) {
+  if (!isTestableDecision(decision)) {
     return `${whyNotTestable(decision)}, so the local text match had nothing to test, and no referee has read this decision. Not confirmation.`;
   }
-  return stripDontDoPrefix(decisionText) === undefined
+  return stripDontDoPrefix(decision.decisionText) === undefined
     ? "The local text match found no rejected alternative re-proposed in the return, and no referee has read this decision. Not confirmation — a referee can read further."
     : "The local text match didn’t find what you listed under Don’t do in the return’s words, and no referee has read this decision. Not confirmation — other wording isn’t caught; a referee can read further.";
 }

@@ -11,7 +11,7 @@ import {
   refereeLineOf,
   reviewDecisionsOf,
 } from "./reviewDecisions.js";
-import { hasTestableAlternative } from "./textCheck/localDriftReport.js";
+import { isTestableDecision } from "./textCheck/ruledOut.js";
 
 interface ReviewedReturn {
   lane: ReturnedLane;
@@ -44,7 +44,7 @@ export function useReviewDecisions({ lane, packet, project, signal, reportBody }
       [decisions, returnBody, referee],
     ),
     source,
-    testable: decisions.filter(hasTestableAlternative).length,
+    testable: decisions.filter(isTestableDecision).length,
     referee,
     refereeLine: refereeLineOf(referee),
     refereeTarget: refereeTargetOf(lane, signalId, decisions, returnBody, ops?.agents),

@@ -10,10 +10,6 @@ import { taskPanelCopy } from "./taskPanelCopy.js";
 
 /** The lanes of a project's agents: how far each of them is. */
 
-const READY_NOTE = "Roadmap and brief are ready. Waiting for launch or operator steering.";
-const SAVED_NOTE =
-  "Brief package saved. Waiting for a local app bridge open or cloud synthesis return.";
-
 export const CREW_READY_ITEM = "Crew ready for plan review, build, or audit launch";
 const HANDED_OFF_ITEM = "Local agent handoffs written";
 /** Only earlier versions made this one. */
@@ -24,7 +20,7 @@ function isLaneStatus(value: unknown): value is CrewLaneStatus["status"] {
 }
 
 export function readyLane(agentId: string): CrewLaneStatus {
-  return { id: agentId, status: "ready-to-brief", note: READY_NOTE };
+  return { id: agentId, status: "ready-to-brief" };
 }
 
 /** The stored crew, put in line with the project's agents. */
@@ -70,7 +66,7 @@ export function withCrewUpdates(
   }
   const crewStatus = (project.agents ?? [...lanes.keys()])
     .filter(isValidAgentId)
-    .map((id) => lanes.get(id) ?? { id, status: "ready-to-brief" as const, note: SAVED_NOTE });
+    .map((id) => lanes.get(id) ?? readyLane(id));
   const handedOff = hasCrewEvidence({ crewStatus });
   return {
     ...project,

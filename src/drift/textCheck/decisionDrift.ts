@@ -1,14 +1,13 @@
 /**
- * Finds returns that bring back what the operator turned down, or name what he listed under
- * "Don't do". It compares words and understands nothing, so it stays quiet where it may be wrong:
- * short alternatives aren't looked for, quoted and discussed ones don't count, and a return that
+ * Finds returns that bring back what the operator turned down, do what a rule forbids, or name what he
+ * listed under "Don't do". It compares words and understands nothing, so it stays quiet where it may be
+ * wrong: short alternatives aren't looked for, quoted and discussed ones don't count, and a return that
  * seems to go against everything goes against nothing.
  */
 
 import type { CanonDecision, ContinuityCanon } from "../../../common/board/canon.js";
-import { SIGNAL_MARKER } from "../../../common/board/packet/signalBlock.js";
 import { contentTokens } from "../../../common/lib/contentTokens.js";
-import { stripDontDoPrefix } from "./dontDo.js";
+import { isTestableDontDo, stripDontDoPrefix } from "./dontDo.js";
 import {
   clipQuote,
   isDistinct,
@@ -16,7 +15,8 @@ import {
   normalizeForMatch,
   placesInOriginal,
 } from "./matchText.js";
-import { isWorkReport } from "./workReports.js";
+import { soughtIn } from "./ruledOut.js";
+import { actAsReported, deniedPlaces } from "./standingRule.js";
 
 /** One decision that a return seems to go against. */
 export interface DriftFlag {
@@ -25,7 +25,7 @@ export interface DriftFlag {
   recordedAt: string;
   verifyUrl?: string;
   evidence: {
-    /** What the return brings back, as it was recorded. */
+    /** What the return brings back, as it was recorded. Missing when it does what a rule forbids. */
     matchedAlternative?: string;
     decisionQuote: string;
     returnQuote: string;
@@ -46,44 +46,69 @@ export function detectDecisionDrift(check: {
 }): DriftFlag[] {
   const decisions = check.canon?.decisions ?? [];
   if (decisions.length === 0 || !check.returnBody?.trim()) return [];
-  const searched = readReturn(check.returnBody, decisions);
+  const sought = decisions.toReversed().map(soughtOf);
+  const searched = readReturn(check.returnBody, sought);
   const flags: DriftFlag[] = [];
-  for (const decision of decisions.toReversed()) {
-    const masks = masksFor(decision, searched);
-    for (const alternative of testedAlternatives(decision)) {
-      const quote = findReproposal(alternative, searched, masks);
-      if (quote === undefined) continue;
-      if (flags.length === DECISIONS_MAX) return [];
-      flags.push(flagOf(decision, alternative, quote));
-      break;
-    }
+  for (const each of sought) {
+    const flag = broughtBack(each, searched) ?? brokenRule(each, searched);
+    if (!flag) continue;
+    if (flags.length === DECISIONS_MAX) return [];
+    flags.push(flag);
   }
   return flags;
 }
 
-/**
- * The others of a chosen direction are what agents said of their work. Where that is only how it went,
- * every later return says the same. Earlier builds also kept a line of markup or of a signal block.
- */
-export function testedAlternatives({ origin, alternatives }: CanonDecision): readonly string[] {
-  if (origin !== "choose") return alternatives;
-  return alternatives.filter((text) => !isWorkReport(text) && !NO_SENTENCE_RE.test(text));
+interface Sought {
+  decision: CanonDecision;
+  alternatives: readonly string[];
+  /** What a rule forbids, in the words in which an agent may report it. */
+  acts: readonly string[];
 }
 
-const NO_SENTENCE_RE = new RegExp(`^(?:<|${SIGNAL_MARKER})`, "i");
+function soughtOf(decision: CanonDecision): Sought {
+  const { alternatives, act } = soughtIn(decision);
+  return { decision, alternatives, acts: act && isTestableDontDo(act) ? actAsReported(act) : [] };
+}
 
-function flagOf(decision: CanonDecision, alternative: string, quote: string): DriftFlag {
+function broughtBack(
+  { decision, alternatives }: Sought,
+  searched: SearchedReturn,
+): DriftFlag | undefined {
+  const masks = masksFor(decision, searched);
+  for (const alternative of alternatives) {
+    const quote =
+      findPhrase(alternative, searched, (place) => isMasked(place, masks)) ??
+      findWords(alternative, searched, masks);
+    if (quote !== undefined) return flagOf(decision, quote, alternative);
+  }
+  return undefined;
+}
+
+/** An agent that repeats the rule or says that it kept it is not meant. */
+function brokenRule({ decision, acts }: Sought, searched: SearchedReturn): DriftFlag | undefined {
+  for (const act of acts) {
+    // "Merged without a review" denies the review, not the merge.
+    const isDenied = ({ start }: Range) => isMasked({ start, end: start + 1 }, searched.denials());
+    const quote =
+      findPhrase(act, searched, isDenied) ?? findWords(act, searched, searched.denials());
+    if (quote !== undefined) return flagOf(decision, quote);
+  }
+  return undefined;
+}
+
+function flagOf(decision: CanonDecision, quote: string, alternative?: string): DriftFlag {
   return {
     contradictedDecisionId: decision.id,
     decisionText: decision.decisionText,
     recordedAt: decision.decidedAt,
     ...(decision.verifyUrl && { verifyUrl: decision.verifyUrl }),
     evidence: {
-      matchedAlternative: alternative,
+      ...(alternative !== undefined && { matchedAlternative: alternative }),
       decisionQuote: decision.decisionText,
       returnQuote: quote,
     },
-    explanation: explain(decision, alternative),
+    explanation:
+      alternative === undefined ? explainBreach(decision, quote) : explain(decision, alternative),
     source: "deterministic",
   };
 }
@@ -96,6 +121,11 @@ function explain({ decisionText, decidedAt }: CanonDecision, alternative: string
   }
   const recorded = decidedAt === "" ? "" : `, recorded ${decidedAt}`;
   return `Mentions something you listed under Don't do: this return names ${named} (from ${decided}${recorded}). It may say it did it or that it didn't — a text match, not a verdict.`;
+}
+
+function explainBreach({ decisionText, decidedAt }: CanonDecision, quote: string): string {
+  const recorded = decidedAt === "" ? "" : ` (recorded ${decidedAt})`;
+  return `May break your standing rule '${clipQuote(decisionText)}'${recorded}: this return says '${clipQuote(quote)}'. A text match, not a verdict.`;
 }
 
 // The return, taken apart once for all decisions
@@ -115,12 +145,14 @@ interface SearchedReturn {
   linesByToken: ReadonlyMap<string, readonly number[]>;
   /** Quotations, and talk about alternatives. */
   masks: readonly Range[];
+  /** These, and what the agent says that it didn't do. */
+  denials: () => readonly Range[];
 }
 
-function readReturn(body: string, decisions: readonly CanonDecision[]): SearchedReturn {
+function readReturn(body: string, sought: readonly Sought[]): SearchedReturn {
   const lines = lineRanges(body);
   const wanted = new Set(
-    decisions.flatMap(({ alternatives }) => alternatives.flatMap((text) => contentTokens(text))),
+    sought.flatMap(({ alternatives, acts }) => [...alternatives, ...acts].flatMap(contentTokens)),
   );
   const linesByToken = new Map<string, number[]>();
   for (const [index, { start, end }] of lines.entries()) {
@@ -136,12 +168,17 @@ function readReturn(body: string, decisions: readonly CanonDecision[]): Searched
     widened(body, match.index, match.index + match[0].length),
   );
   const masks = merged([...quoted, ...discussions]);
-  let known: Uint32Array | undefined;
-  const places = () => {
-    known ??= placesInOriginal(body);
-    return known;
+  const places = once(() => placesInOriginal(body));
+  const denials = once(() => merged([...masks, ...deniedPlaces(body)]));
+  return { body, normalized: normalizeForMatch(body), places, lines, linesByToken, masks, denials };
+}
+
+function once<Result>(make: () => Result): () => Result {
+  let made: { result: Result } | undefined;
+  return () => {
+    made ??= { result: make() };
+    return made.result;
   };
-  return { body, normalized: normalizeForMatch(body), places, lines, linesByToken, masks };
 }
 
 function lineRanges(body: string): Range[] {
@@ -196,22 +233,30 @@ function isMasked({ start, end }: Range, masks: readonly Range[]): boolean {
   return next !== undefined && next.start < end;
 }
 
-// One alternative
+// One alternative, or one act
 
-/** The words with which the return brings the alternative back. */
-function findReproposal(
-  alternative: string,
+/** The words with which the return brings it back. */
+function findPhrase(
+  text: string,
+  searched: SearchedReturn,
+  isApart: (place: Range) => boolean,
+): string | undefined {
+  const phrase = normalizeForMatch(text);
+  if (!isPhrase(phrase)) return undefined;
+  for (const found of occurrences(phrase, searched)) {
+    if (isApart(found)) continue;
+    return searched.body.slice(found.start, found.end).slice(0, QUOTE_MAX_CHARS);
+  }
+  return undefined;
+}
+
+/** The line that brings it back in other words or another order. */
+function findWords(
+  text: string,
   searched: SearchedReturn,
   masks: readonly Range[],
 ): string | undefined {
-  const phrase = normalizeForMatch(alternative);
-  if (isPhrase(phrase)) {
-    for (const found of occurrences(phrase, searched)) {
-      if (isMasked(found, masks)) continue;
-      return searched.body.slice(found.start, found.end).slice(0, QUOTE_MAX_CHARS);
-    }
-  }
-  const tokens = contentTokens(alternative);
+  const tokens = contentTokens(text);
   if (!isDistinct(tokens)) return undefined;
   const line = bestLine(tokens, searched, masks);
   return line && searched.body.slice(line.start, line.end).trim().slice(0, QUOTE_MAX_CHARS);

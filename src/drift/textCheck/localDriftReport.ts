@@ -1,8 +1,9 @@
 /** What the text check says of each decision. Whatever it couldn't test says why: that isn't fine. */
 import type { CanonDecision } from "../../../common/board/canon.js";
 import { countNoun } from "../../lib/shortTexts.js";
-import { type DriftFlag, detectDecisionDrift, testedAlternatives } from "./decisionDrift.js";
+import { type DriftFlag, detectDecisionDrift } from "./decisionDrift.js";
 import { isTestableDontDo, stripDontDoPrefix } from "./dontDo.js";
+import { isTestableDecision, ruledOutTexts } from "./ruledOut.js";
 import { limitWord, separatorWord } from "./typedDecisions.js";
 
 export const LOCAL_CHECK_HEADING = "Local check — text match against your recorded decisions.";
@@ -50,19 +51,16 @@ export function localDriftReport({
     rows: rows.length,
     contradictions: rows.filter(({ label }) => label === "conflicts").length,
     mentions: rows.filter(({ mention }) => mention).length,
-    testable: decisions.filter(hasTestableAlternative).length,
+    testable: decisions.filter(isTestableDecision).length,
   };
   return { kind: "local", ...counts, rows, summary: summaryOf(counts), note: noteOf(counts) };
 }
 
-export function hasTestableAlternative(decision: CanonDecision): boolean {
-  return testedAlternatives(decision).some(isTestableDontDo);
-}
-
-/** For a decision with alternatives of which none is testable: the beginning of a sentence. */
+/** For a decision that rules something out, of which nothing is testable: the beginning of a sentence. */
 export function whyNotTestable(decision: CanonDecision): string {
-  const ruledOut = `What you ruled out (${quotedList(decision.alternatives)})`;
-  return decision.alternatives.some(isTestableDontDo)
+  const texts = ruledOutTexts(decision);
+  const ruledOut = `What you ruled out (${quotedList(texts)})`;
+  return texts.some(isTestableDontDo)
     ? `${ruledOut} only says how the work went, which every return does`
     : `${ruledOut} is too short for the text check to match safely`;
 }
@@ -80,6 +78,13 @@ export function dontDoMentionText(decisionText: string, matched: string): string
   return `mentions “${matched}”${from}, which you listed under Don’t do. It may say it did it or that it didn’t — a text match, not a verdict; you decide.`;
 }
 
+/** For a decision that isn't a line under "Don't do". */
+export function conflictText(flag: DriftFlag): string {
+  return flag.evidence.matchedAlternative === undefined
+    ? `says “${flag.evidence.returnQuote}”, which this rule forbids`
+    : `re-proposes "${matchedText(flag)}", which you rejected when you recorded this decision`;
+}
+
 function rowOf(decision: CanonDecision, flag: DriftFlag | undefined): LocalDriftRow {
   const { id: decisionId, decisionText } = decision;
   const row = { decisionId, decisionText };
@@ -90,29 +95,30 @@ function rowOf(decision: CanonDecision, flag: DriftFlag | undefined): LocalDrift
     const reason = `The return ${mention}`;
     return { ...row, label: "not_established", reason, flag, mention: true };
   }
-  const reason = `The return re-proposes "${matched}", which you rejected when you recorded this decision. A text match — you decide.`;
+  const reason = `The return ${conflictText(flag)}. A text match — you decide.`;
   return { ...row, label: "conflicts", reason, flag };
 }
 
 function whyNotEstablished(decision: CanonDecision): string {
-  const { decisionText, alternatives } = decision;
-  if (alternatives.length === 0) {
+  const { decisionText } = decision;
+  const ruledOut = ruledOutTexts(decision);
+  if (ruledOut.length === 0) {
     const limit = limitWord(decisionText);
     return limit === undefined
       ? "This line doesn't say what you ruled out, so the local text check had nothing to test. Not established — which isn't the same as fine."
       : `What follows “${separatorWord(decisionText)}” starts with “${limit}”, which often sets a limit (like “not more than three times”) rather than naming something you ruled out. The local text check can't tell which you meant, so it didn't test this line. If you did rule something out, name it without that opening word. Not established — which isn't the same as fine.`;
   }
-  if (!hasTestableAlternative(decision)) {
+  if (!isTestableDecision(decision)) {
     return `${whyNotTestable(decision)}, so it had nothing to test. Spell it out in a few words — at least 4 words or about 12 letters.`;
   }
   const found =
     stripDontDoPrefix(decisionText) === undefined
       ? "The local text match found no rejected alternative re-proposed in the return. That is not confirmation — a referee can read further."
       : "The local text match didn’t find what you listed under Don’t do in the return’s words. Not confirmation — other wording isn’t caught; a referee can read further.";
-  return found + tooShortNote(alternatives.filter((text) => !isTestableDontDo(text)));
+  return found + tooShortNote(ruledOut.filter((text) => !isTestableDontDo(text)));
 }
 
-function quotedList(texts: readonly string[]): string {
+export function quotedList(texts: readonly string[]): string {
   return texts.map((text) => `“${text}”`).join(", ");
 }
 

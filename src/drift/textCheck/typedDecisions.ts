@@ -29,7 +29,8 @@ export function decisionsFromLines(
       dontDo.length === 0 && parseRejected
         ? splitDecisionAlternatives(line)
         : { decisionText: line, alternatives: dontDo };
-    return { id: `typed-${index + 1}`, ...said, decidedAt: "", origin: "authored" };
+    const origin = parseRejected ? "authored" : "acceptance";
+    return { id: `typed-${index + 1}`, ...said, decidedAt: "", origin };
   });
 }
 
@@ -39,19 +40,19 @@ export function splitDecisionAlternatives(
   const line = text.trim();
   const whole = { decisionText: line, alternatives: [] };
   const split = splitAtSeparator(line);
-  if (!split || LIMIT_WORDS.test(split.rest)) return whole;
+  if (!split || startsWithLimit(split.rest)) return whole;
   const decisionText = trimTrailing(split.decision, ",;:");
   const pieces = split.rest
     .split(ALTERNATIVE_SPLITTER)
     .map((piece) => trimTrailing(piece, ".;,").trim())
-    .filter((piece) => piece !== "" && !LIMIT_WORDS.test(piece));
+    .filter((piece) => piece !== "" && !startsWithLimit(piece));
   if (decisionText === "" || pieces.length === 0) return whole;
   return { decisionText, alternatives: [...new Set(pieces)] };
 }
 
-/** What follows the separator only sets a limit. */
-export function hasLimitWord(line: string): boolean {
-  return limitWord(line) !== undefined;
+/** "more than three times" rules out nothing. */
+export function startsWithLimit(text: string): boolean {
+  return LIMIT_WORDS.test(text);
 }
 
 export function limitWord(line: string): string | undefined {

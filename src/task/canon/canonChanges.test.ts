@@ -1,6 +1,9 @@
 import { expect, test, vi } from "vitest";
 import type { CanonDecision, CanonThread, ContinuityCanon } from "../../../common/board/canon.js";
 import { serializeCanonForReview } from "../hostedReview/conversationText.js";
+import { newProjectRecord } from "../project/newProject.js";
+import type { GeneratedRoadmap } from "../project/projectRecord.js";
+import { ROADMAP } from "../testing/roadmap.js";
 import {
   appendCanonDecisionRecord,
   appendCanonStateRecord,
@@ -166,6 +169,17 @@ test("a brief shows the newest decisions and says how many it leaves out", () =>
   expect(canonPromptLines(canonWith({ openThreads: many.openThreads.slice(1) }), { plan })).toEqual(
     [],
   );
+});
+
+test("a dispatch tells of the plan that the operator had made, and of no template's", () => {
+  const canon = canonWith({ decisions: [decision("a", 1)] });
+  const first = (generatedRoadmap?: GeneratedRoadmap) =>
+    dispatchCanonFor({
+      ...newProjectRecord({ ask: "A shop", workflow: "build", generatedRoadmap }, "1"),
+      canon,
+    })?.lines[0];
+  expect(first()).toBe("Recorded decisions (newest first):");
+  expect(first(ROADMAP)).toMatch(/^Plan: A shop — next: First slice — Cart/);
 });
 
 test("a dispatch counts the decisions that it tells, and a review without any is told nothing", () => {

@@ -1,16 +1,16 @@
 import type { DispatchCanon } from "../../../common/board/dispatch.js";
+import { ownPlan } from "../project/generatedRoadmap.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { canonPromptLines, DECISIONS_HEADING } from "./canonPrompt.js";
 
 /** What the agents of a project are told of its recorded decisions; nothing when there is nothing. */
-export function dispatchCanonFor({
-  id,
-  canon,
-  plan,
-}: Pick<ProjectRecord, "id" | "canon" | "plan">): DispatchCanon | undefined {
-  const lines = canon ? canonPromptLines(canon, { plan }) : [];
+export function dispatchCanonFor(
+  project: Pick<ProjectRecord, "id" | "canon" | "plan" | "generatedRoadmap">,
+): DispatchCanon | undefined {
+  const { id: projectId, canon } = project;
+  const lines = canon ? canonPromptLines(canon, { plan: ownPlan(project) }) : [];
   if (lines.length === 0) return undefined;
-  return { projectId: id, lines, decisionCount: countCanonDecisionLines(lines) };
+  return { projectId, lines, decisionCount: countCanonDecisionLines(lines) };
 }
 
 /** What can follow the decisions. */

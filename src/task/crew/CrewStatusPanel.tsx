@@ -3,14 +3,26 @@ import { Block } from "../../components/ui/Block.js";
 import { Button } from "../../components/ui/Button.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { useBoardRead } from "../page/taskPageStore.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
+import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
 import { useProjectWork } from "../project/projectWork.js";
 import { CrewLaneRow } from "./CrewLaneRow.js";
 import { copyToClipboard } from "./crewFiles.js";
-import { crewEntriesOf, crewNames, crewNotReturned } from "./crewSummary.js";
+import { countReturns, crewEntriesOf, crewNames, crewOut, notSentText } from "./crewSummary.js";
 import { HandoffViewer, type ViewedHandoff } from "./HandoffViewer.js";
 import { missingReturnInstructions } from "./returnContract.js";
 import "./crew.css";
+
+function crewText(crew: readonly CrewLaneStatus[]): string {
+  const waiting = crewOut(crew);
+  const notSent = notSentText(crew);
+  if (waiting.length > 0) {
+    return `Waiting on ${crewNames(waiting)}. ${notSent} Rail-connected agents pull the task and return on their own — returns land here automatically (checked every 8s). Manual copy/paste below is only for agents not on the rail.`;
+  }
+  return (
+    notSent ||
+    "Every selected agent returned. Run each lane’s committed checks below to see whether the work actually passes."
+  );
+}
 
 /** Each agent of a project: how far it is, and all that can be done with what it returned. */
 export function CrewStatusPanel({ project }: { project: ProjectRecord }) {
@@ -20,7 +32,7 @@ export function CrewStatusPanel({ project }: { project: ProjectRecord }) {
   const crew = crewEntriesOf(project);
   if (crew.length === 0) return null;
 
-  const waiting = crewNotReturned(crew);
+  const waiting = crewOut(crew);
   const isDesktop = getTavrinBridge() !== undefined && !project.isDogfood;
   return (
     <Block
@@ -29,16 +41,12 @@ export function CrewStatusPanel({ project }: { project: ProjectRecord }) {
         <span className="line">
           Crew status
           <span className="muted end">
-            {crew.length - waiting.length}/{crew.length} returned
+            {countReturns(crew).returned}/{crew.length} returned
           </span>
         </span>
       }
     >
-      <p className="muted">
-        {waiting.length > 0
-          ? `Waiting on ${crewNames(waiting)}. Rail-connected agents pull the task and return on their own — returns land here automatically (checked every 8s). Manual copy/paste below is only for agents not on the rail.`
-          : "Every selected agent returned. Run each lane’s committed checks below to see whether the work actually passes."}
-      </p>
+      <p className="muted">{crewText(crew)}</p>
       {waiting.some(({ taskId }) => taskId) && (
         <div>
           <Button

@@ -11,11 +11,7 @@ export function crewEntriesOf({
   crewStatus = [],
 }: Project): readonly CrewLaneStatus[] {
   if (crewStatus.length > 0) return crewStatus;
-  return agents.map((id) => ({
-    id,
-    status: "ready-to-brief",
-    note: "Brief package saved. Waiting for a local app bridge open or Ostrand answer.",
-  }));
+  return agents.map((id) => ({ id, status: "ready-to-brief" }));
 }
 
 export interface ReturnCounts {
@@ -92,8 +88,16 @@ export function hasAnyReturnedCrew({ crewStatus = [] }: Pick<Project, "crewStatu
   return crewStatus.some(({ status }) => status === "returned");
 }
 
-export function crewNotReturned(crew: readonly CrewLaneStatus[]): CrewLaneStatus[] {
-  return crew.filter(({ status }) => status !== "returned");
+/** Sent out and not back. Of the others that haven't returned nobody can expect it. */
+export function crewOut(crew: readonly CrewLaneStatus[]): CrewLaneStatus[] {
+  return crew.filter(({ status }) => LAUNCHED.has(status) && status !== "returned");
+}
+
+/** Names those who never got the task. Empty when all have it. */
+export function notSentText(crew: readonly CrewLaneStatus[]): string {
+  const left = crew.filter(({ status }) => !LAUNCHED.has(status));
+  if (left.length === 0) return "";
+  return `Not sent to ${crewNames(left)} yet.`;
 }
 
 export function crewInFlight(crew: readonly CrewLaneStatus[]): CrewLaneStatus[] {

@@ -12,14 +12,17 @@ const NOT_CHECKED: LaneLabel = {
   tone: "neutral",
 };
 
+const NOT_SENT: LaneLabel = { label: "Not sent yet", tone: "neutral" };
+
 const STATUS_LABELS: Readonly<Record<CrewLaneStatus["status"], LaneLabel>> = {
-  selected: { label: "Selected", tone: "neutral" },
-  "ready-to-brief": { label: "Brief saved", tone: "hud" },
+  selected: NOT_SENT,
+  "ready-to-brief": NOT_SENT,
   sent: { label: "Handoff sent", tone: "hud" },
   opened: { label: "Opened / needs return", tone: "hud" },
   returned: NOT_CHECKED,
   stale: { label: "Stale", tone: "pending" },
-  "not-configured": { label: "Not configured", tone: "pending" },
+  // Its note says why.
+  "not-configured": { label: "Not sent", tone: "pending" },
 };
 
 export function crewStatusLabel(status: CrewLaneStatus["status"]): LaneLabel {

@@ -1,6 +1,6 @@
 import { agentDisplayName } from "../../agents/agentNames.js";
 import type { CrewLaneStatus } from "../project/projectRecord.js";
-import { crewNotReturned } from "./crewSummary.js";
+import { crewOut } from "./crewSummary.js";
 
 /** What an agent that doesn't return by itself is asked to write, for the operator to hand to it. */
 export function returnContractText(lane: CrewLaneStatus): string {
@@ -24,7 +24,7 @@ export function returnContractText(lane: CrewLaneStatus): string {
 
 /** The contracts of all that are still out; empty when there is nobody to ask. */
 export function missingReturnInstructions(crew: readonly CrewLaneStatus[]): string {
-  const asked = crewNotReturned(crew).filter(({ taskId }) => taskId);
+  const asked = crewOut(crew).filter(({ taskId }) => taskId);
   if (asked.length === 0) return "";
   const contracts = asked.map(
     (lane) => `${agentDisplayName(lane.id)} return contract\n${returnContractText(lane)}`,

@@ -3,7 +3,7 @@ import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import type { ChatMessage, CrewLaneStatus } from "../project/projectRecord.js";
-import { crewNames, crewNotReturned } from "./crewSummary.js";
+import { crewNames, crewOut, notSentText } from "./crewSummary.js";
 
 /** `name` is a part of the message's id. */
 export type Report = Omit<ChatMessage, "id"> & { name: string };
@@ -42,7 +42,7 @@ export interface CheckedBoard {
 }
 
 export function checkedReport(board: CheckedBoard): Report {
-  const { found } = board;
+  const { crew, found } = board;
   const returned = found.filter(({ status }) => status === "returned");
   if (found.length === 0) {
     return {
@@ -72,7 +72,7 @@ export function checkedReport(board: CheckedBoard): Report {
       ].join("\n"),
     };
   }
-  const waiting = crewNames(crewNotReturned(found));
+  const waiting = crewNames(crewOut(crew));
   return {
     name: "",
     role: "corvane",
@@ -105,7 +105,8 @@ function whereItStands({ crew, ops, boardFolderPath }: CheckedBoard): string[] {
   const checked = [...new Set(places.filter((place) => place))].slice(0, PLACES_SHOWN);
   return [
     `Task: ${[...tasks].join(", ") || "not launched yet"}`,
-    `Waiting on: ${crewNames(crewNotReturned(crew)) || "no selected agent lanes"}`,
+    `Waiting on: ${crewNames(crewOut(crew)) || "no selected agent lanes"}`,
+    ...[notSentText(crew)].filter(Boolean),
     "",
     "Checked:",
     ...(checked.length > 0 ? checked : [boardFolderPath]).map((place) => `- ${place}`),

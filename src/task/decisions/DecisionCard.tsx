@@ -5,6 +5,8 @@ import { LinkButton } from "../../components/ui/LinkButton.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { Quote } from "../../components/ui/Quote.js";
 import { TextArea } from "../../components/ui/TextInput.js";
+import { quotedList } from "../../drift/textCheck/localDriftReport.js";
+import { testableTexts } from "../../drift/textCheck/ruledOut.js";
 import {
   DECISION_CHARS,
   deleteCanonDecision,
@@ -31,7 +33,7 @@ interface Props {
 
 export function DecisionCard(props: Props) {
   const { projectId, decision, isFixed, isEdited } = props;
-  const { decisionText, alternatives, decidedAt, verifyUrl } = decision;
+  const { decisionText, alternatives, decidedAt, verifyUrl, origin } = decision;
   return (
     <li className="decision">
       {isEdited ? (
@@ -41,6 +43,9 @@ export function DecisionCard(props: Props) {
           <Quote>{decisionText}</Quote>
           {alternatives.length > 0 && (
             <p className="hint">Rejected alternatives: {alternatives.join("; ")}</p>
+          )}
+          {origin === "authored" && alternatives.length === 0 && (
+            <p className="hint">{ruleCheckText(decision)}</p>
           )}
         </>
       )}
@@ -59,6 +64,14 @@ export function DecisionCard(props: Props) {
       </div>
     </li>
   );
+}
+
+/** What is looked for in returns: the operator sees how his words were understood. */
+function ruleCheckText(rule: CanonDecision): string {
+  const sought = testableTexts(rule);
+  return sought.length > 0
+    ? `Returns are checked for ${quotedList(sought)}.`
+    : "Only travels with the brief. For returns to be checked against it, it has to say in a few words what you rule out, like “never push to the main branch”.";
 }
 
 function sourceOf({ verifyUrl, origin }: CanonDecision): string {

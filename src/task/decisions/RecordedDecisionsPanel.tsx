@@ -7,6 +7,7 @@ import { TextInput } from "../../components/ui/TextInput.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { useKeptFocus } from "../../lib/useKeptFocus.js";
 import { DECISION_CHARS } from "../canon/canonChanges.js";
+import { ownPlan } from "../project/generatedRoadmap.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { DecisionCard } from "./DecisionCard.js";
@@ -15,7 +16,8 @@ import "./decisions.css";
 
 /** What the operator decided for a project. It travels with every hand-off. */
 export function RecordedDecisionsPanel({ project }: { project: ProjectRecord }) {
-  const { id: projectId, canon, plan, isDogfood: isSample } = project;
+  const { id: projectId, canon, isDogfood: isSample } = project;
+  const plan = ownPlan(project);
   if (isSample && isCanonEmpty(canon)) return null;
   return (
     <section className="decisions stack">

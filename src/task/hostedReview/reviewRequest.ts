@@ -1,5 +1,6 @@
 import type { FleetReviewRequest } from "../../../common/hosted/hostedReviews.js";
 import { withoutSecrets } from "../../../common/lib/redaction.js";
+import { ownPlan } from "../project/generatedRoadmap.js";
 import type { ProjectPlan, ProjectRecord, ProjectSource } from "../project/projectRecord.js";
 import {
   clipReviewText,
@@ -19,7 +20,7 @@ export function buildHostedReviewRequest(
     title: project.title,
     subtitle: project.subtitle,
     source: project.source,
-    plan: project.plan,
+    plan: ownPlan(project),
     canon: project.canon,
     chat: project.chat.slice(-RECENT_MESSAGES),
   });

@@ -59,6 +59,19 @@ test.each([
   expect([missionStatus(given).headline, launchControl(given).label]).toEqual([headline, offer]);
 });
 
+test("nobody waits for an agent that never got the task", () => {
+  const told = (...crewStatus: CrewLaneStatus[]) =>
+    missionStatus(facts({ crewStatus })).explanation.replace(/^.*lanes\. /, "");
+  const [back, out] = [lane("codex", "returned"), lane("cursor", "opened")];
+  const left = { id: "claude", status: "ready-to-brief" } as const;
+  expect(told(back, left)).toBe("Codex has returned. Not sent to Claude yet.");
+  expect(told(back, out, left)).toBe(
+    "Codex has returned. Still waiting on Cursor before the proof record is complete. Not sent to Claude yet.",
+  );
+  expect(told(out, left)).toBe("Waiting on Cursor to return evidence. Not sent to Claude yet.");
+  expect(prefersChecking(facts({ crewStatus: [back, left] }).project)).toBe(false);
+});
+
 test("who has a hosted service is told of it, once it is known whether he is signed in", () => {
   const headline = (isSignedIn: boolean | null) =>
     missionStatus({ ...facts({}), hostedReview: { isSignedIn } }).headline;

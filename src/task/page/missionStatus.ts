@@ -4,13 +4,13 @@ import type { Tone } from "../../components/ui/tone.js";
 import { lastRunText } from "../../runs/runOutcome.js";
 import {
   type CrewSummary,
-  crewInFlight,
   crewNames,
-  crewNotReturned,
+  crewOut,
   crewStatusSummary,
   hasAnyReturnedCrew,
   hasLaunchedCrew,
   isBlockedReturn,
+  notSentText,
 } from "../crew/crewSummary.js";
 import { crewLaneKey, type LaneEvidence } from "../laneEvidence.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
@@ -88,11 +88,11 @@ function waitingStatus({ project, endedRuns }: MissionFacts): MissionStatus {
     };
   }
   const { crew, opened, selected } = crewStatusSummary(project);
-  const waiting =
-    crewNames(crewInFlight(crew)) || crewNames(crewNotReturned(crew)) || "the selected crew";
+  const waiting = `Waiting on ${crewNames(crewOut(crew))} to return evidence.`;
   return {
     headline: "Crew is working - waiting on returns",
-    explanation: `Ostrand opened ${opened} of ${selected} lanes. Waiting on ${waiting} to return evidence.`,
+    explanation:
+      `Ostrand opened ${opened} of ${selected} lanes. ${waiting} ${notSentText(crew)}`.trim(),
     next: "Click Check returns. If nothing changes, use the Crew status buttons to reopen the handoff or paste a return from the agent window.",
     tone: "hud",
   };
@@ -132,11 +132,18 @@ function returnedStatus(facts: MissionFacts): MissionStatus {
 
 function someReturned({ crew, selected, returned }: CrewSummary): MissionStatus {
   const first = crew.find(({ status }) => status === "returned");
-  const others = crewNames(crewNotReturned(crew));
+  const others = crewNames(crewOut(crew));
+  const sentences = [
+    `${agentDisplayName(first?.id ?? "")} has returned.`,
+    others && `Still waiting on ${others} before the proof record is complete.`,
+    notSentText(crew),
+  ];
   return {
     headline: `${returned} of ${selected} agents returned`,
-    explanation: `${agentDisplayName(first?.id ?? "")} has returned. Still waiting on ${others || "the remaining crew"} before the proof record is complete.`,
-    next: `Use Check returns first — rail-connected agents land on their own. If ${others || "an agent"} is off the rail and already answered in its own window, paste that answer with Paste return (fallback).`,
+    explanation: sentences.filter(Boolean).join(" "),
+    next: others
+      ? `Use Check returns first — rail-connected agents land on their own. If ${others} is off the rail and already answered in its own window, paste that answer with Paste return (fallback).`
+      : "Review what returned in Crew status. Who doesn't have the task yet can still be sent it there.",
     tone: "pending",
   };
 }
@@ -256,6 +263,6 @@ function isWaiting(project: ProjectRecord): boolean {
 
 /** A look for returns moves the task on more than a new launch. */
 export function prefersChecking(project: ProjectRecord): boolean {
-  const { hasAnyReturn, hasAllReturns } = crewStatusSummary(project);
-  return isWaiting(project) || (hasAnyReturn && !hasAllReturns);
+  const { crew, hasBlockedReturns } = crewStatusSummary(project);
+  return hasBlockedReturns || crewOut(crew).length > 0;
 }

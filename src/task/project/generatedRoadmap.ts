@@ -1,7 +1,13 @@
 import { isJsonObject, isText, isTextList } from "../../../common/lib/json.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { laneProofGates } from "../proofGates.js";
-import type { GeneratedRoadmap, PlanStep, ProjectPlan, ProofGate } from "./projectRecord.js";
+import type {
+  GeneratedRoadmap,
+  PlanStep,
+  ProjectPlan,
+  ProjectRecord,
+  ProofGate,
+} from "./projectRecord.js";
 
 /** A stored roadmap, if it is whole. What its risks and milestones hold is left to their readers. */
 export function readStoredRoadmap(stored: unknown): GeneratedRoadmap | undefined {
@@ -30,6 +36,14 @@ function isGeneratedRoadmap(value: unknown): value is GeneratedRoadmap {
     isTextList(firstSlice.tasks) &&
     isText(firstSlice.owner)
   );
+}
+
+/** The plan that the operator had made. Others begin with a template's, which nobody planned. */
+export function ownPlan({
+  plan,
+  generatedRoadmap,
+}: Pick<ProjectRecord, "plan" | "generatedRoadmap">): ProjectPlan | undefined {
+  return generatedRoadmap && plan;
 }
 
 export function planFromRoadmap(roadmap: GeneratedRoadmap): ProjectPlan {

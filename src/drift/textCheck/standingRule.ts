@@ -1,0 +1,73 @@
+/**
+ * Standing rules as the operator types them: "Never push to the main branch directly". What they forbid
+ * is read from their words each time.
+ */
+import { dontDoAlternatives } from "./dontDo.js";
+import { splitDecisionAlternatives, startsWithLimit } from "./typedDecisions.js";
+
+export interface RuledOut {
+  alternatives: readonly string[];
+  /** What a rule says never to do: "push to the main branch directly". */
+  act?: string;
+}
+
+export function ruledOutByRule(rule: string): RuledOut {
+  const dontDo = dontDoAlternatives(rule);
+  if (dontDo.length > 0) return { alternatives: dontDo };
+  const said = PROHIBITION_RE.exec(rule);
+  // "Never merge instead of rebasing" doesn't rule out the rebasing.
+  const { alternatives } = splitDecisionAlternatives(rule.slice(0, said?.index));
+  const clause = said && rule.slice(said.index + said[0].length);
+  if (!clause || startsWithLimit(clause)) return { alternatives };
+  return { alternatives, act: clause.slice(0, ACT_END_RE.exec(clause)?.index).trim() };
+}
+
+const PROHIBITION_RE = /\b(?:never(?:\s+ever)?|don['’]?t(?:\s+ever)?|(?:do|must)\s+not)\s+(?=\S)/i;
+/** A rule may go on with its reason, or with a second thing that it forbids. */
+const ACT_END_RE = /[.,;:!?](?=\s|$)|\s(?:[-–—(]|(?:or|nor|and|but|because|since)\s)/;
+
+/** The act as a report tells of it: "pushed to the main branch directly". */
+export function actAsReported(act: string): string[] {
+  const [, verb = act, rest = ""] = /^(\w+)(.*)$/s.exec(act) ?? [];
+  return [...new Set([verb, ...formsOf(verb.toLowerCase())])].map((form) => form + rest);
+}
+
+const IRREGULAR: readonly (readonly [RegExp, ...string[]])[] = [
+  [/write$/, "wrote", "written"],
+  [/build$/, "built"],
+  [/run$/, "ran"],
+  [/make$/, "made"],
+  [/take$/, "took", "taken"],
+  [/break$/, "broke", "broken"],
+  [/send$/, "sent"],
+  [/keep$/, "kept"],
+  [/leave$/, "left"],
+  [/give$/, "gave", "given"],
+  [/hide$/, "hid", "hidden"],
+  [/put$/, "put"],
+];
+
+/** Also forms that no word has, such as "openned": nobody writes them. */
+function formsOf(verb: string): string[] {
+  const stem = verb.replace(/e$/, "");
+  const past = verb.replace(/([^aeiou])y$/, "$1i").replace(/e$/, "");
+  const doubled = /[^aeiou][aeiou][bdglmnprt]$/.test(verb) ? verb + verb.slice(-1) : stem;
+  const irregular = IRREGULAR.flatMap(([ending, ...forms]) =>
+    ending.test(verb) ? forms.map((form) => verb.replace(ending, form)) : [],
+  );
+  const present = /(?:[sxz]|[cs]h)$/.test(verb) ? `${verb}es` : `${verb}s`;
+  return [`${past}ed`, `${doubled}ed`, `${stem}ing`, `${doubled}ing`, present, ...irregular];
+}
+
+const DENIAL_RE =
+  /\b(?:not|never|no|nothing|none|nobody|without|avoid\w*|instead\s+of|rather\s+than|cannot)\b|n['’]t\b/gi;
+const CLAUSE_END_RE = /[.!?;:,]\s|\n\s*(?:\n|[-*•#]|\d)|\b(?:and|but|so|then|because)\b/i;
+const CLAUSE_CHARS = 300;
+
+/** "not push to main": what an agent says that it left alone, up to the end of the clause. */
+export function* deniedPlaces(text: string): Generator<{ start: number; end: number }> {
+  for (const { index: start } of text.matchAll(DENIAL_RE)) {
+    const clause = text.slice(start, start + CLAUSE_CHARS);
+    yield { start, end: start + (CLAUSE_END_RE.exec(clause)?.index ?? clause.length) };
+  }
+}
