@@ -9,6 +9,7 @@ import {
   parseJsonOrThrow,
 } from "../../common/lib/json.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
+import { eventChainBoardRoot, withPresentPlaces } from "./boardPlaces.js";
 import { chainCanonicalRecord } from "./chainCanonicalJson.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 
@@ -23,7 +24,10 @@ export interface EventChainWalk {
   readonly length: number;
   /** Counted from zero among the non-empty lines. */
   readonly brokenAt: number | null;
-  /** The only records to trust, oldest first: a record's position is its index plus one. */
+  /**
+   * The only records to trust, oldest first: a record's position is its index plus one. They name the
+   * board's files where these lie now, so a hash can only be checked on the log's own line.
+   */
   readonly chained: readonly BoardEventRecord[];
   /** A line shows that this board keeps both head records. */
   readonly requiresMirroredAnchors: boolean;
@@ -109,8 +113,8 @@ export async function walkLogBytes(
   if (shared) return shared;
   const grown = known?.endsLine && known.digest === beginning;
   const walking = grown
-    ? walkInSlices(bytes.subarray(known.size), known.walk)
-    : walkInSlices(bytes);
+    ? walkInSlices(eventPath, bytes.subarray(known.size), known.walk)
+    : walkInSlices(eventPath, bytes);
   running.set(key, walking);
   try {
     const walk = await walking;
@@ -136,7 +140,7 @@ async function walkAdded(
   const added = await readFrom(eventPath, known.size, effects);
   if (!added) return undefined;
   if (added.length === 0) return known.walk;
-  const walk = await walkInSlices(added, known.walk);
+  const walk = await walkInSlices(eventPath, added, known.walk);
   const hash = known.hash.copy().update(added);
   const digest = hash.copy().digest("hex");
   const size = known.size + added.length;
@@ -185,8 +189,12 @@ async function digestsOf(
 }
 
 /** `before`: the walk of the lines that stand in front of these bytes. */
-async function walkInSlices(bytes: Buffer, before?: EventChainWalk): Promise<EventChainWalk> {
-  const progress = startOf(before);
+async function walkInSlices(
+  eventPath: string,
+  bytes: Buffer,
+  before?: EventChainWalk,
+): Promise<EventChainWalk> {
+  const progress = { ...startOf(before), board: eventChainBoardRoot(eventPath) };
   let at = 0;
   for (;;) {
     at = takeLines(progress, bytes, at, performance.now() + WALK_SLICE_MS);
@@ -212,6 +220,8 @@ interface WalkProgress {
   earlier: readonly BoardEventRecord[];
   added: BoardEventRecord[];
   requiresMirroredAnchors: boolean;
+  /** Absent for a text that lies in no board. */
+  board?: string;
 }
 
 function startOf(walk?: EventChainWalk): WalkProgress {
@@ -268,8 +278,10 @@ function takeLine(progress: WalkProgress, line: Buffer): void {
     // A line from before the chain: no link, and nothing in it is ever trusted.
     if (typeof record.chainHash !== "string" || record.chainHash === "") return;
     if (continuesChain(record, progress)) {
-      freezeDeeply(record);
-      progress.added.push(record);
+      const { board } = progress;
+      const present = board === undefined ? record : withPresentPlaces(record, board);
+      freezeDeeply(present);
+      progress.added.push(present);
       return;
     }
   }

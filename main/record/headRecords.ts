@@ -4,6 +4,7 @@ import { isJsonObject, type JsonObject, parseJson } from "../../common/lib/json.
 import { errorCodeOf, isHeldHandleCode, retryWhileHeld } from "../platform/heldFiles.js";
 import { readsAsDate } from "../platform/times.js";
 import { createWholeFile, writeFileAtomic } from "../platform/wholeFiles.js";
+import { eventChainBoardRoot } from "./boardPlaces.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 import { EventChainEraMarkerUnreadableError } from "./errors.js";
 import { type EventChainWalk, type WalkOptions, walkEventChain } from "./eventChain.js";
@@ -26,12 +27,6 @@ export interface ChainHead {
 
 export function eventPathOf(boardFolderPath: string): string {
   return path.join(boardFolderPath, ".tavrin", "events.jsonl");
-}
-
-/** The folder above the log's folder, when that one is the record folder. */
-export function eventChainBoardRoot(eventPath: string): string {
-  const folder = path.dirname(eventPath);
-  return path.basename(folder).toLowerCase() === ".tavrin" ? path.dirname(folder) : folder;
 }
 
 export function eventChainHeadAnchorPath(eventPath: string): string {

@@ -1,7 +1,7 @@
 import path from "node:path";
 import { sweepAbandonedFiles } from "../platform/abandonedFiles.js";
+import { eventChainBoardRoot } from "./boardPlaces.js";
 import { realEffects } from "./effects.js";
-import { eventChainBoardRoot } from "./headRecords.js";
 
 /** Files that a killed writer left half-way. The number is its process id. */
 const BOARD_TEMP_FILE =

@@ -1,7 +1,12 @@
+import { cp } from "node:fs/promises";
+import path from "node:path";
 import { expect, test } from "vitest";
 import type { PacketEventRequest } from "../../../common/board/packetEvents.js";
+import { makeFolder } from "../../platform/testing/folders.js";
+import { eventPathOf } from "../../record/headRecords.js";
 import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
+import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 import { dispatchOf } from "../lanes/testing/chain.js";
 import { makeActBoard, TASK } from "./testing/actBoard.js";
 
@@ -75,6 +80,10 @@ test("a repair brings lane control back, with every lane held that may have been
   expect(integrity).toBe("verified");
   expect(heldLanes.map(({ laneId }) => laneId)).toEqual([`claude::${TASK}`, LANE, `kimi::${TASK}`]);
   expect(await board.packet()).toContain("\nstate=HELD\n");
+
+  const elsewhere = path.join(await makeFolder("copied-"), "board");
+  await cp(board.boardFolderPath, elsewhere, { recursive: true });
+  expect((await heldLanesFromEventPath(eventPathOf(elsewhere))).heldLanes).toHaveLength(3);
 });
 
 test("a repair is refused where it would mend nothing", async () => {

@@ -1,11 +1,12 @@
 import { existsSync } from "node:fs";
-import { appendFile, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { appendFile, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { DispatchResult } from "../../../common/board/dispatch.js";
 import type { LaneAssignment } from "../../../common/board/lanes.js";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
 import { fileError } from "../../platform/testing/fileHook.js";
+import { makeFolder } from "../../platform/testing/folders.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import {
   eventChainEraMarkerPath,
@@ -20,10 +21,12 @@ import {
   makeTestRepository,
   repositoryAt,
 } from "../../repository/testing/testRepository.js";
+import { appendPacketEvent } from "../acts/packetEvents.js";
 import { reassignRecord, steerRecord } from "../lanes/commandRecords.js";
 import { holdRecord } from "../lanes/controlRecords.js";
 import { laneTarget } from "../lanes/fields.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
+import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
 import { dispatchPacketToAgent } from "./dispatch.js";
 
 afterEach(() => vi.restoreAllMocks());
@@ -174,6 +177,31 @@ test("steers ride the next dispatch, and only that one", async () => {
     undefined,
   ]);
   expect((await heldLanesFromEventPath(eventPathOf(boardFolderPath))).integrity).toBe("verified");
+});
+
+test("a task goes on where its board was moved to", async () => {
+  const { boardFolderPath, filePath, request, records } = await boardWithTask();
+  const first = await dispatchPacketToAgent(request);
+  const assignment = assignmentOf(first, (await records())[0]?.id);
+  const note = { requestId: "request-1", priorState: "READY", note: "Keep the names." };
+  await appendBoardEventLine(boardFolderPath, steerRecord(assignment, note));
+
+  const elsewhere = path.join(await makeFolder("moved-"), "queue");
+  await rename(boardFolderPath, elsewhere);
+  const there = (file: string) => path.join(elsewhere, path.relative(boardFolderPath, file));
+  const moved = { ...request, boardFolderPath: elsewhere, filePath: there(filePath) };
+  const act = { ...moved, agentId: "claude", verdict: "Wait.", operatorReason: "Wait." };
+  await appendPacketEvent({ ...act, action: "operator_hold" });
+  await appendPacketEvent({ ...act, action: "operator_release" });
+  const second = await dispatchPacketToAgent(moved);
+  expect(await readFile(second.inboxPath, "utf8")).toContain("Keep the names.");
+  const { recentDispatches } = await readOpsSnapshot(elsewhere);
+  expect(recentDispatches.at(-1)).toMatchObject({
+    packetPath: moved.filePath,
+    inboxPath: there(first.inboxPath),
+    handoffPath: there(first.handoffPath),
+  });
+  expect(await readFile(eventPathOf(elsewhere), "utf8")).toContain(first.inboxPath);
 });
 
 test("a lane that is held or was moved away gets no dispatch", async () => {

@@ -4,6 +4,7 @@ import type { RecordLine } from "../../../common/board/records.js";
 import { isJsonObject, type JsonObject, parseJson } from "../../../common/lib/json.js";
 import { isMissing } from "../../platform/heldFiles.js";
 import { readRegularFile } from "../../platform/regularFiles.js";
+import { eventChainBoardRoot, withPresentPlaces } from "../../record/boardPlaces.js";
 import type { EventChainWalk } from "../../record/eventChain.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import type { FoundReturn } from "./signalRecord.js";
@@ -90,6 +91,7 @@ async function readLines(
     throw error;
   });
   const lines = text.split(/\r?\n/).filter((line) => line !== "");
+  const board = eventChainBoardRoot(eventPath);
   const known = knownOf(chained);
   const recent: RecordLine[] = [];
   let chainBegan = false;
@@ -99,7 +101,7 @@ async function readLines(
       chainBegan ||= typeof record.chainHash === "string" && record.chainHash !== "";
       // A broken record takes no entry, and what stands behind the break isn't new.
       if (!(valid && chainBegan)) addRecord(record, known);
-      if (index >= lines.length - RECENT_LINES) recent.push(record);
+      if (index >= lines.length - RECENT_LINES) recent.push(withPresentPlaces(record, board));
     }
     if (index % LINES_PER_TURN === 0) await nextTurn();
   }
