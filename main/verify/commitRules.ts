@@ -1,5 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
+import { readRegularFileUpTo } from "../platform/regularFiles.js";
 import { type BoundGit, trackedEntries } from "../repository/git/lists.js";
 import type { CopyAtCommit, CopyView } from "./copyView.js";
 import { withCopyView } from "./copyView.js";
@@ -58,7 +59,17 @@ export async function newlyIgnored(view: CopyView, names: string[]): Promise<str
   const start = view.origin?.commit;
   if (!start || names.length === 0 || !(await haveChanged(view, start, ".gitignore"))) return [];
   const before = new Set(await namesIgnoredBy(view, start, names));
-  return names.filter((name) => !before.has(name));
+  const added = names.filter((name) => !before.has(name));
+  const caches = await Promise.all(added.map((name) => isMarkedCache(path.join(view.top, name))));
+  return added.filter((_, index) => !caches[index]);
+}
+
+/** Build tools mark a folder so when they can make everything in it again. */
+const CACHE_SIGNATURE = "Signature: 8a477f597d28d172789f06886806bc55";
+
+async function isMarkedCache(folder: string): Promise<boolean> {
+  const tag = await readRegularFileUpTo(path.join(folder, "CACHEDIR.TAG"), 4096).catch(() => "");
+  return tag.toString().startsWith(CACHE_SIGNATURE);
 }
 
 /** The attributes by which git stores another text than the file's. */

@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { existsSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, onTestFinished } from "vitest";
 import {
@@ -95,6 +95,25 @@ it("spares what git ignores only since the task began, also once its commits are
   // As older markers are.
   changeMarker("TASK-1", { startCommit: undefined });
   expect(await found()).toMatchObject(spared);
+});
+
+it("removes a copy once the operator has what only its task made git ignore", async () => {
+  const copy = await makeCopy("TASK-1");
+  copy.commit({ ".gitignore": "dist/\ntarget/\n" });
+  copy.write({ "dist/app.js": "built", "dist/maps/app.map": "{}" });
+  const tag = "Signature: 8a477f597d28d172789f06886806bc55\n# A cache\n";
+  copy.write({ "target/CACHEDIR.TAG": tag, "target/debug/shop": "" });
+  const found = async () => (await planWorktreeReclaim(shop.top, inHours(48))).entries[1];
+  symlinkSync(path.join(copy.top, "dist"), path.join(shop.top, "dist"));
+  expect(await found()).toMatchObject({ dirtySample: ["dist/"] });
+  rmSync(path.join(shop.top, "dist"));
+  shop.write({ "dist/app.js": "BUILT", "dist/maps/app.map": "{}" });
+  expect(await found()).toMatchObject({ dirtySample: ["dist/"] });
+  shop.write({ "dist/app.js": "built" });
+  expect(await found()).toMatchObject({ class: "reclaimable" });
+  expect((await reclaimWorktrees(shop.top, inHours(48))).removed).toMatchObject([
+    { removed: true },
+  ]);
 });
 
 it("leaves a copy alone for a day after its last commit", async () => {

@@ -21,6 +21,7 @@ import { readWorktrees, type WorktreeRegistration } from "../repository/git/work
 import { newlyIgnored } from "./commitRules.js";
 import { compareWithHead, repositoryInside } from "./copyContent.js";
 import { withCopyView } from "./copyView.js";
+import { onlyCopies } from "./onlyCopies.js";
 import {
   isInsideDir,
   markerOf,
@@ -314,8 +315,8 @@ function ownerMayLive({ ownerPid, ownerBootedAtMs }: WorktreeOwnershipMarker): b
 }
 
 /**
- * The names of work that no commit holds, also where git ignores it only since the lane began; null when
- * git can't tell.
+ * The names of work that no commit holds. What git ignores only since the lane began counts too, until
+ * the operator's own folder has the same. Null when git can't tell.
  */
 async function dirtyEntries(folder: string, repo: string): Promise<string[] | null> {
   try {
@@ -325,7 +326,9 @@ async function dirtyEntries(folder: string, repo: string): Promise<string[] | nu
     const origin = { commit: start, checkout: null };
     return await withCopyView({ folder, commit, origin }, async (view) => {
       const { beyond, ignored } = await compareWithHead(view);
-      return [...beyond.map(({ name }) => name), ...(await newlyIgnored(view, ignored))];
+      const leftOut = await newlyIgnored(view, ignored);
+      const own = await onlyCopies(view.top, await realpath(repo), leftOut);
+      return [...beyond.map(({ name }) => name), ...own];
     });
   } catch {
     return null;

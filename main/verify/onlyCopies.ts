@@ -1,0 +1,43 @@
+import { createHash } from "node:crypto";
+import { lstat, readdir, readlink, realpath } from "node:fs/promises";
+import path from "node:path";
+import { pipeline } from "node:stream/promises";
+import { openRegularFile } from "../platform/regularFiles.js";
+
+/** Those of a folder's names of which another folder doesn't hold everything in the same bytes. */
+export async function onlyCopies(
+  folder: string,
+  other: string,
+  names: readonly string[],
+): Promise<string[]> {
+  const only: string[] = [];
+  for (const name of names) {
+    const there = path.resolve(other, name);
+    // A link may lead into the very folder that is compared.
+    const isPlain = (await realpath(path.dirname(there)).catch(() => "")) === path.dirname(there);
+    if (!isPlain || !(await isSame(path.resolve(folder, name), there))) only.push(name);
+  }
+  return only;
+}
+
+async function isSame(here: string, there: string): Promise<boolean> {
+  const [own, other] = [await lstat(here), await lstat(there).catch(() => null)];
+  if (own.isDirectory() && other?.isDirectory()) {
+    for (const name of await readdir(here)) {
+      if (!(await isSame(path.join(here, name), path.join(there, name)))) return false;
+    }
+    return true;
+  }
+  if (own.isSymbolicLink() && other?.isSymbolicLink()) {
+    return (await readlink(here)) === (await readlink(there));
+  }
+  if (!own.isFile() || !other?.isFile() || own.size !== other.size) return false;
+  return (await digestOf(here)) === (await digestOf(there));
+}
+
+async function digestOf(file: string): Promise<string> {
+  const handle = await openRegularFile(file);
+  const hash = createHash("sha256");
+  await pipeline(handle.createReadStream(), hash);
+  return hash.digest("hex");
+}
