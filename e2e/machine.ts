@@ -17,8 +17,8 @@ import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { delimiter, join, resolve } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { type Browser, chromium, type Page } from "playwright-core";
-import { inject } from "vitest";
+import { type Browser, chromium, type Locator, type Page } from "playwright-core";
+import { inject, onTestFailed, onTestFinished } from "vitest";
 import type { TavrinBridge } from "../common/bridge.js";
 
 export interface Machine {
@@ -27,6 +27,11 @@ export interface Machine {
   environment: NodeJS.ProcessEnv;
   /** Starts the application and waits for its page. */
   start(args?: readonly string[]): Promise<RunningApp>;
+  /**
+   * The application that runs already, or a new start: for tests that share one, each on a board of its
+   * own. The page finds nothing that earlier tests stored, and after a failed one all starts anew.
+   */
+  running(): Promise<RunningApp>;
   /** Starts it without waiting for a page: a second start, or one that is to fail. */
   launch(args?: readonly string[]): StartedProgram;
   /** Puts a program of this name first on the search path; `script` is for the shell. */
@@ -57,6 +62,8 @@ export interface RunningApp extends StartedProgram {
 }
 
 const START_TIME_MS = 30_000;
+/** As large as it opens the first time. */
+const WINDOW = { width: 1400, height: 900 };
 
 export async function openMachine(): Promise<Machine> {
   const home = await mkdtemp(join(tmpdir(), "ostrand-journey-"));
@@ -70,6 +77,9 @@ export async function openMachine(): Promise<Machine> {
   };
   const windowManager = spawn("openbox", [], { env: environment, stdio: "ignore" });
   const main = resolve(inject("applicationFolder"), "main", "main.js");
+  let current: RunningApp | undefined;
+  /** Whether what the page has stored is an earlier test's. */
+  let isLeftOver = false;
 
   function launch(args: readonly string[] = [], extra: NodeJS.ProcessEnv = {}): StartedProgram {
     const program = spawn(process.execPath, [main, ...args], {
@@ -104,23 +114,47 @@ export async function openMachine(): Promise<Machine> {
     return (await Promise.all(commands)).filter(Boolean);
   }
 
+  async function start(args?: readonly string[]): Promise<RunningApp> {
+    const port = await freePort();
+    const program = launch(args, { CORVANE_E2E_PORT: String(port) });
+    const app = await attach(program, port);
+    current = app;
+    void program.exited.then(() => {
+      if (current === app) current = undefined;
+    });
+    return app;
+  }
+
+  async function endAll(): Promise<void> {
+    for (const line of await processes()) endProcess(Number.parseInt(line, 10));
+  }
+
   return {
     home,
     environment,
     launch,
     processes,
+    start,
+    async running() {
+      const app = current ?? (await start());
+      if (isLeftOver) await forgetPage(app);
+      isLeftOver = false;
+      onTestFinished(() => {
+        isLeftOver = true;
+      });
+      onTestFailed(async () => {
+        current = undefined;
+        await endAll();
+      });
+      return app;
+    },
     async installProgram(name, script) {
       const file = join(home, "bin", name);
       await mkdir(join(home, "bin"), { recursive: true });
       await writeFile(file, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
     },
-    async start(args) {
-      const port = await freePort();
-      const program = launch(args, { CORVANE_E2E_PORT: String(port) });
-      return attach(program, port);
-    },
     async close() {
-      for (const line of await processes()) endProcess(Number.parseInt(line, 10));
+      await endAll();
       windowManager.kill();
       screen.process.kill();
       await rm(home, { recursive: true, force: true, maxRetries: 5 });
@@ -180,7 +214,7 @@ export async function openOnBoard(
   { address = "#/", stored = {} }: { address?: string; stored?: Record<string, string> } = {},
 ): Promise<void> {
   await ask("scanBoardFolder", boardFolderPath, { connect: true });
-  await page.addInitScript(
+  const script = await page.addInitScript(
     (values) => {
       // When the bridge is there, and right before the page's own script.
       document.addEventListener(
@@ -201,7 +235,41 @@ export async function openOnBoard(
     location.reload();
   }, address);
   await loaded;
+  await script.dispose();
   await page.getByTestId(/-surface$/).waitFor({ state: "attached" });
+}
+
+/** Gives the page its first size back, and has the next page begin without what is stored by now. */
+async function forgetPage({ ask, page }: RunningApp): Promise<void> {
+  if (page.viewportSize()) await page.setViewportSize(WINDOW);
+  const { values } = await ask("loadPageValues");
+  const script = await page.addInitScript(
+    (keys) => {
+      // In this phase it comes before whatever the test itself wants stored.
+      document.addEventListener(
+        "readystatechange",
+        () => {
+          sessionStorage.clear();
+          for (const key of keys) void window.tavrin?.savePageValue({ key, text: null });
+        },
+        { once: true, capture: true },
+      );
+    },
+    values.map(([key]) => key),
+  );
+  page.once("load", () => void script.dispose());
+}
+
+/** Chooses from a list, which closes by itself when its window moves or loses the focus. */
+export async function choose(list: Locator, option: string | RegExp): Promise<void> {
+  const wanted = list.page().getByRole("option", { name: option });
+  await waitFor(`the option ${option}`, async () => {
+    if (!(await wanted.isVisible())) await list.click({ timeout: 1000 }).catch(() => {});
+    return wanted.click({ timeout: 5000 }).then(
+      () => true,
+      () => undefined,
+    );
+  });
 }
 
 /** Presses a dialog's button. The window may be gone before it is up again, so only its end counts. */

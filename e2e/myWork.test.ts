@@ -1,19 +1,37 @@
 import { writeFile } from "node:fs/promises";
-import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
-import { clickToClose, type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
-import { createTask, dispatchToCodex, installSorter, openListWorkshop } from "./workshop.js";
+import {
+  choose,
+  clickToClose,
+  type Machine,
+  openMachine,
+  openOnBoard,
+  type RunningApp,
+  waitFor,
+} from "./machine.js";
+import {
+  createTask,
+  dispatchToCodex,
+  installSorter,
+  openListWorkshop,
+  prepareRuns,
+} from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 let repository: TestRepository;
 
-beforeEach(async () => {
-  ({ machine, board, repository } = await openListWorkshop());
+beforeAll(async () => {
+  machine = await openMachine();
+  await prepareRuns(machine);
+  machine.environment.ANTHROPIC_API_KEY = "none";
 });
-afterEach(() => machine.close());
+afterAll(() => machine.close());
+beforeEach(async () => {
+  ({ board, repository } = await openListWorkshop(machine));
+});
 
 const agentReturns = (state: string, verdict: string, agent = "codex") =>
   installSorter(machine, agent, { state, verdict });
@@ -22,7 +40,7 @@ const agentReturns = (state: string, verdict: string, agent = "codex") =>
 async function startOnBoard(
   prepare: (app: RunningApp) => Promise<unknown> = async () => {},
 ): Promise<RunningApp> {
-  const app = await machine.start();
+  const app = await machine.running();
   // On a busy machine a return may show only with the board's next poll.
   app.page.setDefaultTimeout(60_000);
   await prepare(app);
@@ -83,13 +101,12 @@ test("a task goes from its writing to the merge in one drawer, by eight presses"
   expect(repository.git("show", "HEAD:list.txt")).toMatch(/^sorted/);
   await app.quit();
 
-  const next = await machine.start();
+  const next = await machine.running();
   await next.page
     .getByRole("button", { name: /^Sort the list/ })
     .last()
     .click();
   await next.page.getByText(/^Landed — /).waitFor();
-  await next.quit();
 });
 
 test("each step of a hard road is named, and has the focus", async () => {
@@ -99,7 +116,7 @@ test("each step of a hard road is named, and has the focus", async () => {
 git commit -qam Sort
 printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=It is %s\\n\`\`\`\\n' "$(basename "$PWD" | grep -o 'TASK-.*')" "$(cat list.txt)"`,
   );
-  const { app, page, drawer, press } = await runInDrawer();
+  const { page, drawer, press } = await runInDrawer();
   const stands = (text: string) => drawer.getByText(text).waitFor({ timeout: 60_000 });
   await stands("but nothing has been verified yet.");
   await pressNext(page, "Run checks");
@@ -137,7 +154,6 @@ printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=It i
   await pressNext(page, "Request changes");
   await press("Request changes");
   await stands("You sent this back — its agent hasn’t run again yet.");
-  await app.quit();
 }, 240_000);
 
 test("an agent of the operator's own works at its first try, and nobody reads its id", async () => {
@@ -152,8 +168,7 @@ test("an agent of the operator's own works at its first try, and nobody reads it
   await press("Start an agent");
   await page.getByText("Add your agent").click();
   await page.getByRole("textbox", { name: "Agent name" }).fill("My bot");
-  await page.getByRole("combobox", { name: "Connection" }).click();
-  await page.getByRole("option", { name: /^CLI adapter/ }).click();
+  await choose(page.getByRole("combobox", { name: "Connection" }), /^CLI adapter/);
   await page.getByRole("textbox", { name: "Executable on PATH" }).fill("mybot");
   await press("Save agent");
   await page.getByText(/^My bot saved\./).waitFor();
@@ -162,8 +177,7 @@ test("an agent of the operator's own works at its first try, and nobody reads it
   await page.keyboard.type("Sort the list");
   await page.keyboard.press("Tab");
   await page.keyboard.type("Put the list in order.");
-  await page.getByRole("combobox", { name: "Which agent?" }).click();
-  await page.getByRole("option", { name: /^My bot/ }).click();
+  await choose(page.getByRole("combobox", { name: "Which agent?" }), /^My bot/);
   await press("Create task");
   await press("Start this task → My bot");
   await expectNoId();
@@ -172,11 +186,10 @@ test("an agent of the operator's own works at its first try, and nobody reads it
   await page.getByText("“Sorted by mine.”").waitFor();
   await page.getByText("My bot · review ready").waitFor();
   await expectNoId();
-  await app.quit();
 });
 
 test("after a quit all pages say the same of the agent that works on, and of its end", async () => {
-  await machine.installProgram("codex", `while [ ! -e ${machine.home}/go ]; do sleep 0.1; done`);
+  await machine.installProgram("codex", `while [ ! -e ${board}-go ]; do sleep 0.1; done`);
   const app = await startOnBoard();
   await app.ask("startAgentRun", await dispatchToCodex(app, board, repository));
   await app.page.close({ runBeforeUnload: true });
@@ -184,7 +197,7 @@ test("after a quit all pages say the same of the agent that works on, and of its
   await clickToClose(question, "Keep them running and quit");
   await app.exited;
 
-  const { page, quit } = await startOnBoard();
+  const { page } = await startOnBoard();
   const open = (place: string) =>
     page.evaluate((hash) => {
       location.hash = hash;
@@ -215,7 +228,7 @@ test("after a quit all pages say the same of the agent that works on, and of its
     /^An agent is still working on this/,
     "Waiting on agents",
   );
-  await writeFile(join(machine.home, "go"), "");
+  await writeFile(`${board}-go`, "");
   await expectEverywhere(
     "Unknown after quit",
     "Fleet on task — 0 aligned · 1 unobserved",
@@ -231,12 +244,11 @@ test("after a quit all pages say the same of the agent that works on, and of its
   await panels.nth(2).waitFor();
   await page.getByText("0 active").waitFor();
   expect(await panels.getByRole("button", { name: "Run again" }).count()).toBeLessThan(2);
-  await quit();
 });
 
 test("a return that is sent back comes again with its own words and changes", async () => {
   await agentReturns("REVIEW_READY", "First round.");
-  const { app, page, drawer, press } = await runInDrawer();
+  const { page, drawer, press } = await runInDrawer();
   await drawer.getByText("“First round.”").waitFor();
   await drawer.getByText("Show the changes").click();
   await drawer.getByText("+sorted: First round.").waitFor();
@@ -250,12 +262,11 @@ test("a return that is sent back comes again with its own words and changes", as
   await drawer.getByText("Show the changes").click();
   await drawer.getByText("+sorted: Second round.").waitFor();
   expect(await drawer.getByText("First round.").count()).toBe(0);
-  await app.quit();
 });
 
 test("blocked and parked tasks go on from their drawer", async () => {
   await agentReturns("BLOCKED", "Which way?");
-  const { app, page, row, drawer, press } = await runInDrawer();
+  const { page, row, drawer, press } = await runInDrawer();
   await drawer.getByText("This is blocked").waitFor();
   await drawer.getByText("“Which way?”").waitFor();
 
@@ -273,20 +284,17 @@ test("blocked and parked tasks go on from their drawer", async () => {
   await drawer.getByText("This task is parked — nobody’s move.").waitFor();
   await press(/^Start this task/);
   await drawer.getByText(/^Started — /).waitFor();
-  await app.quit();
 });
 
 test("a returned task that is moved to another agent is started with that one", async () => {
   await agentReturns("REVIEW_READY", "Sorted upwards.");
-  machine.environment.ANTHROPIC_API_KEY = "none";
-  const { app, page, drawer, press } = await runInDrawer();
+  const { page, drawer, press } = await runInDrawer();
   await drawer.getByText("“Sorted upwards.”").waitFor();
 
   await drawer.getByText(/^More — /).click();
   await press("REASSIGN");
   const question = page.getByRole("dialog", { name: "Reassign this lane?" });
-  await question.getByRole("combobox").click();
-  await page.getByRole("option", { name: /^Claude Code/ }).click();
+  await choose(question.getByRole("combobox"), /^Claude Code/);
   await question.getByLabel("Typed operator reason").fill("Downwards was asked for.");
   await question.getByRole("button", { name: "Record REASSIGN" }).click();
   await drawer.getByText("no agent has started it yet").waitFor();
@@ -296,7 +304,6 @@ test("a returned task that is moved to another agent is started with that one", 
   await press(/^Run claude/i);
   await drawer.getByText("“Sorted downwards.”").waitFor();
   expect(await drawer.getByRole("button", { name: "Accept", exact: true }).count()).toBe(1);
-  await app.quit();
 });
 
 test("the open task follows the list by keyboard, and Escape leads back to its row", async () => {
@@ -329,5 +336,4 @@ test("the open task follows the list by keyboard, and Escape leads back to its r
   await page.keyboard.press("Escape");
   await story("Second").waitFor({ state: "detached" });
   await waitFor("the focus on the row", async () => (await focusedRow()) === "job-TASK-0002");
-  await app.quit();
 });

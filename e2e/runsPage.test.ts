@@ -1,27 +1,38 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
-import { clickToClose, type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
+import {
+  choose,
+  clickToClose,
+  type Machine,
+  openMachine,
+  openOnBoard,
+  type RunningApp,
+  waitFor,
+} from "./machine.js";
 import { createTask, dispatchToCodex, openWorkshop, prepareRuns, printReturn } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 let repository: TestRepository;
 
-beforeEach(async () => {
-  ({ machine, board, repository } = await openWorkshop(["test", "-e", "done.txt"]));
+beforeAll(async () => {
+  machine = await openMachine();
   await prepareRuns(machine);
 });
-afterEach(() => machine.close());
+afterAll(() => machine.close());
+beforeEach(async () => {
+  ({ board, repository } = await openWorkshop(["test", "-e", "done.txt"], {}, machine));
+});
 
 const installCodex = (script: string) => machine.installProgram("codex", script);
 const record = () => readFile(join(board, ".tavrin", "events.jsonl"), "utf8");
 
 /** The application with its page of runs open, and these many tasks on the board. */
 async function openRuns(taskCount = 0): Promise<RunningApp> {
-  const app = await machine.start();
+  const app = await machine.running();
   for (let count = 0; count < taskCount; count += 1) await createTask(app, board, "codex");
   const stored = { "corvane.sandboxRepoPath": repository.top };
   await openOnBoard(app, board, { address: "#/agents", stored });
@@ -29,16 +40,14 @@ async function openRuns(taskCount = 0): Promise<RunningApp> {
   return app;
 }
 
-async function choose(page: Page, select: string, option: string | RegExp): Promise<void> {
-  await page.getByRole("combobox", { name: select }).click();
-  await page.getByRole("option", { name: option }).click();
-}
+const chooseIn = (page: Page, select: string, option: string | RegExp) =>
+  choose(page.getByRole("combobox", { name: select }), option);
 
 const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
 
 async function prepare(page: Page, task: string, agent: string | RegExp): Promise<void> {
-  await choose(page, "Task to run", new RegExp(`^${task} `));
-  await choose(page, "Agent to run", agent);
+  await chooseIn(page, "Task to run", new RegExp(`^${task} `));
+  await chooseIn(page, "Agent to run", agent);
   await press(page, "1. Prepare handoff");
   await page.getByText("Handoff prepared in an isolated workspace.").waitFor();
 }
@@ -46,10 +55,10 @@ async function prepare(page: Page, task: string, agent: string | RegExp): Promis
 const panelOf = (page: Page, task: string) => page.getByRole("article", { name: `on ${task}` });
 
 test("an agent gets a task, prints, returns, and leads to its review", async () => {
-  await installCodex(`echo first; while [ ! -e ${machine.home}/go ]; do sleep 0.1; done
+  await installCodex(`echo first; while [ ! -e ${board}-go ]; do sleep 0.1; done
 echo done > done.txt; git add -A; git commit -qm Sort
 ${printReturn}`);
-  const { page, quit } = await openRuns(1);
+  const { page } = await openRuns(1);
   await press(page, "Start an agent");
   await prepare(page, "TASK-0001", /^Codex/);
   await page.getByRole("button", { name: "2. Run agent" }).and(page.locator(":focus")).waitFor();
@@ -59,12 +68,11 @@ ${printReturn}`);
   await panel.getByText("first").waitFor();
   await panel.getByText("Running").waitFor();
 
-  await writeFile(join(machine.home, "go"), "");
+  await writeFile(`${board}-go`, "");
   await panel.getByText("Return recorded · independent review still required").waitFor();
   await press(page, "Focus Codex TASK-0001");
   await page.getByRole("link", { name: "Review and controls" }).click();
   await waitFor("the board", () => page.url().endsWith("#/board") || undefined);
-  await quit();
 });
 
 test("an agent that prints without a pause holds up neither the search nor another's stop", async () => {
@@ -87,7 +95,6 @@ yes 'one more line' | head -c 200000000; exec sleep 600`);
     .waitFor();
   await press(page, "Stop");
   await panelOf(page, "TASK-0002").getByText("Stopped", { exact: true }).waitFor();
-  await app.quit();
 });
 
 test("while nothing is heard of the runs, the page speaks of the past", async () => {
@@ -103,7 +110,6 @@ test("while nothing is heard of the runs, the page speaks of the past", async ()
   await page.getByText("1 active").waitFor();
   await press(page, "Stop");
   await panelOf(page, "TASK-0001").getByText("Stopped", { exact: true }).waitFor();
-  await app.quit();
 });
 
 /** The machine has no processor or no memory left for another run. */
@@ -145,7 +151,6 @@ test("a start without a free slot says why it waits, and what became of it", asy
   for (const { runId } of await app.ask("listAgentRuns", board)) {
     await app.ask("stopAgentRun", runId);
   }
-  await app.quit();
 });
 
 test("an agent that was kept at quit is offered as a leftover, and its end is on the record", async () => {
@@ -157,7 +162,7 @@ test("an agent that was kept at quit is offered as a leftover, and its end is on
   await clickToClose(question, "Keep them running and quit");
   await app.exited;
 
-  const { page, quit } = await openRuns();
+  const { page } = await openRuns();
   await panelOf(page, "TASK-0001").getByText("Still running from before").waitFor();
   await page.getByText("1 run process from a previous session may still be running.").waitFor();
   await press(page, "Start an agent");
@@ -168,7 +173,6 @@ test("an agent that was kept at quit is offered as a leftover, and its end is on
   await press(page, "Reclaim");
   await page.getByText("Stopped 1 of 1.").waitFor();
   expect((await record()).match(/"state":"(?:PLANNED|RECLAIMED)"/g)).toHaveLength(2);
-  await quit();
 });
 
 test("after a crash the agent that lives on is listed, and makes way when it is stopped", async () => {
@@ -180,7 +184,7 @@ test("after a crash the agent that lives on is listed, and makes way when it is 
   await app.exited;
 
   await installCodex("echo again; exec sleep 602");
-  const { page, quit } = await openRuns();
+  const { page } = await openRuns();
   const panel = panelOf(page, "TASK-0001");
   await panel.getByText("Still running from before").waitFor();
   await press(page, "Start an agent");
@@ -195,16 +199,15 @@ test("after a crash the agent that lives on is listed, and makes way when it is 
   await panel.getByText("again").waitFor();
   await press(page, "Stop");
   await panel.getByText("Stopped", { exact: true }).nth(1).waitFor();
-  await quit();
 });
 
 test("an agent of the operator's own runs by exactly the command that he approved", async () => {
   await machine.installProgram("vendor", 'echo "ran with $1"; exec sleep 600');
-  const { page, quit } = await openRuns(1);
+  const { page } = await openRuns(1);
   await press(page, "Start an agent");
   await page.getByText("Add your agent").click();
   await page.getByRole("textbox", { name: "Agent name" }).fill("Vendor");
-  await choose(page, "Connection", /^CLI adapter/);
+  await chooseIn(page, "Connection", /^CLI adapter/);
   await page.getByRole("textbox", { name: "Executable on PATH" }).fill("vendor");
   await page.getByRole("textbox", { name: "Arguments (JSON array)" }).fill('["one", "{prompt}"]');
   await press(page, "Save agent");
@@ -228,16 +231,15 @@ test("an agent of the operator's own runs by exactly the command that he approve
   await panelOf(page, "TASK-0001").getByText("ran with two").waitFor();
   await press(page, "Stop");
   await panelOf(page, "TASK-0001").getByText("Stopped", { exact: true }).waitFor();
-  await quit();
 });
 
 test("a batch ends at the first agent that can't start", async () => {
   await installCodex("exec sleep 600");
-  const { page, quit } = await openRuns(3);
+  const { page } = await openRuns(3);
   await page.getByText("Run independent tasks with your band").click();
-  await choose(page, "Agent for TASK-0001", "Codex");
-  await choose(page, "Agent for TASK-0002", "Claude Code");
-  await choose(page, "Agent for TASK-0003", "Codex");
+  await chooseIn(page, "Agent for TASK-0001", "Codex");
+  await chooseIn(page, "Agent for TASK-0002", "Claude Code");
+  await chooseIn(page, "Agent for TASK-0003", "Codex");
   await press(page, "Run 3 selected tasks");
   const notes = page.locator(".batch-tasks li");
   await notes
@@ -254,13 +256,12 @@ test("a batch ends at the first agent that can't start", async () => {
 
   await page.reload();
   await page.getByText("Run independent tasks with your band").click();
-  await choose(page, "Agent for TASK-0003", "Codex");
+  await chooseIn(page, "Agent for TASK-0003", "Codex");
   await press(page, "Run 1 selected task");
   await page.evaluate(() => {
     location.hash = "#/";
   });
   await page.getByText("The batch ended when its page was left: 0 of 1 task started.").waitFor();
-  await quit();
 });
 
 test("usage that reaches the brake is told of everywhere, and holds the next start", async () => {
@@ -277,11 +278,11 @@ test("usage that reaches the brake is told of everywhere, and holds the next sta
   await page.getByText(/^Run start was not confirmed: .*5000 tokens.*4000/).waitFor();
   await press(page, "Stop");
   await panelOf(page, "TASK-0002").getByText("Stopped", { exact: true }).waitFor();
-  await app.quit();
+  await app.ask("setBudgetCeiling", 0);
 });
 
 test("another page leads to an agent's declaration, once", async () => {
-  const { page, quit } = await openRuns();
+  const { page } = await openRuns();
   await page.evaluate(() => {
     const state = { usr: { declareAgent: "Claude Code" }, key: "link", idx: 1 };
     history.pushState(state, "", "#/agents");
@@ -295,5 +296,4 @@ test("another page leads to an agent's declaration, once", async () => {
   await page.reload();
   await page.getByText("Supervisor connected").waitFor();
   expect(await page.getByText("Give an agent a task").count()).toBe(0);
-  await quit();
 });

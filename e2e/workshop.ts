@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import type { RunStartInput } from "../common/runs/runs.js";
@@ -15,22 +15,27 @@ export interface Workshop {
   repository: TestRepository;
 }
 
-/** A machine with a repository whose one check is this command, and a place for a board. */
+/**
+ * A repository whose one check is this command, and a place for a board: on a machine of its own, or
+ * in a new folder of one that several tests share.
+ */
 export async function openWorkshop(
   check: readonly string[],
   files: Record<string, string> = { "README.md": "hello\n" },
+  shared?: Machine,
 ): Promise<Workshop> {
-  const machine = await openMachine();
+  const machine = shared ?? (await openMachine());
   const gitSettings = join(machine.home, ".gitconfig");
   await writeFile(
     gitSettings,
     "[user]\nname = Ana\nemail = ana@example.com\n[init]\ndefaultBranch = main\n",
   );
   process.env.GIT_CONFIG_GLOBAL = gitSettings;
-  const board = join(machine.home, "board");
+  const folder = shared ? await mkdtemp(join(machine.home, "workshop-")) : machine.home;
+  const board = join(folder, "board");
   await mkdir(board);
   const verify = { version: 1, checks: [{ name: "unit", command: check }] };
-  const repository = makeTestRepository(join(machine.home, "shop"), {
+  const repository = makeTestRepository(join(folder, "shop"), {
     ".corvane/verify.json": JSON.stringify(verify),
     ...files,
   });
@@ -77,11 +82,10 @@ export async function prepareRuns(machine: Machine): Promise<void> {
 }
 
 /** A workshop whose check wants a sorted list, and in which agents can run. */
-export async function openListWorkshop(): Promise<Workshop> {
-  const shop = await openWorkshop(["grep", "-q", "sorted", "list.txt"], {
-    "list.txt": "unsorted\n",
-  });
-  await prepareRuns(shop.machine);
+export async function openListWorkshop(shared?: Machine): Promise<Workshop> {
+  const check = ["grep", "-q", "sorted", "list.txt"];
+  const shop = await openWorkshop(check, { "list.txt": "unsorted\n" }, shared);
+  if (!shared) await prepareRuns(shop.machine);
   return shop;
 }
 
