@@ -574,7 +574,7 @@ export interface PushChannels {
 export type PushChannel = keyof PushChannels;
 
 /** What the page tells the main process without waiting for an answer. */
-export interface MessageChannels {
+interface MessageChannels {
   "board:watchFolder": { folderPath: string; subscriptionId: string };
   "board:unwatchFolder": { subscriptionId: string };
 }
@@ -600,7 +600,7 @@ export interface BoardChangedPayload {
   at: string;
 }
 
-export interface LaunchFacts {
+interface LaunchFacts {
   /** The main window opened at the place where it was left. */
   windowRestored: boolean;
   /** For example `windows_11`, `macos_14`, `linux`, `unknown`. */

@@ -7,7 +7,7 @@ export const ACCESS_KINDS = [
   "auth",
   "custom",
 ] as const;
-export type AccessKind = (typeof ACCESS_KINDS)[number];
+type AccessKind = (typeof ACCESS_KINDS)[number];
 
 /**
  * A place, tool or rule that all agents of a board share. It is there to be read: nothing follows

@@ -12,7 +12,7 @@ export const BRIDGE_CAPABILITIES = [
 ] as const;
 export type BridgeCapability = (typeof BRIDGE_CAPABILITIES)[number];
 
-export interface AgentProgram {
+interface AgentProgram {
   /** The product's own name. */
   label: string;
   /** Its name in running text. */

@@ -12,7 +12,7 @@ export interface EvidenceExportRequest {
   outputDir?: string | null;
 }
 
-export interface SavedPack {
+interface SavedPack {
   ok: true;
   path: string;
   filename: string;

@@ -68,7 +68,7 @@ export interface OperatorActionEvent extends TransmissionEvent {
   actor: "operator";
 }
 
-export interface AuditInvokedEvent extends TransmissionEvent {
+interface AuditInvokedEvent extends TransmissionEvent {
   type: "audit_invoked";
   auditId: string;
   auditorAgent: string;
@@ -76,7 +76,7 @@ export interface AuditInvokedEvent extends TransmissionEvent {
   sourceResponseId: string;
 }
 
-export interface AuditCompletedEvent extends TransmissionEvent {
+interface AuditCompletedEvent extends TransmissionEvent {
   type: "audit_completed";
   auditId: string;
   outcome: "escalated" | "auto_resolved";
@@ -84,14 +84,14 @@ export interface AuditCompletedEvent extends TransmissionEvent {
   escalatedCount: number;
 }
 
-export interface AuditFailedEvent extends TransmissionEvent {
+interface AuditFailedEvent extends TransmissionEvent {
   type: "audit_failed";
   auditId: string;
   error: "invocation_failed" | "parse_failed" | "invalid_response";
   message: string;
 }
 
-export interface AuditSkippedEvent extends TransmissionEvent {
+interface AuditSkippedEvent extends TransmissionEvent {
   type: "audit_skipped";
   auditId: string;
   reason: "depth_limit" | "daily_limit" | "mission_limit";

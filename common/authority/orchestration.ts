@@ -27,7 +27,7 @@ export interface PlanAttempt {
   note: string;
 }
 
-export type StepState =
+type StepState =
   | "accepted"
   | "verified"
   | "needs-attention"

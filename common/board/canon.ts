@@ -20,8 +20,8 @@ export interface ContinuityCanon {
 }
 
 /** Chosen among candidates, taken over from the board's tasks, or typed as a rule. */
-export const CANON_DECISION_ORIGINS = ["choose", "acceptance", "authored"] as const;
-export type CanonDecisionOrigin = (typeof CANON_DECISION_ORIGINS)[number];
+const CANON_DECISION_ORIGINS = ["choose", "acceptance", "authored"] as const;
+type CanonDecisionOrigin = (typeof CANON_DECISION_ORIGINS)[number];
 
 export interface CanonDecision {
   id: string;
@@ -65,7 +65,7 @@ export interface ContinuityCanonFile {
  */
 export const CONTINUITY_CANON_MAX_CHARS = 8000;
 
-export type StoredCanonRead =
+type StoredCanonRead =
   /** `dropped` names the entries that don't hold, such as `decisions[2]`. */
   | { canon: ContinuityCanon; dropped: string[] }
   | { problem: "not-an-object" | "version" | "unnamed" };

@@ -47,7 +47,7 @@ export interface WendrelSignalLink {
 }
 
 export const SCREENING_ACTIONS = ["allow", "warn", "block", "escalate"] as const;
-export type ScreeningAction = (typeof SCREENING_ACTIONS)[number];
+type ScreeningAction = (typeof SCREENING_ACTIONS)[number];
 
 /** How the text of a dispatch was screened. Advisory: it never stops one. */
 export interface DispatchVerdict {

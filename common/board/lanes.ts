@@ -153,7 +153,7 @@ export interface Delivery {
 }
 
 /** Who holds each lane, and what its next dispatch must carry. All empty when not valid. */
-export interface LaneAuthorityLists {
+interface LaneAuthorityLists {
   commands: readonly LaneCommand[];
   assignments: readonly LaneAssignment[];
   pendingSteering: readonly (SteerCommand & Delivery)[];

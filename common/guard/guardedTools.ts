@@ -1,4 +1,4 @@
 /** The tools of Claude Code that Connect sets the guard up for. */
-export const guardedShells = ["Bash", "PowerShell"] as const;
+const guardedShells = ["Bash", "PowerShell"] as const;
 export const guardedFileTools = ["Read", "Write", "Edit", "MultiEdit", "NotebookEdit"] as const;
 export const guardedTools = [...guardedShells, ...guardedFileTools];

@@ -33,8 +33,7 @@ export const REJECTED_IN_DESKTOP =
   "Ostrand cloud sign-in was rejected by the backend. Open Settings and sign in again.";
 
 /** One operation of the hosted service, with the words that it has for its failures. */
-export interface HostedCall<Payload extends object, Kind extends string = never>
-  extends SignInWords {
+interface HostedCall<Payload extends object, Kind extends string = never> extends SignInWords {
   /** Begins with `/v1/`. */
   path: string;
   /** With one it is a POST. */

@@ -2,7 +2,7 @@
 export const NO_HOSTED_SERVICE_MESSAGE =
   "This build of Ostrand has no hosted service. Nothing was sent.";
 
-export type HostedError =
+type HostedError =
   | "not_configured"
   | "validation"
   | "auth_missing"

@@ -3,7 +3,7 @@
  * web. The application sells nothing: an administrator adds credits, so nobody is told to buy any.
  */
 
-export interface PaymentRefusal {
+interface PaymentRefusal {
   error: "insufficient_credits" | "backend_error";
   message: string;
 }

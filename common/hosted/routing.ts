@@ -16,7 +16,7 @@ export interface RoutingDependencies extends HostedDependencies {
 const ROUTING_TIMEOUT_MS = 60_000;
 const MAX_ANSWER_BYTES = 1024 * 1024;
 
-export interface RoutingRequest {
+interface RoutingRequest {
   path: string;
   /** With one it is a POST. */
   body?: JsonObject;

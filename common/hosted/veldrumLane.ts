@@ -6,7 +6,7 @@ import type { HostedResult } from "./hosted.js";
 export const DEFAULT_PROVIDERS = ["openai", "anthropic"];
 
 /** One question to several model providers, whose answers the service joins. */
-export interface LaneQuestion<Answer> {
+interface LaneQuestion<Answer> {
   /** What the operator's messages call it: "review" or "compare". */
   name: string;
   prompt: string;

@@ -20,7 +20,7 @@ export interface FetchBounds {
   statusOnly?: boolean;
 }
 
-export type BoundedAnswer =
+type BoundedAnswer =
   | {
       answered: true;
       /** A redirect is a status like any other: nothing follows it. */

@@ -4,7 +4,7 @@ import { isTextList, membersOf } from "./json.js";
  * Refusals that the page answers in a way of its own. The sentence is for the operator; the page
  * goes by the code. After each of them the refused act has put nothing on the board's record.
  */
-export const REFUSAL_CODES = [
+const REFUSAL_CODES = [
   /** Another program writes the record. `detail`: the disk's code, when it refused the lock file. */
   "EVENT_LOCK_BUSY",
   /** The task's State doesn't allow the act. `detail`: that State. */
@@ -29,7 +29,7 @@ export const REFUSAL_CODES = [
   "NO_LAUNCH_COMMAND",
 ] as const;
 
-export type RefusalCode = (typeof REFUSAL_CODES)[number];
+type RefusalCode = (typeof REFUSAL_CODES)[number];
 
 export interface Refusal {
   code: RefusalCode;

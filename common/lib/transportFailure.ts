@@ -1,6 +1,6 @@
 import { membersOf } from "./json.js";
 
-export interface TransportFailure {
+interface TransportFailure {
   /** For the operator. */
   message: string;
   /** The request may have arrived, and may have been carried out. */

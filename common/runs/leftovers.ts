@@ -16,7 +16,7 @@ export interface ProcessSample {
   commandLine: string | null;
 }
 
-export type ProcessClass =
+type ProcessClass =
   /** Never touched. */
   | "protected"
   /** Proven to be a run's process whose application is gone. */

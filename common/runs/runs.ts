@@ -33,7 +33,7 @@ export function isLiveStatus(status: RunStatus): boolean {
 }
 
 /** One that a run started. */
-export interface RunProcess {
+interface RunProcess {
   pid: number;
   /** Of its program, without the folder. */
   name: string;
@@ -130,7 +130,7 @@ export interface RunCommandDescription {
   command: { cmd: string; args: string[] } | null;
 }
 
-export interface QuitChoices {
+interface QuitChoices {
   message: string;
   detail: string;
   buttons: [stop: string, quit: string, cancel: string];

@@ -42,7 +42,7 @@ export const CHECK_INPUT_STATES = [
   "too_large",
 ] as const;
 
-export type CheckInputStateName = (typeof CHECK_INPUT_STATES)[number];
+type CheckInputStateName = (typeof CHECK_INPUT_STATES)[number];
 
 const CHECK_INPUT_STATUSES = ["compared", "unusable", "not_noted"] as const;
 

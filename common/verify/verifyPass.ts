@@ -6,7 +6,7 @@ import type { JsonObject } from "../lib/json.js";
  */
 
 /** A `verify` record: as it was recorded, or as the page knows it. */
-export type VerifyFacts = Readonly<JsonObject> | KnownVerifyFacts;
+type VerifyFacts = Readonly<JsonObject> | KnownVerifyFacts;
 
 interface KnownVerifyFacts {
   checkCount?: unknown;

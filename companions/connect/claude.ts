@@ -13,7 +13,7 @@ import {
   type ToolServer,
 } from "./toolServer.js";
 
-export interface ClaudeJob {
+interface ClaudeJob {
   home: string;
   server: ToolServer;
   /** The guard's program. */

@@ -5,7 +5,7 @@ import { membersOf } from "../../common/lib/json.js";
 import { UnusableSettingsError } from "./settingsFile.js";
 
 /** A table one level down: `[group.name]`. */
-export interface TableName {
+interface TableName {
   group: string;
   name: string;
 }

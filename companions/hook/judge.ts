@@ -15,13 +15,13 @@ import { TooSlowError, withinTime } from "./withinTime.js";
 /** What an agent is about to do: run a command, or work on one file with a tool of its own. */
 export type Operation = CommandRun | FileOperation;
 
-export interface CommandRun {
+interface CommandRun {
   command: string;
   dialect: Dialect;
   place: ShellPlace;
 }
 
-export interface FileOperation {
+interface FileOperation {
   file: string;
   how: FileUse["how"];
   place: ShellPlace;

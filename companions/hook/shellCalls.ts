@@ -31,7 +31,7 @@ export interface Call {
   input?: string;
 }
 
-export interface FoundCalls {
+interface FoundCalls {
   calls: Call[];
   /** What couldn't be read of the text. */
   unread: ReadonlySet<Unread>;

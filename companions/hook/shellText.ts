@@ -46,7 +46,7 @@ class UnreadError extends Error {
   }
 }
 
-export interface ReadText {
+interface ReadText {
   /** Also when the text couldn't be read to its end. */
   commands: SimpleCommand[];
   unread?: Unread;

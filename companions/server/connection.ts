@@ -18,7 +18,7 @@ export interface Connection {
 }
 
 /** What the board's record says now. */
-export interface BoardNow {
+interface BoardNow {
   records: readonly BoardEventRecord[];
   lanes: LaneCommandEvaluation;
 }

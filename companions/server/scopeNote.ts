@@ -10,7 +10,7 @@ import { enforceWorkspacePolicy, loadPolicy } from "../../main/verify/scopePolic
 import { observeChanges } from "../../main/verify/worktreeChanges.js";
 
 /** What there is to look at, and what the agent itself says that it changed. */
-export interface ObservedCopy {
+interface ObservedCopy {
   board: string;
   taskId: string;
   copy: string;

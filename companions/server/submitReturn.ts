@@ -20,7 +20,7 @@ import {
 } from "./connection.js";
 import { scopeNote } from "./scopeNote.js";
 
-export interface ReturnedWork {
+interface ReturnedWork {
   dispatch_id: string;
   verdict: string;
   state?: string;

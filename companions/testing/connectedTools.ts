@@ -24,7 +24,7 @@ interface ServerEntry {
   args: string[];
 }
 
-export interface ToolAnswer {
+interface ToolAnswer {
   text: string;
   refused: boolean;
 }

@@ -7,7 +7,7 @@ export function builtProgram(name: string): string {
   return resolve(inject("applicationFolder"), "connect", name);
 }
 
-export interface HookAnswer {
+interface HookAnswer {
   permissionDecision: "ask" | "deny";
   permissionDecisionReason: string;
 }

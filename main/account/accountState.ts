@@ -36,7 +36,7 @@ export interface CredentialMutationState {
   logoutPending: boolean;
 }
 
-export interface BrowserSignInProgress {
+interface BrowserSignInProgress {
   /** Advances with every begin and cancel: whoever still works for an older one is superseded. */
   generation: number;
   pending?: PendingBrowserSignIn | undefined;

@@ -163,7 +163,7 @@ export async function writeSessionIdentity(
 
 // The quarantine marker. Whatever can't be proven here blocks.
 
-export type QuarantineReason =
+type QuarantineReason =
   "credential_update_in_progress" | "credential_clear_unverified" | "logout_pending";
 
 /** Only its existence counts. The content is for people who look at the folder. */

@@ -10,7 +10,7 @@ import type { Account } from "./accountState.js";
 import { persistCredentialBundle } from "./persistCredentials.js";
 import { notCommittedText } from "./signInGrant.js";
 
-export type LoginResult =
+type LoginResult =
   | { ok: true; email: string }
   | {
       ok: false;

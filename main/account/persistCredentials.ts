@@ -17,7 +17,7 @@ import {
 } from "./operatorCreds.js";
 import type { AccountIdentity, Issuer } from "./sessionRecord.js";
 
-export interface CredentialBundle {
+interface CredentialBundle {
   accessToken: string;
   refreshToken: string;
   issuer: Issuer;

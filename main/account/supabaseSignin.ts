@@ -155,7 +155,7 @@ export function checkRelayedAnswer(
   };
 }
 
-export interface GoTrueSession {
+interface GoTrueSession {
   accessToken: string;
   refreshToken: string;
   /** As it came: whoever shows or stores it judges it first. */

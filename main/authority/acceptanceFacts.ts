@@ -119,7 +119,7 @@ export async function collectAcceptanceEvidence({
   return problem ? refused(`this acceptance cannot be signed: ${problem}`) : { ok: true, body };
 }
 
-export interface SignedReceipt {
+interface SignedReceipt {
   boardFolderPath: string;
   /** What was sent to be signed. */
   body: AcceptanceSigningRequest;

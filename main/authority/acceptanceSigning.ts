@@ -27,12 +27,12 @@ import {
   verifySignedAcceptance,
 } from "./signedAcceptance.js";
 
-export interface SigningDependencies extends AccountRefreshDependencies {
+interface SigningDependencies extends AccountRefreshDependencies {
   apiBase: string;
   fetch?: typeof globalThis.fetch;
 }
 
-export interface SigningOptions extends SigningDependencies {
+interface SigningOptions extends SigningDependencies {
   enabled?: boolean;
   anchors?: readonly string[];
 }

@@ -86,7 +86,7 @@ export async function nominateAcceptedTask(
   return { status: "nominated", nominationId, nominationStatus, taskId: plan.taskId };
 }
 
-export interface NominationOptions {
+interface NominationOptions {
   isEnabled?: boolean;
   /** Fingerprints of the keys that may have signed. */
   anchors?: readonly string[];

@@ -32,7 +32,7 @@ export interface AuthoritySources {
   frameworkRefs: readonly FrameworkRef[];
 }
 
-export interface ResolveOptions {
+interface ResolveOptions {
   nowIso?: string;
   prevResolutionHash?: string | null;
 }

@@ -112,7 +112,7 @@ async function loadFrameworkRefs(boardFolderPath: string): Promise<FrameworkRef[
 
 // The operator's rulings
 
-export interface OverridesRead {
+interface OverridesRead {
   entries: OperatorOverride[];
   /** The file holds something else than rulings, and nobody can say what was ruled. */
   damaged: boolean;

@@ -25,7 +25,7 @@ import {
 import { fileDispute } from "./disputes.js";
 import { appendMissionEvent, prepareMissionAppend } from "./missionStore.js";
 
-export interface AuditDependencies {
+interface AuditDependencies {
   provider: AuditProvider;
   /** Holds the counts of audits. */
   usageFolder: string;

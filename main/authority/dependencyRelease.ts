@@ -102,7 +102,7 @@ function acceptanceRecordProblem(
 
 // A task's acceptances
 
-export type TaskAcceptance =
+type TaskAcceptance =
   | { state: "accepted"; record: BoardEventRecord; position: number }
   | { state: "reopened" }
   /** The problem is that of the newest acceptance, if there is any. */

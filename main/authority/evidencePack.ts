@@ -26,7 +26,7 @@ import { evidenceReadme } from "./evidenceReadme.js";
 import { LOG_SUFFIX, missionsFolder } from "./missionStore.js";
 import { placePack } from "./packFiles.js";
 
-export interface EvidencePackRequest {
+interface EvidencePackRequest {
   projectId: string;
   projectName: string;
   projectKind: string;
@@ -78,7 +78,7 @@ export function projectSlug(projectName: string): string {
 
 // What belongs to the project
 
-export interface MissionLog {
+interface MissionLog {
   missionId: string;
   lines: readonly string[];
 }

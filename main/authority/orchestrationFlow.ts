@@ -20,7 +20,7 @@ import {
   stepStatus,
 } from "./orchestration.js";
 
-export interface PlanOptions {
+interface PlanOptions {
   enabled?: boolean;
   anchors?: readonly string[];
 }

@@ -116,7 +116,7 @@ export function releasePackPathProblem(path: string): string | undefined {
 
 // The checksum list
 
-export interface ManifestEntry {
+interface ManifestEntry {
   name: string;
   sha256: string;
 }

@@ -28,7 +28,7 @@ import {
   type WriteThroughEntry,
 } from "./writeThroughMapping.js";
 
-export interface WriteThroughDependencies extends HostedDependencies {
+interface WriteThroughDependencies extends HostedDependencies {
   dataFolder: string;
   /** Shared by the two runs of one request, so that the second claims the task of the first. */
   retryScratch?: { task?: LedgerTask };

@@ -20,7 +20,7 @@ export interface WriteThroughEntry {
 }
 
 /** By the id of the project on this machine. */
-export type WriteThroughMapping = Map<string, WriteThroughEntry>;
+type WriteThroughMapping = Map<string, WriteThroughEntry>;
 
 export type LedgerOwner = Pick<WriteThroughEntry, "principalRef" | "tenantId">;
 

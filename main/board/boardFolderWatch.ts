@@ -3,7 +3,7 @@ import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { isMissing } from "../platform/heldFiles.js";
 
-export type FileChange = "rename" | "change";
+type FileChange = "rename" | "change";
 
 /** The folders in which agents write returns. The record folder isn't one: reading a board writes there. */
 export const WATCHED_FOLDERS: readonly string[] = ["queue", "inbox", "handoffs"];

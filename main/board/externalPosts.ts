@@ -34,7 +34,7 @@ export interface ExternalPostRequest {
   taskId?: string;
 }
 
-export type ExternalPostResult =
+type ExternalPostResult =
   | {
       ok: true;
       recordId: string;

@@ -41,7 +41,7 @@ function recordFolderOf(boardFolderPath: string): string {
 }
 
 /** Each list that is given takes the place of the old one; the others stay. */
-export interface ProjectTruthChange {
+interface ProjectTruthChange {
   products?: JsonObject[];
   decisions?: JsonObject[];
   state?: string[];

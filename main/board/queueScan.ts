@@ -16,7 +16,7 @@ const MEBIBYTE = 1024 * 1024;
 const MAX_TOTAL_BYTES = 64 * MEBIBYTE;
 const FILES_AT_ONCE = 32;
 
-export interface QueueScanOptions {
+interface QueueScanOptions {
   /** Which names are packets. */
   taskFileRe: RegExp;
   /** SHA-256 by file name. A packet that still has it comes without its text. */

@@ -28,7 +28,7 @@ export function sidecarPath(boardFolderPath: string, { fileName }: Sidecar): str
   return path.join(boardFolderPath, SIDECAR_FOLDER, fileName);
 }
 
-export type SidecarRead =
+type SidecarRead =
   | { kind: "read"; document: JsonObject }
   | { kind: "missing" }
   /** The disk refuses it, so what it holds isn't known. */

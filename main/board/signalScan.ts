@@ -56,7 +56,7 @@ export interface SignalScanResult {
   skipped: { path: string; reason: string }[];
 }
 
-export interface FolderEntry {
+interface FolderEntry {
   name: string;
   isFolder: boolean;
   isFile: boolean;
@@ -64,7 +64,7 @@ export interface FolderEntry {
 
 type ListEntries = (folder: string) => Promise<FolderEntry[]>;
 
-export interface SignalScanOptions {
+interface SignalScanOptions {
   boardRoots: ScanRoot[];
   /** Report folders that are known before anything is read. */
   registryRoots: string[];

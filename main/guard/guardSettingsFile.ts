@@ -47,7 +47,7 @@ export function readGuardSettings(bytes: Uint8Array | undefined): GuardSettingsV
 }
 
 /** One of the board's own rules with what it looks for, as the guard applies it. */
-export interface OwnGuardRule extends CustomGuardRule {
+interface OwnGuardRule extends CustomGuardRule {
   patterns: string[];
 }
 

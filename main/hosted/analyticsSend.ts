@@ -9,7 +9,7 @@ import { isJsonObject, membersOf, parseJson, textOfJson } from "../../common/lib
 import { ANALYTICS_TRACK_URL, BUILT_IN_ANALYTICS_TOKEN, isSet } from "../../common/product.js";
 import { outsideAddress } from "./outsideServices.js";
 
-export interface AnalyticsTransport {
+interface AnalyticsTransport {
   address: string;
   /** Names the project that the events go to. */
   token: string;

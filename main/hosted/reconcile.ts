@@ -22,7 +22,7 @@ import { serviceWords } from "../../common/lib/serviceWords.js";
 import type { LaneCopyRequest, LaneDiff, LaneDiffFile } from "../../common/verify/laneDiff.js";
 import { sha256 } from "../platform/sha256.js";
 
-export interface ReconcileDependencies extends HostedDependencies {
+interface ReconcileDependencies extends HostedDependencies {
   readNarrative(request: {
     boardFolderPath: string;
     reportPath?: string;

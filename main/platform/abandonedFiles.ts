@@ -4,7 +4,7 @@ import { isProcessAlive } from "./processFacts.js";
 
 const MIN_AGE_MS = 10 * 60_000;
 
-export interface SweepEffects extends FileEffects {
+interface SweepEffects extends FileEffects {
   isProcessAlive(pid: number): boolean;
 }
 

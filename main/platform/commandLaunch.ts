@@ -10,7 +10,7 @@ export interface ProgramCommand {
 }
 
 /** What the process of a command is made from. */
-export interface CommandProcess {
+interface CommandProcess {
   program: string;
   args: readonly string[];
   /** Windows: the command shell gets its line untouched. */

@@ -60,7 +60,7 @@ export interface Rectangle {
 
 // Life
 
-export interface AppLife {
+interface AppLife {
   /**
    * True for the one process that holds the data folder. Everybody else has by then handed its
    * arguments to the holder, which sees them as `secondStart`, and should exit.
@@ -89,7 +89,7 @@ export interface LifeEvents {
  * A process of the browser that ended by itself. The one of type "browser" took every window along;
  * opening a window starts a new one.
  */
-export interface ProcessGone {
+interface ProcessGone {
   type: string;
   reason: string;
   exitCode: number;

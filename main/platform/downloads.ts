@@ -10,7 +10,7 @@ import { transportFailure } from "../../common/lib/transportFailure.js";
 import { isSet } from "../../common/product.js";
 import { removeQuietly, writeAllToHandle } from "./wholeFiles.js";
 
-export interface DownloadOptions {
+interface DownloadOptions {
   maxBytes: number;
   /** How long the server may send nothing. The whole may take as long as it needs. */
   idleMs: number;

@@ -7,7 +7,7 @@ import { pathSyntaxOf } from "./paths.js";
  * run in, and agents write there.
  */
 
-export interface ProgramSearch {
+interface ProgramSearch {
   /** Whose PATH is searched. Default: this process's own. */
   environment?: NodeJS.ProcessEnv;
   platform?: NodeJS.Platform;

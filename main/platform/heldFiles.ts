@@ -52,7 +52,7 @@ export async function waitWhile(isTrue: () => boolean, atMostMs: number): Promis
   while (isTrue() && performance.now() < deadline) await pause(50);
 }
 
-export interface HeldFileRetry {
+interface HeldFileRetry {
   pauseMs: number;
   budgetMs: number;
   /** For tests, which don't wait. */

@@ -10,7 +10,7 @@ import { windowsFolder, windowsSystemProgram } from "./processFacts.js";
  * a shell, so nothing in them can start anything else.
  */
 
-export interface OpenerCommand {
+interface OpenerCommand {
   program: string;
   arguments: string[];
   /** Windows' own programs read the rest of the line as it stands. */

@@ -1,7 +1,7 @@
 import { realpathSync } from "node:fs";
 import path from "node:path";
 
-export type PathSyntax = path.PlatformPath;
+type PathSyntax = path.PlatformPath;
 
 export function pathSyntaxOf(platform: NodeJS.Platform): PathSyntax {
   return platform === "win32" ? path.win32 : path.posix;
@@ -23,7 +23,7 @@ export function comparableName(name: string, platform: NodeJS.Platform = process
   return platform === "win32" ? name.toLowerCase() : name;
 }
 
-export interface InsideOptions {
+interface InsideOptions {
   /** Whose syntax and letter-case rule apply; Windows alone ignores letter case. */
   platform?: NodeJS.Platform;
   /** Does the folder itself count? Default: yes. */

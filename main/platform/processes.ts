@@ -17,7 +17,7 @@ import {
  * `findProgram`, never by the system. Ways to stop a program are in `processStops.ts`.
  */
 
-export interface ProgramOptions {
+interface ProgramOptions {
   /** Default: this process's own. */
   folder?: string;
   /** The whole environment. Default: this process's own. */
@@ -33,7 +33,7 @@ export interface ProgramOptions {
   ownGroup?: boolean;
 }
 
-export interface StartOptions extends ProgramOptions {
+interface StartOptions extends ProgramOptions {
   /** Connects the program's input. Without it the program reads end-of-file at once. */
   input?: boolean;
 }
@@ -168,7 +168,7 @@ function untilEnd(
   });
 }
 
-export interface SyncRunOptions extends ProgramOptions {
+interface SyncRunOptions extends ProgramOptions {
   input?: string | Uint8Array;
   /** Everything waits for the answer, so there is always a limit. The program alone is stopped. */
   timeLimitMs: number;
@@ -233,7 +233,7 @@ export function startDetachedProgram(
 export const TERM_GRACE_MS = 2000;
 
 /** Asks the one process, and ends it when it doesn't listen. Its children are left alone. */
-export async function stopProcessAlone(child: ChildProcess): Promise<void> {
+async function stopProcessAlone(child: ChildProcess): Promise<void> {
   child.kill("SIGTERM");
   const deadline = performance.now() + TERM_GRACE_MS;
   while (!hasExited(child)) {

@@ -17,13 +17,13 @@ export interface Release {
   file: ReleaseFile;
 }
 
-export interface ReleaseFile {
+interface ReleaseFile {
   url: string;
   size: number;
   sha512: string;
 }
 
-export interface ReleaseChoice {
+interface ReleaseChoice {
   /** Ends in a slash. */
   feedUrl: string;
   key: KeyObject;
@@ -84,7 +84,7 @@ function readRelease(
 const VERSION = /^(\d{1,9}\.\d{1,9}\.\d{1,9})(?:-([0-9A-Za-z.-]+))?$/;
 
 /** Below zero when the first comes before the second, by the rules of semantic versioning. */
-export function compareVersions(one: string, other: string): number {
+function compareVersions(one: string, other: string): number {
   const [, core = "", stage] = VERSION.exec(one) ?? [];
   const [, otherCore = "", otherStage] = VERSION.exec(other) ?? [];
   const byCore = compareParts(core, otherCore);

@@ -22,7 +22,7 @@ export interface UpdateSource {
   downloadFolder: string;
 }
 
-export type VerificationFailureCode = "ERR_UPDATER_INVALID_SIGNATURE" | "ERR_CHECKSUM_MISMATCH";
+type VerificationFailureCode = "ERR_UPDATER_INVALID_SIGNATURE" | "ERR_CHECKSUM_MISMATCH";
 
 /** Something arrived, and it isn't what the maker signed. */
 export class UpdateNotVerified extends Error {

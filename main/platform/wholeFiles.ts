@@ -7,9 +7,9 @@ import { errorCodeOf, isMissing, retryWhileHeld } from "./heldFiles.js";
 import { readRegularFile, readRegularFileSync } from "./regularFiles.js";
 
 /** As a whole, or as it comes. */
-export type FileContent = string | Uint8Array | AsyncIterable<Uint8Array>;
+type FileContent = string | Uint8Array | AsyncIterable<Uint8Array>;
 
-export interface WholeFileOptions {
+interface WholeFileOptions {
   /** Default: what the process gives to new files. */
   mode?: number;
   effects?: FileEffects;

@@ -51,7 +51,7 @@ export interface AppendedEvent {
   headBehind?: string;
 }
 
-export interface AppendOptions {
+interface AppendOptions {
   /** The caller holds `withEventLogLock` for this very log. */
   assumeLocked?: boolean;
   /** The caller walks the log itself, before its first append and after its last. */

@@ -13,7 +13,7 @@ import { releaseLease } from "./leaseRelease.js";
 import { fastPathEligible, judgeLockFile, type LockJudgement } from "./lockHolder.js";
 import { sweepStaleTempFiles } from "./tempFileSweep.js";
 
-export type LeasePurpose = "event-write" | "lane-verb" | "promotion" | "clear";
+type LeasePurpose = "event-write" | "lane-verb" | "promotion" | "clear";
 
 /** What a locked action is given. */
 export interface EventLockLease {
@@ -92,7 +92,7 @@ async function release(
   }
 }
 
-export interface HeldEventLock {
+interface HeldEventLock {
   lease: EventLockLease;
   release(): Promise<void>;
 }

@@ -29,7 +29,7 @@ const BOARD_MARKERS: readonly BoardMarker[] = [
   { path: ".corvane-events.era.json", kind: "file" },
 ];
 
-export interface SyncRootOptions {
+interface SyncRootOptions {
   platform?: NodeJS.Platform;
   env?: NodeJS.ProcessEnv;
   /** Gives a path with its links followed. Default: the system's, when it can know the answer. */

@@ -71,7 +71,7 @@ function lockHolderNote({ holder, reason }: JudgedLock): string {
   }
 }
 
-export interface ClearOptions {
+interface ClearOptions {
   /** The operator confirmed. */
   confirmed?: boolean;
   /** The page's older name for the same. */

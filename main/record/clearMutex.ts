@@ -10,7 +10,7 @@ import { judgeLockFile, type LockReason, restsOnClock } from "./lockHolder.js";
  * One Clear of a board at a time, across processes. A Clear can't hold the append lock: the dead
  * lease that it removes is that lock. So it works under a lock file of its own.
  */
-export type ClearMutex =
+type ClearMutex =
   { ok: true; token: string } | { ok: false; reason: string; needsConfirmation?: true };
 
 const TAKEN_FIRST: ClearMutex = {

@@ -51,7 +51,7 @@ export interface CrashRepairPlan {
   late: KeptFile[];
 }
 
-export type PlannedCrashDiagnosis = CrashDiagnosis & { plan: CrashRepairPlan | null };
+type PlannedCrashDiagnosis = CrashDiagnosis & { plan: CrashRepairPlan | null };
 
 const CRASH_CLEAN_SUMMARY = "The event log and its head records agree; there is nothing to repair.";
 const CRASH_NOT_REPAIRABLE_SUMMARY =

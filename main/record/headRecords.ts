@@ -149,7 +149,7 @@ export async function writeEventChainHeadAnchor(
   await writeFileAtomic(eventChainHeadGuardPath(eventPath), text, { effects });
 }
 
-export type EraMarkerState = "absent" | "present" | "invalid" | "unreadable";
+type EraMarkerState = "absent" | "present" | "invalid" | "unreadable";
 
 /** How long a marker that another program holds open is asked for again. */
 const ERA_MARKER_HELD_RETRY_MS = 500;

@@ -3,7 +3,7 @@ import { isMissing } from "../platform/heldFiles.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 
 /** What a lock file claims about the process that holds it. */
-export interface LockHolder {
+interface LockHolder {
   readable: boolean;
   pid?: number;
   acquiredAt?: string;

@@ -54,14 +54,14 @@ export async function secretsTheCommitWouldSave(top: string): Promise<SecretChec
   };
 }
 
-export type AddAnswer =
+type AddAnswer =
   | { ok: true }
   | { ok: false; step: "secret-check" | "add"; failure: GitFailure }
   /** Git can't save a repository that has no commit. */
   | { ok: false; step: "inner-repository"; folders: string[] }
   | AddStoppedBySecrets;
 
-export interface AddStoppedBySecrets {
+interface AddStoppedBySecrets {
   ok: false;
   step: "secrets";
   files: string[];

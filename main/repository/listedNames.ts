@@ -14,7 +14,7 @@ const MAX_KEPT_OTHER_NAME_BYTES = 32 * 1024 * 1024;
 /** Gets each name as text and as the exact bytes that git printed. */
 type Judge = (name: string, raw: Buffer) => void;
 
-export interface NameReader {
+interface NameReader {
   take(chunk: Buffer): void;
   /** False: a name was too long to be read, so the listing isn't known whole. */
   end(): boolean;
@@ -57,7 +57,7 @@ export function createNameReader(judge: Judge): NameReader {
   };
 }
 
-export interface SecretListing {
+interface SecretListing {
   ok: true;
   /** The first thousand names that usually hold passwords or keys. */
   kept: string[];
@@ -69,7 +69,7 @@ export interface SecretListing {
   others: Buffer[];
 }
 
-export interface SavedListing extends SecretListing {
+interface SavedListing extends SecretListing {
   dependencies: string[];
   moreDependencies: boolean;
 }

@@ -1,4 +1,4 @@
-export interface Limiter {
+interface Limiter {
   /** The task's own end, or null when it never ran. */
   run<T>(task: () => Promise<T>, deadline: number): Promise<T | null>;
 }

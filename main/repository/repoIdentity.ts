@@ -25,7 +25,7 @@ const REPO_LOOKUP_CONCURRENCY = 2;
 
 type Platform = NodeJS.Platform;
 
-export interface RepoIdentityContext {
+interface RepoIdentityContext {
   /** The boards that the calling window opened. */
   knownBoards: Iterable<string>;
   platform?: Platform;

@@ -16,7 +16,7 @@ import { checkBeforeChanging, type MakeOptions, MakeStopped } from "./repository
  * run one at a time, since two picks inside one new repository would each save a first commit.
  */
 
-export interface MakeRepositoryOptions {
+interface MakeRepositoryOptions {
   homeDir?: string;
   /** Folders that hold far more than one project. */
   wellKnownFolders?: readonly string[];

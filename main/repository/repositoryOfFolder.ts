@@ -16,7 +16,7 @@ export type RepositoryAnswer =
   | Unanswered;
 
 /** Git gave no usable answer. It never counts as "no repository". */
-export interface Unanswered {
+interface Unanswered {
   kind: "unanswered";
   reason: string;
 }

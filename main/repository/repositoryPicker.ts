@@ -18,7 +18,7 @@ import {
 
 export type ProblemChoice = "make-repository" | "retry" | "choose-another" | "cancel";
 
-export interface PickerSteps {
+interface PickerSteps {
   /** The folder, or null when the operator chose none. */
   showOpen(): Promise<string | null>;
   inspect(folder: string): Promise<RepositoryInspection>;

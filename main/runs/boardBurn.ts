@@ -9,7 +9,7 @@ import { runLogFolder } from "./runFolders.js";
 /** The header of a log, which names the agent. */
 const RUN_LOG_HEAD_BYTES = 4096;
 
-export interface MeasureLimits {
+interface MeasureLimits {
   /** Read from the end of one log, where an agent reports its total. */
   tailBytes: number;
   /** Read in one measurement, over all logs of a board. */

@@ -26,7 +26,7 @@ interface ParsedTable {
 }
 
 /** Answers the program's output, or rejects on any failure. */
-export type ProbeRunner = (program: string, args: readonly string[]) => Promise<string>;
+type ProbeRunner = (program: string, args: readonly string[]) => Promise<string>;
 
 interface Probe {
   limits: string;

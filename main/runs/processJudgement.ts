@@ -13,7 +13,7 @@ import type { ProcessInventory } from "./processInventory.js";
  * speaks against it, and nothing is concluded from what can't be read.
  */
 
-export interface JudgementContext {
+interface JudgementContext {
   selfPid: number;
   ownChildren: readonly OwnChild[];
   now: number;

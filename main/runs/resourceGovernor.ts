@@ -16,7 +16,7 @@ const DEFAULT_MAX_WAIT_MS = 120_000;
 /** Also notices memory that became free without a slot being given back. */
 const REEVALUATE_INTERVAL_MS = 500;
 
-export type HostReader = () => Promise<HostSnapshot>;
+type HostReader = () => Promise<HostSnapshot>;
 
 /** What a waiting caller is told, whenever it changes. */
 export interface GovernorWaitState {
@@ -40,7 +40,7 @@ export interface RunSlotTicket {
   release(): void;
 }
 
-export interface SlotOptions {
+interface SlotOptions {
   signal?: AbortSignal;
   readSnapshot?: HostReader;
   maxWaitMs?: number;

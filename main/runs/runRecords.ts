@@ -125,7 +125,7 @@ export function createRunRecord(input: RunStartInput): RunRecord {
 }
 
 /** How a run id ends: it names the run's lane. */
-export function runLaneName(taskId: string, agent: string): string {
+function runLaneName(taskId: string, agent: string): string {
   return `${taskId}-${agent.toLowerCase().replace(/[^a-z0-9]+/g, "-")}`;
 }
 

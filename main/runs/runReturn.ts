@@ -10,7 +10,7 @@ import { signalBlocks } from "./signalBlocks.js";
 /** Packets are a few kilobytes. */
 const STAGED_PACKET_MAX_BYTES = 1024 * 1024;
 
-export interface AgentOutput {
+interface AgentOutput {
   /** The last new return that the agent printed. */
   printedReturn: string | undefined;
   /** The agent's own copy of the packet, when it worked on one. */

@@ -4,7 +4,7 @@ import type { LiveProcess } from "../platform/processTable.js";
 import { emitRun, type StartedRun } from "./runRecords.js";
 
 /** Answers false when there was nothing to end, and rejects while something still lives. */
-export type RunEnder = (run: StartedRun) => Promise<boolean>;
+type RunEnder = (run: StartedRun) => Promise<boolean>;
 
 /**
  * Stops a run that has a process. Until nothing that it started lives it reads "stopping", and its lane

@@ -26,7 +26,7 @@ const HELD_OUTPUT_NOTE = supervisorNote(
 );
 
 /** What the end of a run gives back, and what it needs to take the return in. */
-export interface RunMeans {
+interface RunMeans {
   /** While the marker of the temp folder is being written, that folder can't be removed. */
   childRecorded: Promise<unknown>;
   brake: BrakeReservation;

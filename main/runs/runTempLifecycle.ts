@@ -41,12 +41,12 @@ export interface RunTempMarker {
   run?: RunRecord;
 }
 
-export const RUN_TEMP_MARKER = ".cv-run.json";
+const RUN_TEMP_MARKER = ".cv-run.json";
 
 /** How long a live process with the recorded id is taken for the owner, and not for a stranger. */
 const OWNER_ALIVE_GRACE_MS = 24 * 60 * 60 * 1000;
 
-export interface SweepOptions {
+interface SweepOptions {
   now?: number;
   graceMs?: number;
   /** Measure the folders. Default: yes. */
@@ -280,7 +280,7 @@ function parseMarker(value: unknown): RunTempMarker | undefined {
   };
 }
 
-export function isPid(value: unknown): value is number {
+function isPid(value: unknown): value is number {
   return typeof value === "number" && Number.isInteger(value) && value > 0;
 }
 

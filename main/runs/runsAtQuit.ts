@@ -28,7 +28,7 @@ export interface StopOutcome {
   failed: { runId: string; error: string }[];
 }
 
-export interface QuitAccounting {
+interface QuitAccounting {
   unknownAfterQuit: string[];
   cancelledQueued: string[];
   exitObserved: string[];

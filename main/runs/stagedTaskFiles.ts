@@ -3,7 +3,7 @@ import path from "node:path";
 import { readForeignText } from "../platform/foreignText.js";
 
 /** Copies that an agent may edit without coming near the board. */
-export interface StagedPaths {
+interface StagedPaths {
   handoff: string;
   packet: string;
 }

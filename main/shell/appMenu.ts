@@ -2,7 +2,7 @@ import { THEME_LABEL, type ThemeName } from "../../common/lib/theme.js";
 import { type MenuCommand, RAIL_DESTINATIONS } from "../../common/shell/navigation.js";
 import type { MenuItem } from "../platform/desktop.js";
 
-export interface AppMenuOptions {
+interface AppMenuOptions {
   isDev: boolean;
   platform: NodeJS.Platform;
   themeNames?: Record<ThemeName, string>;
@@ -71,7 +71,7 @@ export function buildAppMenuTemplate(options: AppMenuOptions): MenuItem[] {
   ];
 }
 
-export interface MenuRow {
+interface MenuRow {
   label: string;
   shortcut: string | undefined;
 }

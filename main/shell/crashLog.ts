@@ -1,7 +1,7 @@
 import { appendFileSync } from "node:fs";
 import { join } from "node:path";
 
-export type CrashType =
+type CrashType =
   | "cache.clear.failed"
   | "render-process-gone"
   | "window.unresponsive"

@@ -11,7 +11,7 @@ export type Validated<T> = { ok: true; value: T } | { ok: false; message: string
 /** Judges a value; `location` says where it sits, for example `payload.repoPaths[2]`. */
 export type Validator<T> = (value: unknown, location: string) => Validated<T>;
 
-export type ValueOf<V> = V extends Validator<infer T> ? T : never;
+type ValueOf<V> = V extends Validator<infer T> ? T : never;
 
 export function validate<T>(schema: Validator<T>, payload: unknown): Validated<T> {
   return schema(payload, "");

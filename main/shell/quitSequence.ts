@@ -26,7 +26,7 @@ export interface LiveRuns {
   flushRunHistory(): Promise<void>;
 }
 
-export interface QuitDependencies extends LiveRuns {
+interface QuitDependencies extends LiveRuns {
   ask(runs: readonly LiveRun[], parent: AppWindow | undefined): Promise<QuitAnswer>;
   log?(line: string): void;
   warn?(line: string, detail?: unknown): void;

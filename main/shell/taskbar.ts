@@ -1,12 +1,12 @@
 import type { AppWindow } from "../platform/desktop.js";
 
-export type TaskbarProgress = Parameters<AppWindow["setProgress"]>[0];
+type TaskbarProgress = Parameters<AppWindow["setProgress"]>[0];
 
 export function taskbarProgressFor(liveRunCount: number): TaskbarProgress {
   return liveRunCount > 0 ? "indeterminate" : "none";
 }
 
-export type PaintTaskbar = (window: AppWindow | undefined, liveRunCount: number) => void;
+type PaintTaskbar = (window: AppWindow | undefined, liveRunCount: number) => void;
 
 /** Paints the taskbar button only on a change: runs report many times a second. */
 export function createTaskbarPainter(): PaintTaskbar {

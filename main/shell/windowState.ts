@@ -9,7 +9,7 @@ import {
 import type { Rectangle } from "../platform/desktop.js";
 
 /** Where the operator left the main window, and the theme its page last reported. */
-export interface WindowState {
+interface WindowState {
   /** The bounds when not maximized. */
   bounds: Rectangle | null;
   maximized: boolean;
@@ -51,7 +51,7 @@ export function isVisibleOn(bounds: Rectangle, workAreas: readonly Rectangle[]):
   );
 }
 
-export interface WindowPlacement {
+interface WindowPlacement {
   /** Absent when the window is to open centred. */
   place?: { x: number; y: number };
   width: number;

@@ -16,7 +16,7 @@ export const NPM_USER_CONFIG = "npm-userconfig:";
 export const NPM_GLOBAL_CONFIG = "npm-globalconfig:";
 
 const KIND_ORDER = ["node", "uv", "go", "rust"] as const;
-export type CheckInputKind = (typeof KIND_ORDER)[number];
+type CheckInputKind = (typeof KIND_ORDER)[number];
 
 const KIND_PROGRAMS: Record<CheckInputKind, readonly string[]> = {
   node: ["npm", "npx", "pnpm", "pnpx", "yarn", "yarnpkg", "bun", "bunx", "corepack"],

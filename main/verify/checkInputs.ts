@@ -27,7 +27,7 @@ export const CHECK_INPUT_AHEAD_BOUND_MS = 60_000;
 /** For everything that a start still reads while the board's other writers wait. */
 export const CHECK_INPUT_LOCKED_BOUND_MS = 2000;
 
-export interface ReadingLimits {
+interface ReadingLimits {
   maxEntries?: number;
   maxBytes?: number;
   /** An instant in milliseconds. */
@@ -50,7 +50,7 @@ export async function readCheckInputs(
   return states;
 }
 
-export interface CaptureOptions extends ReadingLimits {
+interface CaptureOptions extends ReadingLimits {
   /** The keys of npm's settings files. */
   extraKeys?: readonly string[];
   /** States that were read before and still hold. */

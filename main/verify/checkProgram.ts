@@ -26,7 +26,7 @@ export type CheckProgramLookup =
   /** Something is there that can't be started this way. */
   | { kind: "not-runnable"; path: string; folder: boolean };
 
-export interface CheckProgramOptions {
+interface CheckProgramOptions {
   /** The environment that the check will get. */
   env?: Environment;
   platform?: NodeJS.Platform;

@@ -23,7 +23,7 @@ export async function readContentBeyond(copy: CopyAtCommit): Promise<StatusEntry
 }
 
 /** A copy beside the commit of its view. */
-export interface CopyContent {
+interface CopyContent {
   beyond: StatusEntry[];
   /** What the commit's own ignore lists leave out, dependencies aside. */
   ignored: string[];
@@ -31,7 +31,7 @@ export interface CopyContent {
 }
 
 /** A submodule that holds something else than its commit. */
-export const CHANGED_SUBMODULE = " m";
+const CHANGED_SUBMODULE = " m";
 
 const STATUS = [
   "status",

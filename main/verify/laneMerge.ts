@@ -9,7 +9,7 @@ import { type CommitView, type LaneOrigin, withCommitView } from "./copyView.js"
 import { type MergePreview, previewMerge } from "./mergePreview.js";
 
 /** A merge into the branch that the operator has checked out. */
-export interface LaneMerge {
+interface LaneMerge {
   /** The top folder of his repository. */
   repository: string;
   /** His branch. */
@@ -73,7 +73,7 @@ async function obstacleTo(
     : answer.detail;
 }
 
-export interface MergedLane {
+interface MergedLane {
   /** The merge commit. */
   commit: string;
   /** It holds exactly what the plan said. A hook or merge driver of the repository can change that. */

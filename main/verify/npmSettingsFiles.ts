@@ -32,9 +32,9 @@ function nodeOnPath({ command, env }: VerifyCheck, runCopy: string): string | nu
 }
 
 const NPM_PLACES = ["userconfig", "globalconfig", "prefix"] as const;
-export type NpmPlace = (typeof NPM_PLACES)[number];
+type NpmPlace = (typeof NPM_PLACES)[number];
 
-export interface NpmSettingsContext {
+interface NpmSettingsContext {
   platform: NodeJS.Platform;
   /** The person's home folder, for an environment that doesn't name it. */
   home: string;

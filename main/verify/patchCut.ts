@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { StringDecoder } from "node:string_decoder";
 
 /** A patch as it is shown. */
-export interface ShownPatch {
+interface ShownPatch {
   /** Each file from its beginning, in whole lines. */
   text: string;
   isCut: boolean;

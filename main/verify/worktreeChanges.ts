@@ -15,7 +15,7 @@ export interface ObservedChanges {
   count: number;
 }
 
-export interface CopyChanges extends ObservedChanges {
+interface CopyChanges extends ObservedChanges {
   merge: MergePreview;
 }
 

@@ -13,7 +13,7 @@ export function isInsideDir(candidate: string, folder: string): boolean {
 }
 
 /** Where git keeps the records of a work tree alone, and those that all of a repository share. */
-export interface GitFolders {
+interface GitFolders {
   own: string;
   common: string;
 }

@@ -55,7 +55,7 @@ type SparingRule =
   | "owned-by-live-instance"
   | "within-grace";
 
-export interface ReclaimOptions {
+interface ReclaimOptions {
   now?: number;
   graceMs?: number;
   /** Where runs of this program work, for systems that don't tell where a process works. */

@@ -22,14 +22,14 @@ export interface AccountLane {
   lane(): AccountLane;
 }
 
-export interface Overtaken {
+interface Overtaken {
   confirmed: null;
   /** Absent: the account changed. */
   newerRead?: { answer: unknown };
 }
 
 /** `own`: this handle made the change. `quiet`: no other change is going on, so read again. */
-export type AccountChangeListener = (change: { own: boolean; quiet: boolean }) => void;
+type AccountChangeListener = (change: { own: boolean; quiet: boolean }) => void;
 
 export const ACCOUNT_CHANGE_OVERDUE_MS = 30_000;
 

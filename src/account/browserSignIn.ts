@@ -97,7 +97,7 @@ export function browserSignInStep(
   return answer.state === "complete" || answer.state === "confirm" ? answer.state : "keep-waiting";
 }
 
-export interface SignInConfirmation {
+interface SignInConfirmation {
   answer: Promise<BrowserSignInState>;
   /** Whether the question is gone. */
   isDisposed: () => boolean;

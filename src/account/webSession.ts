@@ -30,7 +30,7 @@ function write(key: string, value: string | null): void {
   else unkept.set(key, value);
 }
 
-export interface WebSession {
+interface WebSession {
   isSignedIn: boolean;
   /** Whose work the browser holds, also after his sign-in ran out. */
   email: string | null;
@@ -114,7 +114,7 @@ function clearWebSession(): void {
 }
 
 /** The service doesn't take the token any more. The work stays, and so does the name of its owner. */
-export function dropWebToken(): void {
+function dropWebToken(): void {
   write(TOKEN_KEY, null);
   sessionChanged();
 }

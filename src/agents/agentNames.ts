@@ -49,7 +49,7 @@ export function isValidAgentId(value: unknown): value is string {
 }
 
 export const builtInAgentIds = [...builtInPrograms, "copilot"] as const;
-export type BuiltInAgentId = (typeof builtInAgentIds)[number];
+type BuiltInAgentId = (typeof builtInAgentIds)[number];
 
 export function isBuiltInAgentId(id: string): id is BuiltInAgentId {
   return builtInAgentIds.some((builtIn) => builtIn === id);

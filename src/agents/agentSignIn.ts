@@ -33,7 +33,7 @@ export function normalizeId(id: string): string {
   return id.trim().toLowerCase();
 }
 
-export interface AccountBadge {
+interface AccountBadge {
   state: AgentAuthState["state"];
   label: string;
   tone: Tone;
@@ -52,7 +52,7 @@ export function agentAccountBadge(account: AgentAuthState | null | undefined): A
     : { state: "unknown", label: "Unknown", tone: "neutral", title };
 }
 
-export interface LoginInstructions {
+interface LoginInstructions {
   /** To be typed in a terminal. */
   commands: readonly string[];
   instruction: string;
@@ -79,7 +79,7 @@ export function agentLoginInstructions(agent: string): LoginInstructions {
   };
 }
 
-export type RunSignInGate = { allow: true; warning?: string } | { allow: false; refusal: string };
+type RunSignInGate = { allow: true; warning?: string } | { allow: false; refusal: string };
 
 /** Before a supervised run. An agent whose sign-in can't be looked at may start. */
 export function checkRunSignIn(agentId: string, probes: Probes): RunSignInGate {
@@ -99,7 +99,7 @@ export function checkRunSignIn(agentId: string, probes: Probes): RunSignInGate {
   };
 }
 
-export type LaneSignInGate = { agentId: string } & (
+type LaneSignInGate = { agentId: string } & (
   | { allow: true; warning?: string }
   | { allow: false; refusalMessage: string }
 );

@@ -3,7 +3,7 @@ import { slugOf } from "../../common/board/signalText.js";
 import { nameOnBoard } from "./agentNames.js";
 
 /** Whom a packet's owner stands for. */
-export interface Assignee {
+interface Assignee {
   agentId: string;
   /** What the board calls it. */
   label: string;

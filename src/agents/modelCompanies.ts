@@ -47,7 +47,7 @@ export function companyChoiceOf(modelVendors: readonly string[]): CompanyChoice 
   return { choice: otherCompaniesChoice, other: modelVendors.map(modelVendorLabel).join(", ") };
 }
 
-export interface DeclaredCompanies {
+interface DeclaredCompanies {
   vendors: string[];
   /** As typed: nobody knows these companies here. */
   unrecognised: string[];

@@ -132,7 +132,7 @@ const NAV_DESTINATIONS = {
   board: "board",
 } as const;
 
-export type NavDestination = (typeof NAV_DESTINATIONS)[keyof typeof NAV_DESTINATIONS];
+type NavDestination = (typeof NAV_DESTINATIONS)[keyof typeof NAV_DESTINATIONS];
 
 /** Null for a path that is never counted, such as a project's page. */
 export function navDestination(path: string): NavDestination | null {

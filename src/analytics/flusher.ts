@@ -32,7 +32,7 @@ export async function isAnalyticsTransportReady(): Promise<boolean> {
   }
 }
 
-export interface FlusherOptions {
+interface FlusherOptions {
   store?: Pick<UsageStore, "isOptedIn" | "flush">;
   sender?: SendEvents | null;
   transportReady?: () => Promise<boolean>;

@@ -9,7 +9,7 @@ export function ensureInstalledAt(now = Date.now()): number {
   return storedTime(INSTALLED_AT_KEY) ?? noteTime(INSTALLED_AT_KEY, now);
 }
 
-export type FirstRunMark =
+type FirstRunMark =
   | { isFirstRun: false }
   | {
       isFirstRun: true;

@@ -29,7 +29,7 @@ const MAX_QUEUED = 1000;
 export const MAX_RECENT = 50;
 const MAX_ANSWERED_RUNS = 500;
 
-export interface RecordedEvent {
+interface RecordedEvent {
   event: string;
   properties: AnalyticsProperties;
   /** In milliseconds. */
@@ -47,7 +47,7 @@ export function analyticsWirePayload({
   return { event, properties: { ...properties, time: at, $insert_id: insertId } };
 }
 
-export interface SendAnswer {
+interface SendAnswer {
   ok: boolean;
   sent: number;
   reason?: string;

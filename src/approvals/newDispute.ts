@@ -2,7 +2,7 @@ import type { DraftForm } from "../lib/drafts.js";
 import type { NewDispute } from "./authorityClient.js";
 
 /** What stands in the fields of the form. */
-export interface DisputeDraft {
+interface DisputeDraft {
   taskId: string;
   tags: string;
   question: string;

@@ -18,7 +18,7 @@ export function isConsoleSignal({ action, state, extras }: SignalRecord): boolea
 }
 
 /** What an agent said when it came back. */
-export interface AgentReturn {
+interface AgentReturn {
   signal: SignalRecord;
   /** It came through the instruction file, which brings words and no list of files. */
   isFromRecord: boolean;

@@ -1,9 +1,9 @@
 import { type UserMessage, userMessage } from "../lib/userMessage.js";
 
 /** What stands in the place of a list of the board. */
-export type ListViewState = "list" | "loading" | "error" | "empty";
+type ListViewState = "list" | "loading" | "error" | "empty";
 
-export interface BoardListFacts {
+interface BoardListFacts {
   itemCount: number;
   isLoading: boolean;
   boardFailed: boolean;

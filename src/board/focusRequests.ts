@@ -2,7 +2,7 @@ import { membersOf } from "../../common/lib/json.js";
 
 /** How the operator is led to one card, on the page where it is. */
 
-export interface FocusState {
+interface FocusState {
   focusTaskId: string;
   /** The same task can be asked for again. */
   focusNonce?: number;
@@ -40,7 +40,7 @@ export interface FocusRequestFacts {
   onBoard: boolean;
 }
 
-export type FocusStep = "none" | "select" | "wait" | "rescan" | "fallback_board" | "absent";
+type FocusStep = "none" | "select" | "wait" | "rescan" | "fallback_board" | "absent";
 
 export function focusRequestStep(facts: FocusRequestFacts): FocusStep {
   if (facts.kind === null || facts.consumed) return "none";

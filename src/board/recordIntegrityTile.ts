@@ -2,7 +2,7 @@ import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { eventChainProblem, eventChainTexts } from "../lanes/eventChainProblem.js";
 import { integrityLabels } from "./stateLabels.js";
 
-export interface IntegrityTile {
+interface IntegrityTile {
   valueText: string;
   caption?: string;
   tone?: "ok" | "bad";

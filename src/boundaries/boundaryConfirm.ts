@@ -13,7 +13,7 @@ export type BoundaryDecision =
   | { allowed: false; reason: "held-unreadable"; message: string };
 
 /** The operator's yes to one action. */
-export interface BoundaryConsent {
+interface BoundaryConsent {
   rule: BoundaryRule;
   ruleText: string;
   approvedAt: string;
@@ -63,7 +63,7 @@ export type BoundaryConfirmRequest = {
 );
 
 /** Answers true to go ahead, this once. */
-export type BoundaryConfirmHost = (request: BoundaryConfirmRequest) => Promise<boolean>;
+type BoundaryConfirmHost = (request: BoundaryConfirmRequest) => Promise<boolean>;
 
 let confirmHost: BoundaryConfirmHost | undefined;
 

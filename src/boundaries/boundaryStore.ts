@@ -44,7 +44,7 @@ export function readBoundaryRules(): BoundaryStoreState {
   }
 }
 
-export type BoundaryChange = { ok: true; rules: BoundaryRule[] } | { ok: false; error: string };
+type BoundaryChange = { ok: true; rules: BoundaryRule[] } | { ok: false; error: string };
 
 /** The caller answers for the rule's form. */
 export function addBoundaryRule(rule: Omit<BoundaryRule, "id" | "createdAt">): BoundaryChange {

@@ -18,7 +18,7 @@ import {
 import { readBoundaryRules } from "./boundaryStore.js";
 
 /** What is about to be started. */
-export interface BoundaryRequest {
+interface BoundaryRequest {
   kind: LaneKind;
   /** The agent's id. */
   agent?: string | undefined;

@@ -7,7 +7,7 @@ export const QUARANTINE_PLACE = "Windows Security → Virus & threat protection 
 export const CONNECT_AGENTS = "Connect my agents";
 export const CONNECT_PLACE = "Settings → Connected apps";
 
-export interface QuarantineAdvice {
+interface QuarantineAdvice {
   names: string;
   isAre: "is" | "are";
   it: "it" | "them";

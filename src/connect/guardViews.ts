@@ -26,7 +26,7 @@ export interface GuardInstallView {
   details?: string;
 }
 
-export interface GuardPanelOptions {
+interface GuardPanelOptions {
   /** The report on screen offers to replace Claude Code's connection. */
   claudeNeedsReplace: boolean;
 }

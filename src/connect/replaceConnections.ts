@@ -7,7 +7,7 @@ import {
   unfinishedReplaceText,
 } from "./provisionView.js";
 
-export type ReplaceOutcome = { ok: true; report: ProvisionReport } | { ok: false; message: string };
+type ReplaceOutcome = { ok: true; report: ProvisionReport } | { ok: false; message: string };
 
 /** Points the tools at this record that the report found on another one. */
 export async function replaceExistingConnections(

@@ -7,7 +7,7 @@ import { dryRunInstallState } from "./guardViews.js";
 
 type GuardBridge = Pick<TavrinBridge, "guardStatus" | "guardDryRun">;
 
-export interface GuardProof {
+interface GuardProof {
   /** Null until the first answer. */
   install: GuardInstallState | null;
   lookError: string | null;

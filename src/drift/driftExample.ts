@@ -39,7 +39,7 @@ export const driftExampleData = {
   footer: "This is a canned example — none of your files were read.",
 };
 
-export interface DriftExampleCheck {
+interface DriftExampleCheck {
   id: string;
   decision: string;
   verdict: RefereeVerdict;

@@ -22,7 +22,7 @@ import { useAutoRefereeConsent } from "./referee/autoRefereeConsent.js";
 import { useRefereeClosed } from "./referee/refereeAccess.js";
 import { createRepoIdentityCache, type RepoIdentityLookup } from "./repoIdentityCache.js";
 
-export interface FileConflicts {
+interface FileConflicts {
   /** Of the whole board, in the order of its tasks. Empty until `ready`. */
   conflicts: readonly FileConflict[];
   /** It is known, or given up, which repository each return belongs to. */

@@ -32,7 +32,7 @@ import {
   repeatDriftMessage,
 } from "./threadMessages.js";
 
-export interface SyncedReturns {
+interface SyncedReturns {
   project: ProjectRecord;
   /** What the crew's lanes came to. */
   updates: readonly CrewLaneStatus[];

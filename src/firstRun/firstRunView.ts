@@ -3,7 +3,7 @@ import { isKindred, normalizeId } from "../agents/agentSignIn.js";
 import { knownAgentList } from "../agents/knownAgents.js";
 
 /** An agent program as the first run offers it. */
-export interface ConnectionBadge {
+interface ConnectionBadge {
   id: KnownAgent;
   label: string;
   connected: boolean;

@@ -4,7 +4,7 @@ import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
  * Why the board's record can't be trusted. `changed`: an entry isn't what was written.
  * `unconfirmed`: every entry is, and something around them doesn't fit, as after a crash.
  */
-export type EventChainProblem = "unreadable" | "changed" | "unconfirmed";
+type EventChainProblem = "unreadable" | "changed" | "unconfirmed";
 
 type ChainView = Partial<Pick<OpsSnapshot, "eventChain">> | null;
 

@@ -18,7 +18,7 @@ import type { StandDownPhase } from "./standDown.js";
 import type { StartPhase } from "./startLane.js";
 import type { ChecksPhase } from "./verifyLane.js";
 
-export interface LaneActPhases {
+interface LaneActPhases {
   /** Start, resume and run are one act. */
   start: StartPhase;
   hold: HoldPhase;
@@ -159,7 +159,7 @@ function drop(isDone: (act: BegunAct) => boolean): void {
 }
 
 /** Of which return and which start the lane's acts were. Null: it had none. */
-export interface LaneRound {
+interface LaneRound {
   returned: string | null;
   dispatchId: string | null;
   /** The checks run there. */

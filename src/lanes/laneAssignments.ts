@@ -33,7 +33,7 @@ export type LaneCommandTarget =
   | { kind: "ambiguous"; reason: string; laneIds: readonly string[] }
   | { kind: "unavailable" | "unverifiable"; reason: string };
 
-export interface LaneCommandQuestion {
+interface LaneCommandQuestion {
   ops: Ops;
   taskId: string;
   agentId?: string;

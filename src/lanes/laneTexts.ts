@@ -21,8 +21,7 @@ export function standDownReasonError(text: string): string | null {
 }
 
 /** The signing that may follow an accept: under way, or done. */
-export type SigningStep =
-  "signing" | { status: "recorded" } | { status: "not_signed"; reason: string };
+type SigningStep = "signing" | { status: "recorded" } | { status: "not_signed"; reason: string };
 
 export function signingStatusText(step: SigningStep | null): string | null {
   if (step === null) return null;

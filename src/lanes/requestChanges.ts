@@ -17,7 +17,7 @@ export type ChangesPhase = { reason: string } & (
   | { kind: "error"; text: string }
 );
 
-export interface ChangesRequest {
+interface ChangesRequest {
   boardFolderPath: string;
   packetPath: string;
   taskId: string;

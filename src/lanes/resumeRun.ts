@@ -24,8 +24,7 @@ export function resumedContext({ last, handoffPath, workspace, mode }: Resumable
 }
 
 /** How a task in progress on which nothing runs can go on: in its copy, or only by a new start. */
-export type ResumeChoice =
-  ({ kind: "run" } & ResumableRun) | { kind: "start-again"; agentId: string };
+type ResumeChoice = ({ kind: "run" } & ResumableRun) | { kind: "start-again"; agentId: string };
 
 export interface ResumeQuestion {
   ops: OpsSnapshot | null;

@@ -27,7 +27,7 @@ export interface UncertainLaneCommand {
   refreshed: boolean;
 }
 
-export type LaneCommandOutcome =
+type LaneCommandOutcome =
   | { kind: "landed"; recordId: string; chainHash: string }
   /** Not on the record: it can be sent again. */
   | { kind: "retryable" }
@@ -93,7 +93,7 @@ export function matchesLaneCommand(uncertain: UncertainLaneCommand, command: Lan
   );
 }
 
-export type AssignmentEpoch =
+type AssignmentEpoch =
   { kind: "ready"; assignmentId: string; requestId: string } | { kind: "stale"; reason: string };
 
 /** A command is for the assignment that the operator saw when he opened it, and for no later one. */
@@ -114,7 +114,7 @@ export function checkAssignmentEpoch(command: {
 }
 
 const COMMAND_STATES = ["refreshing", "submitting", "uncertain", "recorded", "disabled"] as const;
-export type LaneCommandState = (typeof COMMAND_STATES)[number] | "ready";
+type LaneCommandState = (typeof COMMAND_STATES)[number] | "ready";
 
 /** The state that a control shows when several hold. */
 export function laneCommandState(

@@ -12,7 +12,7 @@ export type ChecksPhase =
   | { kind: "noted"; note: string | undefined; outputs: readonly CheckOutput[] };
 
 /** What a check that didn't pass printed last, as it may be shown. */
-export interface CheckOutput {
+interface CheckOutput {
   name: string;
   output: string;
 }

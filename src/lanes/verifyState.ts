@@ -38,7 +38,7 @@ export type VerifyState =
   | { kind: "pin_unanchored"; details: readonly string[] }
   | { kind: "passed"; checkCount: number; caveats?: readonly string[] };
 
-export type TrustedPin =
+type TrustedPin =
   | {
       ok: true;
       workspacePath: string;

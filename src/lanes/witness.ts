@@ -34,7 +34,7 @@ interface PinnedDispatch {
   packetPath: string;
 }
 
-export interface WitnessRange {
+interface WitnessRange {
   min: number;
   max: number;
   /** Where something binds. */
@@ -62,7 +62,7 @@ export interface Witness {
   derivedVerified: boolean;
 }
 
-export interface WitnessQuestion {
+interface WitnessQuestion {
   ops: OpsSnapshot | null;
   taskId: string;
   agentId: string;

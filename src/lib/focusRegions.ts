@@ -3,7 +3,7 @@ import { focusableElements } from "./focusable.js";
 
 /** The parts of the window that F6 goes round, in its order. */
 const FOCUS_REGIONS = ["rail", "content", "drawer"] as const;
-export type FocusRegion = (typeof FOCUS_REGIONS)[number];
+type FocusRegion = (typeof FOCUS_REGIONS)[number];
 
 /** F6 and Shift+F6 go from region to region. In an open dialog the focus stays. */
 export function useFocusRegionCycling(): void {

@@ -1,4 +1,4 @@
-export interface PageTitle {
+interface PageTitle {
   title: string;
   subtitle?: string;
 }

@@ -38,7 +38,7 @@ export const newTaskDraft: DraftForm<NewTaskFields> = {
 
 export type NewTaskInput = Omit<CreateTaskRequest, "folderPath">;
 
-export type NewTaskCheck = { ok: true; input: NewTaskInput } | { ok: false; reason: string };
+type NewTaskCheck = { ok: true; input: NewTaskInput } | { ok: false; reason: string };
 
 /** What is sent to the board, or the first thing that keeps it from being sent. */
 export function validateNewTask(fields: NewTaskFields): NewTaskCheck {

@@ -1,12 +1,12 @@
 import { createStore } from "zustand/vanilla";
 import type { TaskSource } from "../analytics/analyticsEvents.js";
 
-export interface NewTaskPrefill {
+interface NewTaskPrefill {
   title: string;
   objective: string;
 }
 
-export interface NewTaskSheetState {
+interface NewTaskSheetState {
   open: boolean;
   /** Where the operator asked for it. */
   source: TaskSource;

@@ -15,7 +15,7 @@ export const chainCheckNeedsBoard =
 export const chainCheckFailed =
   "We couldn't check this board's entries because its log couldn't be read. Nothing was changed. Make sure the board folder is still available, then try again.";
 
-export interface ChainFigure {
+interface ChainFigure {
   value: string;
   hint: string;
   tone?: Tone;

@@ -1,10 +1,10 @@
-export interface RecordEntry {
+interface RecordEntry {
   hash: string;
   /** Absent on the first entry. */
   prevHash?: string | null;
 }
 
-export interface RecordChainWalk {
+interface RecordChainWalk {
   verifiedCount: number;
   /** The first entry that doesn't fit, and every later one. */
   tamperedCount: number;

@@ -2,7 +2,7 @@ import { localDayKey } from "../lib/times.js";
 import { isRealDate } from "./recordFilters.js";
 import type { ChainRecordRow } from "./recordRow.js";
 
-export interface RecordDay {
+interface RecordDay {
   /** "2024-05-01" */
   day: string;
   rows: ChainRecordRow[];

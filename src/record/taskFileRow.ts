@@ -8,7 +8,7 @@ import { groupedCountNoun } from "../lib/shortTexts.js";
 import { clockTime } from "../lib/times.js";
 import type { ChainRecordRow, RecordQuote } from "./recordRow.js";
 
-export const BOARD_TASKS_TAG = "Board tasks";
+const BOARD_TASKS_TAG = "Board tasks";
 
 /** One row for the whole file of a task. Nothing links these rows: anybody may change the files. */
 export async function taskFileToRecord(packet: PacketRecord): Promise<ChainRecordRow> {

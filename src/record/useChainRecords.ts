@@ -6,7 +6,7 @@ import { missionToRecords } from "./missionRows.js";
 import type { ChainRecordRow } from "./recordRow.js";
 import { taskFileToRecord } from "./taskFileRow.js";
 
-export interface BoardTasks {
+interface BoardTasks {
   folderPath: string;
   packets: readonly PacketRecord[];
 }

@@ -105,7 +105,7 @@ export function unknownUsageByAgentText(
     : ` (${agents.map(([agent, runs]) => `${nameOf(agent)}: ${runs}`).join(", ")})`;
 }
 
-export function brakeText(
+function brakeText(
   {
     ceiling,
     measuredTokens,

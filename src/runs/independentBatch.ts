@@ -30,7 +30,7 @@ export function batchEligibilityMessage(
   return null;
 }
 
-export interface BatchSelection {
+interface BatchSelection {
   packet: PacketRecord;
   agentId: string;
 }

@@ -73,7 +73,7 @@ function stateOfEnd({ status, returnLane }: RunRecord): string {
 }
 
 /** The same, where there is room for an icon alone. */
-export interface RunIcon {
+interface RunIcon {
   badge: string;
   /** Its accessible name, and what shows when the pointer rests on it. */
   label: string;

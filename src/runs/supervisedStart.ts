@@ -14,7 +14,7 @@ import { checkBoundary } from "../boundaries/checkBoundary.js";
 import { pathName } from "../lib/pathName.js";
 import { runFailureReason } from "./runOutcome.js";
 
-export type RunBridge = Pick<TavrinBridge, "probeAgentAuth" | "startAgentRun">;
+type RunBridge = Pick<TavrinBridge, "probeAgentAuth" | "startAgentRun">;
 
 /** A task that was handed over, and hasn't run yet. */
 export interface PreparedHandoff {

@@ -15,7 +15,7 @@ import {
 } from "./supervisedStart.js";
 
 /** Where one start of an agent stands. A step that fails leads back to the one before it. */
-export type LaunchPhase =
+type LaunchPhase =
   | { kind: "choosing" | "preparing" }
   /** `recorded`: the supervisor has the run. */
   | { kind: "prepared" | "requesting" | "recorded"; handoff: PreparedHandoff };
@@ -23,7 +23,7 @@ export type LaunchPhase =
 export const isLaunchBusy = ({ kind }: LaunchPhase) =>
   kind === "preparing" || kind === "requesting";
 
-export interface LaunchNote {
+interface LaunchNote {
   text: string;
   failed?: boolean;
   /** The run from before that holds the lane. */

@@ -3,7 +3,7 @@ import { useLocation } from "react-router-dom";
 import { isJsonObject } from "../../common/lib/json.js";
 import { useGoTo } from "../lib/goTo.js";
 
-export interface LaunchRequests {
+interface LaunchRequests {
   /** Goes up with each request; the form begins anew. */
   count: number;
   /** The agent that is to get a task. */

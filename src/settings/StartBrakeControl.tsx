@@ -10,7 +10,7 @@ import { sentenceText } from "../lib/errorTexts.js";
 const NOT_A_NUMBER = "Enter a whole number, digits only. Nothing was changed.";
 
 /** The tokens that were typed; 0 for an empty field, null for anything but digits. */
-export function readTokens(text: string): number | null {
+function readTokens(text: string): number | null {
   const digits = text.trim();
   const tokens = Number(digits);
   return /^\d*$/.test(digits) && Number.isSafeInteger(tokens) ? tokens : null;

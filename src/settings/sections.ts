@@ -8,7 +8,7 @@ import {
   Wrench,
 } from "lucide-react";
 
-export interface SettingsNavItem {
+interface SettingsNavItem {
   /** The section's element. */
   id: string;
   label: string;

@@ -36,7 +36,7 @@ export async function chooseDefaultRepository(): Promise<string | null> {
 }
 
 /** Whose key pays for hosted calls: the operator's own, or prepaid credits. */
-export type ApiMode = "byo" | "metered";
+type ApiMode = "byo" | "metered";
 
 export function readApiMode(): ApiMode {
   return readStored(API_MODE_KEY) === "byo" ? "byo" : "metered";

@@ -79,7 +79,7 @@ export function ConflictCheck({
 }
 
 /** `gate`: null where automatic checks aren't spoken of. */
-export function checkLines(
+function checkLines(
   { key, workspace }: FileConflict,
   { verdicts, attempted, completed }: ConflictVerdicts,
   gate: AutoRefereeGate | null,

@@ -42,7 +42,7 @@ const DAY_MS = 86_400_000;
 const PAIR_WINDOW_MS = 7 * DAY_MS;
 export const RECENT_WINDOW_MS = 14 * DAY_MS;
 
-export interface ConflictWindow {
+interface ConflictWindow {
   now: number;
   windowMs?: number;
 }

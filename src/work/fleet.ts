@@ -7,7 +7,7 @@ import { truthGapOrder } from "../board/ledger/whoseMove.js";
 import type { Tone } from "../components/ui/tone.js";
 import { countNoun } from "../lib/shortTexts.js";
 
-export interface FleetRow {
+interface FleetRow {
   taskId: string;
   agent: string;
   gap: TruthGap;
@@ -17,7 +17,7 @@ export interface FleetRow {
   referee: Pick<AutoRefereeVerdict, "outcome" | "contradictionCount"> | null;
 }
 
-export interface FleetFacts {
+interface FleetFacts {
   lanes: readonly LedgerRow[];
   autoRegrounds: OpsSnapshot["autoRegrounds"];
   autoReferees: OpsSnapshot["autoReferees"];

@@ -55,7 +55,7 @@ export interface JobCard {
   agentReportsWorking?: true;
 }
 
-export interface JobFacts {
+interface JobFacts {
   anyLaneLive?: boolean;
   parked?: boolean;
   needsOperator?: boolean;
@@ -75,7 +75,7 @@ export function jobCardState(facts: JobFacts): JobCardState {
   return facts.queued ? "queued" : "needs-you";
 }
 
-export interface AcceptedWork {
+interface AcceptedWork {
   /** The record can show what was accepted. */
   chainClaimVerified: boolean;
   overrideAcceptedTaskIds: ReadonlySet<string>;

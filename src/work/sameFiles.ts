@@ -12,7 +12,7 @@ import {
 } from "./conflictTexts.js";
 import { type ConflictSide, type FileConflict, signalTimeNotFuture } from "./fileConflicts.js";
 
-export type SameFilesBannerModel =
+type SameFilesBannerModel =
   | { mode: "none" }
   | { mode: "list"; conflicts: readonly FileConflict[]; footnote: string }
   | { mode: "summary"; sentences: readonly ConflictSummaryItem[]; footnote: string };

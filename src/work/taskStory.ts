@@ -15,7 +15,7 @@ export interface StorySentence {
 }
 
 /** A timeline tells of no pauses and claims of its own; who knows of one adds it. */
-export type StoryEvent =
+type StoryEvent =
   | TimelineEntry
   | { kind: "hold"; at: string; provenance: string; actor?: string }
   | { kind: "claim"; at: string; provenance: string; actor?: string; text: string };

@@ -23,7 +23,7 @@ export interface TimelineVerify {
   checked?: number;
 }
 
-export interface TimelineOptions {
+interface TimelineOptions {
   /** What the operator asked for. */
   request?: string;
   verify?: TimelineVerify;

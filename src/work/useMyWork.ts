@@ -11,7 +11,7 @@ import { isOfBoard } from "../task/project/tasksOfProject.js";
 import { type FleetSummary, fleetRows, fleetSummary } from "./fleet.js";
 import { buildJobCards, groupJobCards, type JobCard, type JobCardGroup } from "./jobCards.js";
 
-export interface MyWork {
+interface MyWork {
   rows: ReadonlyMap<string, LedgerRow>;
   cards: readonly JobCard[];
   groups: readonly JobCardGroup[];
@@ -60,7 +60,7 @@ export function useMyWork(): MyWork {
   };
 }
 
-export function latestCopies(runs: readonly RunRecord[]): ReadonlyMap<string, string> {
+function latestCopies(runs: readonly RunRecord[]): ReadonlyMap<string, string> {
   const latest = new Map<string, RunRecord>();
   for (const run of runs) {
     const known = latest.get(run.taskId);

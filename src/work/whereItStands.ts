@@ -36,7 +36,7 @@ export interface Guidance {
 export type StepButton = ReturnStep | "start" | "release" | "unblock" | "merge" | "settle";
 
 /** What the board's record knows of the task's lanes. */
-export interface LaneStanding {
+interface LaneStanding {
   /** Of the return under review. */
   verify?: VerifyState | undefined;
   /** Why the operator holds a lane. */
@@ -47,7 +47,7 @@ export interface LaneStanding {
   merge?: "open" | "conflict" | undefined;
 }
 
-export interface StandingFacts extends LaneStanding {
+interface StandingFacts extends LaneStanding {
   state: StateRead;
   whoseMove: WhoseMove;
   run: ObservedRun;

@@ -93,7 +93,7 @@ export const LIST_MARK_RE = /^(?:[-*]|\d+\.)\s+(?:\[[ xX]\]\s+)?/;
 /** The label at a line's start, however often it was repeated. */
 export const DONT_DO_LABELS_RE = /^(?:don['’]?t\s+do\s*:\s*)+/i;
 
-export function cleanDontDoLine(line: string): string {
+function cleanDontDoLine(line: string): string {
   // Wider than the usual white space: the other writer of packets counts these as well.
   return line
     .replace(/[\s\x1c-\x1f\x85]+/g, " ")

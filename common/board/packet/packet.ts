@@ -57,7 +57,7 @@ export function normalizeStateForWrite(value: unknown): PacketState {
   return state;
 }
 
-export interface TransitionRequest {
+interface TransitionRequest {
   /** The verb. */
   action: unknown;
   /** The State that the caller believes the packet is in. */

@@ -83,7 +83,7 @@ export interface FormerAssigneeReturn extends ReportedSignal, WithheldFields, Ch
   declaredAgent?: string;
 }
 
-export type SignalDeferralAxis = "candidates" | "files" | "bytes" | "reportRoots" | "appends";
+type SignalDeferralAxis = "candidates" | "files" | "bytes" | "reportRoots" | "appends";
 
 /** What a board read left for a later one, and why. */
 export interface SignalDeferral {

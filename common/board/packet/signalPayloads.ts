@@ -10,7 +10,7 @@ import { SIGNAL_MARKER } from "./signalBlock.js";
 /** What a block says, by lower-case key. The keys are an agent's text, so never a plain object. */
 export type SignalPayload = ReadonlyMap<string, string>;
 
-export interface ParsedSignal {
+interface ParsedSignal {
   /** The block's text, trimmed. */
   body: string;
   payload: SignalPayload;
@@ -25,7 +25,7 @@ export function parseSignalPayloads(raw: string): ParsedSignal[] {
   return [...blocks.values()];
 }
 
-export interface SignalOccurrence extends ParsedSignal {
+interface SignalOccurrence extends ParsedSignal {
   /** Which of the searches found it. Most blocks are found by several, and by each of them once. */
   search: number;
 }

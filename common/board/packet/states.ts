@@ -25,7 +25,7 @@ export type StateRead = PacketState | "UNKNOWN";
  * People write States in many ways. The first pattern that occurs anywhere in the value decides,
  * so the order matters: `audited` stands in three of them.
  */
-export const STATE_PATTERNS: readonly (readonly [pattern: RegExp, state: PacketState])[] = [
+const STATE_PATTERNS: readonly (readonly [pattern: RegExp, state: PacketState])[] = [
   [/\baudited\s*[/&,]\s*mergeable\b/i, "AUDITED_MERGEABLE"],
   [/\baudited[_ -]?mergeable\b/i, "AUDITED_MERGEABLE"],
   [/\baudited[_ -]?partial\b/i, "AUDITED_PARTIAL"],

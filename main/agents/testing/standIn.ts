@@ -11,7 +11,7 @@ export async function makeProgram(file: string, script: string): Promise<string>
 }
 
 /** What a stand-in program was started with. */
-export interface SeenStart {
+interface SeenStart {
   args: string[];
   env: Record<string, string>;
   cwd: string;

@@ -29,7 +29,7 @@ export interface PackOptions {
   zip?: string;
 }
 
-export interface SealedPack {
+interface SealedPack {
   path: string;
   /** Of the key in it. */
   fingerprint: string;

@@ -14,7 +14,7 @@ import { type MergeNote, noteOfMerge } from "./mergeNote.js";
 import { originOf, type PinnedDispatchLookup, resolveExamPin } from "./pinnedDispatch.js";
 
 /** A copy at one moment: its exam, and its commit when git could tell. */
-export interface GradedWork {
+interface GradedWork {
   exam: ExamPinGrade;
   commit: FoundCommit | undefined;
 }

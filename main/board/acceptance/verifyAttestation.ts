@@ -18,7 +18,7 @@ export interface VerifyAttestation {
   truncatedLaneCount?: number;
 }
 
-export interface AttestedLane {
+interface AttestedLane {
   agentId: string;
   taskId: string;
   state: "passed" | "not_verified";

@@ -18,7 +18,7 @@ import { claimCopy } from "./foreignWork.js";
 import { type RevisionRepo, resolveRevisionRepo, revalidateRevisionRepo } from "./revisionRepo.js";
 
 /** The repository's copy for one agent and task, with the exam that its work will be judged by. */
-export interface AgentCopy {
+interface AgentCopy {
   workspace: string;
   branch: string;
   pin: DispatchPin;

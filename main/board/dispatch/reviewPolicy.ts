@@ -8,7 +8,7 @@ import { packetFieldFromMarkdown } from "../../../common/board/packet/packet.js"
 import { singleLine } from "../../../common/board/signalText.js";
 import type { DispatchRecord } from "../lanes/dispatchRecord.js";
 
-export type StatedReview = Pick<DispatchRecord, "reviewPolicy" | "adversary">;
+type StatedReview = Pick<DispatchRecord, "reviewPolicy" | "adversary">;
 
 /**
  * What the dispatch states about adversarial review. A packet declares it and a dispatch makes it

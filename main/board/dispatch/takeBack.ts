@@ -26,7 +26,7 @@ export interface UnlandedStart {
   earlierHandoff: Uint8Array | undefined;
 }
 
-export type DispatchOnRecord = "landed" | "absent" | { unknown: string };
+type DispatchOnRecord = "landed" | "absent" | { unknown: string };
 
 /** Whether a dispatch is on the record after its append failed. A torn line doesn't count. */
 export async function findDispatchOnRecord(

@@ -72,7 +72,7 @@ export interface RecoveredHold extends LaneTarget {
   holdRecordId: string;
 }
 
-export interface LaneControlRepair extends LaneTarget {
+interface LaneControlRepair extends LaneTarget {
   id: string;
   type: "operator_lane_control_repair";
   action: "operator_repair_lane_control";

@@ -16,7 +16,7 @@ import { autoRegroundFromTrustedRecord, laneCommandFromTrustedRecord } from "./c
 import { dispatchFromTrustedRecord, type ProjectedDispatch } from "./dispatchRecord.js";
 
 /** An assignment as the evaluation keeps it. */
-export interface TrackedAssignment extends LaneAssignment {
+interface TrackedAssignment extends LaneAssignment {
   /** Every lane that it passed through, its own included. */
   lineageLaneIds: string[];
   pendingSteering: SteerCommand[];

@@ -9,7 +9,7 @@ import { laneProjectionFromWalk } from "./laneProjection.js";
 import { heldVerbRefusal } from "./refusals.js";
 import { walkWithSecondLook } from "./secondLook.js";
 
-export interface SpawnRequest {
+interface SpawnRequest {
   boardFolderPath: string;
   taskId?: string;
   /** A display label. */

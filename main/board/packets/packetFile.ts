@@ -23,7 +23,7 @@ import { replaceUnlessChanged } from "../../platform/wholeFiles.js";
 /** Somebody else keeps changing the packet. */
 export const PACKET_CHANGED = "Packet changed on disk. Refresh before writing.";
 
-export interface PacketWrite {
+interface PacketWrite {
   /** The packet's text as it now stands. */
   text: string;
   hash: string;

@@ -8,7 +8,7 @@ export const TASK_NUMBER_MAX = 999_999_999;
  * a used-up number: nothing can be moved out of the record.
  */
 export const TASK_NUMBER_SOURCES = ["record", "queue", "claims", "inbox", "torn"] as const;
-export type TaskNumberSource = (typeof TASK_NUMBER_SOURCES)[number];
+type TaskNumberSource = (typeof TASK_NUMBER_SOURCES)[number];
 
 /** A place that couldn't be read; `record-folder` is the listing that finds the partial records. */
 export type UnreadableSource = Exclude<TaskNumberSource, "queue"> | "record-folder";
@@ -26,7 +26,7 @@ export interface TaskIdSources {
   unreadable?: { source: UnreadableSource; path: string; code: string };
 }
 
-export type TaskIdAllocation = { ok: true; taskId: string } | { ok: false; reason: string };
+type TaskIdAllocation = { ok: true; taskId: string } | { ok: false; reason: string };
 
 /** One more than the highest number that the board has ever used. */
 export function allocateTaskId(sources: TaskIdSources): TaskIdAllocation {

@@ -12,7 +12,7 @@ import { dispatchLaneAgentId } from "../lanes/dispatchRecord.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
 import { dispatchOf, verifyOf } from "./recentFeeds.js";
 
-export interface OpenLanes extends Omit<OpenLaneFacts, "latestLaneReturns"> {
+interface OpenLanes extends Omit<OpenLaneFacts, "latestLaneReturns"> {
   laneIds: ReadonlySet<string>;
 }
 

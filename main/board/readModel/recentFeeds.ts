@@ -22,7 +22,7 @@ import { isJsonObject, type JsonObject, textOrAbsent } from "../../../common/lib
 import { verifyCheckInputsOf } from "../../../common/verify/checkInputs.js";
 import { textFields } from "../lanes/fields.js";
 
-export type RecentFeeds = Pick<
+type RecentFeeds = Pick<
   OpsSnapshot,
   | "recentDispatches"
   | "recentVerifies"

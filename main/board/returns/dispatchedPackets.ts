@@ -1,12 +1,12 @@
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 
-export interface DispatchedPacket {
+interface DispatchedPacket {
   taskId: string;
   packetPath: string;
 }
 
-export interface DispatchedPackets {
+interface DispatchedPackets {
   byDispatch: ReadonlyMap<string, DispatchedPacket>;
   /** The packet of each task's newest dispatch. */
   byTask: ReadonlyMap<string, DispatchedPacket>;

@@ -53,7 +53,7 @@ export interface IngestedBoard {
   report: SignalIngestReport;
 }
 
-export interface IngestionOptions {
+interface IngestionOptions {
   limits?: Partial<SignalScanLimits>;
   /** In milliseconds. */
   clock?: () => number;

@@ -21,7 +21,7 @@ import type { SignalOrigin } from "../signalScan.js";
 
 /** What a signal block becomes on the record, and what is known about who wrote it. */
 
-export interface FoundSignal {
+interface FoundSignal {
   boardFolderPath: string;
   sourcePath: string;
   /** When the source file was last changed. */
@@ -129,7 +129,7 @@ function segmentsBelow(boardFolderPath: string, sourcePath: string): string[] {
   return path.relative(boardFolderPath, sourcePath).split(/[\\/]/);
 }
 
-export interface SignalProvenance {
+interface SignalProvenance {
   agent: string;
   agentAttribution: AgentAttribution;
   dispatchId?: string;

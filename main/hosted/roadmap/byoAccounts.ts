@@ -57,7 +57,7 @@ export interface ByoOutcomeReport {
   outputHash?: string;
 }
 
-export type ReportedOutcome =
+type ReportedOutcome =
   | { ok: true; outcome: { recordedStatus: string; receipt: JsonObject } }
   | { ok: false; message: string };
 

@@ -174,7 +174,7 @@ function word(text: string): string {
 
 // Whether it is a roadmap
 
-export type RoadmapVerdict = { ok: true; roadmap: JsonObject } | { ok: false; error: string };
+type RoadmapVerdict = { ok: true; roadmap: JsonObject } | { ok: false; error: string };
 
 /** The known fields alone, or the first thing that is wrong. */
 export function validateRoadmapPayload(payload: unknown): RoadmapVerdict {

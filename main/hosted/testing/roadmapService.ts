@@ -4,7 +4,7 @@ import type { ServiceAnswer } from "../../account/testing/accountService.js";
 import type { HostedService } from "./hostedService.js";
 
 /** A roadmap as a model writes it: some of its words are its own. */
-export const MODEL_ROADMAP: JsonObject = {
+const MODEL_ROADMAP: JsonObject = {
   id: "own",
   ideaSummary: "A shop",
   workflow: "build",
@@ -30,7 +30,7 @@ const SERVICE_ROADMAP: JsonObject = {
 const ROUTE = { provider: "anthropic", model: "model-1", catalogHash: "c", taskProfileHash: "p" };
 const SPEC_HASH = "5".repeat(64);
 
-export interface RoadmapService {
+interface RoadmapService {
   needsApproval: boolean;
   /** What the provider reports to have used. */
   outputTokens: number;

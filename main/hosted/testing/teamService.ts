@@ -24,7 +24,7 @@ interface Invitation {
   redeemed_by: string | null;
 }
 
-export interface TeamService {
+interface TeamService {
   /** Every message that the service took, by id. */
   messages: Map<string, { workspaceId: string; text: string }>;
   /** Takes the next message and loses its own answer. */

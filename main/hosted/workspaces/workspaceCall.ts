@@ -21,7 +21,7 @@ export interface RequestRoute {
   secrets?: string[];
 }
 
-export interface CallTexts {
+interface CallTexts {
   signedOut: string;
   unconfirmed: string;
   /** By the status of a refusal. */

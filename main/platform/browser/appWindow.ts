@@ -24,7 +24,7 @@ import type { Taskbar } from "./taskbar.js";
 import { trackBounds } from "./windowBounds.js";
 import { keepTitle } from "./windowTitle.js";
 
-export interface WindowSurroundings {
+interface WindowSurroundings {
   browser: Browser;
   pageId: number;
   registry: ChannelRegistry;

@@ -42,7 +42,7 @@ export interface BrowserEnd {
   signal: NodeJS.Signals | null;
 }
 
-export interface BrowserPage {
+interface BrowserPage {
   targetId: string;
   session: ProtocolSession;
 }

@@ -12,7 +12,7 @@ import { keepBrowser } from "./startedBrowser.js";
 import { createTaskbar } from "./taskbar.js";
 import { createWindowList } from "./windowList.js";
 
-export interface DesktopOptions {
+interface DesktopOptions {
   /** Names the data folder. */
   productName: string;
   version: string;

@@ -11,7 +11,7 @@ export interface Sender {
   refuse(id: number, channel: string, error: unknown): void;
 }
 
-export interface PageMessages {
+interface PageMessages {
   /** Sends to the document that the window shows now. Pushes arrive in order. */
   push(message: LayerMessage): void;
 }

@@ -12,7 +12,7 @@ export type PageMessage =
   | [kind: "noticeClicked" | "noticeClosed", id: string]
   | [kind: "state", state: PageState];
 
-export interface PageState {
+interface PageState {
   focused: boolean;
   dark: boolean;
 }
@@ -27,7 +27,7 @@ export type LayerMessage =
 /** Takes one piece of a message; the message is complete with its last piece. */
 export type Deliver = (messageId: number, piece: string, last: boolean) => void;
 
-export interface PageScriptOptions {
+interface PageScriptOptions {
   /** The name under which the browser offers the way to the layer. It is gone before the page runs. */
   binding: string;
   /** Marks the one console line that hands over `deliver`; no page can guess it. */

@@ -22,7 +22,7 @@ export interface ProtocolConnection extends ProtocolSession {
 }
 
 /** A command that the browser refused, or that its end left without an answer. */
-export class ProtocolError extends Error {
+class ProtocolError extends Error {
   override name = "ProtocolError";
 }
 

@@ -3,7 +3,7 @@ import type { EventSource } from "../events.js";
 import { pause } from "../heldFiles.js";
 import type { ProtocolConnection } from "./protocol.js";
 
-export interface WindowBounds {
+interface WindowBounds {
   /** Reads the bounds anew and tells what changed. */
   refresh(): Promise<void>;
   place(bounds: Rectangle): Promise<void>;

@@ -8,7 +8,7 @@ import { menuKeys } from "./menuKeys.js";
 import type { StartedBrowser } from "./startedBrowser.js";
 import type { Taskbar } from "./taskbar.js";
 
-export interface WindowList {
+interface WindowList {
   windows: Windows;
   prefersDark(): boolean;
   /** Follows what becomes of the windows of a browser that has just started. */

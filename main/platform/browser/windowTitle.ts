@@ -1,7 +1,7 @@
 import { attempt } from "./attempt.js";
 import type { ProtocolSession } from "./protocol.js";
 
-export interface WindowTitle {
+interface WindowTitle {
   set(title: string): void;
   /** Writes it again: a page that has just loaded brought its own. */
   write(): void;

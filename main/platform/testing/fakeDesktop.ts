@@ -52,11 +52,11 @@ export interface FakeDesktop extends Desktop {
   handledChannels(): string[];
 }
 
-export type FakeFacts = {
+type FakeFacts = {
   -readonly [Name in keyof AppFacts]: AppFacts[Name];
 } & { folders: Partial<Record<FolderName, string>> };
 
-export interface FakeWindow extends AppWindow {
+interface FakeWindow extends AppWindow {
   options: WindowOptions;
   emit: EventSource<WindowEvents>["emit"];
   /** Changed by the window's own operations; a test may set them as the user would. */

@@ -1,7 +1,7 @@
 import type { FileHandle } from "node:fs/promises";
 import type { FileEffects, FileOperations } from "../fileEffects.js";
 
-export interface FileOperation {
+interface FileOperation {
   /** `rename`, `open`, …; for an open file `handle.write` and the like. */
   name: string;
   /** The file it is about; of a rename or link the new name. */

@@ -1,7 +1,7 @@
 import { createServer, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
 
-export interface LocalServer {
+interface LocalServer {
   origin: string;
   close(): void;
 }

@@ -4,7 +4,7 @@ import type { Readable, Writable } from "node:stream";
 import { testProgram } from "../../platform/testing/testProgram.js";
 import type { WriterCommand, WriterOptions } from "./boardWriter.program.js";
 
-export interface WriterEnd {
+interface WriterEnd {
   answer?: unknown;
   error?: string;
   /** How many of its file operations changed something. */
@@ -12,13 +12,13 @@ export interface WriterEnd {
   signal: NodeJS.Signals | null;
 }
 
-export interface RunLimits {
+interface RunLimits {
   /** Writing more into one file fails, as on a full disk. */
   largestFileKiB?: number;
 }
 
 /** Starts a second program on a board. End its input to let go of a lock that it holds. */
-export function startWriter(
+function startWriter(
   command: WriterCommand,
   board: string,
   { largestFileKiB, ...options }: WriterOptions & RunLimits = {},

@@ -5,7 +5,7 @@ import { AgentBridgeError } from "../agentBridgeError.js";
 /** What became of one call of git. */
 export type GitAnswer<T = string> = GitDone<T> | GitFailure;
 
-export interface GitDone<T = string> {
+interface GitDone<T = string> {
   ok: true;
   value: T;
   /** Git printed more than was kept. */

@@ -1,7 +1,7 @@
 import type { GitAnswer } from "./answers.js";
 import { askGit, type GitOptions, OBSERVE_MAX_BUFFER } from "./runner.js";
 
-export interface TrialMerge {
+interface TrialMerge {
   /** The tree that a merge would commit. A file with a conflict holds both versions there. */
   tree: string;
   /** The files that git can't merge by itself. */

@@ -82,6 +82,6 @@ function conflictWithRun(
   return { packetSays, recordSays: `supervised run ${run.status}${exit}` };
 }
 
-export function displayState({ rawState, state }: PacketRecord): string {
+function displayState({ rawState, state }: PacketRecord): string {
   return rawState?.trim() || state;
 }

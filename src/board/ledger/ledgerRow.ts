@@ -153,7 +153,7 @@ export interface LedgerRow {
   agentReport: AgentReport | null;
 }
 
-export interface LedgerGroup {
+interface LedgerGroup {
   key: WhoseMove;
   label: string;
   cards: readonly LedgerRow[];

@@ -38,10 +38,7 @@ type LedgerFacts = Pick<
 >;
 
 /** What the read model says of each task, found once for all rows. */
-export function ledgerFacts(
-  ops: OpsSnapshot | null,
-  packets: readonly PacketRecord[],
-): LedgerFacts {
+function ledgerFacts(ops: OpsSnapshot | null, packets: readonly PacketRecord[]): LedgerFacts {
   return {
     laneControlIntegrity: ops?.laneControlIntegrity,
     heldByTask: heldByTask(ops),

@@ -2,7 +2,7 @@ import { THEME_PREFERENCES, type ThemePreference } from "../../../common/lib/the
 import { type MenuCommandSource, RAIL_DESTINATIONS } from "../../../common/shell/navigation.js";
 import type { NavigatedBy, ShortcutKey, TaskSource } from "../../analytics/analyticsEvents.js";
 
-export type MenuAction =
+type MenuAction =
   { kind: "new-task" } | { kind: "go"; to: string } | { kind: "theme"; theme: ThemePreference };
 
 const FIXED_ACTIONS: Readonly<Record<string, MenuAction>> = {
@@ -22,7 +22,7 @@ export function menuCommandAction(command: string): MenuAction | null {
   return Object.hasOwn(FIXED_ACTIONS, command) ? (FIXED_ACTIONS[command] ?? null) : null;
 }
 
-export interface MenuAttribution {
+interface MenuAttribution {
   shortcut?: ShortcutKey;
   via: NavigatedBy;
   taskSource: TaskSource;

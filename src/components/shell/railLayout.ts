@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from "react";
 
-export type RailLayout = "icons" | "full";
+type RailLayout = "icons" | "full";
 
 /** The style sheets turn to the narrow layout at the same width. */
 const NARROW = "(max-width: 1099px)";

@@ -57,7 +57,7 @@ function partsOf(lines: readonly DiffLine[]): DiffLine[][] {
   return parts;
 }
 
-export interface DiffLine {
+interface DiffLine {
   kind: "meta" | "hunk" | "context" | "add" | "del";
   text: string;
 }

@@ -7,7 +7,7 @@ import { readStored, whenStoredValuesOpen, writeStored } from "../../lib/storedV
 const SWITCH_KEY = "cv-auto-referee";
 const ANSWER_KEY = "cv-auto-referee-consent";
 
-export type RefereePermission = "granted" | "declined" | "unasked";
+type RefereePermission = "granted" | "declined" | "unasked";
 
 export interface AutoRefereeConsent {
   permission: RefereePermission;

@@ -208,7 +208,7 @@ const refereeSkipTexts = {
 type SkipReason = keyof typeof refereeSkipTexts;
 const SKIP_REASONS = Object.keys(refereeSkipTexts) as SkipReason[];
 
-export interface SkipNoteOptions {
+interface SkipNoteOptions {
   needsNote?: (conflict: FileConflict) => boolean;
   /** Automatic checks may run, or wait for the operator's permission. */
   autoLive?: { now: number } | null;

@@ -10,7 +10,7 @@ interface DaySpend {
 }
 
 /** Counts automatic checks, for all windows. Without storage it counts those of this page. */
-export interface RefereeDayBook {
+interface RefereeDayBook {
   spentOn(day: string): number;
   /** Before the checks begin. */
   book(day: string, spent: number): void;

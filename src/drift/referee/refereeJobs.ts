@@ -8,7 +8,7 @@ export interface RefereeJob {
   decisions: readonly { id: string; summary: string }[];
 }
 
-export interface RefereePlan {
+interface RefereePlan {
   jobs: readonly RefereeJob[];
   /** No company's referee would be independent of these agents. */
   withoutReferee: readonly RefereeJob[];

@@ -9,7 +9,7 @@ import {
   serviceRefereeFor,
 } from "./refereeChoice.js";
 
-export interface CheckInputs {
+interface CheckInputs {
   hasReturn: boolean;
   hasDecisions: boolean;
 }

@@ -4,7 +4,7 @@ import { isJsonObject, isText, isTextList } from "../../../common/lib/json.js";
 /** What an agent or the hosted review returned, as the kind of thing it is. */
 export type Artifact = ArtifactFacts & ArtifactContent;
 
-export interface ArtifactFacts {
+interface ArtifactFacts {
   id: string;
   /** An agent's id, or `corvane` for the console's own hosted answers. */
   author: string;

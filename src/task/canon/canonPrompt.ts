@@ -8,7 +8,7 @@ import type { PlanStep, ProjectPlan } from "../project/projectRecord.js";
 export const DECISIONS_HEADING = "Recorded decisions (newest first):";
 const TARGET_CHARS = 6000;
 
-export interface CanonPromptOptions {
+interface CanonPromptOptions {
   /** No further entry is begun above this length. */
   target?: number;
   maxChars?: number;

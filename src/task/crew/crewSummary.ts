@@ -14,7 +14,7 @@ export function crewEntriesOf({
   return agents.map((id) => ({ id, status: "ready-to-brief" }));
 }
 
-export interface ReturnCounts {
+interface ReturnCounts {
   returned: number;
   /** Returned, but not as work that is done. */
   blockedReturns: number;

@@ -2,7 +2,7 @@ import type { Tone } from "../../components/ui/tone.js";
 import type { VerifyState } from "../../lanes/verifyState.js";
 import type { CrewLaneStatus } from "../project/projectRecord.js";
 
-export interface LaneLabel {
+interface LaneLabel {
   label: string;
   tone: Tone;
 }

@@ -32,7 +32,7 @@ export function checkFailed(body: string): Report {
   return { name: "error-", role: "system", label: CHECK, pill, body };
 }
 
-export interface CheckedBoard {
+interface CheckedBoard {
   /** The project's agents. */
   crew: readonly CrewLaneStatus[];
   /** Those of whom the board tells. */

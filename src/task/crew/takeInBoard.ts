@@ -17,7 +17,7 @@ import { isUnderWay } from "../project/projectWork.js";
 import { crewStatusFromBoard } from "./crewFromBoard.js";
 import { tellCrew } from "./crewMessage.js";
 
-export interface SeenBoard {
+interface SeenBoard {
   boardFolderPath: string;
   ops: OpsSnapshot;
   /** Those of this board. */

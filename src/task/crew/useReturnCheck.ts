@@ -13,7 +13,7 @@ import {
 } from "./returnReport.js";
 import { takeInBoard } from "./takeInBoard.js";
 
-export interface ReturnCheck {
+interface ReturnCheck {
   /** Looks now, and tells the thread what was found. Answers how many agents have newly returned. */
   check(): Promise<number>;
   isChecking: boolean;

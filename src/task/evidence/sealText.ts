@@ -6,7 +6,7 @@ import type { Tone } from "../../components/ui/tone.js";
 
 export type ExportedPack = Extract<EvidenceExportResult, { ok: true }>;
 
-export interface SealText {
+interface SealText {
   headline: string;
   /** For a chip. */
   label: string;

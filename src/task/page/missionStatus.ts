@@ -17,7 +17,7 @@ import type { ProjectRecord } from "../project/projectRecord.js";
 import { hasAttachedSource, needsSource, sourceRequiredMessage } from "../project/projectSource.js";
 
 /** Where a project stands, why, and what moves it on. */
-export interface MissionStatus {
+interface MissionStatus {
   headline: string;
   explanation: string;
   next: string;
@@ -211,7 +211,7 @@ function verifiedCount({ project, lanes }: Pick<MissionFacts, "project" | "lanes
   }).length;
 }
 
-export interface MissionStep {
+interface MissionStep {
   label: string;
   count: string;
   isDone: boolean;
@@ -235,7 +235,7 @@ export function missionSteps(facts: Pick<MissionFacts, "project" | "lanes">): Mi
   ];
 }
 
-export interface LaunchControl {
+interface LaunchControl {
   label: string;
   /** Why no agents can be started now. */
   closed?: string;

@@ -9,7 +9,7 @@ import type { MissionFacts } from "./missionStatus.js";
 
 /** What the page's header says of a project, and the one act that it offers. */
 
-export interface PanelStatus {
+interface PanelStatus {
   label: string;
   mark: MarkState;
 }

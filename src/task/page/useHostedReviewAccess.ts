@@ -3,7 +3,7 @@ import { useSession } from "../../account/useSession.js";
 import { getBridge, isWebShell } from "../../lib/bridge.js";
 import { useKeyedBridgeRead } from "../../lib/useKeyedBridgeRead.js";
 
-export interface HostedReviewAccess {
+interface HostedReviewAccess {
   /** Null: not known yet. */
   isSignedIn: boolean | null;
 }

@@ -3,7 +3,7 @@ import { SEVERITIES, type Severity } from "../artifacts/artifact.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 
 /** What a sample project shows of the thing it is about. */
-export interface SamplePreview {
+interface SamplePreview {
   build?: SampleBuild;
   audit?: SampleAudit;
   broadcast?: SampleBroadcast;
@@ -32,7 +32,7 @@ export interface SampleAudit {
   disagreement?: { findingRef: string; takes: readonly SampleTake[] };
 }
 
-export interface SampleFinding {
+interface SampleFinding {
   severity: Severity;
   title: string;
   agent: string;

@@ -24,7 +24,7 @@ export interface SampleScreen {
   cards: readonly SampleCard[];
 }
 
-export interface SampleCard {
+interface SampleCard {
   heading: string;
   entries: readonly SampleEntry[];
   note?: { title: string; text: string };

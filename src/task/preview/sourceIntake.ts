@@ -3,7 +3,7 @@ import type { ProjectRecord, Workflow } from "../project/projectRecord.js";
 
 type SourcedProject = Pick<ProjectRecord, "source" | "workflow">;
 
-export interface SourceAdapterCard {
+interface SourceAdapterCard {
   id: string;
   title: string;
   body: string;

@@ -4,7 +4,7 @@ import { createStore, useStore } from "zustand";
  * What goes on for a project, wherever the operator is: leaving its page doesn't end it, and coming
  * back mustn't begin it a second time.
  */
-export type ProjectWork = "launch" | "hostedReview";
+type ProjectWork = "launch" | "hostedReview";
 
 const underWay = createStore<Readonly<Record<string, Promise<unknown>>>>()(() => ({}));
 

@@ -9,7 +9,7 @@ import {
   projectChainStats,
 } from "./projectChainFeed.js";
 
-export interface ProjectChain {
+interface ProjectChain {
   /** Newest first. Null: not built yet. */
   records: readonly ChainRecordRow[] | null;
   stats: ProjectChainStats | undefined;

@@ -9,7 +9,7 @@ import type { TaskPageStore } from "../page/taskPageStore.js";
 import type { CrewLaneStatus } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
 
-export interface SavedReturn {
+interface SavedReturn {
   lane: CrewLaneStatus;
   /** What the main process saved. The board is read again before the page hears of it. */
   saved: ManualReturnResult;

@@ -25,7 +25,7 @@ function segmentName(segment: string): string {
   });
 }
 
-export interface SourceNotice {
+interface SourceNotice {
   title: string;
   detail?: string;
 }
@@ -57,7 +57,7 @@ export function sourceChangeNotice({
 /** A long text of an artifact stands in the review pane alone. */
 export const SHOWN_BESIDE_ARTIFACT = 220;
 
-export interface ReviewButton {
+interface ReviewButton {
   label: string;
   title: string;
   state: "running" | "ready" | "checking" | "sign-in";

@@ -11,7 +11,7 @@ import { webApiBase } from "../webBuild.js";
 export type WebSignInResult =
   { ok: true; email: string } | { ok: false; error: WebSignInError; message: string };
 
-export type WebSignInError =
+type WebSignInError =
   | "validation"
   | "invalid_credentials"
   | "cancelled"

@@ -43,7 +43,7 @@ const notChecked = (key: ReceiptLine["key"], text: string): ReceiptLine => ({
   text,
 });
 
-export interface ReadDecisions {
+interface ReadDecisions {
   total: number;
   /** Those that say what was ruled out in enough words to be found in a text. */
   testable: number;
@@ -118,7 +118,7 @@ function refereeLine({ verdict, autoGate }: RefereeFacts): ReceiptLine {
   return checked("referee", `Referee: ${companyLabel(refereeVendor)} read ${read} on ${date}.`);
 }
 
-export interface SameFilesFacts {
+interface SameFilesFacts {
   /** Files that the return names. */
   named: number;
   /** It is known which repository each run used. */

@@ -2,7 +2,7 @@ import { getTavrinBridge } from "../../lib/bridge.js";
 import { useKeyedBridgeRead } from "../../lib/useKeyedBridgeRead.js";
 import { type ReturnedLane, returnIdOf } from "./useLaneDiff.js";
 
-export interface ReturnReport {
+interface ReturnReport {
   status: "read" | "unreadable" | "none";
   /** For the checks that hold a return against decisions. */
   body: string | null;

@@ -15,7 +15,7 @@ import {
 import { assignmentOf, chainOf, dispatchOf, packetOf, pinOf } from "../../lanes/testing/chain.js";
 import type { GateOptions } from "../acceptGate.js";
 
-export interface LaneCase {
+interface LaneCase {
   /** The case, or a part of the gate's refusal. */
   what: string;
   records: object[];
