@@ -2,7 +2,7 @@ import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
-import { type Machine, openOnBoard, type RunningApp } from "./machine.js";
+import { type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
 import { createTask, enterNotes, installSorter, openListWorkshop } from "./workshop.js";
 
 let machine: Machine;
@@ -33,21 +33,30 @@ test("a task has one page, which keeps what was said and what wasn't sent yet", 
   await thread.getByText("Repo attached").waitFor();
 
   const message = page.getByRole("textbox", { name: "Message" });
-  await message.fill("Downwards, please.");
-  await message.press("Enter");
-  await thread.getByText("Downwards, please.").waitFor();
+  const list = "A line of the list.\n".repeat(200).trim();
+  for (const said of [list, "Downwards, please."]) {
+    await message.fill(said);
+    await message.press("Enter");
+  }
+  const last = thread.getByText("Downwards, please.");
+  await last.waitFor();
   await message.fill("And keep the");
 
   await page.keyboard.press("Control+1");
   await enterNotes(app);
   expect(page.url()).toBe(address);
   await page.reload();
-  await thread.getByText("Downwards, please.").waitFor();
+  await last.waitFor();
   expect(await message.inputValue()).toBe("And keep the");
+  await waitFor("the thread's end in sight", async () => {
+    const [end, below] = await Promise.all([last.boundingBox(), message.boundingBox()]);
+    return (end !== null && below !== null && end.y > 0 && end.y < below.y) || undefined;
+  });
 
   const log = await app.ask("missionLoadMostRecent", board);
   expect(log?.transmissions.map(({ text }) => text)).toEqual([
     "Sort the list as docs/report.md says.",
+    list,
     "Downwards, please.",
   ]);
   await app.quit();

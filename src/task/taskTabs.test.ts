@@ -1,14 +1,14 @@
 import { expect, test } from "vitest";
 import { tabFit } from "./taskTabs.js";
 
-const widths = { dashboard: 100, preview: 40, code: 40, chain: 200, evidence: 90 };
+const widths = { dashboard: 100, preview: 80, code: 60.5, chain: 120, evidence: 90 };
 
 test.each([
-  // Clamped, the five take 100 + 88 + 88 + 168 + 90 and four gaps.
-  ["preview", 550, widths, "dashboard preview code chain evidence"],
-  ["preview", 549, widths, "dashboard preview code chain"],
+  // The five take 450.5, with four gaps 466.5.
+  ["preview", 466, widths, "dashboard preview code chain evidence"],
+  ["preview", 465, widths, "dashboard preview code chain"],
   // The dashboard is too wide, a later one fits.
-  ["evidence", 275, widths, "preview evidence"],
+  ["evidence", 260, widths, "preview evidence"],
   ["chain", 60, widths, "chain"],
   ["preview", 549, {}, "dashboard preview"],
 ] as const)(

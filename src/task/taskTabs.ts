@@ -8,17 +8,13 @@ export const TASK_TABS = [
 
 export type TaskTab = (typeof TASK_TABS)[number]["id"];
 
-const TAB_MIN_WIDTH = 88;
-const TAB_MAX_WIDTH = 168;
-
-/** In pixels. A tab that wasn't measured yet counts as the widest. */
-export function clampTabWidth(width: number = TAB_MAX_WIDTH): number {
-  return Math.min(Math.max(width, TAB_MIN_WIDTH), TAB_MAX_WIDTH);
-}
-
+/** In pixels, of a tab that wasn't measured yet. */
+const WIDEST = 168;
 const GAP = 4;
 /** Room for the control that opens the rest. */
 const MORE_WIDTH = 84;
+/** Browsers place things on fractions of a pixel. */
+const ROUNDING = 1;
 
 /** Which tabs stand in the strip. The active one always does. */
 export function tabFit(fit: {
@@ -29,9 +25,9 @@ export function tabFit(fit: {
 }): { visible: TaskTab[]; overflow: TaskTab[] } {
   const { widths, available, active } = fit;
   const ids = TASK_TABS.map(({ id }) => id);
-  const widthOf = (id: TaskTab) => clampTabWidth(widths[id]);
+  const widthOf = (id: TaskTab) => widths[id] ?? WIDEST;
   const whole = ids.reduce((sum, id) => sum + widthOf(id) + GAP, -GAP);
-  if (whole <= available) return { visible: ids, overflow: [] };
+  if (whole <= available + ROUNDING) return { visible: ids, overflow: [] };
   const visible = new Set([active]);
   let used = widthOf(active);
   for (const id of ids) {

@@ -40,12 +40,19 @@ interface ItemProps {
   keys?: string;
   /** For one of several choices: a check stands behind the chosen one. */
   checked?: boolean;
+  /** For a choice of several: the menu waits for the next one. */
+  staysOpen?: boolean;
   disabled?: boolean;
   onSelect: () => void;
   children: ReactNode;
 }
 
-export function MenuItem({ icon, hint, keys, checked, disabled, onSelect, children }: ItemProps) {
+export function MenuItem(props: ItemProps) {
+  const { icon, hint, keys, checked, staysOpen, disabled, onSelect, children } = props;
+  const select = (event: Event) => {
+    if (staysOpen) event.preventDefault();
+    onSelect();
+  };
   const content = (
     <>
       {icon && <Icon of={icon} />}
@@ -58,13 +65,13 @@ export function MenuItem({ icon, hint, keys, checked, disabled, onSelect, childr
   );
   if (checked === undefined) {
     return (
-      <DropdownMenu.Item disabled={disabled} onSelect={onSelect}>
+      <DropdownMenu.Item disabled={disabled} onSelect={select}>
         {content}
       </DropdownMenu.Item>
     );
   }
   return (
-    <DropdownMenu.CheckboxItem checked={checked} disabled={disabled} onSelect={onSelect}>
+    <DropdownMenu.CheckboxItem checked={checked} disabled={disabled} onSelect={select}>
       {content}
       <DropdownMenu.ItemIndicator asChild>
         <Icon of={Check} className="end" />

@@ -39,6 +39,7 @@ export function CrewChoice({ project }: { project: ProjectRecord }) {
           checked={crew.includes(id)}
           // A task without an agent could never be started.
           disabled={crew.length === 1 && crew.includes(id)}
+          staysOpen
           onSelect={() => toggle(id)}
         >
           {agentDisplayName(id, name)}

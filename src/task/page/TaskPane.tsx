@@ -48,6 +48,7 @@ export function TaskPane({ project }: { project: ProjectRecord }) {
 function PaneContent({ project }: { project: ProjectRecord }) {
   const page = useTaskPageStore();
   const openArtifactId = useTaskPage((state) => state.openArtifactId);
+  const tab = useTaskPage((state) => state.tab);
   const isComparing = useTaskPage((state) => state.isComparing);
   const discarded = useTaskPage((state) => state.discarded);
   const artifacts = useMemo(
@@ -69,13 +70,16 @@ function PaneContent({ project }: { project: ProjectRecord }) {
   }
   return (
     <>
-      {candidates.length > 1 && (
-        <Button icon={Columns2} onClick={() => page.setState({ isComparing: true })}>
-          Compare {candidates.length} candidates →
-        </Button>
-      )}
-      <RecordedDecisionsPanel project={project} />
-      {proof && <DecisionReceipt key={proof.taskId} proof={proof} />}
+      {/* Only out of sight: a rule that is being written stays. */}
+      <div className="directions" hidden={tab !== "preview"}>
+        {candidates.length > 1 && (
+          <Button icon={Columns2} onClick={() => page.setState({ isComparing: true })}>
+            Compare {candidates.length} candidates →
+          </Button>
+        )}
+        <RecordedDecisionsPanel project={project} />
+        {proof && <DecisionReceipt key={proof.taskId} proof={proof} />}
+      </div>
       {TASK_TABS.map(({ id }) => {
         const View = TAB_VIEWS[id];
         return (

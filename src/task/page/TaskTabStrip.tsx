@@ -61,7 +61,8 @@ function useWidth(place: RefObject<HTMLElement | null>): number {
   useLayoutEffect(() => {
     const element = place.current;
     if (!element) return;
-    const measure = () => setWidth(element.clientWidth || Number.POSITIVE_INFINITY);
+    const measure = () =>
+      setWidth(element.getBoundingClientRect().width || Number.POSITIVE_INFINITY);
     measure();
     const observer = new ResizeObserver(measure);
     observer.observe(element);
@@ -77,8 +78,7 @@ function useTabWidths(copies: RefObject<HTMLElement | null>) {
     const measure = () => {
       const elements = [...(copies.current?.children ?? [])];
       const measured = TASK_TABS.map(({ id }, at) => {
-        const width = elements[at]?.getBoundingClientRect().width;
-        return [id, width ? Math.ceil(width) : undefined] as const;
+        return [id, elements[at]?.getBoundingClientRect().width || undefined] as const;
       });
       setWidths(Object.fromEntries(measured));
     };

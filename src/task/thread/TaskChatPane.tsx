@@ -50,41 +50,34 @@ const Messages = memo(function Messages({ projectId, chat, launchClosed }: Messa
     [page, projectId],
   );
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: a list that scrolls is scrolled by keys too
-    <ol ref={list} tabIndex={0} aria-label="Messages">
-      {chat.map((message) => (
-        <ThreadMessage
-          key={message.id}
-          message={message}
-          onOpenArtifact={openArtifact}
-          onChip={onChip}
-          launchClosed={message.chips ? launchClosed : undefined}
-        />
-      ))}
-    </ol>
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard
+    <section ref={list} className="messages" tabIndex={0} aria-label="Messages">
+      <ol>
+        {chat.map((message) => (
+          <ThreadMessage
+            key={message.id}
+            message={message}
+            onOpenArtifact={openArtifact}
+            onChip={onChip}
+            launchClosed={message.chips ? launchClosed : undefined}
+          />
+        ))}
+      </ol>
+    </section>
   );
 });
 
 const NEAR_END = 96;
 
-/** New messages come into sight while the list is at its end. Whoever reads further up stays there. */
+/**
+ * New messages come into sight while the list is near its end. Whoever reads further up stays there.
+ * The list is laid out from its end, so 0 is the end, however high the messages above turn out to be.
+ */
 function useFollowedEnd(messages: number) {
-  const list = useRef<HTMLOListElement>(null);
-  const isAtEnd = useRef(true);
-  useLayoutEffect(() => {
-    const element = list.current;
-    if (!element) return;
-    const look = () => {
-      const left = element.scrollHeight - element.scrollTop - element.clientHeight;
-      isAtEnd.current = left < NEAR_END;
-    };
-    element.addEventListener("scroll", look, { passive: true });
-    return () => element.removeEventListener("scroll", look);
-  }, []);
+  const list = useRef<HTMLElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: their number is what moves the end
   useLayoutEffect(() => {
-    const element = list.current;
-    if (element && isAtEnd.current) element.scrollTop = element.scrollHeight;
+    if (list.current && list.current.scrollTop > -NEAR_END) list.current.scrollTop = 0;
   }, [messages]);
   return list;
 }
