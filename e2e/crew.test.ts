@@ -143,7 +143,7 @@ test("work that is sent back comes again, and its agent is shown at work until t
   await page.keyboard.type("Downwards.");
   await press("Request changes");
   await codex.getByText(/^Changes requested\./).waitFor();
-  await codex.getByText("Handoff sent").waitFor();
+  await codex.getByText("Sent back").waitFor();
   await press(/^Run Codex now/);
   await codex.getByText("Result received — not checked yet").waitFor();
   expect(await codex.getByText(/^Changes requested\./).count()).toBe(0);

@@ -212,7 +212,7 @@ test("of two returns one is chosen, and neither of them can do anything", async 
   });
   const press = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
 
-  await press("Waiting on agents");
+  await press("No agent started");
   for (const body of [`Sorted.\n${DIFF}`, markupFor(server.origin)]) {
     await press("Paste return (fallback)");
     await page.getByPlaceholder(/^Paste .* response or TAVRIN_SIGNAL here/).fill(body);

@@ -123,7 +123,7 @@ function receiptText({ resumed, workspace, repo }: RunContext, agent: StartAgent
   if (resumed?.last)
     return `${lastRunText(resumed.last, agent.label)} Run it again in its isolated copy.`;
   if (resumed)
-    return "This task was started, and no run of it is known here. Run it in its isolated copy.";
+    return `${agent.label} has its instructions, and no run since then is known here. Run it in its isolated copy.`;
   const copy = workspace ? ` in an isolated copy of ${pathName(repo ?? "")}` : "";
   return `Started — the handoff is written and the task is on the record${copy}. The agent hasn't run yet.`;
 }

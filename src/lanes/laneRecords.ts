@@ -77,6 +77,18 @@ export function latestLaneReturn(
   );
 }
 
+/** Its agent got a change request for what it had returned, and hasn't returned since. */
+export function isSentBack(ops: OpsSnapshot, taskId: string, agent: string): boolean {
+  const returnedAt = latestLaneReturn(ops, taskId, agent)?.chainPosition ?? Infinity;
+  const sentAt = latestDispatchFor(ops, taskId, agent)?.chainPosition ?? 0;
+  return ops.changeRequests.some(
+    (request) =>
+      request.taskId === taskId &&
+      request.chainPosition > returnedAt &&
+      request.chainPosition < sentAt,
+  );
+}
+
 /** When the lane's work was merged. What its agent says afterwards is a note: only a new start counts. */
 export function laneLandedAt(ops: OpsSnapshot, taskId: string, agentId: string): string | null {
   const promotion = ops.promotions.findLast((entry) => isLaneRecordFor(entry, taskId, agentId));

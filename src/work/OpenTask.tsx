@@ -18,6 +18,7 @@ import { chainHeadPositionOf, laneControlVerified } from "../lanes/chainHead.js"
 import { LaneOperatorControls, showLaneChecks } from "../lanes/LaneOperatorControls.js";
 import { useLaneActsOfTask } from "../lanes/laneActs.js";
 import { laneTargetsForTask } from "../lanes/laneAssignments.js";
+import { isSentBack } from "../lanes/laneRecords.js";
 import { resolveLaneTarget } from "../lanes/laneResolution.js";
 import { isMergeConflict } from "../lanes/promoteLane.js";
 import { resumeRunChoice } from "../lanes/resumeRun.js";
@@ -93,8 +94,8 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
         ? ops?.heldLanes.find((lane) => lane.taskId === taskId)?.reason
         : undefined,
       awaitsRun:
-        resume?.kind === "run" && !resume.last
-          ? isSentBack(ops, taskId)
+        ops && resume?.kind === "run" && !resume.last
+          ? isSentBack(ops, taskId, resume.agentId)
             ? "changes"
             : "first"
           : undefined,
@@ -197,13 +198,6 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
 /** The operator took the work, and it can be merged. */
 function isMergeable(state: StateRead): boolean {
   return state === "AUDITED" || state === "AUDITED_MERGEABLE";
-}
-
-/** The operator asked for changes, and nothing was returned since. */
-function isSentBack(ops: OpsSnapshot | null, taskId: string): boolean {
-  const newest = (entries: readonly { taskId: string; chainPosition: number }[] = []) =>
-    Math.max(0, ...entries.map((entry) => (entry.taskId === taskId ? entry.chainPosition : 0)));
-  return newest(ops?.changeRequests) > newest(ops?.latestLaneReturns);
 }
 
 /** Whose work there is to review: the newest return first. */

@@ -6,6 +6,7 @@ import type { MarkState } from "../../components/ui/Mark.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { toneClass } from "../../components/ui/tone.js";
 import { type LaneHoldView, laneHoldState } from "../../lanes/laneHold.js";
+import { isSentBack } from "../../lanes/laneRecords.js";
 import { middleElide } from "../../lib/shortTexts.js";
 import { localTime } from "../../lib/times.js";
 import { RunStateChip } from "../../runs/RunStateChip.js";
@@ -15,7 +16,7 @@ import { useTaskPageStore } from "../page/taskPageStore.js";
 import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
 import { CrewLaneControls } from "./CrewLaneControls.js";
 import { copyToClipboard, openHandoffFile, readHandoff, showHandoffInFolder } from "./crewFiles.js";
-import { crewStatusLabel, returnedLaneLabel } from "./crewTexts.js";
+import { crewStatusLabel, returnedLaneLabel, SENT_BACK } from "./crewTexts.js";
 import type { ViewedHandoff } from "./HandoffViewer.js";
 import { runOfLane } from "./laneRuns.js";
 import { returnContractText } from "./returnContract.js";
@@ -46,7 +47,7 @@ export function CrewLaneRow({ project, lane, read, isDesktop, isLaunching, onVie
         {time && <Measured className="faint end">{time}</Measured>}
       </header>
       <p className="line">
-        {run ? <RunStateChip bare run={run} /> : <StatusChip lane={lane} evidence={evidence} />}
+        {run ? <RunStateChip bare run={run} /> : <StatusChip {...{ lane, evidence, read }} />}
         {hold?.kind === "held" && <Chip tone="pending">HELD · FULL_HUMAN</Chip>}
       </p>
       {note && (
@@ -81,10 +82,8 @@ const MARKS: Readonly<Record<string, MarkState>> = {
 function StatusChip({
   lane,
   evidence,
-}: {
-  lane: CrewLaneStatus;
-  evidence: LaneEvidence | undefined;
-}) {
+  read,
+}: Pick<Props, "lane" | "read"> & { evidence: LaneEvidence | undefined }) {
   if (lane.returnState?.trim().toUpperCase() === "BLOCKED") {
     return (
       <Chip bare tone="alarm" mark="failed">
@@ -92,8 +91,13 @@ function StatusChip({
       </Chip>
     );
   }
-  const { label, tone } =
-    lane.status === "returned" ? returnedLaneLabel(evidence?.state) : crewStatusLabel(lane.status);
+  const { id, taskId, status } = lane;
+  const isBack = status === "sent" && read && taskId && isSentBack(read.ops, taskId, id);
+  const { label, tone } = isBack
+    ? SENT_BACK
+    : status === "returned"
+      ? returnedLaneLabel(evidence?.state)
+      : crewStatusLabel(status);
   return (
     <Chip bare tone={tone} mark={MARKS[toneClass(tone) ?? ""] ?? "waiting"}>
       {label}

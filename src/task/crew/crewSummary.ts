@@ -88,6 +88,12 @@ export function hasAnyReturnedCrew({ crewStatus = [] }: Pick<Project, "crewStatu
   return crewStatus.some(({ status }) => status === "returned");
 }
 
+/** Some have the task, and none of them was started from here. */
+export function isCrewIdle(crew: readonly CrewLaneStatus[]): boolean {
+  const out = crewOut(crew);
+  return out.length > 0 && out.every(({ status }) => status === "sent");
+}
+
 /** Sent out and not back. Of the others that haven't returned nobody can expect it. */
 export function crewOut(crew: readonly CrewLaneStatus[]): CrewLaneStatus[] {
   return crew.filter(({ status }) => LAUNCHED.has(status) && status !== "returned");
@@ -97,7 +103,9 @@ export function crewOut(crew: readonly CrewLaneStatus[]): CrewLaneStatus[] {
 export function notSentText(crew: readonly CrewLaneStatus[]): string {
   const left = crew.filter(({ status }) => !LAUNCHED.has(status));
   if (left.length === 0) return "";
-  return `Not sent to ${crewNames(left)} yet.`;
+  return left.length === crew.length
+    ? "No agent has this task yet."
+    : `Not sent to ${crewNames(left)} yet.`;
 }
 
 export function crewInFlight(crew: readonly CrewLaneStatus[]): CrewLaneStatus[] {

@@ -17,13 +17,15 @@ const NOT_SENT: LaneLabel = { label: "Not sent yet", tone: "neutral" };
 const STATUS_LABELS: Readonly<Record<CrewLaneStatus["status"], LaneLabel>> = {
   selected: NOT_SENT,
   "ready-to-brief": NOT_SENT,
-  sent: { label: "Handoff sent", tone: "hud" },
+  sent: { label: "Handoff sent", tone: "neutral" },
   opened: { label: "Opened / needs return", tone: "hud" },
   returned: NOT_CHECKED,
   stale: { label: "Stale", tone: "pending" },
   // Its note says why.
   "not-configured": { label: "Not sent", tone: "pending" },
 };
+
+export const SENT_BACK: LaneLabel = { label: "Sent back", tone: "neutral" };
 
 export function crewStatusLabel(status: CrewLaneStatus["status"]): LaneLabel {
   return STATUS_LABELS[status];

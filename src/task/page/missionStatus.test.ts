@@ -36,6 +36,11 @@ test.each([
     "Launch already sent",
   ],
   [
+    facts({ crewStatus: [lane("codex", "sent"), lane("claude", "not-configured")] }),
+    "Handed over - no agent was started",
+    "Launch already sent",
+  ],
+  [
     facts({ crewStatus: [lane("codex", "opened"), lane("claude", "returned", "BLOCKED")] }),
     "1 of 2 returned without a clean completion",
     "Relaunch agents",

@@ -10,6 +10,7 @@ import {
   hasAnyReturnedCrew,
   hasLaunchedCrew,
   isBlockedReturn,
+  isCrewIdle,
   notSentText,
 } from "../crew/crewSummary.js";
 import { crewLaneKey, type LaneEvidence } from "../laneEvidence.js";
@@ -88,6 +89,15 @@ function waitingStatus({ project, endedRuns }: MissionFacts): MissionStatus {
     };
   }
   const { crew, opened, selected } = crewStatusSummary(project);
+  if (isCrewIdle(crew)) {
+    return {
+      headline: "Handed over - no agent was started",
+      explanation:
+        `${crewNames(crewOut(crew))} got the task and wasn't started since. ${notSentText(crew)}`.trim(),
+      next: "Run it in Crew status, or start it in its own window and paste what it returns.",
+      tone: "pending",
+    };
+  }
   const waiting = `Waiting on ${crewNames(crewOut(crew))} to return evidence.`;
   return {
     headline: "Crew is working - waiting on returns",

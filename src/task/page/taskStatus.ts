@@ -1,6 +1,12 @@
 import { CircleDot, Cloud, Link, type LucideIcon, Printer, Settings } from "lucide-react";
 import type { MarkState } from "../../components/ui/Mark.js";
-import { crewStatusSummary, hasAnyReturnedCrew, hasLaunchedCrew } from "../crew/crewSummary.js";
+import {
+  crewEntriesOf,
+  crewStatusSummary,
+  hasAnyReturnedCrew,
+  hasLaunchedCrew,
+  isCrewIdle,
+} from "../crew/crewSummary.js";
 import type { ProjectRecord, Workflow } from "../project/projectRecord.js";
 import { hasAttachedSource, needsSource } from "../project/projectSource.js";
 import { taskPanelCopy } from "../taskPanelCopy.js";
@@ -28,6 +34,7 @@ export function panelStatus({
   }
   if (isLaunching) return { label: "Starting agents...", mark: "working" };
   if (endedRuns.length > 0) return { label: "No agent is working", mark: "caution" };
+  if (isCrewIdle(crewEntriesOf(project))) return { label: "No agent started", mark: "caution" };
   if (hasLaunchedCrew(project)) return { label: "Waiting on agents", mark: "working" };
   if (needsSource(project) && !hasAttachedSource(project)) {
     return { label: "Source needed", mark: "caution" };
