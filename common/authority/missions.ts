@@ -1,3 +1,5 @@
+import type { TypedLine } from "../lib/typedLine.js";
+
 /** The lines of `<board>/missions/<missionId>.jsonl`, with their members in the order of the file. */
 export type MissionEvent =
   | MissionInitEvent
@@ -7,6 +9,16 @@ export type MissionEvent =
   | AuditCompletedEvent
   | AuditFailedEvent
   | AuditSkippedEvent;
+
+/**
+ * Every type of line that a mission log can hold. A comparison with a misspelt one doesn't compile.
+ * Nothing writes the last four any more; logs that hold them are still read.
+ */
+export type MissionEventType =
+  MissionEvent["type"] | "response" | "synth_attach" | "dispatch_status" | "synth_status";
+
+/** A line of a mission log as it was read. */
+export type MissionLine = TypedLine<MissionEventType>;
 
 /** Begins every log. */
 export interface MissionInitEvent {

@@ -1,4 +1,4 @@
-import type { JsonObject } from "../lib/json.js";
+import type { TypedLine } from "../lib/typedLine.js";
 
 /**
  * Every type of record that a board's log can hold. Only these can be appended, and a comparison
@@ -76,16 +76,5 @@ type CompanionRecordType =
   // A turn of such a session ended (editor relay).
   | "acp.turn_end";
 
-/**
- * A line of the log as it was read. Other programs and later versions write there too, so its type
- * can be anything: readers skip what they don't know.
- */
-export type RecordLine = Readonly<JsonObject> & { readonly type?: RecordType | UnknownType };
-
-/**
- * Stands for any other value. It isn't `string`, or comparing a record's type with a misspelt text
- * would compile.
- */
-interface UnknownType {
-  readonly isRecordType: never;
-}
+/** A line of the log as it was read, which other programs and later versions write too. */
+export type RecordLine = TypedLine<RecordType>;

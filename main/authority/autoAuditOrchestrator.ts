@@ -3,7 +3,7 @@
  * dispute for each finding that the operator has to see, and the events for his own programs.
  */
 
-import { initOfMission } from "../../common/authority/missions.js";
+import { initOfMission, type MissionEventType } from "../../common/authority/missions.js";
 import { requireString } from "../../common/board/signalText.js";
 import type {
   AgentAuditRequest,
@@ -67,7 +67,8 @@ export async function runAndPersistAutoAudit(
     });
   /** The same facts for the log and for the receivers. */
   const tell = async (moment: "invoked" | "completed" | "failed" | "skipped", data: JsonObject) => {
-    const event = { type: `audit_${moment}`, missionId, transmissionId, auditId, ...data, at };
+    const type: MissionEventType = `audit_${moment}`;
+    const event = { type, missionId, transmissionId, auditId, ...data, at };
     await appendMissionEvent({ boardFolderPath, event, init });
     queue(`audit.${moment}`, data);
   };

@@ -9,6 +9,7 @@ import { pipeline } from "node:stream/promises";
 import { createGzip } from "node:zlib";
 import { pack } from "tar-stream";
 import type { EvidencePackResult } from "../../common/authority/evidencePack.js";
+import type { MissionLine } from "../../common/authority/missions.js";
 import { byFixedCollation, slugOf } from "../../common/board/signalText.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isJsonObject, type JsonObject, membersOf, parseJson } from "../../common/lib/json.js";
@@ -90,7 +91,7 @@ async function selectMissionLogs(board: string, projectId: string): Promise<Miss
     if (!name.endsWith(LOG_SUFFIX)) continue;
     const text = await readRegularFile(path.join(folder, name), "utf8").catch(() => "");
     const [first = ""] = text.trimStart().split("\n", 1);
-    const init = membersOf(parseJson(first));
+    const init: MissionLine = membersOf(parseJson(first));
     if (init.type !== "mission_init" || init.projectId !== projectId) continue;
     selected.push({
       missionId:

@@ -1,5 +1,7 @@
 import type {
   MissionAudit,
+  MissionEventType,
+  MissionLine,
   MissionResponse,
   MissionTransmission,
   ReplayedMission,
@@ -14,7 +16,7 @@ import {
 } from "../../common/lib/json.js";
 
 /** A log's lines as one mission. Null: nothing says whose it is. */
-export function replayMission(events: readonly JsonObject[]): ReplayedMission | null {
+export function replayMission(events: readonly MissionLine[]): ReplayedMission | null {
   const init = events.find(({ type }) => type === "mission_init");
   if (!init) return null;
   const transmissions = new Map<string, Folded>();
@@ -47,7 +49,7 @@ interface Folded {
   audits: Map<string, MissionAudit>;
 }
 
-function beginTransmission(event: JsonObject): Folded {
+function beginTransmission(event: MissionLine): Folded {
   const { hash, recordCount, scope, isPlaceholder } = membersOf(event.bundle);
   return {
     transmission: {
@@ -79,13 +81,13 @@ function endTransmission({ transmission, responses, audits }: Folded): MissionTr
   };
 }
 
-type Effect = (folded: Folded, event: JsonObject) => void;
+type Effect = (folded: Folded, event: MissionLine) => void;
 
-function effectOf(type: JsonValue | undefined): Effect | undefined {
+function effectOf(type: MissionLine["type"]): Effect | undefined {
   return typeof type === "string" && Object.hasOwn(EFFECTS, type) ? EFFECTS[type] : undefined;
 }
 
-const EFFECTS: Readonly<Record<string, Effect>> = {
+const EFFECTS: Readonly<Partial<Record<MissionEventType, Effect>>> = {
   response({ responses }, event) {
     const agent = textOf(event.agent);
     const ctxUtilization = numberOf(event.ctxUtilization);
@@ -159,7 +161,7 @@ const EFFECTS: Readonly<Record<string, Effect>> = {
 
 /** An audit can end without a line that says that it began. */
 function endAudit(
-  endOf: (event: JsonObject) => Pick<MissionAudit, "state"> & Partial<MissionAudit>,
+  endOf: (event: MissionLine) => Pick<MissionAudit, "state"> & Partial<MissionAudit>,
 ): Effect {
   return ({ audits }, event) => {
     const id = textOf(event.auditId);

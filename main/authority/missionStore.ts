@@ -6,7 +6,11 @@ import { randomUUID } from "node:crypto";
 import { constants } from "node:fs";
 import { type FileHandle, mkdir, stat } from "node:fs/promises";
 import path from "node:path";
-import type { MissionListEntry, ReplayedMission } from "../../common/authority/missions.js";
+import type {
+  MissionLine,
+  MissionListEntry,
+  ReplayedMission,
+} from "../../common/authority/missions.js";
 import { isJsonObject, type JsonObject, membersOf, parseJson } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
@@ -58,12 +62,12 @@ export async function prepareMissionAppend(
   return log;
 }
 
-function isInitOf(init: JsonObject, { missionId }: JsonObject): boolean {
+function isInitOf(init: MissionLine, { missionId }: JsonObject): boolean {
   const { type, projectId } = init;
   return type === "mission_init" && typeof projectId === "string" && init.missionId === missionId;
 }
 
-async function appendLine(log: string, event: JsonObject, first: JsonObject): Promise<void> {
+async function appendLine(log: string, event: JsonObject, first: MissionLine): Promise<void> {
   const beginsLog = first.type === "mission_init" && (await createWholeFile(log, lineOf(first)));
   if (beginsLog && first === event) return;
   const { O_APPEND, O_CREAT, O_RDWR } = constants;
@@ -119,7 +123,7 @@ export async function listMissions(boardFolderPath: string): Promise<MissionList
 async function readMissionEvents(
   boardFolderPath: string,
   missionId: unknown,
-): Promise<JsonObject[]> {
+): Promise<MissionLine[]> {
   const log = missionFilePath(boardFolderPath, missionId);
   const text = (await readBytes(log))?.toString("utf8") ?? "";
   return await flatMapLines(text, (line, lineNumber) => {
