@@ -1,18 +1,20 @@
 import { appendFile, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { ContinuityCanonFile } from "../common/board/canon.js";
-import { type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
+import { type Machine, openMachine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
 import { createTask, enterNotes, openWorkshop, type Workshop } from "./workshop.js";
 
 let machine: Machine;
 let workshop: Workshop;
 
-beforeEach(async () => {
-  workshop = await openWorkshop(["true"]);
-  ({ machine } = workshop);
+beforeAll(async () => {
+  machine = await openMachine();
 });
-afterEach(() => machine.close());
+afterAll(() => machine.close());
+beforeEach(async () => {
+  workshop = await openWorkshop(["true"], {}, machine);
+});
 
 const rulesIn = ({ page }: RunningApp) =>
   page.getByRole("complementary", { name: "Right pane" }).locator(".decision .quote");
@@ -34,7 +36,7 @@ async function addRules({ page }: RunningApp, rules: readonly string[]): Promise
 }
 
 test("the operator's decisions keep their places, however often the page is opened", async () => {
-  const app = await machine.start();
+  const app = await machine.running();
   const { page } = app;
   const { filePath } = await createTask(app, workshop.board, "codex");
   const asked = Array.from({ length: 30 }, (_, at) => `- Criterion ${at}\n`).join("");
@@ -66,11 +68,10 @@ test("the operator's decisions keep their places, however often the page is open
   const kept = await rulesIn(app).allTextContents();
   expect(kept).toHaveLength(50);
   expect(kept).not.toContain("Own rule 48");
-  await app.quit();
 });
 
 test("an agent that goes against a decision is reminded once, and then the operator is told", async () => {
-  let app = await machine.start();
+  let app = await machine.running();
   const task = await createTask(app, workshop.board, "codex");
   const dispatch = () =>
     app.ask("dispatchPacket", {
@@ -95,7 +96,7 @@ test("an agent that goes against a decision is reminded once, and then the opera
   await app.page.keyboard.press("Control+1");
   await enterNotes(app);
   await app.quit();
-  app = await machine.start();
+  app = await machine.running();
   await openNotes(app);
   await told("Reminder queued").waitFor();
 
@@ -114,7 +115,6 @@ test("an agent that goes against a decision is reminded once, and then the opera
     app.page.evaluate<string[] | undefined>("notices.length > 0 ? notices : undefined"),
   );
   expect(notices).toEqual([`Codex may have gone against your decision again — ${task.taskId}`]);
-  await app.quit();
 });
 
 /** As the comparison of results leaves it: the decision names what was turned down. */

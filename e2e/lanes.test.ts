@@ -1,9 +1,9 @@
 import { appendFile, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { repositoryAt, type TestRepository } from "../main/repository/testing/testRepository.js";
-import { type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
+import { type Machine, openMachine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
 
 let machine: Machine;
@@ -15,10 +15,14 @@ let filePath: string;
 
 const TASK = "TASK-0001";
 
+beforeAll(async () => {
+  machine = await openMachine();
+});
+afterAll(() => machine.close());
 /** A board whose one task Claude has returned from its copy, opened on the Board page. */
 beforeEach(async () => {
-  ({ machine, board, repository } = await openWorkshop(["test", "-e", "done.txt"]));
-  app = await machine.start();
+  ({ board, repository } = await openWorkshop(["test", "-e", "done.txt"], {}, machine));
+  app = await machine.running();
   page = app.page;
   const target = await createTask(app, board, "claude");
   filePath = target.filePath;
@@ -34,7 +38,6 @@ beforeEach(async () => {
     location.hash = "#/board";
   });
 });
-afterEach(() => machine.close());
 
 const returned = (verdict: string) =>
   `\n\`\`\`text\nTAVRIN_SIGNAL:\ntask=${TASK}\nagent=claude\nstate=REVIEW_READY\nverdict=${verdict}\n\`\`\`\n`;
@@ -62,7 +65,6 @@ test("returned work is checked, overruled and accepted from the Board page", asy
   await waitFor("the focus on the card", () =>
     card().evaluate((element) => element === document.activeElement || undefined),
   );
-  await app.quit();
 });
 
 test("two agents on one task are held, one of them from another program, and released", async () => {
@@ -103,7 +105,6 @@ test("two agents on one task are held, one of them from another program, and rel
   await page.getByLabel("Typed operator reason").fill("Mended.");
   await press("Record RELEASE");
   await lane("codex").getByRole("button", { name: "HOLD" }).waitFor();
-  await app.quit();
 });
 
 test("a changed record takes the controls away until it is whole again, and keeps what was typed", async () => {
@@ -141,5 +142,4 @@ test("a changed record takes the controls away until it is whole again, and keep
   await page.getByRole("button", { name: "Try again" }).press("Enter");
   await page.getByLabel("What must change").waitFor();
   expect(await page.getByLabel("What must change").inputValue()).toBe("Half a sen");
-  await app.quit();
 });

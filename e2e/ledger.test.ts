@@ -1,18 +1,21 @@
 import { appendFile, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
-import { type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
+import { type Machine, openMachine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 let repository: TestRepository;
 
-beforeEach(async () => {
-  ({ machine, board, repository } = await openWorkshop(["true"]));
+beforeAll(async () => {
+  machine = await openMachine();
 });
-afterEach(() => machine.close());
+afterAll(() => machine.close());
+beforeEach(async () => {
+  ({ board, repository } = await openWorkshop(["true"], {}, machine));
+});
 
 async function openBoardPage(app: RunningApp, stored?: Record<string, string>): Promise<void> {
   await openOnBoard(app, board, { stored });
@@ -45,7 +48,7 @@ const returnBlock = (taskId: string) =>
   `\n## TAVRIN_SIGNAL\n\n\`\`\`text\nTAVRIN_SIGNAL:\ntask=${taskId}\nstate=RETURNED\nverdict=Sorted.\n\`\`\`\n`;
 
 test("returns go to the gate, however they come in, and the record never seems to disagree", async () => {
-  const app = await machine.start();
+  const app = await machine.running();
   const tasks = [await createTask(app, board, "claude"), await createTask(app, board, "codex")];
   await openBoardPage(app);
   await waitForTasks(app, {
@@ -101,11 +104,10 @@ test("returns go to the gate, however they come in, and the record never seems t
     const tasks = Object.values(await tasksOnPage(app));
     return (tasks.length === 3 && tasks.every((task) => task.startsWith("Your move"))) || undefined;
   });
-  await app.quit();
 });
 
 test("a task is handed to its owner from the page, and stands there again after a restart", async () => {
-  let app = await machine.start();
+  let app = await machine.running();
   await createTask(app, board, "claude");
   await openBoardPage(app, { "corvane.sandboxRepoPath": repository.top });
   await app.page.getByRole("button", { name: "Send to claude" }).click();
@@ -113,10 +115,9 @@ test("a task is handed to its owner from the page, and stands there again after 
   await waitForTasks(app, { "TASK-0001": "Your move: Check the run" });
   await app.quit();
 
-  app = await machine.start();
+  app = await machine.running();
   await app.page.evaluate(() => {
     location.hash = "#/board";
   });
   await waitForTasks(app, { "TASK-0001": "Your move: Check the run" });
-  await app.quit();
 });

@@ -1,22 +1,26 @@
 import { execFileSync } from "node:child_process";
 import { access, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { DispatchRequest } from "../common/board/dispatch.js";
 import { repositoryAt, type TestRepository } from "../main/repository/testing/testRepository.js";
-import { type Machine, waitFor } from "./machine.js";
+import { type Machine, openMachine, waitFor } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 let repository: TestRepository;
 
-beforeEach(async () => {
-  const check = ["grep", "-qx", "sorted", "list.txt"];
-  ({ machine, board, repository } = await openWorkshop(check, { "list.txt": "unsorted\n" }));
+beforeAll(async () => {
+  machine = await openMachine();
   await writeFile(join(machine.home, "agent.mjs"), AGENT);
 });
-afterEach(() => machine.close());
+afterAll(() => machine.close());
+beforeEach(async () => {
+  const check = ["grep", "-qx", "sorted", "list.txt"];
+  const files = { "list.txt": "unsorted\n" };
+  ({ board, repository } = await openWorkshop(check, files, machine));
+});
 
 /**
  * A stand-in for an agent. It knows nothing but its instruction file: it mends the code in its copy,
@@ -44,7 +48,7 @@ for (const file of [instructions, after("Packet: ")]) appendFileSync(file, block
 `;
 
 test("a task goes the whole road, and each step is on the record", async () => {
-  const app = await machine.start();
+  const app = await machine.running();
   const target = await createTask(app, board, "claude");
   const dispatch: DispatchRequest = {
     ...target,
@@ -117,19 +121,18 @@ test("a task goes the whole road, and each step is on the record", async () => {
   expect(await readFile(round.inboxPath, "utf8")).toContain("verdict=The list is sorted.");
   expect(await agentReturns()).toHaveLength(2);
   expect(await stateNow()).toBe("IN_PROGRESS");
-  await app.quit();
 });
 
 test("while a dispatch checks out a slow repository the window and the board answer", async () => {
-  const checkingOut = join(machine.home, "checking-out");
-  const go = join(machine.home, "go");
+  const checkingOut = `${board}-checking-out`;
+  const go = `${board}-go`;
   const hook = join(repository.top, ".git", "hooks", "post-checkout");
   await writeFile(
     hook,
     `#!/bin/sh\ntouch "${checkingOut}"\nuntil [ -e "${go}" ]; do sleep 0.1; done\n`,
     { mode: 0o755 },
   );
-  const app = await machine.start();
+  const app = await machine.running();
   const target = await createTask(app, board, "claude");
 
   let dispatched = false;
@@ -151,5 +154,4 @@ test("while a dispatch checks out a slow repository the window and the board ans
   await writeFile(go, "");
   expect((await dispatch).sandbox).not.toBeNull();
   expect((await app.ask("readOpsSnapshot", board)).recentDispatches).toHaveLength(1);
-  await app.quit();
 });

@@ -1,22 +1,31 @@
 import { mkdir } from "node:fs/promises";
-import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
-import { type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
-import { createTask, enterNotes, installSorter, openListWorkshop } from "./workshop.js";
+import { type Machine, openMachine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
+import {
+  createTask,
+  enterNotes,
+  installSorter,
+  openListWorkshop,
+  prepareRuns,
+} from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 let repository: TestRepository;
 
-beforeEach(async () => {
-  ({ machine, board, repository } = await openListWorkshop());
+beforeAll(async () => {
+  machine = await openMachine();
+  await prepareRuns(machine);
 });
-afterEach(() => machine.close());
+afterAll(() => machine.close());
+beforeEach(async () => {
+  ({ board, repository } = await openListWorkshop(machine));
+});
 
 /** The working notes of a new task for Codex. */
 async function openNotes(): Promise<RunningApp> {
-  const app = await machine.start();
+  const app = await machine.running();
   app.page.setDefaultTimeout(60_000);
   await createTask(app, board, "codex");
   await openOnBoard(app, board, { stored: { "corvane.sandboxRepoPath": repository.top } });
@@ -59,7 +68,6 @@ test("a task has one page, which keeps what was said and what wasn't sent yet", 
     list,
     "Downwards, please.",
   ]);
-  await app.quit();
 });
 
 test("a launch goes on without its page, and stays on its own board", async () => {
@@ -75,7 +83,7 @@ test("a launch goes on without its page, and stays on its own board", async () =
   await page.getByRole("button", { name: "All agents returned" }).waitFor();
   expect((await app.ask("scanBoardFolder", board)).packets).toHaveLength(1);
 
-  const other = join(machine.home, "other");
+  const other = `${board}-other`;
   await mkdir(other);
   await createTask(app, other, "codex");
   await openOnBoard(app, other, { address: new URL(page.url()).hash });
@@ -83,5 +91,4 @@ test("a launch goes on without its page, and stays on its own board", async () =
   await page.getByRole("button", { name: "Back to My work →" }).click();
   await enterNotes(app);
   await page.getByRole("button", { name: "Ready to launch" }).waitFor();
-  await app.quit();
 });

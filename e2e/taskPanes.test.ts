@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { Locator, Page } from "playwright-core";
-import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from "vitest";
 import { PROJECTS_KEY } from "../common/shell/pageValues.js";
 import { playHosted } from "../main/hosted/testing/hostedService.js";
 import { serveLocally } from "../main/platform/testing/localServer.js";
@@ -13,18 +13,22 @@ import {
 import type { ProjectRecord } from "../src/task/project/projectRecord.js";
 import { signIn, useService } from "./hostedService.js";
 import { openKeyring } from "./keyring.js";
-import { type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
+import { type Machine, openMachine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
 import { dispatchToCodex, openWorkshop, prepareRuns, printReturn } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 let repository: TestRepository;
 
-beforeEach(async () => {
-  ({ machine, board, repository } = await openWorkshop(["true"], { "list.txt": "unsorted\n" }));
+beforeAll(async () => {
+  machine = await openMachine();
   await prepareRuns(machine);
 });
-afterEach(() => machine.close());
+afterAll(() => machine.close());
+beforeEach(async () => {
+  const files = { "list.txt": "unsorted\n" };
+  ({ board, repository } = await openWorkshop(["true"], files, machine));
+});
 
 /** The page of a stored project. */
 async function openProject(app: RunningApp, changes: Partial<ProjectRecord>): Promise<void> {
@@ -67,7 +71,7 @@ async function waitForSightOf(place: Locator): Promise<void> {
 
 test("the Code tab follows an agent from round to round", async () => {
   await codexWrites("first round");
-  const app = await machine.start();
+  const app = await machine.running();
   const { page } = app;
   const run = await dispatchToCodex(app, board, repository);
   await openProject(app, {
@@ -92,11 +96,10 @@ test("the Code tab follows an agent from round to round", async () => {
   repository.git("worktree", "remove", "--force", run.workspace ?? "");
   await page.getByRole("button", { name: `Codex · ${run.taskId}` }).click();
   await page.getByText(/^Diff unavailable: /).waitFor();
-  await app.quit();
 });
 
 test("the proof record has real times, and its check reads the log on disk with each press", async () => {
-  const app = await machine.start();
+  const app = await machine.running();
   const { page } = app;
   for (const _ of [1, 2, 3]) await dispatchToCodex(app, board, repository);
   const yesterday = new Date(Date.now() - 24 * 3_600_000).toISOString();
@@ -131,11 +134,10 @@ test("the proof record has real times, and its check reads the log on disk with 
   await waitForSightOf(page.getByText("AUDIT CHAIN"));
   const pane = page.getByRole("complementary", { name: "Right pane" });
   expect(await pane.evaluate((it) => it.scrollWidth - it.clientWidth)).toBe(0);
-  await app.quit();
 });
 
 test("a pack is found again after its tab was left, and says when the record is damaged", async () => {
-  const app = await machine.start();
+  const app = await machine.running();
   const { page } = app;
   const run = await dispatchToCodex(app, board, repository);
   await openProject(app, { crewStatus: [{ id: "codex", status: "sent", taskId: run.taskId }] });
@@ -174,7 +176,6 @@ test("a pack is found again after its tab was left, and says when the record is 
   await writeFile(log, (await readFile(log, "utf8")).replace("TASK", "TUSK"));
   await press.click();
   await page.getByRole("alert").getByText("This board’s record doesn’t verify").waitFor();
-  await app.quit();
 });
 
 const DIFF = `diff --git a/list.txt b/list.txt
@@ -203,7 +204,7 @@ test("of two returns one is chosen, and neither of them can do anything", async 
     response.end();
   });
   onTestFinished(server.close);
-  const app = await machine.start();
+  const app = await machine.running();
   const { page } = app;
   const { taskId } = await dispatchToCodex(app, board, repository);
   await openProject(app, {
@@ -245,7 +246,7 @@ test("of two returns one is chosen, and neither of them can do anything", async 
   await page.getByText("· 1 alternative preserved · decision recorded on this device").waitFor();
   await app.quit();
 
-  const next = await machine.start();
+  const next = await machine.running();
   await next.page.evaluate(() => {
     location.hash = "#/project/p-sort";
   });
@@ -255,16 +256,18 @@ test("of two returns one is chosen, and neither of them can do anything", async 
   const { operatorOverrides } = await next.ask("readAuthoritySnapshot", board);
   expect(operatorOverrides).toHaveLength(1);
   expect(await next.page.locator(".decision").count()).toBe(1);
-  await next.quit();
 });
 
 test("a hosted reviewer hears of no key, and of his task behind a long log", async () => {
-  const service = await useService(machine);
+  const hosted = await openWorkshop(["true"]);
+  onTestFinished(hosted.machine.close);
+  board = hosted.board;
+  const service = await useService(hosted.machine);
   playHosted(service);
-  await openKeyring(machine);
-  const app = await machine.start();
+  await openKeyring(hosted.machine);
+  const app = await hosted.machine.start();
   const { page } = app;
-  await signIn(machine, app, service);
+  await signIn(hosted.machine, app, service);
   const key = `ghp_${"k".repeat(36)}`;
   await openProject(app, { chat: [{ id: "m-1", role: "crew", label: "Codex", body: key }] });
   const message = page.getByRole("textbox", { name: "Message" });
@@ -277,15 +280,14 @@ test("a hosted reviewer hears of no key, and of his task behind a long log", asy
   expect(prompt).toContain("[REDACTED github_token]");
   expect(prompt).not.toContain("ghp_");
   expect(prompt).toMatch(/should run next\.$/);
-  await app.quit();
 });
 
 test("from the plan to the source, and to the checks that its repository lacks", async () => {
-  const shop = makeTestRepository(join(machine.home, "other"), {
+  const shop = makeTestRepository(`${board}-other`, {
     "package.json": JSON.stringify({ scripts: { test: "true" } }),
     "docs/notes.md": "Notes\n",
   });
-  const app = await machine.start();
+  const app = await machine.running();
   const { page } = app;
   await openProject(app, {
     source: { kind: "folder", target: join(shop.top, "docs") },
@@ -309,5 +311,4 @@ test("from the plan to the source, and to the checks that its repository lacks",
   expect(await readFile(file, "utf8")).toContain('"npm"');
   await press("Back to the plan");
   await page.getByRole("button", { name: "Inspect source" }).waitFor();
-  await app.quit();
 });
