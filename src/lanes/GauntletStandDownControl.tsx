@@ -1,8 +1,10 @@
 import { Button } from "../components/ui/Button.js";
 import { TextArea } from "../components/ui/TextInput.js";
 import { toneClass } from "../components/ui/tone.js";
+import { dropSentDraft, useDraft } from "../lib/drafts.js";
 import { type GauntletArmingView, gauntletArmingText } from "./gauntletArming.js";
 import { useLaneAct } from "./laneActs.js";
+import { draftPlace, laneDrafts } from "./laneDrafts.js";
 import { type StandDownOffer, standDown } from "./standDown.js";
 
 interface Props {
@@ -30,14 +32,19 @@ function StandDownForm({
   onStoodDown,
 }: Props & { offer: StandDownOffer }) {
   const { taskId, laneId, armedDispatchId, adversary } = offer;
-  const [phase, act] = useLaneAct("standDown", { boardFolderPath, taskId, lane: laneId });
+  const place = { boardFolderPath, taskId, lane: laneId };
+  const [phase, act] = useLaneAct("standDown", place);
+  const [reason, setReason] = useDraft(laneDrafts.standDown, draftPlace(place));
   const isSending = phase?.kind === "submitting";
-  const reason = phase?.reason ?? "";
-  const type = (typed: string, isOpen = true) => act.set({ kind: "draft", isOpen, reason: typed });
+  const submit = async () => {
+    if (await standDown(act, offer, { boardFolderPath, packetPath, reason }, onStoodDown)) {
+      dropSentDraft(laneDrafts.standDown, draftPlace(place), reason);
+    }
+  };
 
-  if (!isSending && !phase?.isOpen) {
+  if (!phase) {
     return (
-      <Button small onClick={() => type(reason)}>
+      <Button small onClick={() => act.set({ kind: "draft" })}>
         Stand down
       </Button>
     );
@@ -47,7 +54,7 @@ function StandDownForm({
       className="stack"
       onSubmit={(event) => {
         event.preventDefault();
-        void standDown(act, offer, { boardFolderPath, packetPath }, onStoodDown);
+        void submit();
       }}
     >
       <p>
@@ -63,7 +70,7 @@ function StandDownForm({
         placeholder="Why is adversarial review no longer required on this lane?"
         value={reason}
         readOnly={isSending}
-        onChange={({ target }) => type(target.value)}
+        onChange={({ target }) => setReason(target.value)}
       />
       {phase?.kind === "draft" && phase.problem && (
         <p className="alarm" role="alert">
@@ -71,7 +78,7 @@ function StandDownForm({
         </p>
       )}
       <p className="line">
-        <Button small disabled={isSending} onClick={() => type(reason, false)}>
+        <Button small disabled={isSending} onClick={() => act.set(undefined)}>
           Cancel
         </Button>
         <Button small type="submit" busy={isSending}>

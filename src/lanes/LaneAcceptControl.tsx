@@ -5,6 +5,7 @@ import { Button } from "../components/ui/Button.js";
 import { isWebShell } from "../lib/bridge.js";
 import { acceptedText, acceptLane, notVerified } from "./acceptLane.js";
 import { useLaneAct } from "./laneActs.js";
+import { laneDrafts } from "./laneDrafts.js";
 import type { LaneTarget } from "./laneTarget.js";
 import { ReasonForm } from "./ReasonForm.js";
 import type { VerifyState } from "./verifyState.js";
@@ -50,8 +51,8 @@ export function LaneAcceptControl(props: Props) {
   const canAccept = !disabled && boardFolderPath !== null && !isSubmitting;
   const isVerified = verifyState.kind === "passed";
   const hasDispatch = verifyState.kind !== "no_target" || verifyState.reason !== "no_dispatch";
-  const accept = (overrideReason?: string) => {
-    if (!boardFolderPath) return;
+  const accept = async (overrideReason?: string) => {
+    if (!boardFolderPath) return false;
     const request = {
       boardFolderPath,
       filePath: packetPath,
@@ -62,7 +63,7 @@ export function LaneAcceptControl(props: Props) {
       ...(workspacePath && { workspacePath }),
       ...(overrideReason && { overrideReason }),
     };
-    void acceptLane(act, request, verifyState.kind, onAccepted);
+    return await acceptLane(act, request, verifyState.kind, onAccepted);
   };
   return (
     <div className="stack" data-testid="lane-accept" data-phase={phase?.kind ?? "idle"}>
@@ -76,7 +77,7 @@ export function LaneAcceptControl(props: Props) {
               ? "Accept this return — its checks passed against the dispatch pin."
               : "Accept this return. The record will be checked; unverified work requires a recorded override."
           }
-          onClick={() => accept()}
+          onClick={() => void accept()}
         >
           {isSubmitting ? "Accepting…" : "Accept"}
         </Button>
@@ -86,10 +87,7 @@ export function LaneAcceptControl(props: Props) {
           tone="pending"
           role="alert"
           action={
-            <Button
-              small
-              onClick={() => act.set({ kind: "draft", override: phase.override ?? "" })}
-            >
+            <Button small onClick={() => act.set({ kind: "draft" })}>
               Accept anyway…
             </Button>
           }
@@ -102,9 +100,9 @@ export function LaneAcceptControl(props: Props) {
           tone="pending"
           note="Accepting unverified work records your reason on the event chain (tamper-evident sequence — it does not authenticate who clicked)."
           question="Why is this acceptable without verified checks?"
-          reason={phase.override}
+          form={laneDrafts.acceptOverride}
+          place={place}
           maxLength={OVERRIDE_REASON_MAX}
-          onChange={(override) => act.set({ kind: "draft", override })}
           submit="Accept with recorded override"
           disabled={!canAccept}
           onSubmit={accept}

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import type { HeldLane } from "../../common/board/lanes.js";
+import type { HeldLane, LaneAssignment } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { Banner } from "../components/ui/Banner.js";
@@ -7,6 +7,8 @@ import { Button } from "../components/ui/Button.js";
 import { Field } from "../components/ui/Field.js";
 import { SelectControl } from "../components/ui/SelectControl.js";
 import { isWebShell } from "../lib/bridge.js";
+import { useDraft } from "../lib/drafts.js";
+import { movedText, placesAfterMove, startedAnewText } from "./afterMove.js";
 import { hasVerifiedChainHead } from "./chainHead.js";
 import {
   type CommandDraft,
@@ -17,6 +19,7 @@ import {
   recordCommand,
   refreshCommand,
   uncertainText,
+  unlockedText,
 } from "./commandLane.js";
 import { LaneVerbDialog } from "./LaneVerbDialog.js";
 import { useLaneAct } from "./laneActs.js";
@@ -28,6 +31,7 @@ import {
   reassignTargets,
   resolveLaneCommandTarget,
 } from "./laneAssignments.js";
+import { laneDrafts } from "./laneDrafts.js";
 import type { LaneTarget } from "./laneTarget.js";
 import { queuedSteerNotesText } from "./laneTexts.js";
 import { checkAssignmentEpoch, laneCommandState } from "./uncertainCommand.js";
@@ -46,8 +50,12 @@ interface Props {
 export function LaneCommandControl(props: Props) {
   const { boardFolderPath, target, ops, onRefresh } = props;
   const { taskId, laneId } = target;
+  const [intent, setIntent] = useState<CommandIntent>("steer");
   const place = { boardFolderPath: boardFolderPath ?? "", taskId, lane: laneId };
-  const [phase, act] = useLaneAct("command", place);
+  const form = laneDrafts[intent];
+  const { written, begun } = placesAfterMove(place, ops, { draft: form, act: "command" });
+  const [text, setText] = useDraft(form, written);
+  const [phase, act] = useLaneAct("command", begun);
   const [isOpen, setIsOpen] = useState(false);
   const [isRefreshing, setIsRefreshing] = useState(false);
   const [refreshError, setRefreshError] = useState<string | null>(null);
@@ -71,17 +79,17 @@ export function LaneCommandControl(props: Props) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new read model may tell
   useEffect(() => followCommand(act, ops), [ops]);
 
-  // The assignment that the dialog was opened on is over. What was typed stays for the next one.
+  // The assignment that the dialog was opened on is over: the next one needs a command of its own.
   const draft = draftOf(phase);
   const epoch = checkAssignmentEpoch({
-    openedAssignmentId: draft?.assignmentId,
+    openedAssignmentId: draft?.assignment.assignmentId,
     requestId: draft?.requestId,
     currentAssignmentId: assignment?.assignmentId,
   });
-  const isStale = isOpen && phase?.kind === "draft" && epoch.kind === "stale";
+  const isWritten = phase?.kind === "draft" || phase?.kind === "refused";
   useEffect(() => {
-    if (!isStale || epoch.kind !== "stale" || !draft) return;
-    act.set({ kind: "notice", text: epoch.reason, draft });
+    if (!isWritten || epoch.kind !== "stale" || !draft) return;
+    act.set({ kind: "moved", text: changeOf(draft, assignment, ops) ?? epoch.reason });
     setIsOpen(false);
   });
 
@@ -106,24 +114,23 @@ export function LaneCommandControl(props: Props) {
       : `${intent.toUpperCase()} ${nameOnBoard(target.agentId, ops?.agents)} on ${taskId}`;
   };
 
-  const open = (intent: CommandIntent) => {
+  const open = (asked: CommandIntent) => {
     if (!assignment) return;
-    const { assignmentId } = assignment;
-    const isSame = draft?.intent === intent && draft.assignmentId === assignmentId;
-    const text = draft?.intent === intent ? draft.text : "";
+    const isSame = draft?.intent === asked && epoch.kind === "ready";
     act.set({
       kind: "draft",
       draft: isSame
         ? draft
-        : { intent, text, toAgent: null, assignmentId, requestId: crypto.randomUUID() },
+        : { intent: asked, toAgent: null, assignment, requestId: crypto.randomUUID() },
     });
+    setIntent(asked);
     setRefreshError(null);
     setIsOpen(true);
   };
   const submit = async () => {
-    if (!boardFolderPath || !identity || !assignment || !draft) return;
-    await recordCommand(act, { boardFolderPath, identity, assignment, draft, ops });
-    setIsOpen(false);
+    if (!boardFolderPath || !identity || !draft) return;
+    await recordCommand(act, { boardFolderPath, identity, draft, text, written, ops });
+    if (act.phase()?.kind !== "refused") setIsOpen(false);
     onRefresh();
   };
   const refresh = async () => {
@@ -147,7 +154,7 @@ export function LaneCommandControl(props: Props) {
       : phase?.kind === "blocked"
         ? phase.reason
         : refreshError && `Chain refresh failed: ${refreshError}`;
-  const notice = phase?.kind === "notice" ? phase.text : null;
+  const isUnlocked = phase?.kind === "unlocked";
   return (
     <div className="stack" data-testid="lane-command" data-lane={laneId} data-state={state}>
       <div className="line">
@@ -181,7 +188,17 @@ export function LaneCommandControl(props: Props) {
         {awaited?.warning && <span className="pending">{awaited.warning}</span>}
       </div>
       {unavailable && <p className="faint">CONTROL UNAVAILABLE · {unavailable}</p>}
-      {(alert || notice) && (
+      {phase?.kind === "moved" && (
+        <Banner role="status">
+          <p>{phase.text}</p>
+        </Banner>
+      )}
+      {phase?.kind === "refused" && !isOpen && (
+        <p className="alarm" role="alert">
+          {phase.message}
+        </p>
+      )}
+      {(alert || isUnlocked) && (
         <Banner
           tone={alert ? "pending" : undefined}
           role={alert ? "alert" : "status"}
@@ -191,12 +208,15 @@ export function LaneCommandControl(props: Props) {
             </Button>
           }
         >
-          <p>{alert || `Chain refresh: ${notice}`}</p>
+          <p>{alert || unlockedText}</p>
         </Banner>
       )}
       {isOpen && draft && identity && assignment && (
         <CommandDialog
           draft={draft}
+          text={text}
+          onChangeText={setText}
+          problem={phase?.kind === "refused" ? phase.message : undefined}
           facts={[
             ["TASK", identity.taskId],
             ["LANE", identity.laneId],
@@ -220,6 +240,9 @@ export function LaneCommandControl(props: Props) {
 
 interface CommandDialogProps {
   draft: CommandDraft;
+  text: string;
+  onChangeText: (text: string) => void;
+  problem: string | undefined;
   facts: readonly (readonly [string, string])[];
   holds: readonly HeldLane[];
   others: readonly ReassignTarget[];
@@ -230,21 +253,20 @@ interface CommandDialogProps {
 }
 
 function CommandDialog({ draft, holds, others, onChange, ...rest }: CommandDialogProps) {
-  const { intent, text, toAgent } = draft;
+  const { intent, toAgent } = draft;
   const texts = commandTexts[intent];
   const isReady = intent === "steer" || others.some(({ id }) => id === toAgent);
   return (
     <LaneVerbDialog
       {...rest}
       eyebrow={`Operator lane command · ${intent.toUpperCase()}`}
+      closeLabel={`Cancel ${intent}`}
       title={texts.title}
       description={texts.description}
       fieldLabel={texts.label}
       placeholder={texts.placeholder}
       help="Required. Stored verbatim on the tamper-evident event chain; filesystem access does not authenticate who typed it."
-      text={text}
-      onChangeText={(typed) => onChange({ ...draft, text: typed })}
-      canSend={text.trim() !== "" && isReady}
+      canSend={rest.text.trim() !== "" && isReady}
       submit={texts.submit}
     >
       {holds.length > 0 && (
@@ -276,6 +298,17 @@ function unavailableReason(resolved: LaneCommandTarget, ops: OpsSnapshot | null)
   return hasVerifiedChainHead(ops)
     ? null
     : "A verified chain head is required before applying an operator command.";
+}
+
+/** What became of the assignment that the operator saw. */
+function changeOf(
+  { intent, assignment: seen }: CommandDraft,
+  now: LaneAssignment | null,
+  ops: OpsSnapshot | null,
+): string | null {
+  if (!now) return null;
+  const say = now.agent === seen.agent ? startedAnewText : movedText;
+  return say(now.taskId, nameOnBoard(now.agent, ops?.agents), intent.toUpperCase());
 }
 
 function draftOf(phase: CommandPhase | undefined): CommandDraft | undefined {

@@ -6,9 +6,12 @@ import { autonomyLevelLabel } from "../board/stateLabels.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { isWebShell } from "../lib/bridge.js";
-import { type HoldMode, holdModeOf, holdModes, mayHaveLanded, recordHold } from "./holdLane.js";
+import { dropSentDraft, useDraft } from "../lib/drafts.js";
+import { movedText, placesAfterMove } from "./afterMove.js";
+import { type HoldMode, holdModeOf, holdModes, recordHold } from "./holdLane.js";
 import { LaneVerbDialog } from "./LaneVerbDialog.js";
-import { useLaneAct } from "./laneActs.js";
+import { laneAct, useLaneAct } from "./laneActs.js";
+import { laneDrafts } from "./laneDrafts.js";
 import type { LaneHoldView } from "./laneHold.js";
 import type { LaneTarget } from "./laneTarget.js";
 
@@ -30,10 +33,14 @@ const level = autonomyLevelLabel(FULL_HUMAN_HOLD_LEVEL);
 export function LaneHoldControl(props: Props) {
   const { boardFolderPath, target, holdView, ops, onRefresh } = props;
   const { taskId, laneId } = target;
-  const place = { boardFolderPath: boardFolderPath ?? "", taskId, lane: laneId };
-  const [phase, act] = useLaneAct("hold", place);
   /** Of the open dialog. It stays, whatever the board shows meanwhile. */
   const [mode, setMode] = useState<HoldMode | null>(null);
+  const currentMode = holdModeOf(holdView);
+  const form = laneDrafts[mode ?? currentMode];
+  const place = { boardFolderPath: boardFolderPath ?? "", taskId, lane: laneId };
+  const { written, begun } = placesAfterMove(place, ops, { draft: form, act: "hold" });
+  const [reason, setReason] = useDraft(form, written);
+  const [phase, act] = useLaneAct("hold", begun);
 
   const receipt = phase?.kind === "recorded" ? phase : null;
   const isShown =
@@ -44,8 +51,16 @@ export function LaneHoldControl(props: Props) {
     if (isShown) act.set(undefined);
   });
 
+  const isMoved =
+    begun.lane !== laneId && (phase?.kind === "draft" || (phase && "message" in phase));
+  useEffect(() => {
+    if (!isMoved) return;
+    const agent = nameOnBoard(target.agentId, ops?.agents);
+    act.set({ kind: "moved", text: movedText(taskId, agent, holdModes[currentMode].trigger) });
+    setMode(null);
+  });
+
   if (isWebShell()) return null;
-  const currentMode = holdModeOf(holdView);
   const awaited = receipt && !isShown ? receipt : null;
   const label = awaited ? `${awaited.mode.toUpperCase()} recorded` : holdModes[currentMode].trigger;
   const isMatched = holdView.laneId === laneId;
@@ -62,21 +77,23 @@ export function LaneHoldControl(props: Props) {
     }
     return `${label} ${nameOnBoard(target.agentId, ops?.agents)} on ${taskId}`;
   };
-  const close = () => {
-    // What was typed for a try that failed is there for the next one.
-    act.set(phase?.kind === "error" ? { kind: "draft", reason: phase.reason } : undefined);
-    setMode(null);
+  const show = (next: HoldMode | null) => {
+    act.set(undefined);
+    if (next) laneAct("hold", place).set({ kind: "draft" });
+    setMode(next);
   };
-  const submit = async (reason: string) => {
+  const submit = async () => {
     // A lane whose record turned unreadable, or readable again, needs another act than the one asked.
     if (!boardFolderPath || !mode || (mode === "repair") !== (currentMode === "repair")) return;
-    const isRecorded = await recordHold(act, boardFolderPath, target, { mode, reason });
-    if (isRecorded) setMode(null);
+    if (await recordHold(act, boardFolderPath, target, { mode, reason })) {
+      dropSentDraft(form, written, reason);
+      setMode(null);
+    }
     onRefresh();
   };
 
   const held = holdView.kind === "held" ? holdView.hold : null;
-  const typed = phase && "reason" in phase ? phase.reason : "";
+  const problem = phase && "message" in phase ? phase.message : undefined;
   return (
     <div className="line" data-testid="lane-hold" data-lane={laneId} data-state={holdView.kind}>
       <Button
@@ -84,10 +101,7 @@ export function LaneHoldControl(props: Props) {
         busy={isSending}
         disabled={props.disabled || !isMatched || !boardFolderPath || awaited !== null}
         title={hint()}
-        onClick={() => {
-          if (phase?.kind === "error") act.set({ kind: "draft", reason: phase.reason });
-          setMode(currentMode);
-        }}
+        onClick={() => show(currentMode)}
       >
         {label}
       </Button>
@@ -103,14 +117,16 @@ export function LaneHoldControl(props: Props) {
         </span>
       )}
       {awaited?.warning && <span className="pending">{awaited.warning}</span>}
-      {phase?.kind === "error" && !mode && (
+      {phase?.kind === "moved" && <span role="status">{phase.text}</span>}
+      {problem && !mode && (
         <span className="alarm" role="alert">
-          {phase.message} {mayHaveLanded}
+          {problem}
         </span>
       )}
       {mode && (
         <LaneVerbDialog
           eyebrow={`Operator lane control${held ? ` · ${level}` : ""}`}
+          closeLabel={`Cancel ${mode}`}
           title={holdModes[mode].title}
           description={`${holdModes[mode].description} It does not stop or tear down the runner.`}
           facts={[
@@ -122,16 +138,14 @@ export function LaneHoldControl(props: Props) {
           fieldLabel="Typed operator reason"
           placeholder={holdModes[mode].placeholder}
           help="Required. Stored verbatim on the tamper-evident event chain; this does not authenticate who typed it."
-          text={typed}
-          onChangeText={(reason) => {
-            if (phase?.kind !== "error") act.set({ kind: "draft", reason });
-          }}
-          problem={phase?.kind === "error" ? `${phase.message} ${mayHaveLanded}` : undefined}
+          text={reason}
+          onChangeText={setReason}
+          problem={problem}
           isSending={isSending}
-          canSend={typed.trim() !== "" && phase?.kind !== "error"}
+          canSend={reason.trim() !== "" && phase?.kind !== "error"}
           submit={phase?.kind === "error" ? "Refresh before retry" : holdModes[mode].submit}
-          onSubmit={() => void submit(typed)}
-          onClose={close}
+          onSubmit={() => void submit()}
+          onClose={() => show(null)}
         >
           {held && (
             <Banner tone="pending" title="Current HOLD">

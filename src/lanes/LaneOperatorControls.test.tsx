@@ -3,6 +3,7 @@ import { type ComponentProps, useCallback, useEffect, useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { PacketEventRequest } from "../../common/board/packetEvents.js";
+import { RefusalError } from "../../common/lib/refusals.js";
 import { makeReturnedWork, TASK } from "../../main/board/acceptance/testing/returnedWork.js";
 import { verifyReturnedPacket } from "../../main/board/acceptance/verifyReturned.js";
 import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
@@ -200,6 +201,58 @@ test("a note whose answer was lost is found on the record and never sent twice",
   await screen.findByText("1 STEER note queued · required at next dispatch", {}, SLOW);
   await waitFor(() => expect(screen.queryByText(/outcome uncertain/)).toBeNull(), SLOW);
   expect(lost).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ["STEER", "Required steering note"],
+  ["HOLD", "Typed operator reason"],
+])(
+  "%s is refused while the record is busy, and the same press does it later",
+  async (verb, label) => {
+    const work = await returnedTask();
+    const busy = new RefusalError("EVENT_LOCK_BUSY", "event append lock is busy.");
+    const append = vi.fn(appendPacketEvent).mockRejectedValueOnce(busy);
+    vi.stubGlobal("tavrin", { ...bridge, appendPacketEvent: append });
+    render(<Panel work={work} />);
+    await press(verb);
+    type(label, "Keep it small.");
+    await press(`Record ${verb}`);
+    expect((await screen.findByRole("alert", {}, SLOW)).textContent).toBe(
+      "event append lock is busy.",
+    );
+    await press(`Record ${verb}`);
+    await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull(), SLOW);
+    expect(append).toHaveBeenCalledTimes(2);
+  },
+);
+
+test("what was written for a lane goes along when another program moves the task", async () => {
+  const work = await returnedTask();
+  const { rerender } = render(<Panel key="before" work={work} />);
+  await press("HOLD");
+  type("Typed operator reason", "Wrong branch.");
+  await press("Cancel hold");
+  await press("STEER");
+  type("Required steering note", "Keep it small.");
+
+  const [assignment] = (await readOpsSnapshot(work.request.boardFolderPath)).laneAssignments;
+  await appendPacketEvent({
+    ...work.request,
+    agentId: "claude",
+    action: "operator_reassign",
+    verdict: "Moved.",
+    operatorReason: "On leave.",
+    reassignToAgent: "codex",
+    laneCommandAssignmentId: assignment?.assignmentId ?? "",
+    laneCommandRequestId: "request-1",
+  });
+  rerender(<Panel key="after" work={work} />);
+  await screen.findByText(/^TASK-0042 was moved to Codex while you wrote\./, {}, SLOW);
+  await press("STEER");
+  screen.getByDisplayValue("Keep it small.");
+  await press("Cancel steer");
+  await press("HOLD");
+  screen.getByDisplayValue("Wrong branch.");
 });
 
 test("what was typed is there again after the record couldn't be trusted for a moment", async () => {

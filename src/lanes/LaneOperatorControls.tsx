@@ -104,9 +104,23 @@ function TaskControls(props: TaskProps) {
       onDispatched={onRefresh}
     />
   );
-  if (startAgent) return start(startAgent);
-
   const lanes = taskLanes(ops, taskId, packetPath);
+  if (startAgent) {
+    // He may have the task since the operator wrote for the agent before.
+    const isWritten = acts.some(({ name }) => name === "hold" || name === "command");
+    return isWritten ? (
+      <div className="stack">
+        {start(startAgent)}
+        <Holds {...props} lanes={lanes} />
+        {lanes.command.map((target) => (
+          <Commands key={target.laneId} {...props} target={target} />
+        ))}
+      </div>
+    ) : (
+      start(startAgent)
+    );
+  }
+
   // What was started here is told of, though the board already offers another move.
   // A run that began before the new instructions are written would follow the old ones.
   const isSentBack = acts.some((act) => act.name === "changes" && isUnderWay(act.phase));

@@ -2,6 +2,7 @@ import { OPERATOR_TEXT_MAX } from "../../common/board/lanes.js";
 import { Button } from "../components/ui/Button.js";
 import { isWebShell } from "../lib/bridge.js";
 import { useLaneAct } from "./laneActs.js";
+import { laneDrafts } from "./laneDrafts.js";
 import type { LaneTarget } from "./laneTarget.js";
 import { ReasonForm } from "./ReasonForm.js";
 import {
@@ -50,7 +51,7 @@ export function LaneRequestChangesControl(props: Props) {
     if (phase?.kind === "recorded_only") {
       if (request) void writeInstructions(act, request, phase.reason, onRequested);
     } else {
-      act.set({ kind: "draft", reason: phase?.reason ?? "" });
+      act.set({ kind: "draft" });
     }
   };
   return (
@@ -59,12 +60,14 @@ export function LaneRequestChangesControl(props: Props) {
         <ReasonForm
           note="Your reason is saved to the record and written word for word into the agent's new task instructions. The record shows whether an entry was changed later; it does not show who clicked."
           question="What must change before this work is acceptable?"
-          reason={phase.reason}
+          form={laneDrafts.changes}
+          place={place}
           maxLength={OPERATOR_TEXT_MAX}
-          onChange={(reason) => act.set({ kind: "draft", reason })}
           submit="Request changes"
           disabled={disabled || !request}
-          onSubmit={(reason) => request && requestChanges(act, request, reason, onRequested)}
+          onSubmit={async (reason) =>
+            request !== null && (await requestChanges(act, request, reason, onRequested))
+          }
           onCancel={() => act.set(undefined)}
         />
       ) : (

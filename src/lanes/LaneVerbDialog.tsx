@@ -4,11 +4,14 @@ import { Button } from "../components/ui/Button.js";
 import { Dialog } from "../components/ui/Dialog.js";
 import { Facts } from "../components/ui/Facts.js";
 import { Field } from "../components/ui/Field.js";
+import { Keys } from "../components/ui/Keys.js";
 import { TextArea } from "../components/ui/TextInput.js";
 import "./laneVerbDialog.css";
 
 interface Props {
   eyebrow: string;
+  /** Of the closing button. */
+  closeLabel: string;
   title: string;
   description: string;
   facts: readonly (readonly [string, ReactNode])[];
@@ -41,6 +44,17 @@ export function LaneVerbDialog(props: Props) {
       closeOnPressOutside={!isSending}
       onClose={() => isSending || onClose()}
       eyebrow={props.eyebrow}
+      corner={
+        <Button
+          kind="quiet"
+          small
+          disabled={isSending}
+          aria-label={props.closeLabel}
+          onClick={onClose}
+        >
+          <Keys keys="Esc" />
+        </Button>
+      }
       title={props.title}
       onSubmit={send}
       footer={
@@ -57,7 +71,11 @@ export function LaneVerbDialog(props: Props) {
       <p>{props.description}</p>
       <Facts facts={props.facts} />
       {props.children}
-      <Field label={props.fieldLabel} hint={props.help} problem={props.problem}>
+      <Field
+        label={props.fieldLabel}
+        hint={props.help}
+        problem={props.problem && <span role="alert">{props.problem}</span>}
+      >
         <TextArea
           required
           rows={4}

@@ -5,6 +5,7 @@ import { Button } from "../components/ui/Button.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { isWebShell } from "../lib/bridge.js";
 import { useLaneAct } from "./laneActs.js";
+import { laneDrafts } from "./laneDrafts.js";
 import { mergeCommand, promoteLane, promotionText } from "./promoteLane.js";
 import { ReasonForm } from "./ReasonForm.js";
 
@@ -54,7 +55,7 @@ function Promotion({
           small
           disabled={disabled}
           title={`Merge the chain-pinned lane branch into the repo's current branch. Gated in main: verified-green work only, or an explicit chain-recorded override. Expected branch: ${branch}`}
-          onClick={() => act.set({ kind: "draft", override: "" })}
+          onClick={() => act.set({ kind: "draft" })}
         >
           Land this lane…
         </Button>
@@ -65,7 +66,7 @@ function Promotion({
   const isMerging = phase.kind === "submitting";
   const problem = phase.kind === "draft" ? phase.problem : undefined;
   const merge = (overrideReason?: string) =>
-    void promoteLane(act, { ...lane, ...(overrideReason && { overrideReason }) }, onPromoted);
+    promoteLane(act, { ...lane, ...(overrideReason && { overrideReason }) }, onPromoted);
   return (
     <div className="stack">
       <p>
@@ -74,7 +75,7 @@ function Promotion({
         untracked files, but a merge can overwrite .gitignore'd files such as build outputs.)
       </p>
       <p className="line">
-        <Button small busy={isMerging} disabled={disabled} onClick={() => merge()}>
+        <Button small busy={isMerging} disabled={disabled} onClick={() => void merge()}>
           {isMerging ? "Merging…" : "Merge now"}
         </Button>
         <LinkButton disabled={isMerging} onClick={() => act.set(undefined)}>
@@ -90,9 +91,9 @@ function Promotion({
         <ReasonForm
           tone="pending"
           question="Override reason — recorded on the event chain before the merge."
-          reason={phase.override}
+          form={laneDrafts.mergeOverride}
+          place={place}
           maxLength={OVERRIDE_REASON_MAX}
-          onChange={(override) => act.set({ ...phase, override })}
           submit="Merge with recorded override"
           onSubmit={merge}
           onCancel={() => act.set(undefined)}

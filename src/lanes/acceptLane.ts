@@ -5,13 +5,13 @@ import { type ActFailure, sendAct } from "../lib/sendAct.js";
 import type { LaneAct } from "./laneAct.js";
 import type { VerifyState } from "./verifyState.js";
 
-/** Undefined: ready to accept. `override` is the reason as typed, also while it isn't on screen. */
-export type AcceptPhase = { override?: string } & (
+/** Undefined: ready to accept. */
+export type AcceptPhase =
   | { kind: "submitting" }
   /** The gate doesn't count the work as verified, and nothing was written. */
   | { kind: "refused"; reason: string }
   /** The operator types why he accepts all the same. */
-  | { kind: "draft"; override: string }
+  | { kind: "draft" }
   | { kind: "error"; text: string }
   | {
       kind: "accepted";
@@ -19,22 +19,21 @@ export type AcceptPhase = { override?: string } & (
       /** The lane's checks at that moment. */
       verifyKind: VerifyState["kind"];
       warning?: string | undefined;
-    }
-);
+    };
 
-/** Accepts one agent's work. With a reason also work that isn't verified, and the record says so. */
+/**
+ * Accepts one agent's work. With a reason also work that isn't verified, and the record says so.
+ * Answers whether the task is accepted.
+ */
 export async function acceptLane(
   act: LaneAct<AcceptPhase>,
   request: Omit<PacketEventRequest, "verdict">,
   verifyKind: VerifyState["kind"],
   onAccepted: (withOverride: boolean) => void,
-): Promise<void> {
+): Promise<boolean> {
   const bridge = getTavrinBridge();
-  if (!bridge || act.phase()?.kind === "submitting") return;
-  const { overrideReason } = request;
-  const typed = act.phase()?.override ?? overrideReason;
-  const draft = typed === undefined ? {} : { override: typed };
-  act.set({ kind: "submitting", ...draft });
+  if (!bridge || act.phase()?.kind === "submitting") return false;
+  act.set({ kind: "submitting" });
   const outcome = await sendAct(() =>
     bridge.appendPacketEvent({
       ...request,
@@ -48,15 +47,16 @@ export async function acceptLane(
     const { warning } = outcome;
     if (outcome.answer.unfinished && warning) {
       // The task still reads as returned, and a second accept writes what is missing.
-      act.finish({ kind: "error", text: warning, ...draft }, warning);
-      return;
+      act.finish({ kind: "error", text: warning }, warning);
+      return false;
     }
     act.finish({ kind: "accepted", withOverride, verifyKind, warning }, acceptedText(withOverride));
     onAccepted(withOverride);
-    return;
+    return true;
   }
-  const phase = failedPhase(outcome, overrideReason !== undefined);
-  act.finish({ ...phase, ...draft }, phase.kind === "error" ? phase.text : notVerified(phase));
+  const phase = failedPhase(outcome, request.overrideReason !== undefined);
+  act.finish(phase, phase.kind === "error" ? phase.text : notVerified(phase));
+  return false;
 }
 
 export function acceptedText(withOverride: boolean): string {

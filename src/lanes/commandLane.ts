@@ -2,22 +2,23 @@ import type { LaneAssignment } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { PacketEventRequest } from "../../common/board/packetEvents.js";
 import { getTavrinBridge } from "../lib/bridge.js";
+import { dropSentDraft } from "../lib/drafts.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import { sendAct } from "../lib/sendAct.js";
 import type { LaneAct } from "./laneAct.js";
+import { laneDrafts } from "./laneDrafts.js";
 import type { LaneTarget } from "./laneTarget.js";
 import { laneCommandOutcome, type UncertainLaneCommand } from "./uncertainCommand.js";
 
 export type CommandIntent = "steer" | "reassign";
 
-/** One command, from the moment in which its dialog was opened. */
+/** One command, from the moment in which its dialog was opened. Its words are a draft of their own. */
 export interface CommandDraft {
   intent: CommandIntent;
   /** Sent again it is still the same command. */
   requestId: string;
   /** The assignment that the operator saw. */
-  assignmentId: string;
-  text: string;
+  assignment: LaneAssignment;
   /** Whom the lane is moved to. */
   toAgent: string | null;
 }
@@ -26,6 +27,8 @@ export interface CommandDraft {
 export type CommandPhase =
   | { kind: "draft"; draft: CommandDraft }
   | { kind: "submitting"; draft: CommandDraft }
+  /** Nothing was recorded, and it can be sent again as it is. */
+  | { kind: "refused"; draft: CommandDraft; message: string }
   /** On the record, and not yet seen in what the board shows. */
   | {
       kind: "recorded";
@@ -35,11 +38,19 @@ export type CommandPhase =
       warning?: string | undefined;
     }
   /** No answer named its record: the record itself must tell. */
-  | { kind: "uncertain"; command: UncertainLaneCommand; draft: CommandDraft }
+  | { kind: "uncertain"; command: UncertainLaneCommand; draft: CommandDraft; written: string }
   /** Not even the record can tell. */
-  | { kind: "blocked"; command: UncertainLaneCommand; draft: CommandDraft; reason: string }
-  /** Nothing was sent, or nothing landed. */
-  | { kind: "notice"; text: string; draft?: CommandDraft };
+  | {
+      kind: "blocked";
+      command: UncertainLaneCommand;
+      draft: CommandDraft;
+      written: string;
+      reason: string;
+    }
+  /** It didn't land. */
+  | { kind: "unlocked"; draft: CommandDraft }
+  /** The assignment that the operator saw is over, and nothing was sent. */
+  | { kind: "moved"; text: string };
 
 export const commandTexts = {
   steer: {
@@ -72,8 +83,11 @@ export const commandTexts = {
 export interface LaneCommand {
   boardFolderPath: string;
   identity: LaneTarget;
-  assignment: LaneAssignment;
   draft: CommandDraft;
+  /** The note or the reason, as typed. */
+  text: string;
+  /** Where its draft is kept. */
+  written: string;
   /** What the board showed when the command was sent. */
   ops: OpsSnapshot | null;
 }
@@ -81,11 +95,12 @@ export interface LaneCommand {
 /** Records a steering note or a reassignment. A lost answer leaves it to the record to tell. */
 export async function recordCommand(
   act: LaneAct<CommandPhase>,
-  { boardFolderPath, identity, assignment, draft, ops }: LaneCommand,
-): Promise<boolean> {
+  { boardFolderPath, identity, draft, text, written, ops }: LaneCommand,
+): Promise<void> {
   const bridge = getTavrinBridge();
-  if (!bridge || act.phase()?.kind === "submitting") return false;
-  const { intent, text, toAgent, requestId, assignmentId } = draft;
+  if (!bridge || act.phase()?.kind === "submitting") return;
+  const { intent, toAgent, requestId, assignment } = draft;
+  const { assignmentId } = assignment;
   const { taskId, packetPath } = identity;
   act.set({ kind: "submitting", draft });
   const request: PacketEventRequest = {
@@ -106,8 +121,14 @@ export async function recordCommand(
   if (outcome.kind === "done" && outcome.answer.laneCommandRecorded === intent) {
     const { answer, warning } = outcome;
     const recordId = answer.laneCommandRecordId;
+    dropSentDraft(laneDrafts[intent], written, text);
     act.finish({ kind: "recorded", intent, assignmentId, recordId, warning }, `${name} recorded.`);
-    return true;
+    return;
+  }
+  if (outcome.kind !== "done" && outcome.code) {
+    const { message } = outcome;
+    act.finish({ kind: "refused", draft, message }, message);
+    return;
   }
   const message =
     outcome.kind === "done"
@@ -126,8 +147,7 @@ export async function recordCommand(
     ...(ops?.chainHeadPosition && { chainHeadPosition: ops.chainHeadPosition }),
     refreshed: false,
   };
-  act.finish({ kind: "uncertain", command, draft }, uncertainText(command));
-  return false;
+  act.finish({ kind: "uncertain", command, draft, written }, uncertainText(command));
 }
 
 export function uncertainText({ intent, message }: UncertainLaneCommand): string {
@@ -145,17 +165,20 @@ export function followCommand(
 ): void {
   const phase = act.phase();
   if (phase?.kind !== "uncertain" && phase?.kind !== "blocked") return;
-  const { command, draft } = phase;
+  const { command, draft, written } = phase;
   const outcome = laneCommandOutcome({ ...command, refreshed }, ops);
-  if (outcome.kind === "landed") act.set(undefined);
-  else if (outcome.kind === "retryable") {
-    const text =
-      "Verified chain head did not advance; no command record landed. Retry is unlocked.";
-    act.set({ kind: "notice", text, draft });
+  if (outcome.kind === "landed") {
+    dropSentDraft(laneDrafts[command.intent], written, command.operatorText);
+    act.set(undefined);
+  } else if (outcome.kind === "retryable") {
+    act.set({ kind: "unlocked", draft });
   } else if (outcome.kind === "blocked" && phase.kind === "uncertain") {
-    act.set({ kind: "blocked", command, draft, reason: outcome.reason });
+    act.set({ kind: "blocked", command, draft, written, reason: outcome.reason });
   }
 }
+
+export const unlockedText =
+  "Chain refresh: Verified chain head did not advance; no command record landed. Retry is unlocked.";
 
 /** Reads the record for the command alone. Null: done; else why it couldn't be read. */
 export async function refreshCommand(

@@ -9,12 +9,17 @@ import type { LaneTarget } from "./laneTarget.js";
 /** Which of the three a lane offers: there is always exactly one. */
 export type HoldMode = "hold" | "release" | "repair";
 
-/** Undefined: nothing is typed, sent or awaited. */
+/** Undefined: nothing is written, sent or awaited. */
 export type HoldPhase =
-  | { kind: "draft"; reason: string }
-  | { kind: "submitting"; reason: string }
+  /** The reason is a draft of its own. */
+  | { kind: "draft" }
+  | { kind: "submitting" }
+  /** Nothing was recorded, and it can be sent again as it is. */
+  | { kind: "refused"; message: string }
   /** It may be on the record all the same. */
-  | { kind: "error"; reason: string; message: string }
+  | { kind: "error"; message: string }
+  /** The task has another agent now, and nothing was sent. */
+  | { kind: "moved"; text: string }
   /** On the record, and not yet seen in what the board shows. */
   | { kind: "recorded"; mode: HoldMode; recordId?: string; warning?: string };
 
@@ -70,7 +75,7 @@ export async function recordHold(
 ): Promise<boolean> {
   const bridge = getTavrinBridge();
   if (!bridge || act.phase()?.kind === "submitting") return false;
-  act.set({ kind: "submitting", reason });
+  act.set({ kind: "submitting" });
   const { action, verdict, isRecorded } = holdModes[mode];
   const outcome = await sendAct(() =>
     bridge.appendPacketEvent({
@@ -98,13 +103,19 @@ export async function recordHold(
     );
     return true;
   }
-  const message =
+  if (outcome.kind !== "done" && outcome.code) {
+    const { message } = outcome;
+    act.finish({ kind: "refused", message }, message);
+    return false;
+  }
+  const why =
     outcome.kind === "done"
       ? `Main did not acknowledge the expected ${mode.toUpperCase()} record.`
       : outcome.message;
-  act.finish({ kind: "error", reason, message }, `${message} ${mayHaveLanded}`);
+  const message = `${why} ${mayHaveLanded}`;
+  act.finish({ kind: "error", message }, message);
   return false;
 }
 
-export const mayHaveLanded =
+const mayHaveLanded =
   "Because main records first, the lane-control record may already have landed before packet annotation failed. Refresh the chain before retrying.";

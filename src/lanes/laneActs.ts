@@ -1,6 +1,6 @@
 /**
- * What every act of the operator on a lane is at, with what he typed for it. It outlives the control
- * that began it: the board is read anew after each act, and often no longer offers that control.
+ * What every act of the operator on a lane is at. It outlives the control that began it: the board is
+ * read anew after each act, and often no longer offers that control.
  */
 
 import { useEffect } from "react";
@@ -131,7 +131,8 @@ const IS_UNDER_WAY: Readonly<Record<PhaseKind, boolean>> = {
   accepted: false,
   recorded_only: false,
   blocked: false,
-  notice: false,
+  unlocked: false,
+  moved: false,
   answered: false,
   failed: false,
   noted: false,
@@ -169,8 +170,8 @@ interface LaneRound {
 const rounds = new Map<string, LaneRound>();
 
 /**
- * After a new return, nothing that was typed or told for the one before it stays. A new start drops
- * what the last run told, and not the request for changes that it answers.
+ * After a new return, nothing that was told of the one before it stays, and no form that was opened for
+ * it. A new start drops what the last run told, and not the request for changes that it answers.
  */
 export function followLaneRound(place: LanePlace, round: LaneRound): void {
   const { boardFolderPath, taskId, lane } = place;

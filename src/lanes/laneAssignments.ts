@@ -172,14 +172,19 @@ export function reassignTargets(
   return targets.sort((a, b) => byCollation(a.label, b.label));
 }
 
+/** The lane itself, and those from which the task came to it. */
+export function lanesBefore(ops: Ops, taskId: string, laneId: string): ReadonlySet<string> {
+  const former = ops?.formerAssignees.filter(isOfTask(normalizeTaskId(taskId))) ?? [];
+  return withLanesReached([laneId], former, { from: "assignedLaneId", to: "formerLaneId" });
+}
+
 /** The holds that bind an assignment: also those on lanes from which the task came. */
 export function composingHolds(
   ops: Ops,
   { taskId, laneId }: Pick<LaneAssignment, "taskId" | "laneId">,
 ): readonly HeldLane[] {
   if (ops?.laneControlIntegrity !== "verified") return [];
-  const former = ops.formerAssignees.filter(isOfTask(normalizeTaskId(taskId)));
-  const lanes = withLanesReached([laneId], former, { from: "assignedLaneId", to: "formerLaneId" });
+  const lanes = lanesBefore(ops, taskId, laneId);
   return ops.heldLanes.filter((held) => lanes.has(held.laneId));
 }
 

@@ -7,42 +7,40 @@ import type { LaneAct } from "./laneAct.js";
 export type PromotionPhase =
   | {
       kind: "draft";
-      override: string;
       problem?: string;
       /** The gate was red: a recorded reason lets the merge through. */
       canOverride?: boolean;
       /** Both sides changed the same lines: only new work of the agent helps. */
       isConflict?: boolean;
     }
-  | { kind: "submitting"; override: string }
+  | { kind: "submitting" }
   | { kind: "answered"; result: PromotionResult };
 
 export function isMergeConflict(phase: PromotionPhase | undefined): boolean {
   return phase?.kind === "draft" && phase.isConflict === true;
 }
 
-/** Merges a lane's work. It can take as long as the repository's own hooks. */
+/** Merges a lane's work. It can take as long as the repository's own hooks. Answers whether it ended. */
 export async function promoteLane(
   act: LaneAct<PromotionPhase>,
   request: PromotionRequest,
   onPromoted: (result: PromotionResult) => void,
-): Promise<void> {
+): Promise<boolean> {
   const bridge = getTavrinBridge();
-  const phase = act.phase();
-  if (!bridge || phase?.kind !== "draft") return;
-  const { override } = phase;
-  act.set({ kind: "submitting", override });
+  if (!bridge || act.phase()?.kind !== "draft") return false;
+  act.set({ kind: "submitting" });
   const outcome = await sendAct(() => bridge.promoteLane(request));
   if (outcome.kind !== "done") {
     const { message: problem, code } = outcome;
     const canOverride = code === "WORK_NOT_VERIFIED";
     const isConflict = code === "MERGE_CONFLICT";
-    act.finish({ kind: "draft", override, problem, canOverride, isConflict }, problem);
-    return;
+    act.finish({ kind: "draft", problem, canOverride, isConflict }, problem);
+    return false;
   }
   const { answer: result } = outcome;
   act.finish({ kind: "answered", result }, promotionText(result));
   onPromoted(result);
+  return true;
 }
 
 export function promotionText(result: PromotionResult): string {

@@ -5,7 +5,7 @@ import { dispatchTask } from "../task/launch/dispatchTask.js";
 import type { LaneAct } from "./laneAct.js";
 
 /** Undefined: nothing was asked for. */
-export type ChangesPhase = { reason: string } & (
+export type ChangesPhase =
   | { kind: "draft" }
   /** The request is being recorded. */
   | { kind: "submitting" }
@@ -13,9 +13,8 @@ export type ChangesPhase = { reason: string } & (
   | { kind: "redispatching" }
   | { kind: "sent"; warning?: string | undefined }
   /** On the record, but the instructions couldn't be written. */
-  | { kind: "recorded_only"; text: string }
-  | { kind: "error"; text: string }
-);
+  | { kind: "recorded_only"; reason: string; text: string }
+  | { kind: "error"; text: string };
 
 interface ChangesRequest {
   boardFolderPath: string;
@@ -31,16 +30,19 @@ interface ChangesRequest {
 export const changesSentText =
   "Changes requested. Your reason is saved to the record and written into the agent's new task instructions, for the same isolated copy. No run was started: the agent gets the new instructions the next time it runs this task. Checks from before this request no longer count toward accepting it.";
 
-/** Sends returned work back: first on the record, then into new instructions for its agent. */
+/**
+ * Sends returned work back: first on the record, then into new instructions for its agent. Answers
+ * whether it is on the record.
+ */
 export async function requestChanges(
   act: LaneAct<ChangesPhase>,
   request: ChangesRequest,
   reason: string,
   onRequested: () => void,
-): Promise<void> {
+): Promise<boolean> {
   const bridge = getTavrinBridge();
-  if (!bridge || isUnderWay(act.phase())) return;
-  act.set({ kind: "submitting", reason });
+  if (!bridge || isUnderWay(act.phase())) return false;
+  act.set({ kind: "submitting" });
   const event: PacketEventRequest = {
     boardFolderPath: request.boardFolderPath,
     filePath: request.packetPath,
@@ -55,10 +57,11 @@ export async function requestChanges(
   const outcome = await sendAct(() => bridge.appendPacketEvent(event));
   if (outcome.kind !== "done") {
     const text = `Request changes did not complete: ${outcome.message} Ostrand can't tell whether your reason was saved to the record or the task was sent back. Check the task's state and the record before trying again.`;
-    act.finish({ kind: "error", reason, text }, text);
-    return;
+    act.finish({ kind: "error", text }, text);
+    return false;
   }
   await writeInstructions(act, request, reason, onRequested, outcome.warning);
+  return true;
 }
 
 /** The second write alone, also after it has failed once. */
@@ -71,7 +74,7 @@ export async function writeInstructions(
 ): Promise<void> {
   const bridge = getTavrinBridge();
   if (!bridge || act.phase()?.kind === "redispatching") return;
-  act.set({ kind: "redispatching", reason });
+  act.set({ kind: "redispatching" });
   const outcome = await sendAct(() =>
     dispatchTask(bridge, {
       boardFolderPath,
@@ -85,7 +88,7 @@ export async function writeInstructions(
   );
   if (outcome.kind === "done") {
     const warning = [earlierWarning, outcome.warning].filter(Boolean).join(" ") || undefined;
-    act.finish({ kind: "sent", reason, warning }, changesSentText);
+    act.finish({ kind: "sent", warning }, changesSentText);
   } else {
     const text = `Your reason is saved to the record and the task is back in progress, but writing the new task instructions failed: ${outcome.message} Start the task again by hand; the reason will not be added to a manual start automatically.`;
     act.finish({ kind: "recorded_only", reason, text }, text);

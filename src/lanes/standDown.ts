@@ -4,32 +4,36 @@ import type { GauntletArmingView } from "./gauntletArming.js";
 import type { LaneAct } from "./laneAct.js";
 import { standDownReasonError } from "./laneTexts.js";
 
-/** Undefined: nothing was typed, or it is on the record. */
-export type StandDownPhase = { reason: string } & (
-  | { kind: "draft"; isOpen: boolean; problem?: string }
-  | { kind: "submitting" }
-);
+/** Undefined: the form is closed. */
+export type StandDownPhase = { kind: "draft"; problem?: string } | { kind: "submitting" };
 
 export type StandDownOffer = Extract<GauntletArmingView, { kind: "offered" }>;
 
-/** Lifts the review that a dispatch required. Only the operator can, and only with a reason. */
+/**
+ * Lifts the review that a dispatch required. Only the operator can, and only with a reason. Answers
+ * whether it is on the record.
+ */
 export async function standDown(
   act: LaneAct<StandDownPhase>,
   offer: StandDownOffer,
-  { boardFolderPath, packetPath }: { boardFolderPath: string; packetPath: string },
+  {
+    boardFolderPath,
+    packetPath,
+    reason,
+  }: { boardFolderPath: string; packetPath: string; reason: string },
   onStoodDown: (recordId: string) => void,
-): Promise<void> {
-  const phase = act.phase();
-  if (phase?.kind !== "draft") return;
-  const { reason } = phase;
-  const fail = (problem: string) =>
-    act.finish({ kind: "draft", isOpen: true, reason, problem }, problem);
+): Promise<boolean> {
+  if (act.phase()?.kind !== "draft") return false;
+  const fail = (problem: string) => {
+    act.finish({ kind: "draft", problem }, problem);
+    return false;
+  };
   const reasonError = standDownReasonError(reason);
   if (reasonError) return fail(reasonError);
   const bridge = getTavrinBridge();
   if (!bridge) return fail("Ostrand bridge unavailable — nothing was recorded.");
 
-  act.set({ kind: "submitting", reason });
+  act.set({ kind: "submitting" });
   const { taskId, agent, armedDispatchId, adversary } = offer;
   const outcome = await sendAct(() =>
     bridge.appendPacketEvent({
@@ -50,4 +54,5 @@ export async function standDown(
   }
   act.finish(undefined, outcome.warning ?? "the adversarial review was stood down.");
   onStoodDown(outcome.answer.gauntletRecordId ?? "");
+  return true;
 }

@@ -6,11 +6,13 @@ import { nameOnBoard } from "../agents/agentNames.js";
 import { Button } from "../components/ui/Button.js";
 import { type LanePlace, useLaneAct, useLaneActsOfTask } from "../lanes/laneActs.js";
 import { laneTargetsForTask } from "../lanes/laneAssignments.js";
+import { draftPlace, laneDrafts } from "../lanes/laneDrafts.js";
 import { laneLandedAt } from "../lanes/laneRecords.js";
 import { laneLabel } from "../lanes/laneTarget.js";
 import { PromoteLane } from "../lanes/PromoteLane.js";
 import { isMergeConflict } from "../lanes/promoteLane.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
+import { readDraft, writeDraft } from "../lib/drafts.js";
 import { timeAgo } from "../lib/times.js";
 import { readDefaultRepoPath } from "../settings/workSettings.js";
 import { useLaneDiff } from "./review/useLaneDiff.js";
@@ -90,9 +92,17 @@ function SendBackToMerge(place: LanePlace) {
   const [promotion] = useLaneAct("promotion", place);
   const [request, act] = useLaneAct("changes", place);
   if (request || !isMergeConflict(promotion)) return null;
+  const ask = () => {
+    const { changes } = laneDrafts;
+    const written = readDraft(changes, draftPlace(place));
+    if (!written.includes(MERGE_REQUEST)) {
+      writeDraft(changes, draftPlace(place), [written, MERGE_REQUEST].filter(Boolean).join("\n\n"));
+    }
+    act.set({ kind: "draft" });
+  };
   return (
     <div>
-      <Button kind="primary" onClick={() => act.set({ kind: "draft", reason: MERGE_REQUEST })}>
+      <Button kind="primary" onClick={ask}>
         Request changes
       </Button>
     </div>

@@ -23,6 +23,8 @@ export function CommandPalette() {
       if (event.key.toLowerCase() !== "k" || !(event.ctrlKey || event.metaKey)) return;
       if (event.altKey || event.shiftKey) return;
       event.preventDefault();
+      // A dialog waits for its answer: what the palette opens would lie behind it.
+      if (document.querySelector(".dialog:not(.palette)")) return;
       recordUsageEvent(analyticsEvents.shortcutUsed("ctrl_k"));
       setOpen((before) => !before);
     };

@@ -15,6 +15,8 @@ interface Props {
   title: string;
   /** A small line above the heading. */
   eyebrow?: ReactNode;
+  /** A button at the heading's end. */
+  corner?: ReactNode;
   /** In place of the heading; `null` for none. */
   header?: ReactNode;
   children?: ReactNode;
@@ -35,6 +37,7 @@ export function Dialog({
   onClose,
   title,
   eyebrow,
+  corner,
   header,
   children,
   footer,
@@ -63,9 +66,12 @@ export function Dialog({
           >
             <LayerBody onSubmit={onSubmit}>
               {header === undefined ? (
-                <div>
-                  {eyebrow && <p className="hint">{eyebrow}</p>}
-                  <Toolkit.Title>{title}</Toolkit.Title>
+                <div className="heading">
+                  <div>
+                    {eyebrow && <p className="hint">{eyebrow}</p>}
+                    <Toolkit.Title>{title}</Toolkit.Title>
+                  </div>
+                  {corner}
                 </div>
               ) : (
                 header
