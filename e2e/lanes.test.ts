@@ -79,6 +79,8 @@ test("two agents on one task are held, one of them from another program, and rel
   const lane = (agent: string) =>
     page.locator(`[data-lane="${agent}::${TASK}"][data-testid=lane-hold]`);
   await lane("codex").getByRole("button", { name: "HOLD" }).press("Enter");
+  // The palette would take the focus, and what is typed next.
+  await page.keyboard.press("Control+k");
   await page.keyboard.insertText("Wrong branch. ".repeat(280));
   await page.keyboard.press("Tab");
   await page.keyboard.press("Tab");

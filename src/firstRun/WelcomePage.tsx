@@ -1,4 +1,3 @@
-import { useEffect, useRef } from "react";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { WINDOW_TITLE } from "../../common/product.js";
 import { type AgentLook, useAgentLook } from "../agents/useAgentLook.js";
@@ -11,6 +10,7 @@ import { PathText } from "../components/ui/PathText.js";
 import { ProductMark } from "../components/ui/ProductMark.js";
 import { ConnectReport } from "../connect/ConnectReport.js";
 import { getTavrinBridge } from "../lib/bridge.js";
+import { useFocusOnArrival } from "../lib/useFocusOnArrival.js";
 import { useWelcome, type Welcome } from "./useWelcome.js";
 import {
   connectButtonModel,
@@ -157,9 +157,7 @@ function ConnectButtons({ welcome, look, rows }: BeatProps) {
 
 function Connected({ welcome, rows }: Pick<BeatProps, "welcome" | "rows">) {
   const { report } = welcome;
-  const result = useRef<HTMLDivElement>(null);
-  // The button that was pressed is gone.
-  useEffect(() => result.current?.focus(), []);
+  const result = useFocusOnArrival<HTMLDivElement>();
   if (!report) return null;
   return (
     <div className="connected" ref={result} tabIndex={-1}>
@@ -180,8 +178,9 @@ function Connected({ welcome, rows }: Pick<BeatProps, "welcome" | "rows">) {
 }
 
 function RepositoryBeat({ welcome }: Pick<BeatProps, "welcome">) {
+  const beat = useFocusOnArrival<HTMLElement>();
   return (
-    <section aria-label="Choose a repository">
+    <section ref={beat} tabIndex={-1} aria-label="Choose a repository">
       <h1>Which repository should agents work in?</h1>
       <p>Agents get an isolated copy (a git worktree). Your working tree is never touched.</p>
       <div className="line">

@@ -34,6 +34,7 @@ import {
 import { laneDrafts } from "./laneDrafts.js";
 import type { LaneTarget } from "./laneTarget.js";
 import { queuedSteerNotesText } from "./laneTexts.js";
+import { MovedNotice } from "./MovedNotice.js";
 import { checkAssignmentEpoch, laneCommandState } from "./uncertainCommand.js";
 
 interface Props {
@@ -188,11 +189,7 @@ export function LaneCommandControl(props: Props) {
         {awaited?.warning && <span className="pending">{awaited.warning}</span>}
       </div>
       {unavailable && <p className="faint">CONTROL UNAVAILABLE · {unavailable}</p>}
-      {phase?.kind === "moved" && (
-        <Banner role="status">
-          <p>{phase.text}</p>
-        </Banner>
-      )}
+      {phase?.kind === "moved" && <MovedNotice text={phase.text} />}
       {phase?.kind === "refused" && !isOpen && (
         <p className="alarm" role="alert">
           {phase.message}

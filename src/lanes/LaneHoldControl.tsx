@@ -14,6 +14,7 @@ import { laneAct, useLaneAct } from "./laneActs.js";
 import { laneDrafts } from "./laneDrafts.js";
 import type { LaneHoldView } from "./laneHold.js";
 import type { LaneTarget } from "./laneTarget.js";
+import { MovedNotice } from "./MovedNotice.js";
 
 interface Props {
   boardFolderPath: string | null;
@@ -117,7 +118,7 @@ export function LaneHoldControl(props: Props) {
         </span>
       )}
       {awaited?.warning && <span className="pending">{awaited.warning}</span>}
-      {phase?.kind === "moved" && <span role="status">{phase.text}</span>}
+      {phase?.kind === "moved" && <MovedNotice text={phase.text} />}
       {problem && !mode && (
         <span className="alarm" role="alert">
           {problem}

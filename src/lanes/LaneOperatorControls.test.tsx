@@ -218,7 +218,7 @@ test.each([
     type(label, "Keep it small.");
     await press(`Record ${verb}`);
     expect((await screen.findByRole("alert", {}, SLOW)).textContent).toBe(
-      "event append lock is busy.",
+      "event append lock is busy. Nothing was recorded.",
     );
     await press(`Record ${verb}`);
     await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull(), SLOW);

@@ -111,10 +111,12 @@ function TaskControls(props: TaskProps) {
     return isWritten ? (
       <div className="stack">
         {start(startAgent)}
-        <Holds {...props} lanes={lanes} />
-        {lanes.command.map((target) => (
-          <Commands key={target.laneId} {...props} target={target} />
-        ))}
+        <div className="line">
+          <Holds {...props} lanes={lanes} />
+          {lanes.command.map((target) => (
+            <Commands key={target.laneId} {...props} target={target} />
+          ))}
+        </div>
       </div>
     ) : (
       start(startAgent)

@@ -5,7 +5,7 @@ import { getTavrinBridge } from "../lib/bridge.js";
 import { dropSentDraft } from "../lib/drafts.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import { sendAct } from "../lib/sendAct.js";
-import type { LaneAct } from "./laneAct.js";
+import { type LaneAct, refusedText } from "./laneAct.js";
 import { laneDrafts } from "./laneDrafts.js";
 import type { LaneTarget } from "./laneTarget.js";
 import { laneCommandOutcome, type UncertainLaneCommand } from "./uncertainCommand.js";
@@ -126,7 +126,7 @@ export async function recordCommand(
     return;
   }
   if (outcome.kind !== "done" && outcome.code) {
-    const { message } = outcome;
+    const message = refusedText(outcome);
     act.finish({ kind: "refused", draft, message }, message);
     return;
   }

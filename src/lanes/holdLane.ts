@@ -2,7 +2,7 @@ import { FULL_HUMAN_HOLD_LEVEL } from "../../common/board/lanes.js";
 import type { PacketEventResult } from "../../common/board/packetEvents.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sendAct } from "../lib/sendAct.js";
-import type { LaneAct } from "./laneAct.js";
+import { type LaneAct, refusedText } from "./laneAct.js";
 import type { LaneHoldView } from "./laneHold.js";
 import type { LaneTarget } from "./laneTarget.js";
 
@@ -104,7 +104,7 @@ export async function recordHold(
     return true;
   }
   if (outcome.kind !== "done" && outcome.code) {
-    const { message } = outcome;
+    const message = refusedText(outcome);
     act.finish({ kind: "refused", message }, message);
     return false;
   }

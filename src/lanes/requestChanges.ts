@@ -1,8 +1,9 @@
 import type { PacketEventRequest } from "../../common/board/packetEvents.js";
 import { getTavrinBridge } from "../lib/bridge.js";
+import { sentenceText } from "../lib/errorTexts.js";
 import { sendAct } from "../lib/sendAct.js";
 import { dispatchTask } from "../task/launch/dispatchTask.js";
-import type { LaneAct } from "./laneAct.js";
+import { type LaneAct, refusedText } from "./laneAct.js";
 
 /** Undefined: nothing was asked for. */
 export type ChangesPhase =
@@ -56,7 +57,10 @@ export async function requestChanges(
   };
   const outcome = await sendAct(() => bridge.appendPacketEvent(event));
   if (outcome.kind !== "done") {
-    const text = `Request changes did not complete: ${outcome.message} Ostrand can't tell whether your reason was saved to the record or the task was sent back. Check the task's state and the record before trying again.`;
+    const why = outcome.code
+      ? refusedText(outcome)
+      : `${sentenceText(outcome.message)} Ostrand can't tell whether your reason was saved to the record or the task was sent back. Check the task's state and the record before trying again.`;
+    const text = `Request changes did not complete: ${why}`;
     act.finish({ kind: "error", text }, text);
     return false;
   }
