@@ -1,4 +1,4 @@
-import { appendFile, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { appendFile, cp, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -31,7 +31,8 @@ async function verify(page: Page): Promise<string> {
     (element, pressed) => {
       // A short check begins and ends between two looks from outside.
       const verdict = new Promise<string>((resolve) => {
-        let isChecking = false;
+        // The page may have begun one by itself a moment ago.
+        let isChecking = element.textContent.includes("Checking");
         new MutationObserver(() => {
           const text = element.textContent;
           if (isChecking && !text.includes("Checking")) resolve(text);
@@ -65,8 +66,8 @@ test("a check of the record raises no alarm while others write, and tells damage
   const lines = whole.split("\n");
   await writeFile(log, lines.with(2, lines[2]?.replace("parser", "Parser") ?? "").join("\n"));
   // Nobody has to ask: what the page says of the record doesn't outlive it.
-  await writeFile(join(board, "handoffs", "a.md"), "The console hears of this at once.");
-  await page.getByText("Line 3 of this board's record doesn't match").waitFor();
+  const soon = { timeout: 10_000 };
+  await page.getByText("Line 3 of this board's record doesn't match").waitFor(soon);
   await page.getByText("chain breaks at line 3 — review").waitFor();
   // A writer that is killed in the middle of its line leaves the lock as well.
   const repair = page.getByRole("button", { name: "Repair" });
@@ -83,10 +84,17 @@ test("a check of the record raises no alarm while others write, and tells damage
   await repair.click();
   await page.getByText(/Checked 5,04\d entries/).waitFor();
 
-  const repaired = await readFile(log, "utf8");
+  const copy = join(machine.home, "copy");
+  await cp(board, copy, { recursive: true });
   await rm(log);
-  expect(await verify(page)).toContain("restore it from a backup");
-  await writeFile(log, repaired);
+  expect(await verify(page)).toContain("restore the record from a backup");
+  await cp(copy, board, { recursive: true });
+  expect(await verify(page)).toContain("the entries still line up");
+  for (const name of [".tavrin", ".corvane-events.head.json", ".corvane-events.era.json"]) {
+    await rm(join(board, name), { recursive: true });
+  }
+  await page.getByText("Entries that were on this board's record are missing.").waitFor(soon);
+  await cp(copy, board, { recursive: true });
   expect(await verify(page)).toContain("the entries still line up");
   await rename(board, `${board}-away`);
   expect(await verify(page)).toContain("its log couldn't be read");

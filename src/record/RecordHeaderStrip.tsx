@@ -12,12 +12,12 @@ interface Props {
   verdict: ChainCheckVerdict;
   onCheck: () => void;
   stats: ChainRecordStats | null;
-  /** What stands below the number of rows while there are none. */
-  withoutRows: string;
+  /** What stands below the number of rows in place of their days. */
+  rowsHint: string | undefined;
 }
 
 /** Head of the Record page: what the check of the board's log found, and how many rows there are. */
-export function RecordHeaderStrip({ verdict, onCheck, stats, withoutRows }: Props) {
+export function RecordHeaderStrip({ verdict, onCheck, stats, rowsHint }: Props) {
   const { hint, ...checked } = checkedFigure(verdict);
   return (
     <>
@@ -41,11 +41,7 @@ export function RecordHeaderStrip({ verdict, onCheck, stats, withoutRows }: Prop
           {
             label: "Rows listed",
             value: stats?.totalRecords ? stats.totalRecords.toLocaleString() : "—",
-            hint: stats?.totalRecords ? (
-              <span className="measured">{daysOf(stats)}</span>
-            ) : (
-              withoutRows
-            ),
+            hint: rowsHint ?? (stats && <span className="measured">{daysOf(stats)}</span>),
           },
         ]}
       />

@@ -37,20 +37,19 @@ function BoardRecord({ folderPath }: { folderPath: string | null }) {
     checkAgain();
   };
   const problems = useReadProblems(chain);
-  const { records, stats, loading } = chain;
-  const isReading = boardIsLoading || (loading && records === null);
-  useFirstRead(isReading);
-
+  const { records, stats } = chain;
+  const isReading = boardIsLoading || chain.isFirstRead;
   const hasRows = records !== null && records.length > 0;
-  const withoutRows =
-    problems.length > 0 ? "rows not read" : isReading ? "reading rows…" : "no rows yet";
+  useFirstRead(isReading && !hasRows);
+
+  const withoutRows = problems.length > 0 ? "rows not read" : "no rows yet";
   return (
     <Page width="wide" className="record-page">
       <RecordHeaderStrip
         verdict={verdict}
         onCheck={check}
         stats={stats}
-        withoutRows={withoutRows}
+        rowsHint={isReading ? "reading rows…" : hasRows ? undefined : withoutRows}
       />
       <BoardWriteBlockedBanner
         folderPath={folderPath}

@@ -3,6 +3,8 @@ import type {
   EventChainCheck,
   RequestedChainCheck,
 } from "../../common/board/boardRecord.js";
+import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import type { PacketRecord } from "../board/packetRecord.js";
 
 /** What a check of the board's record found. One judgement for every place that offers the check. */
 export type ChainCheckOutcome =
@@ -13,7 +15,7 @@ export type ChainCheckOutcome =
   | { kind: "unanchored" }
   /** A writer was killed in the middle of its entry; the ones before it verify. */
   | { kind: "cut-off" }
-  /** The end marker knows of entries, and there are none. */
+  /** The end marker, the tasks or an earlier check know of entries that aren't there any more. */
   | { kind: "missing" }
   | { kind: "broken"; brokenAt: number | null };
 
@@ -31,6 +33,21 @@ export function chainCheckOutcome(
   }
   if (check.checked === 0) return { kind: check.valid ? "nothing" : "missing" };
   return check.valid ? { kind: "valid", checked: check.checked } : { kind: "unanchored" };
+}
+
+/** Whether tasks were started on the board, and its record tells of none of them. */
+export function lacksStartedTasks(
+  packets: readonly Pick<PacketRecord, "id" | "signals">[],
+  {
+    laneControlIntegrity,
+    taskDispatchCounts,
+  }: Pick<OpsSnapshot, "laneControlIntegrity" | "taskDispatchCounts">,
+): boolean {
+  if (laneControlIntegrity !== "verified") return false;
+  const started = packets.filter(({ signals }) =>
+    signals.some(({ action }) => action === "dispatch"),
+  );
+  return started.length > 0 && started.every(({ id }) => !taskDispatchCounts[id]);
 }
 
 /** In a few words, for a button that shows its own result. */

@@ -35,7 +35,7 @@ it.each([
     { ...check, checked: 0, length: 0, valid: false },
     "clean",
     "0",
-    "restore it from a backup",
+    "restore the record from a backup",
     "—",
     "entries are missing",
   ],

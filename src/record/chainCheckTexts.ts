@@ -106,7 +106,7 @@ export function chainCheckSentence(
     case "cut-off":
       return "The last write to this board's record was cut off, as by a crash. The entries before it still line up.";
     case "missing":
-      return "There are no entries to check, but this board's end marker says that there should be some, or can't be read. This check changed nothing. If you didn't empty the record yourself, restore it from a backup.";
+      return "Entries that were on this board's record are missing. This check changed nothing. If you didn't remove them yourself, restore the record from a backup.";
     case "broken":
       return `Line ${((outcome.brokenAt ?? 0) + 1).toLocaleString()} of this board's record doesn't match what was written, so an entry was changed, reordered or removed after it was recorded. This check changed nothing. Review the entries from that point on before relying on them.`;
   }

@@ -1,33 +1,54 @@
-import { useEffect, useState } from "react";
-import { useBoard } from "../board/useBoard.js";
+import { useEffect, useRef, useState } from "react";
+import { boardClient, useBoard } from "../board/useBoard.js";
 import { eventChainProblem } from "../lanes/eventChainProblem.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
+import { lacksStartedTasks } from "./chainCheck.js";
 import {
   type ChainCheckVerdict,
   chainCheckFailed,
   chainCheckNeedsBoard,
 } from "./chainCheckTexts.js";
-import { checkRecord } from "./checkRecord.js";
+import { checkRecord, type RecordCheck } from "./checkRecord.js";
 
-/** Checks the record of the board at once, and again when asked to. */
+/**
+ * Checks the record of the board at once, when asked to, and when a look at the board speaks against
+ * what was found: "all is well" must not outlive the record. For a component that is made anew for
+ * another board.
+ */
 export function useChainCheck(boardFolderPath: string | null): {
   verdict: ChainCheckVerdict;
   check: () => void;
 } {
   const bridge = getTavrinBridge();
+  const ops = useBoard((board) => board.opsSnapshot);
+  const opsError = useBoard((board) => board.opsError);
+  const packets = useBoard((board) => board.packets);
   const [wasAsked, setWasAsked] = useState(false);
+  const mostEntries = useRef(0);
   const { value, reading, error, refresh } = useKeyedBridgeRead(
     bridge ? boardFolderPath : null,
-    async (folderPath) => (bridge ? await checkRecord(bridge, folderPath) : null),
+    async (folderPath) => {
+      if (!bridge) return null;
+      const known = Math.max(mostEntries.current, ops?.chainHeadPosition ?? 0);
+      const found = await checkRecord(bridge, folderPath);
+      const { checked, recordsValid } = found.check;
+      mostEntries.current = Math.max(mostEntries.current, known, checked);
+      return recordsValid && checked < known ? withMissingEntries(found) : found;
+    },
   );
-  // Every look at the board reads its record too. "All is well" must not outlive what was checked.
-  const hasProblem = useBoard(({ opsSnapshot }) => eventChainProblem(opsSnapshot) !== null);
+  // Changes of the log alone are reported by nobody.
+  useEffect(() => boardClient.followClosely(), []);
+
+  const checked = value?.check.checked ?? 0;
   const saysAllIsWell = value?.outcome.kind === "valid" || value?.outcome.kind === "nothing";
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only these two are a reason.
+  const isInDoubt = ops
+    ? eventChainProblem(ops) !== null || (ops.chainHeadPosition ?? 0) < checked
+    : opsError !== null;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each look at the board is a reason, and a check isn't.
   useEffect(() => {
-    if (hasProblem && saysAllIsWell) refresh();
-  }, [hasProblem, saysAllIsWell]);
+    if (isInDoubt && saysAllIsWell) refresh();
+  }, [ops, opsError, saysAllIsWell, checked]);
 
   function verdict(): ChainCheckVerdict {
     if (!bridge || (boardFolderPath === null && wasAsked)) {
@@ -35,7 +56,11 @@ export function useChainCheck(boardFolderPath: string | null): {
     }
     if (reading) return { state: "checking" };
     if (error !== null) return { state: "unavailable", sentence: chainCheckFailed };
-    return value ? { state: "checked", ...value } : { state: "not-run" };
+    if (!value) return { state: "not-run" };
+    // Lines from before the chain can tell of any task.
+    const isAllChained = value.check.length === checked;
+    const isMissing = saysAllIsWell && isAllChained && ops && lacksStartedTasks(packets, ops);
+    return { state: "checked", ...(isMissing ? withMissingEntries(value) : value) };
   }
   return {
     verdict: verdict(),
@@ -44,4 +69,8 @@ export function useChainCheck(boardFolderPath: string | null): {
       refresh();
     },
   };
+}
+
+function withMissingEntries({ check }: RecordCheck): RecordCheck {
+  return { check, outcome: { kind: "missing" } };
 }

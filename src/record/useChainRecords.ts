@@ -12,10 +12,11 @@ interface BoardTasks {
 }
 
 export interface ChainRecords {
-  /** Newest first. Null until all could be read. */
+  /** Newest first. Null until some could be read. */
   records: readonly ChainRecordRow[] | null;
+  /** Others will come: a long project takes its time. */
+  isFirstRead: boolean;
   stats: ChainRecordStats | null;
-  loading: boolean;
   /** Why the project's log couldn't be read. Its last rows stay. */
   error: string | null;
   projectRows: number | null;
@@ -55,24 +56,24 @@ export function useChainRecords({
 }): ChainRecords {
   const project = useKeyedBridgeRead(boardFolderPath, readProjectRows);
   const tasks = useKeyedBridgeRead(boardTasks, readTaskRows, { identity: folderOf });
-  const isFirstPass = [project, tasks].some(
+  const isFirstRead = [project, tasks].some(
     ({ reading, value, error }) => reading && value === null && error === null,
   );
   const records = useMemo(
     () =>
-      isFirstPass || (!project.value && !tasks.value)
-        ? null
-        : mergeRows([...(project.value ?? []), ...(tasks.value ?? [])]),
-    [isFirstPass, project.value, tasks.value],
+      project.value || tasks.value
+        ? mergeRows([...(project.value ?? []), ...(tasks.value ?? [])])
+        : null,
+    [project.value, tasks.value],
   );
   return {
     records,
+    isFirstRead,
     stats: records && {
       totalRecords: records.length,
       newestAt: records[0]?.at,
       oldestAt: records.at(-1)?.at,
     },
-    loading: project.reading || tasks.reading,
     error: project.error,
     projectRows: project.value?.length || null,
     tasksError: tasks.error,
