@@ -112,12 +112,12 @@ describe("the isolated copy", () => {
     );
   });
 
-  it("says in git's words that there is no commit to start from", async () => {
+  it("says that there is no commit to start from", async () => {
     const empty = path.join(folder.path, "empty");
     mkdirSync(empty);
     repositoryAt(empty).git("init");
     await expect(prepareWorkspace(empty, "codex", "T1")).rejects.toThrow(
-      /^git worktree add .* failed: /,
+      `${empty} has no commit yet that a copy could be made from.`,
     );
   });
 });

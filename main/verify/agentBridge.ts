@@ -83,6 +83,11 @@ async function addWorktree(
   const reference = `refs/heads/${laneBranch}`;
   const known = await tryGit(repo, ["show-ref", "--verify", "--quiet", reference]);
   const base = known === null ? orNull(await commitAt(repo, baseRef)) : null;
+  if (known === null && base === null) {
+    throw new AgentBridgeError(
+      `${repo} has no commit yet that a copy could be made from. Commit something there, then start again.`,
+    );
+  }
   try {
     await runGit(
       repo,

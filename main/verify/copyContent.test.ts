@@ -286,10 +286,11 @@ describe("what an agent hides from git is found", () => {
   });
 });
 
-it("counts edits in a submodule of the operator's, and no build output", async () => {
+it("counts edits in a submodule of the operator's, and neither build output nor its commit", async () => {
   await addLibrary();
   const library = repositoryAt(path.join(shop.top, "lib"));
   library.write({ "build/out.js": "" });
+  library.git("commit", "--quiet", "--allow-empty", "--message", "Other");
   expect(await hasTrackedChanges(shop.top)).toBe(false);
   library.write({ "README.md": "more\n" });
   expect(await hasTrackedChanges(shop.top)).toBe(true);

@@ -84,9 +84,13 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
 export async function hasTrackedChanges(repository: string): Promise<boolean> {
   // Build output in a submodule is nothing that a merge could touch.
   const submodules = "--ignore-submodules=untracked";
-  const status = ["status", "--porcelain", "--untracked-files=no", submodules];
-  return (await runGit(repository, status, { atMost: OBSERVE_MAX_BUFFER })) !== "";
+  const status = ["status", "--porcelain=v2", "--untracked-files=no", submodules];
+  const lines = (await runGit(repository, status, { atMost: OBSERVE_MAX_BUFFER })).split("\n");
+  return lines.some((line) => line !== "" && !SUBMODULE_ELSEWHERE.test(line));
 }
+
+/** A submodule at another commit than it should be, as each is once a merge has moved it. */
+const SUBMODULE_ELSEWHERE = /^1 \.M SC\.\. /;
 
 /** Folders that tools make for themselves, with an ignore list that leaves out the whole folder. */
 const TOOL_CACHE = /(?:^|\/)(?:\.(?:pytest|mypy|ruff)_cache|\.hypothesis|\.tox|htmlcov)\//;

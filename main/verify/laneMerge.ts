@@ -1,11 +1,12 @@
+import type { Stats } from "node:fs";
+import { lstat } from "node:fs/promises";
 import path from "node:path";
-import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { orNull, required } from "../repository/git/answers.js";
 import { commitAt, headCommit, treeAt } from "../repository/git/headCommit.js";
 import { mergeBase } from "../repository/git/mergeBase.js";
 import { askGit, type GitOptions, runGit } from "../repository/git/runner.js";
 import { hasTrackedChanges } from "./copyContent.js";
-import { type CommitView, type LaneOrigin, withCommitView } from "./copyView.js";
+import { type CommitView, gitAt, type LaneOrigin, withCommitView } from "./copyView.js";
 import { type MergePreview, previewMerge } from "./mergePreview.js";
 
 /** A merge into the branch that the operator has checked out. */
@@ -53,24 +54,72 @@ export async function planMerge(
 async function obstacleTo(
   { onto, after, conflicts }: MergePreview,
   repository: string,
-  { own }: CommitView,
+  view: CommitView,
 ): Promise<string | null> {
   if (onto === null || conflicts.length > 0) return null;
+  const notCommitted = (name: string) =>
+    `${name} isn't committed, and the merge would overwrite it — move it away or commit it first`;
+  const ignored = await uncommittedInTheWay(repository, await addedNames(view, onto, after));
+  if (ignored !== undefined) return notCommitted(ignored);
   // Otherwise a file that was merely touched would count as edited.
   await askGit(repository, ["update-index", "-q", "--refresh"]);
-  const variables = { GIT_ALTERNATE_OBJECT_DIRECTORIES: path.join(own, "objects") };
+  const variables = { GIT_ALTERNATE_OBJECT_DIRECTORIES: path.join(view.own, "objects") };
   const trial = ["read-tree", "--dry-run", "-m", "-u", onto, after];
   const answer = await askGit(repository, trial, { variables });
   if (answer.ok) return null;
   if (answer.busy) return "another git program is at work in the repo — try again when it is done";
   const [, untracked] = /^Untracked working tree file '(.+)' would/s.exec(answer.detail) ?? [];
-  if (untracked) {
-    return `${untracked} isn't committed, and the merge would overwrite it — move it away or commit it first`;
-  }
+  if (untracked) return notCommitted(untracked);
   const [, edited] = /^Entry '(.+)' not uptodate/s.exec(answer.detail) ?? [];
   return edited
     ? `${edited} has changes that git was told to overlook, and the merge would overwrite them — let git see them again (git update-index --no-assume-unchanged or --no-skip-worktree), then commit or stash them`
     : answer.detail;
+}
+
+async function addedNames(view: CommitView, onto: string, after: string): Promise<string[]> {
+  const list = ["diff", "--name-only", "-z", "--no-renames", "--diff-filter=A", onto, after];
+  return (await gitAt(view, view.top)(list)).split("\0").filter((name) => name !== "");
+}
+
+/**
+ * A file of the operator that stands where a merge would write a new one. Git silently replaces those
+ * that it ignores: his passwords and local data, for example.
+ */
+async function uncommittedInTheWay(
+  repository: string,
+  newNames: readonly string[],
+): Promise<string | undefined> {
+  const looked = new Map<string, Promise<Stats | null>>();
+  const look = (place: string) => {
+    const found = looked.get(place) ?? lstat(path.join(repository, place)).catch(() => null);
+    looked.set(place, found);
+    return found;
+  };
+  const asked = new Set<string>();
+  for (const name of newNames) {
+    const place = await firstInTheWay(name, look);
+    if (place === null || asked.has(place)) continue;
+    asked.add(place);
+    const list = ["ls-files", "--others", "-z", "--", place];
+    const variables = { GIT_LITERAL_PATHSPECS: "1" };
+    const [own] = (await runGit(repository, list, { variables })).split("\0");
+    if (own) return own;
+  }
+  return undefined;
+}
+
+/** The name itself, or a file where one of its folders would be; null when nothing is there. */
+async function firstInTheWay(
+  name: string,
+  look: (place: string) => Promise<Stats | null>,
+): Promise<string | null> {
+  for (let end = name.indexOf("/"); end !== -1; end = name.indexOf("/", end + 1)) {
+    const folder = name.slice(0, end);
+    const found = await look(folder);
+    if (found === null) return null;
+    if (!found.isDirectory()) return folder;
+  }
+  return (await look(name)) && name;
 }
 
 interface MergedLane {
@@ -90,18 +139,22 @@ export async function mergeLane(
     variables,
     realHistory: true,
     // Anybody can write them, and they can leave the merge without the lane's work.
-    settings: { [`branch.${into}.mergeOptions`]: "" },
+    settings: {
+      [`branch.${into}.mergeOptions`]: "",
+      // Git couldn't take back a merge beside a submodule that is at another commit.
+      "submodule.recurse": "false",
+    },
   };
   const before = required(await headCommit(repository));
-  try {
-    const whole = ["--strategy=ort", "--no-squash", "--commit", "--no-ff"];
-    await runGit(repository, ["merge", ...whole, "--no-edit", "-m", message, commit], options);
-  } catch (error) {
+  const whole = ["--strategy=ort", "--no-squash", "--commit", "--no-ff"];
+  const call = ["merge", ...whole, "--no-edit", "-m", message, commit];
+  const answer = await askGit(repository, call, options);
+  if (!answer.ok) {
     // Hooks and the summary come after the commit, so the call can fail on a merge that landed.
     if (!(await isMergeOf(repository, before, commit))) {
       await abortMerge(repository, options);
       throw new Error(
-        `promotion merge failed and was aborted${await restoredNote(repository)}: ${errorMessageOf(error)}`,
+        `promotion merge failed and was aborted${await restoredNote(repository)}: ${answer.said || answer.message}`,
       );
     }
     // Git didn't get to forgetting that it was merging.

@@ -1,4 +1,4 @@
-import { chmodSync } from "node:fs";
+import { appendFileSync, chmodSync } from "node:fs";
 import { appendFile, mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
@@ -148,6 +148,18 @@ test("the merge does what was shown, whatever the repository's settings say", as
   expect(shop.git("show", "HEAD:done.txt")).toBe("done");
 });
 
+test("a merge that the repository's hook refuses leaves nothing behind, and says why", async () => {
+  const { shop, request, types } = await verifiedWork();
+  const hook = ".git/hooks/pre-merge-commit";
+  shop.write({ [hook]: "#!/bin/sh\necho Not on a Friday. >&2\nexit 1\n" });
+  chmodSync(path.join(shop.top, hook), 0o755);
+  await expect(promoteLaneBranch(request)).rejects.toThrow(
+    "promotion merge failed and was aborted (working tree restored clean): Not on a Friday.",
+  );
+  expect(shop.git("status", "--porcelain")).toBe("");
+  expect(await types()).toEqual(["dispatch", "verify"]);
+});
+
 test("a hook that changes the merge doesn't go unnoticed", async () => {
   const { shop, request } = await verifiedWork();
   const hook = ".git/hooks/post-merge";
@@ -173,6 +185,25 @@ test("no merge begins that would cost the operator a file of his own", async () 
   for (const name of [".corvane/verify.json", "README.md"]) {
     expect(await readFile(path.join(shop.top, name), "utf8")).toBe("mine\n");
   }
+});
+
+test("what git ignores in the operator's folder is no less his own", async () => {
+  const { shop, copy, target, request } = await verifiedWork();
+  const mine = { ".env": "KEY=mine\n", "cache/big": "mine\n", data: "mine\n" };
+  appendFileSync(path.join(shop.top, ".git/info/exclude"), ".env\ncache\ndata\n");
+  copy.write({ ".env": "KEY=theirs\n", cache: "theirs\n", "data/new": "theirs\n" });
+  copy.git("add", "--force", ".");
+  copy.commit({});
+  await verifyReturnedPacket(target);
+  for (const [name, text] of Object.entries(mine)) {
+    shop.write({ [name]: text });
+    await expect(promoteLaneBranch(request)).rejects.toThrow(
+      `nothing was merged: ${name} isn't committed, and the merge would overwrite it`,
+    );
+    expect(await readFile(path.join(shop.top, name), "utf8")).toBe(text);
+    await rm(path.join(shop.top, name));
+  }
+  expect(await promoteLaneBranch(request)).toMatchObject({ merged: true });
 });
 
 test("new checks are needed only when the merge would change other files than they saw", async () => {
