@@ -1,3 +1,8 @@
+/**
+ * The start brake refuses new agents on a board once the tokens used there reach the operator's
+ * ceiling. "Budget" in a name means this brake, and "burn" the measured usage.
+ */
+
 /** Refusals send the operator to this place; the settings page's titles have to match it. */
 export const START_BRAKE_SETTING_PATH = "Settings → Usage & billing → Start brake";
 

@@ -1,5 +1,5 @@
 import type { RunRecord, RunStartInput } from "../../common/runs/runs.js";
-import type { LiveUsage } from "./boardBurn.js";
+import type { LiveUsage } from "./boardUsage.js";
 import { budgetCeilingFromEnv } from "./budgetCeiling.js";
 import {
   budgetBreachMessage,

@@ -3,7 +3,7 @@ import {
   START_BRAKE_SETTING_PATH,
   type UsageHold,
 } from "../../common/runs/startBrake.js";
-import { type LiveUsage, measureRunLogs } from "./boardBurn.js";
+import { type LiveUsage, measureRunLogs } from "./boardUsage.js";
 import { budgetCeilingFromEnv } from "./budgetCeiling.js";
 import { boardUsageKey } from "./runFolders.js";
 

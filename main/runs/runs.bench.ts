@@ -9,7 +9,7 @@ import { startProgram } from "../platform/processes.js";
 import { benchLimit, medianMs } from "../platform/testing/benchLimits.js";
 import { eventPathOf } from "../record/headRecords.js";
 import { writeLongLog } from "../record/testing/longLog.js";
-import { measureRunLogs } from "./boardBurn.js";
+import { measureRunLogs } from "./boardUsage.js";
 import { startRun } from "./runManager.js";
 import { activeRuns } from "./runRecords.js";
 import { openRunBoard } from "./testing/runBoard.js";

@@ -25,7 +25,10 @@ interface Props {
   variant?: "strip" | "full";
 }
 
-/** Tells in plain sentences what lands on the board's record. Nothing depends on it. */
+/**
+ * The tower, which the page calls "Davuz": tells in plain sentences what lands on the board's
+ * record. It only informs; no gate depends on it.
+ */
 export function TowerPanel({ variant = "strip" }: Props) {
   const ops = useBoard((board) => board.opsSnapshot);
   const opsError = useBoard((board) => board.opsError);

@@ -21,14 +21,14 @@ const LIMITS: MeasureLimits = { tailBytes: 256 * 1024, totalBytes: 8 * 1024 ** 2
 /** The latest figure of each unfinished run, by the name of its log. */
 export type LiveUsage = ReadonlyMap<string, number>;
 
-type MeasuredBurn = Omit<BoardBurn, "startsHeldByRunningUsage">;
+type MeasuredUsage = Omit<BoardBurn, "startsHeldByRunningUsage">;
 
 /** Measures the usage of a board from its run logs, and from the live figures of unfinished runs. */
 export async function measureRunLogs(
   boardFolderPath: string,
   live: LiveUsage,
   limits = LIMITS,
-): Promise<MeasuredBurn> {
+): Promise<MeasuredUsage> {
   const folder = runLogFolder(boardFolderPath);
   const tally = new Tally(live, limits);
   try {
@@ -92,7 +92,7 @@ class Tally {
     return { head: this.#take(head) ? head : 0, tailStart: null };
   }
 
-  finish(): MeasuredBurn {
+  finish(): MeasuredUsage {
     for (const tokens of this.#unlisted.values()) this.#addMeasured(tokens);
     return {
       measuredTokens: this.#measuredTokens,
