@@ -24,6 +24,8 @@ it("checks each return once, with its report, and tells of it once for each task
     taskId,
     agent: "Codex CLI",
     at,
+    // An agent writes its own time; this one is the console's.
+    ingestedAt: id === "5" ? "2026-03-02T09:59:59Z" : at,
     verdict: "Done.",
     report,
   });
@@ -33,7 +35,7 @@ it("checks each return once, with its report, and tells of it once for each task
   });
   const input = {
     canon: { ...emptyContinuityCanon("p"), decisions: [decision] },
-    updates: ["TASK-1", "task-1", "TASK-2", "TASK-3"].map((taskId) => ({
+    updates: ["TASK-1", "task-1", "TASK-2", "TASK-3", "TASK-5"].map((taskId) => ({
       id: "codex",
       status: "returned" as const,
       taskId,
@@ -44,6 +46,7 @@ it("checks each return once, with its report, and tells of it once for each task
       signal("2", "task-1", "r.md"),
       signal("3", "TASK-2", "gone.md"),
       signal("4", "TASK-3", "r.md"),
+      signal("5", "TASK-5", "before the decision.md"),
     ],
     checkedSignalIds: new Set<string>(),
     readReport,
@@ -52,7 +55,7 @@ it("checks each return once, with its report, and tells of it once for each task
   const results = await detectDriftOnReturns(input);
   expect(results.map(({ signalId }) => signalId)).toEqual(["1", "2"]);
   expect(await detectDriftOnReturns(input)).toEqual([]);
-  expect(readReport).toHaveBeenCalledTimes(3);
+  expect(readReport).toHaveBeenCalledTimes(4);
 
   const notices = (escalated: string[]) =>
     escalationNotices({

@@ -9,7 +9,7 @@ import { type DriftFlag, detectDecisionDrift } from "./decisionDrift.js";
 
 type Signal = Pick<
   RecentSignal,
-  "id" | "taskId" | "agent" | "at" | "verdict" | "next" | "report" | "chainPosition"
+  "id" | "taskId" | "agent" | "at" | "ingestedAt" | "verdict" | "next" | "report" | "chainPosition"
 >;
 
 interface ReturnedUpdates {
@@ -43,7 +43,7 @@ export async function detectDriftOnReturns({
       { verdict: signal.verdict ?? null, next: signal.next ?? null },
       await reportOf(signal, (path) => readReport(path, update)),
     );
-    const flags = flagsOf(signal.id, returnBody, canon);
+    const flags = flagsOf(signal.id, returnBody, canonAt(signal, canon));
     if (flags.length === 0) continue;
     const { id: signalId, taskId, chainPosition } = signal;
     results.push({ signalId, agentId: update.id, taskId, chainPosition, returnBody, flags });
@@ -78,6 +78,12 @@ async function reportOf(
     );
     return null;
   }
+}
+
+/** Nobody can go against what was decided later, as the agents do whose direction wasn't chosen. */
+function canonAt({ ingestedAt }: Signal, canon: ContinuityCanon): ContinuityCanon {
+  const decisions = canon.decisions.filter(({ decidedAt }) => decidedAt <= ingestedAt);
+  return { ...canon, decisions };
 }
 
 function flagsOf(signalId: string, returnBody: string, canon: ContinuityCanon): DriftFlag[] {
