@@ -1,4 +1,4 @@
-import { writeFile } from "node:fs/promises";
+import { chmod, mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -34,7 +34,7 @@ appendFileSync(packet, "\\nSomebody is at work.\\n");
 const brief = readFileSync(instructions, "utf8");
 writeFileSync("list.txt", "sorted by " + process.argv[2] + (brief.includes("Downwards.") ? ", downwards" : ""));
 execFileSync("git", ["add", "--all"]);
-execFileSync("git", ["commit", "--quiet", "--message", "Sort the list"]);
+execFileSync("git", ["commit", "--quiet", "--allow-empty", "--message", "Sort the list"]);
 const contract = brief
   .slice(brief.lastIndexOf("TAVRIN_SIGNAL:"), brief.lastIndexOf("\\n\`\`\`"))
   .replace(/state=.*/, "state=REVIEW_READY")
@@ -52,6 +52,17 @@ async function installAgents(): Promise<void> {
   for (const name of ["codex", "claude"]) {
     await machine.installProgram(name, `exec "${process.execPath}" "${program}" ${name} "$@"`);
   }
+}
+
+/** No copy of the repository is ready until the answer is called. */
+async function blockNewCopies(): Promise<() => Promise<void>> {
+  const hooks = join(repository.top, ".git", "hooks");
+  const sign = join(machine.home, "go-on");
+  await mkdir(hooks, { recursive: true });
+  const hook = join(hooks, "post-checkout");
+  await writeFile(hook, `#!/bin/sh\nwhile [ ! -e "${sign}" ]; do sleep 0.1; done\n`);
+  await chmod(hook, 0o755);
+  return () => writeFile(sign, "");
 }
 
 /** Opens the working notes of a new task, for which these agents are to work. */
@@ -129,21 +140,44 @@ test("two agents work on one task in copies of their own, and what they return i
   await next.quit();
 });
 
-test("work that is sent back comes again, and its agent is shown at work until then", async () => {
+test("a launch that was broken off goes on, and work that is sent back comes again", async () => {
   await installAgents();
+  const release = await blockNewCopies();
   const app = await machine.start();
   const { page } = app;
   page.setDefaultTimeout(60_000);
-  await openNotes(app, ["codex"]);
+  const taskId = await openNotes(app, ["codex", "claude"]);
   await page.getByRole("button", { name: "Ready to launch" }).click();
   await page.getByRole("button", { name: "Start local agents" }).click();
+  await lane(page, "claude").getByText(taskId, { exact: true }).waitFor();
+  await page.reload();
+  await release();
   const codex = lane(page, "codex");
   const press = (name: string | RegExp) => codex.getByRole("button", { name }).click();
-  await press("Request changes");
-  await page.keyboard.type("Downwards.");
-  await press("Request changes");
-  await codex.getByText(/^Changes requested\./).waitFor();
-  await codex.getByText("Sent back").waitFor();
+  await page.getByRole("button", { name: "No agent started" }).click();
+  await press(/^Run Codex now/);
+
+  const decided = ["Keep the table", "Keep the old names"];
+  for (const [round, rule] of decided.entries()) {
+    const field = page.locator(".task-panel").getByRole("textbox", { name: "Standing rule" });
+    await field.fill(rule);
+    await field.press("Enter");
+    await press("Request changes");
+    await page.keyboard.type("Downwards.");
+    await press("Request changes");
+    await codex.getByText(/^Changes requested\./).waitFor();
+    await codex.getByText("Sent back").waitFor();
+    const [latest] = (await app.ask("readOpsSnapshot", board)).recentDispatches;
+    const instructions = await readFile(latest?.inboxPath ?? "", "utf8");
+    for (const [at, each] of decided.entries()) {
+      expect(instructions.includes(each)).toBe(at <= round);
+    }
+    if (round === 0) await press(/^Run Codex now/);
+  }
+  await lane(page, "claude")
+    .getByRole("button", { name: `Send ${taskId} to Claude` })
+    .click();
+  await lane(page, "claude").getByText("Result received — not checked yet").waitFor();
   await press(/^Run Codex now/);
   await codex.getByText("Result received — not checked yet").waitFor();
   expect(await codex.getByText(/^Changes requested\./).count()).toBe(0);

@@ -1,5 +1,6 @@
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { Banner } from "../../components/ui/Banner.js";
+import { Button } from "../../components/ui/Button.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
 import type { MarkState } from "../../components/ui/Mark.js";
@@ -12,6 +13,7 @@ import { localTime } from "../../lib/times.js";
 import { RunStateChip } from "../../runs/RunStateChip.js";
 import { useBoardRuns } from "../../runs/useRuns.js";
 import { type BoardRead, crewLaneKey, type LaneEvidence } from "../laneEvidence.js";
+import { launchLocalAgents } from "../launch/launchLocalAgents.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
 import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
 import { CrewLaneControls } from "./CrewLaneControls.js";
@@ -19,6 +21,7 @@ import { copyToClipboard, openHandoffFile, readHandoff, showHandoffInFolder } fr
 import { crewStatusLabel, returnedLaneLabel, SENT_BACK } from "./crewTexts.js";
 import type { ViewedHandoff } from "./HandoffViewer.js";
 import { runOfLane } from "./laneRuns.js";
+import { unsentTask } from "./projectTasks.js";
 import { returnContractText } from "./returnContract.js";
 
 interface Props {
@@ -39,6 +42,7 @@ export function CrewLaneRow({ project, lane, read, isDesktop, isLaunching, onVie
   const runs = useBoardRuns();
   const run = lane.status === "returned" ? undefined : runOfLane(lane, evidence, runs);
   const time = lane.lastEventAt && localTime(lane.lastEventAt);
+  const unsent = read && unsentTask(project, lane, read.ops);
   return (
     <li data-testid="crew-lane" data-agent={id} data-status={lane.status}>
       <header className="line">
@@ -58,10 +62,22 @@ export function CrewLaneRow({ project, lane, read, isDesktop, isLaunching, onVie
       {handoff && <Place label="handoff" path={handoff} />}
       {lane.sourcePath && <Place label="source" path={lane.sourcePath} />}
       {hold && <Hold hold={hold} lane={lane} />}
-      {isDesktop && read && taskId && hold && (
+      {isDesktop && read && taskId && hold && (!unsent || hold.kind === "held") && (
         <CrewLaneControls {...{ lane, taskId, read, evidence, hold, isLaunching }} />
       )}
-      {lane.status !== "returned" && (
+      {isDesktop && unsent && (
+        <p>
+          <Button
+            small
+            busy={isLaunching}
+            title={`Write the handoff for ${agentDisplayName(id)} and put the agent to work on ${unsent}.`}
+            onClick={() => void launchLocalAgents(project.id, id)}
+          >
+            Send {unsent} to {agentDisplayName(id)}
+          </Button>
+        </p>
+      )}
+      {lane.status !== "returned" && !unsent && (
         <ByHand
           lane={lane}
           canPaste={isDesktop}

@@ -1,9 +1,10 @@
 import type { OpsSnapshot, RecentDispatch } from "../../../common/board/opsSnapshot.js";
-import { taskDispatches } from "../../lanes/laneRecords.js";
+import { latestDispatchFor, taskDispatches } from "../../lanes/laneRecords.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
 import { mentionsProject } from "../project/projectMatch.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
-import { isOfBoard, tasksOfProject } from "../project/tasksOfProject.js";
+import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
+import { isOfBoard, latestTaskOf, tasksOfProject } from "../project/tasksOfProject.js";
+import { hasLaunchedCrew } from "./crewSummary.js";
 
 /** Every hand-off of a project's launch begins its note like this. */
 export function projectNote(projectId: string, words: string): string {
@@ -54,4 +55,15 @@ export function projectOfTask(
     onBoard.find((project) => tasksOfProject(project).includes(taskId)) ??
     onBoard.find(({ id }) => senders.includes(id))
   );
+}
+
+/** The task that an agent of the project was never sent. Null: he has it, or there is none. */
+export function unsentTask(
+  project: ProjectRecord,
+  lane: CrewLaneStatus,
+  ops: OpsSnapshot,
+): string | null {
+  if (hasLaunchedCrew({ crewStatus: [lane] })) return null;
+  const taskId = latestTaskOf(project);
+  return taskId && !latestDispatchFor(ops, taskId, lane.id) ? taskId : null;
 }

@@ -16,6 +16,7 @@ import {
   type LocalLaneOutcome,
   type LocalLaunchResult,
   notHandedOverNote,
+  unsentLane,
 } from "./laneOutcome.js";
 import { agentLoopObjective } from "./launchWords.js";
 import type { HashedPacket, LocalLaunch } from "./localLaunch.js";
@@ -51,6 +52,8 @@ export async function dispatchLocalAgents(launch: LocalLaunch): Promise<LocalLau
     outcomes.set(outcome.agentId, outcome);
     launch.onLane(crewLaneFromLaunch(outcome, packet), true);
   };
+  // A page that is left now still knows whom the task didn't reach.
+  for (const agentId of crew) launch.onLane(unsentLane(agentId, packet), false);
   const handedOver: HandedOver[] = [];
   for (const gate of gates) {
     const { agentId } = gate;

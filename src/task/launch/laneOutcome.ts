@@ -62,6 +62,11 @@ export function crewLaneFromLaunch(
   };
 }
 
+/** Before anything was done for an agent. */
+export function unsentLane(id: string, { taskId }: LaunchedPacket): CrewLaneStatus {
+  return { id, status: "ready-to-brief", taskId, lastEventAt: new Date().toISOString() };
+}
+
 /** Somebody has the task now, whether or not he is at work. */
 export function isHandedOver(result: LocalLaunchResult): boolean {
   return result.ok && result.agents.some(({ status }) => status !== "not-configured");
@@ -108,7 +113,7 @@ export function handedOverNote(taskId: string, dispatch: DispatchResult, then: s
   return [`Task ${taskId}. ${then}`, writeWarningOf(dispatch)].filter(Boolean).join(" ");
 }
 
-export const HANDED_OVER = "Handoff written. The agent is started next.";
+export const HANDED_OVER = "Handoff written. The agent hasn't been started.";
 export const HELD_RUN =
   "Handoff written; the supervised run was not started (your boundary). Start the agent yourself when ready.";
 export const RUN_WITHOUT_COPY =

@@ -1,10 +1,7 @@
-import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import { LANE_LABELS } from "../../../common/guard/boundaryRules.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
-import type { PacketRecord } from "../../board/packetRecord.js";
 import { boardClient } from "../../board/useBoard.js";
 import { checkDispatchBoundaries } from "../../boundaries/checkBoundary.js";
-import { normalizeTaskId } from "../../lanes/laneTarget.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { clockTime } from "../../lib/times.js";
 import { readDefaultRepoPath } from "../../settings/workSettings.js";
@@ -13,7 +10,7 @@ import { projectCrew } from "../crew.js";
 import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { runForProject } from "../project/projectWork.js";
-import { isOfBoard } from "../project/tasksOfProject.js";
+import { isOfBoard, latestTaskOf } from "../project/tasksOfProject.js";
 import {
   postBoundaryHold,
   recordBoundaryConsent,
@@ -21,20 +18,25 @@ import {
 } from "./boundaryRecords.js";
 import { dispatchLocalAgents } from "./dispatchLocalAgents.js";
 import { isHandedOver, type LocalLaunchResult, launchSummaryText } from "./laneOutcome.js";
-import type { HashedPacket } from "./localLaunch.js";
 
-/** Puts a project's agents to work, as far as the operator's boundaries allow. One at a time. */
-export function launchLocalAgents(projectId: string): Promise<void> {
+/**
+ * Puts a project's agents to work, as far as the operator's boundaries allow. One launch at a time.
+ * `agentId`: only this one, who hasn't been given the latest task.
+ */
+export function launchLocalAgents(projectId: string, agentId?: string): Promise<void> {
   return runForProject(projectId, "launch", async () => {
     const project = projectsStore.getState().get(projectId);
     if (!project) return;
-    const result = await launch(project);
+    const result = await launch(project, agentId);
     if (result) tellResult(project, result);
   });
 }
 
 /** Null: the operator's boundaries let nobody through, and the thread says so. */
-async function launch(project: ProjectRecord): Promise<LocalLaunchResult | null> {
+async function launch(
+  project: ProjectRecord,
+  agentId: string | undefined,
+): Promise<LocalLaunchResult | null> {
   await boardClient.getState().refresh();
   const { folderPath, opsSnapshot, packetsById } = boardClient.getState();
   const bridge = getTavrinBridge();
@@ -54,15 +56,18 @@ async function launch(project: ProjectRecord): Promise<LocalLaunchResult | null>
   const crew = projectCrew(
     project,
     agents?.map(({ id }) => id),
-  );
+  ).filter((id) => agentId === undefined || id === agentId);
   if (crew.length === 0) {
     return refused("no_agents", "None of this task's agents is in the board's list of agents.");
   }
-  const own = ownPacket(project, opsSnapshot, packetsById);
-  if (own === "missing") {
+  // Once a task was given out, the next launch of all agents makes a new one.
+  const taskId = latestTaskOf(project) ?? "";
+  const isOwn = taskId && (agentId !== undefined || !opsSnapshot?.taskDispatchCounts[taskId]);
+  const packet = packetsById.get(taskId);
+  if (isOwn && !packet) {
     return refused(
       "create_failed",
-      `${project.taskId} has no file on the board, so it can't be handed out. Nothing was dispatched.`,
+      `${taskId} has no file on the board, so it can't be handed out. Nothing was dispatched.`,
     );
   }
 
@@ -84,7 +89,10 @@ async function launch(project: ProjectRecord): Promise<LocalLaunchResult | null>
     supervisedRunHeld: boundaries.supervisedRunHeld,
     agents,
     defaultRepoPath: readDefaultRepoPath(),
-    ownPacket: own,
+    ...(isOwn &&
+      packet && {
+        ownPacket: { taskId, filePath: packet.filePath, hash: packet.fileHash ?? undefined },
+      }),
     onLane: (lane, isOutcome) => showLane(project.id, lane, isOutcome),
   });
 }
@@ -96,21 +104,6 @@ const refused = (reason: Refusal["reason"], message: string): Refusal => ({
   reason,
   message,
 });
-
-/** The task that a project is about is handed out itself, as long as nobody has been given it. */
-function ownPacket(
-  { taskId }: ProjectRecord,
-  ops: OpsSnapshot | null,
-  packets: ReadonlyMap<string, PacketRecord>,
-): HashedPacket | "missing" | undefined {
-  if (!taskId) return undefined;
-  const id = normalizeTaskId(taskId);
-  if (ops?.taskDispatchCounts[id]) return undefined;
-  const packet = packets.get(id);
-  return packet
-    ? { taskId: id, filePath: packet.filePath, hash: packet.fileHash ?? undefined }
-    : "missing";
-}
 
 type Boundaries = Awaited<ReturnType<typeof checkDispatchBoundaries>>;
 

@@ -10,6 +10,12 @@ export function tasksOfProject({
   return [...new Set(ids.map((id) => id?.trim().toUpperCase() ?? ""))].filter((id) => id !== "");
 }
 
+/** The one that was made last. */
+export function latestTaskOf(project: Pick<ProjectRecord, "taskId" | "crewStatus">) {
+  const byNumber = (a: string, b: string) => a.localeCompare(b, "en", { numeric: true });
+  return tasksOfProject(project).sort(byNumber).at(-1);
+}
+
 /** Every board counts its tasks from 1. A project of earlier days names no board and counts on all. */
 export function isOfBoard(
   { boardFolderPath }: Pick<ProjectRecord, "boardFolderPath">,
