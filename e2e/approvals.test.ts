@@ -1,22 +1,25 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { appendBoardEventLine } from "../main/record/appendEvent.js";
-import { type Machine, openOnBoard, type RunningApp } from "./machine.js";
+import { type Machine, openMachine, openOnBoard, type RunningApp } from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 let app: RunningApp;
 
+beforeAll(async () => {
+  machine = await openMachine();
+});
+afterAll(() => machine.close());
 beforeEach(async () => {
-  ({ machine, board } = await openWorkshop(["true"]));
-  app = await machine.start();
+  ({ board } = await openWorkshop(["true"], {}, machine));
+  app = await machine.running();
   await createTask(app, board, "claude");
   await openOnBoard(app, board, { address: "#/authority" });
 });
-afterEach(() => machine.close());
 
 const guardFile = () => join(board, ".tavrin", "guard.json");
 const guardJson = async () => JSON.parse(await readFile(guardFile(), "utf8"));
@@ -67,7 +70,6 @@ test("a refusal of the guard can be relaxed where it is listed, and never over s
   await power.getByRole("button", { name: "Refuse" }).click();
   const saved = await rules.getByText("Saved: shutdown / reboot is refused.").boundingBox();
   expect(saved?.y).toBeGreaterThan(0);
-  await app.quit();
 });
 
 /** Files a disagreement of Claude and Codex. */
@@ -110,7 +112,7 @@ test("the operator decides what no rule does, once for all, and nothing is filed
   await disputes().first().getByText("Operator override: By a signed link.").waitFor();
   await app.quit();
 
-  app = await machine.start();
+  app = await machine.running();
   await openOnBoard(app, board, { address: "#/authority" });
   ({ page } = app);
   await expect.poll(() => page.getByText("Operator override: Redirect them.").count()).toBe(2);
@@ -121,5 +123,4 @@ test("the operator decides what no rule does, once for all, and nothing is filed
   await page.getByText("Saved on the board, but not on its record:").waitFor();
   expect(await page.getByLabel("Question").inputValue()).toBe("");
   expect(await disputes().filter({ hasText: "Which runner" }).count()).toBe(1);
-  await app.quit();
 });

@@ -1,21 +1,33 @@
-import { chmod, mkdir, readdir, readFile, rename, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { existsSync } from "node:fs";
+import { chmod, mkdtemp, readFile, rename, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterEach, beforeEach, expect, test } from "vitest";
-import { makeProgram } from "../main/agents/testing/standIn.js";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { startHolder } from "../main/record/testing/secondWriter.js";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
-import { clickToClose, type Machine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
+import {
+  clickToClose,
+  type Machine,
+  openMachine,
+  openOnBoard,
+  type RunningApp,
+  waitFor,
+} from "./machine.js";
 import { createTask, openWorkshop } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
 let repository: TestRepository;
 
-beforeEach(async () => {
-  ({ machine, board, repository } = await openWorkshop(["true"]));
+beforeAll(async () => {
+  machine = await openMachine();
+  await machine.installProgram("codex", "echo codex 1.0");
+  machine.environment.OPENAI_API_KEY = "sk-test";
 });
-afterEach(() => machine.close());
+afterAll(() => machine.close());
+beforeEach(async () => {
+  ({ board, repository } = await openWorkshop(["true"], {}, machine));
+});
 
 /** Writes a task as any program on the machine could. */
 function writeTask(folder: string, taskId: string, title: string, owner = "claude") {
@@ -25,7 +37,7 @@ function writeTask(folder: string, taskId: string, title: string, owner = "claud
 
 /** The page's Board, with one task on it. */
 async function startOnBoard(stored: Record<string, string> = {}): Promise<RunningApp> {
-  const app = await machine.start();
+  const app = await machine.running();
   await createTask(app, board, "claude");
   await openOnBoard(app, board, { address: "#/board", stored });
   await task(app.page, "Sort the list").waitFor();
@@ -78,18 +90,12 @@ test("a busy record leaves the tasks as they are, and a dead writer's lock can b
 
 test("a new task is listed while another one's repository is checked out", async () => {
   const hook = join(repository.top, ".git", "hooks", "post-checkout");
-  const trace = join(machine.home, "checkout");
-  await writeFile(hook, `#!/bin/sh\ntouch "${trace}-begun"\nsleep 20\ntouch "${trace}-done"\n`);
+  const [begun, go] = [`${board}-begun`, `${board}-go`];
+  await writeFile(hook, `#!/bin/sh\ntouch "${begun}"\nuntil [ -e "${go}" ]; do sleep 0.1; done\n`);
   await chmod(hook, 0o755);
-  const bin = join(machine.home, "bin");
-  await mkdir(bin);
-  await makeProgram(join(bin, "codex"), "echo codex 1.0");
-  Object.assign(machine.environment, { PATH: `${bin}:/usr/bin:/bin`, OPENAI_API_KEY: "sk-test" });
   const { page } = await startOnBoard({ "corvane.sandboxRepoPath": repository.top });
   await task(page, "Sort the list").getByRole("button", { name: /^Send/ }).click();
-  const traces = async () =>
-    (await readdir(machine.home)).filter((name) => name.startsWith("checkout-"));
-  await waitFor("the checkout", async () => (await traces()).length > 0 || undefined);
+  await waitFor("the checkout", () => existsSync(begun) || undefined);
   await page.keyboard.press("Control+n");
   const sheet = page.getByRole("dialog", { name: "New task" });
   await sheet.getByLabel("Task title").fill("Count them");
@@ -97,7 +103,7 @@ test("a new task is listed while another one's repository is checked out", async
   await sheet.getByRole("button", { name: "Create task" }).click();
   await sheet.waitFor({ state: "detached" });
   await page.getByTestId("simpler-left-nav").getByText("Count them").waitFor();
-  expect(await traces()).toEqual(["checkout-begun"]);
+  await writeFile(go, "");
 });
 
 test("three dispatches ask one after the other, and a declined one writes nothing", async () => {
@@ -138,8 +144,8 @@ test("three dispatches ask one after the other, and a declined one writes nothin
 test("a board that is chosen stays, whatever is still read of the one before", async () => {
   const app = await startOnBoard();
   const { page } = app;
-  const other = join(machine.home, "other");
-  await mkdir(other);
+  // Where the picker begins.
+  const other = await mkdtemp(join(machine.home, "other-"));
   await app.ask("scanBoardFolder", other, { connect: true });
   await writeTask(other, "TASK-0001", "Of the other board");
 
@@ -150,7 +156,7 @@ test("a board that is chosen stays, whatever is still read of the one before", a
   await writeTask(board, "TASK-0002", "Too late");
   await page.getByRole("button", { name: "Change folder" }).click();
   const picker = await app.otherPage("Connect Ostrand board folder");
-  await picker.getByRole("option", { name: "other" }).click();
+  await picker.getByRole("option", { name: basename(other) }).click();
   await clickToClose(picker, "Connect");
   await page.getByTestId("simpler-left-nav").getByText("Of the other board").waitFor();
   await page.evaluate(() => {

@@ -1,28 +1,27 @@
-import { mkdir, readdir, readFile, rename, writeFile } from "node:fs/promises";
+import { mkdtemp, readdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { RAIL_DESTINATIONS } from "../common/shell/navigation.js";
-import { makeProgram } from "../main/agents/testing/standIn.js";
 import { type Machine, openMachine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
 
 let machine: Machine;
 let board: string;
 
 /** A machine on which one agent program is installed. */
-beforeEach(async () => {
+beforeAll(async () => {
   machine = await openMachine();
-  board = join(machine.home, "board");
-  const bin = join(machine.home, "bin");
-  await mkdir(board);
-  await mkdir(bin);
-  await makeProgram(join(bin, "codex"), "echo codex 1.0");
-  Object.assign(machine.environment, { PATH: `${bin}:/usr/bin:/bin`, OPENAI_API_KEY: "sk-test" });
+  await machine.installProgram("codex", "echo codex 1.0");
+  const PATH = `${join(machine.home, "bin")}:/usr/bin:/bin`;
+  Object.assign(machine.environment, { PATH, OPENAI_API_KEY: "sk-test" });
 });
-afterEach(() => machine.close());
+afterAll(() => machine.close());
+beforeEach(async () => {
+  board = await mkdtemp(join(machine.home, "board-"));
+});
 
 async function startOnBoard(): Promise<RunningApp> {
-  const app = await machine.start();
+  const app = await machine.running();
   await openOnBoard(app, board);
   return app;
 }

@@ -1,6 +1,6 @@
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdtemp, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { repositoryAt, type TestRepository } from "../main/repository/testing/testRepository.js";
 import { clickToClose, type Machine, openMachine, type RunningApp } from "./machine.js";
 
@@ -9,16 +9,17 @@ let app: RunningApp;
 let project: TestRepository;
 let gitSettings: string;
 
-beforeEach(async () => {
+beforeAll(async () => {
   machine = await openMachine();
   gitSettings = join(machine.home, ".gitconfig");
-  await writeFile(gitSettings, "[user]\nuseConfigOnly = true\n");
   process.env.GIT_CONFIG_GLOBAL = gitSettings;
-  project = repositoryAt(join(machine.home, "project"));
-  await mkdir(project.top);
-  app = await machine.start();
 });
-afterEach(() => machine.close());
+afterAll(() => machine.close());
+beforeEach(async () => {
+  await writeFile(gitSettings, "[user]\nuseConfigOnly = true\n");
+  project = repositoryAt(await mkdtemp(join(machine.home, "project-")));
+  app = await machine.running();
+});
 
 /** Picks the project's folder as a source repository; resolves with what the page is told. */
 async function pickProject(): Promise<string | null> {
