@@ -90,7 +90,7 @@ interface CandidateProps {
 }
 
 function Candidate({ artifact, isChosen, onChoose, onDiscard }: CandidateProps) {
-  const { authorLabel, summary, hasProof } = artifactView(artifact);
+  const { authorLabel, claim, hasProof } = artifactView(artifact);
   return (
     <article aria-current={isChosen || undefined}>
       <header className="line">
@@ -100,7 +100,7 @@ function Candidate({ artifact, isChosen, onChoose, onDiscard }: CandidateProps) 
       </header>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable by keyboard */}
       <div className="stack" tabIndex={0}>
-        <Quote claim>“{summary}”</Quote>
+        {claim && <Quote claim>“{claim}”</Quote>}
         <ArtifactBody artifact={artifact} />
       </div>
       <footer className="line">

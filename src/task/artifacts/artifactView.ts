@@ -43,13 +43,15 @@ export interface ArtifactView {
   icon: LucideIcon;
   accent: Tone;
   authorLabel: string;
-  summary: string;
+  /** The author's own words, if there are any. */
+  claim?: string;
   hasProof: boolean;
   meta?: string;
 }
 
 export function artifactView(artifact: Artifact): ArtifactView {
   const { kind, author, summary, proof } = artifact;
+  const isNamed = summary === artifactName(author, kind);
   const meta = [artifactMetaLine(artifact), artifact.rest && "cut short"]
     .filter(Boolean)
     .join(" · ");
@@ -57,7 +59,7 @@ export function artifactView(artifact: Artifact): ArtifactView {
     kind,
     ...ARTIFACT_KINDS[kind],
     authorLabel: artifactAuthorLabel(author),
-    summary,
+    ...(!isNamed && { claim: summary }),
     hasProof: proof !== undefined,
     ...(meta && { meta }),
   };

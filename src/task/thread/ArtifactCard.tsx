@@ -13,7 +13,7 @@ interface Props {
 
 /** What came with a message, as one line of its own words. */
 export function ArtifactCard({ artifact, onOpen }: Props) {
-  const { icon, kindLabel, authorLabel, meta, hasProof, summary } = artifactView(artifact);
+  const { icon, kindLabel, authorLabel, meta, hasProof, claim } = artifactView(artifact);
   return (
     <article className="attached">
       <p className="line">
@@ -31,7 +31,7 @@ export function ArtifactCard({ artifact, onOpen }: Props) {
           </Chip>
         )}
       </p>
-      <Quote claim>“{summary}”</Quote>
+      {claim && <Quote claim>“{claim}”</Quote>}
       <LinkButton onClick={() => onOpen(artifact)}>Open in review pane</LinkButton>
     </article>
   );
