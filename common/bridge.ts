@@ -1,6 +1,6 @@
 /**
- * Everything that passes between the page and the main process, declared once. The bridge object
- * `tavrin`, the main process's handlers and the page's client are all typed from here.
+ * Declares everything that passes between the page and the main process. The bridge object
+ * `tavrin`, the handlers in the main process and the page's client take their types from here.
  */
 
 import type {
@@ -186,12 +186,12 @@ import type {
 } from "./verify/sourceScan.js";
 import type { ProposedConfigWritten, VerifyConfigPreview } from "./verify/verifyProposal.js";
 
-/** Gives a row the types of its arguments and its answer. It is never run. */
+/** Carries the types of a request's arguments and answer. It does nothing when called. */
 function call<Signature extends (...args: never) => unknown>(_signature: Signature): void {}
 
 /**
- * The page's requests, one a row: the operation of `tavrin`, its channel, its arguments and its
- * answer. `main/shell/handlers/requestHandlers.ts` says how to add one.
+ * One row for each request of the page: the operation of `tavrin`, its channel, its arguments and
+ * its answer. `main/shell/handlers/requestHandlers.ts` says how to add one.
  */
 export const REQUESTS = {
   // Board folder, packets and record
@@ -287,7 +287,7 @@ export const REQUESTS = {
 
   // Agents
   detectAgents: ["board:detectAgents", call<() => KnownAgent[]>],
-  /** With the folder that an agent would work in: its own settings can supply a sign-in. */
+  /** The work folder matters, because settings in it can supply a sign-in. */
   probeAgentAuth: ["board:probeAgentAuth", call<(workFolderPath?: string) => AgentAuthState[]>],
   provisionAgents: ["agents:provision", call<(input?: ProvisionRequest | null) => ProvisionReport>],
   launchAgent: ["board:launchAgent", call<(input: LaunchAgentRequest) => LaunchAgentResult>],
@@ -326,8 +326,9 @@ export const REQUESTS = {
   listAgentRuns: ["run:list", call<(boardFolderPath?: string) => RunEventPayload[]>],
   startAgentRun: ["run:start", call<(input: RunStartInput) => RunEventPayload>],
   /**
-   * Cancels a waiting run, or ends everything that lives of one, and answers once that is gone. False:
-   * there was nothing to stop. Rejects with the sentence that names what still lives.
+   * Cancels a waiting run, or ends every process of a started one and answers when they are gone.
+   * Answers false if there was nothing to stop. Fails with a sentence that names any process still
+   * alive.
    */
   stopAgentRun: ["run:stop", call<(runId: string) => boolean>],
   retryAgentRun: ["run:retry", call<(runId: string) => RunEventPayload>],
@@ -541,7 +542,7 @@ type RequestOperations = {
     : never;
 };
 
-/** What the handler of each channel answers. */
+/** The type of each channel's answer. */
 export type ChannelAnswers = {
   [Operation in RequestOperation as Requests[Operation][0]]: Awaited<
     ReturnType<RequestOperations[Operation]>
@@ -550,7 +551,7 @@ export type ChannelAnswers = {
 
 type Unsubscribe = () => void;
 
-/** The one object the page gets from the main process: `window.tavrin`. */
+/** `window.tavrin`, the only object that the page gets from the main process. */
 export interface TavrinBridge extends RequestOperations {
   onRunEvent(callback: (event: PushChannels["run:event"]) => void): Unsubscribe;
   onUpdateState(callback: (state: PushChannels["updates:state"]) => void): Unsubscribe;
@@ -562,7 +563,7 @@ export interface TavrinBridge extends RequestOperations {
   ): Unsubscribe;
 }
 
-/** What the main process sends to the page unasked. */
+/** Messages that the main process sends to the page without a request. */
 export interface PushChannels {
   "run:event": RunEventPayload;
   "updates:state": UpdateState;
@@ -573,7 +574,7 @@ export interface PushChannels {
 
 export type PushChannel = keyof PushChannels;
 
-/** What the page tells the main process without waiting for an answer. */
+/** Messages from the page that have no answer. */
 interface MessageChannels {
   "board:watchFolder": { folderPath: string; subscriptionId: string };
   "board:unwatchFolder": { subscriptionId: string };
@@ -601,7 +602,7 @@ export interface BoardChangedPayload {
 }
 
 interface LaunchFacts {
-  /** The main window opened at the place where it was left. */
+  /** The main window reopened where it was last closed. */
   windowRestored: boolean;
   /** For example `windows_11`, `macos_14`, `linux`, `unknown`. */
   osMajor: string;
@@ -626,10 +627,10 @@ export interface DriftNotificationRequest {
 
 export type DriftNotificationAnswer = { ok: true } | { ok: false; reason?: string };
 
-/** The first words of the error that a failed page request ends with. */
+/** The beginning of the error text when a request of the page fails. */
 export const REMOTE_ERROR_PREFIX = "Error invoking remote method";
 
-/** Stands before the handler's own message; the page strips it before it shows the sentence. */
+/** Precedes the handler's own message. The page removes it before it shows the message. */
 export function remoteErrorPrefix(channel: string): string {
   return `${REMOTE_ERROR_PREFIX} '${channel}': `;
 }

@@ -1,12 +1,12 @@
-/** What the page gets to know of the operator's account. Nothing here ever holds a token or a key. */
+/** What the page may know of the operator's account. Tokens and keys never reach it. */
 
 export interface AccountSessionDescription {
   signedIn: boolean;
   email: string | null;
   source: "session" | "none";
-  /** The system's key store can be used. Without one nobody can sign in. */
+  /** Whether the system's key store can be used. Without one nobody can sign in. */
   storeAvailable: boolean;
-  /** Only while a second identity provider is offered. */
+  /** Present only while a second identity provider is offered. */
   issuerKind?: "supabase" | "email_link" | null;
 }
 
@@ -36,10 +36,10 @@ export interface BrowserSignInFailure {
   status?: number;
 }
 
-/** `interval`: the seconds to wait between two looks. */
+/** `interval` is the number of seconds to wait between two polls. */
 export type BrowserSignInBegun = { ok: true; expiresAt: string; interval: number };
 
-/** While waiting, only a `network` failure leaves the sign-in open; every other one has ended it. */
+/** A `network` failure leaves a pending sign-in open; every other failure ends it. */
 export type BrowserSignInState =
   | { ok: true; state: "pending"; expiresAt: string; interval: number }
   | { ok: true; state: "confirm"; email: string; confirmationId: string }
@@ -53,11 +53,11 @@ export type CredentialWriteOutcome =
   | { ok: true; cleared: boolean }
   | { ok: false; reason: "invalid_input" | "unavailable" | "write_failed"; message: string };
 
-/** The model providers for which the operator may bring a key of his own. */
+/** The model providers for which the operator may store an API key. */
 export const BYO_PROVIDERS = ["anthropic", "openai", "google", "kimi"] as const;
 export type ByoProvider = (typeof BYO_PROVIDERS)[number];
 
-/** The operator's own keys. */
+/** The operator's own API keys. */
 export type ProviderKeys = Partial<Record<ByoProvider, string>>;
 
 export interface ProviderKeysDescription {
@@ -65,12 +65,12 @@ export interface ProviderKeysDescription {
   storeAvailable: boolean;
 }
 
-/** In UTF-16 code units, as a text field counts. */
+/** In UTF-16 code units, which is how a text field counts. */
 export const DRAFT_TEXT_MAX = 4000;
 
 export interface StoredDraft {
   text: string;
-  /** Of a message whose sending was begun: sent again, it goes out under the same id. */
+  /** Set once sending has begun, so that a retry goes out under the same id. */
   messageId?: string;
   savedAt: string;
 }
@@ -84,7 +84,7 @@ export interface DraftFailure {
 export type DraftResult = { ok: true } | DraftFailure;
 export type DraftReadResult = { ok: true; draft: StoredDraft | null } | DraftFailure;
 
-/** `scope`: "team:" and a workspace's id, or "slack:" and a task's id. */
+/** `scope` is "team:" with a workspace's id, or "slack:" with a task's id. */
 export interface DraftRequest {
   scope: string;
 }

@@ -11,20 +11,23 @@ export interface AccountFetchResponse {
   status: number;
   ok: boolean;
   statusText: string;
-  /** The body when it is a JSON object. */
+  /** The body, if it is a JSON object. */
   data: JsonObject | null;
-  /** The body as JSON of any kind; absent when it is none. */
+  /** The body as any JSON value; undefined when it isn't JSON. */
   json: JsonValue | undefined;
-  /** The body is something else, such as a maintenance page: the service itself didn't answer. */
+  /**
+   * The body isn't JSON, for example a maintenance page: something in front of the service
+   * answered.
+   */
   isForeign: boolean;
   retryAfter?: string;
 }
 
-/** There is no answer, or none that can be used. */
+/** No answer came, or none that can be used. */
 export class NoAnswerError extends Error {
   constructor(
     message: string,
-    /** The request may have been carried out all the same. */
+    /** The request left this machine, so it may have been carried out. */
     readonly wasSent: boolean,
   ) {
     super(message);
@@ -35,9 +38,9 @@ export const UNREADABLE_ANSWER_MESSAGE =
   "The answer can't be read. A login page of this network or a maintenance page may have come in its place.";
 
 /**
- * One JSON exchange with a service that is trusted with a secret. Every answer is a result, a
- * refusal too. Without one it throws a `NoAnswerError`, with words that hold none of the secrets; the
- * original error stays behind, because a log would print it whole.
+ * One JSON exchange with a service that receives secrets. Refusals are returned, not thrown.
+ * Without a usable answer it throws a `NoAnswerError` whose text holds no secret. The original
+ * error isn't attached as its cause, because a log would print it whole.
  */
 export async function fetchAccountJson(
   url: string,
@@ -78,7 +81,7 @@ export async function fetchAccountJson(
   };
 }
 
-/** The request of most calls: an object as JSON. */
+/** The options of a POST request with a JSON body. */
 export function jsonPost(body: JsonObject, headers: Record<string, string> = {}) {
   return {
     method: "POST",
@@ -87,7 +90,7 @@ export function jsonPost(body: JsonObject, headers: Record<string, string> = {})
   };
 }
 
-/** The service's own words about its answer, else the fallback. */
+/** The message in the service's answer, or the fallback. */
 export function accountResponseMessage(
   { data }: Pick<AccountFetchResponse, "data">,
   fallback: string,

@@ -10,18 +10,18 @@ export const ACCESS_KINDS = [
 type AccessKind = (typeof ACCESS_KINDS)[number];
 
 /**
- * A place, tool or rule that all agents of a board share. It is there to be read: nothing follows
- * its path or runs its command. The file keeps this order.
+ * A place, tool or rule that all agents of a board share. It is information only: the console never
+ * opens the path or runs the command. Members stand in the order of the file.
  */
 export interface AccessEntry {
   id: string;
   name: string;
   kind: AccessKind;
-  /** A short label. */
+  /** A short label, chosen by the operator. */
   status: string;
   description: string;
   path?: string;
-  /** For the operator, to look at the entry. */
+  /** A command with which the operator can inspect the entry. */
   command?: string;
   notes?: string;
   owner?: string;

@@ -1,8 +1,8 @@
 import type { ModelCompany } from "./vendorNames.js";
 
 /**
- * How work comes back from an agent: by itself, by itself or by paste, by paste from a tool that
- * the console opens, or wholly by hand.
+ * How work comes back from an agent: automatically; automatically or by paste; by paste from a tool
+ * that the console opens; or entirely by hand.
  */
 export const BRIDGE_CAPABILITIES = [
   "cli-return",
@@ -13,26 +13,35 @@ export const BRIDGE_CAPABILITIES = [
 export type BridgeCapability = (typeof BRIDGE_CAPABILITIES)[number];
 
 interface AgentProgram {
-  /** The product's own name. */
+  /** The full name of the product. */
   label: string;
-  /** Its name in running text. */
+  /** The name in running text. */
   shortName: string;
-  /** Whose models it runs. Null: the operator chooses, so nobody can tell. */
+  /**
+   * The company whose models it runs. Null when the operator chooses the model, so the company is
+   * unknown.
+   */
   company: ModelCompany | null;
   signIn: {
-    /** To be typed in a terminal. */
+    /** What the operator types in a terminal. */
     commands: readonly string[];
-    /** What to do, to be read after "To sign in," and as a sentence of its own. */
+    /** The instructions, worded so that they can follow "To sign in," or stand alone. */
     steps: string;
-    /** The environment variable for a key of the operator's own, where that is worth a hint. */
+    /** The environment variable for an API key, if the operator should be told of it. */
     apiKey: string | null;
   };
   bridge: BridgeCapability;
-  /** The console can run and supervise it without a command of the board's own. */
+  /** The console can run and supervise it without a command declared on the board. */
   managedRun: boolean;
-  /** It changes files without asking first, so it is never started where it could reach the board. */
+  /**
+   * It changes files without asking, so it is never started in a folder from which it could reach
+   * the board.
+   */
   writesWithoutAsking: boolean;
-  /** Projects, chats and boundary rules know it on every board, whether the board lists it or not. */
+  /**
+   * Projects, chats and boundary rules offer it on every board, even if the board's agent list
+   * lacks it.
+   */
   builtIn: boolean;
   /** Its entry in the agent list of a new board. */
   boardEntry: {
@@ -170,14 +179,14 @@ export const managedRunAgents = KNOWN_AGENTS.filter(isManagedRunAgent);
 
 export const builtInPrograms = KNOWN_AGENTS.filter((id) => agentPrograms[id].builtIn);
 
-/** The program that a name in lower case and without blanks means: "claude" or "claude-code". */
+/** The program that a slug names, by its id or its label: "claude" or "claude-code". */
 export function programOfSlug(slug: string): KnownAgent | undefined {
   return KNOWN_AGENTS.find(
     (id) => slug === id || slug === agentPrograms[id].label.toLowerCase().replaceAll(" ", "-"),
   );
 }
 
-/** The first program whose id stands in the text: "claude-review" is an agent of Claude's. */
+/** The first program whose id occurs in the text, so that "claude-review" counts as Claude. */
 export function programNamedIn(text: string): KnownAgent | undefined {
   const lower = text.toLowerCase();
   return KNOWN_AGENTS.find((id) => lower.includes(id));

@@ -1,10 +1,11 @@
 /**
- * Which companies' models an agent runs on, and which of them a referee for it must avoid.
+ * Which companies' models an agent runs on, and so which companies its referee must not be from.
  *
- * A company that a person typed or a list stores is read generously: whatever may mean a company
- * that the referee can be, means it. Reading one too many only makes the referee avoid one more.
- * An agent's own name is read strictly, because a known company is what lets a referee run at all.
- * Mixing the two up lets a company check itself.
+ * Company names that a person typed or that a list stores are matched generously: anything that may
+ * mean a company in the referee pool counts as that company, because a false match only rules out
+ * one more referee. An agent's own name is matched strictly, because a referee may run only when
+ * the agent's company is known. With the two mixed up, a company could end up checking its own
+ * agent.
  */
 
 import { singleLine } from "../board/signalText.js";
@@ -28,16 +29,22 @@ import {
 
 export { MODEL_VENDOR_LABELS, slugOf };
 
-/** Companies one agent may be declared to use. A limit of writing, never of reading. */
+/**
+ * How many companies one agent may declare. Applies to writing only; longer stored lists are still
+ * read.
+ */
 export const MAX_MODEL_VENDORS = 4;
-/** Companies one referee request may be told to avoid. */
+/** How many companies one referee request may exclude. */
 export const MAX_AVOID_VENDORS = 16;
 const MAX_ITEMS_READ = 256;
 
-/** The companies that the hosted referee can be. */
+/** The companies that the hosted referee can be from. */
 export const REFEREE_POOL = ["anthropic", "openai", "google", "perplexity"] as const;
 
-/** A referee ran, but was from the wrong company: never to be read as a check that didn't run. */
+/**
+ * A referee ran but was from an excluded company. This must not be reported as a check that didn't
+ * run.
+ */
 export const REFEREE_NOT_INDEPENDENT_MESSAGE =
   "The referee that answered is from a company it had to be independent of, so its answer wasn’t used.";
 export const REFEREE_NOT_NAMED_MESSAGE =
@@ -45,7 +52,7 @@ export const REFEREE_NOT_NAMED_MESSAGE =
 
 // Companies as typed or stored
 
-/** The company ids that a text stands for, usually one. Empty for what can't be a name. */
+/** The ids of the companies that a text names, usually one. Empty for text that can't be a name. */
 export function modelVendorIdsIn(value: unknown): string[] {
   const slug = slugOf(value);
   if (slug === undefined) return [];
@@ -63,14 +70,14 @@ export function isKnownModelVendor(id: string): boolean {
   return MODEL_VENDOR_LABELS.has(id);
 }
 
-/** The referee company that the text is a near-misspelling of. */
+/** The referee company that the text probably misspells. */
 export function nearRefereeVendor(text: string): string | undefined {
   const slug = slugOf(text);
   if (slug === undefined || exactCompany(slug) !== undefined) return undefined;
   return nearCompaniesOf(slug)[0];
 }
 
-/** The host that the text names, when it says nothing about who makes the model. */
+/** The hosting service that was typed in place of the company that makes the model. */
 export function hostNamedAsCompany(text: string): string | undefined {
   const slug = slugOf(text);
   if (slug === undefined) return undefined;
@@ -84,12 +91,18 @@ export function hostNamedAsCompany(text: string): string | undefined {
   return saysMore ? undefined : host;
 }
 
-/** Letters or digits that an id would lose, look-alikes of other scripts among them. */
+/**
+ * Whether the text has letters or digits that an id can't keep, such as look-alikes from other
+ * scripts.
+ */
 export function hasUnstorableLetters(text: string): boolean {
   return /[^\p{ASCII}]/u.test(foldAccents(text).replace(/[^\p{L}\p{N}]/gu, ""));
 }
 
-/** A stored or received list. Past the bound, companies that the referee can be are kept first. */
+/**
+ * The company ids of a stored or received list. A list that is too long keeps the companies of the
+ * referee pool first.
+ */
 export function normalizeModelVendors(value: unknown, bound = MAX_AVOID_VENDORS): string[] {
   if (!Array.isArray(value)) return [];
   const ids = [...new Set(value.slice(0, MAX_ITEMS_READ).flatMap(modelVendorIdsIn))];
@@ -103,13 +116,17 @@ function isRefereeCompany(id: string): boolean {
   return REFEREE_POOL.some((company) => company === id);
 }
 
-// What an operator declares. Each refusal is a sentence; the caller says what became of the change
+// What an operator declares. Each refusal is a sentence; the caller adds what happened to the
+// change
 
 export type Judged<Value> = { ok: true; value: Value } | { ok: false; message: string };
 
 export const MAX_COMPANY_NAME_CHARS = 64;
 
-/** The companies that one typed name stands for. Slips and hosts are refused, so that they show. */
+/**
+ * The companies that one typed name stands for. Misspellings and hosting services are refused, so
+ * that the operator can correct them.
+ */
 export function judgeTypedCompany(typed: string): Judged<string[]> {
   const name = typed.trim();
   if (name.length > MAX_COMPANY_NAME_CHARS) {
@@ -152,7 +169,10 @@ export function judgeAgentRole(typed: unknown): Judged<string> {
   return refuse(`Give the role a few words (up to ${MAX_AGENT_ROLE_CHARS} characters).`);
 }
 
-/** Direction marks and zero-width characters could make a role read as another one. */
+/**
+ * Removes direction marks and zero-width characters, which could make a role look like a different
+ * one.
+ */
 export function cleanRoleText(text: string): string {
   return singleLine(text.replace(/[\p{Cc}\p{Cf}]/gu, " "));
 }
@@ -167,7 +187,7 @@ export function modelVendorLabel(id: string): string {
   return MODEL_VENDOR_LABELS.get(id) ?? id;
 }
 
-/** The companies as one phrase: "A", "A and B", "A, B and C". */
+/** Joins the companies' names into one phrase: "A", "A and B", "A, B and C". */
 export function modelVendorList(ids: readonly string[]): string {
   return joinWithAnd(ids.map(modelVendorLabel));
 }
@@ -177,8 +197,9 @@ export function modelVendorList(ids: readonly string[]): string {
 type AgentVendorFacts = Pick<AgentEntry, "id" | "name" | "kind" | "modelVendors">;
 
 /**
- * The companies that a referee for this agent must avoid; empty: its company is unknown. What the
- * names say always counts, so that a declaration can widen the list but never talk a company out.
+ * The companies that a referee for this agent must not be from; empty when the agent's company is
+ * unknown. Companies that the agent's name reveals always count: a declaration can add to the list
+ * but never remove one.
  */
 export function agentModelVendors(
   agentName: string | null | undefined,
@@ -196,7 +217,7 @@ export function agentModelVendors(
   ];
 }
 
-/** The companies that an agent's own name says, by a few unmistakable words. */
+/** The companies that an agent's own name reveals, judged by a few unmistakable words. */
 export function guessModelVendors(agentName: string | null | undefined): string[] {
   const name = (agentName ?? "").toLowerCase();
   const companies = AGENT_NAME_WORDS.filter(([word]) => name.includes(word));

@@ -4,7 +4,10 @@ import type { HeadlessExecDecl } from "./headlessExec.js";
 export const AGENT_KINDS = [...KNOWN_AGENTS, "human", "custom"] as const;
 export type AgentKind = (typeof AGENT_KINDS)[number];
 
-/** One agent of a board's list, `<board>/.tavrin/agents.json`. The file keeps this order. */
+/**
+ * One agent in a board's list, `<board>/.tavrin/agents.json`. Members stand in the order of the
+ * file.
+ */
 export interface AgentEntry {
   id: string;
   name: string;
@@ -12,14 +15,14 @@ export interface AgentEntry {
   role: string;
   description: string;
   capabilities: string[];
-  /** What the agent should read first. */
+  /** Tells the agent what to read first. */
   launchHint: string;
   launchCommand?: string;
   launchCwd?: string;
   headlessExec?: HeadlessExecDecl;
-  /** Absent: the kind's own way applies. */
+  /** When absent, the default of the agent's kind applies. */
   bridgeCapability?: BridgeCapability;
-  /** The companies whose models the agent runs on. Absent, never empty. */
+  /** The companies whose models the agent runs on. Absent rather than empty. */
   modelVendors?: string[];
 }
 
@@ -29,16 +32,19 @@ export interface AgentProfile extends AgentEntry {
   inboxPath: string;
   handoffPath: string;
   bridgeCapability: BridgeCapability;
-  /** The console can run this agent itself and supervise it. */
+  /** Whether the console can run and supervise this agent itself. */
   hasManagedRun: boolean;
-  /** This system has the means to open its program. Whether that is installed is another question. */
+  /**
+   * Whether this system has a way to open the agent's program. It doesn't say that the program is
+   * installed.
+   */
   canOpen: boolean;
   pendingDispatches: number;
   lastDispatchAt?: string;
   modelVendors: string[];
 }
 
-/** What the profiles need of a `dispatch` record. */
+/** The members of a `dispatch` record that the profiles need. */
 export interface AgentDispatchRecord {
   agentId?: string;
   agent?: string;
@@ -54,7 +60,7 @@ export interface SetAgentDeclarationRequest {
   boardFolderPath: string;
   agentId: string;
   role?: string;
-  /** As typed; the answer's profile holds the companies that they name. */
+  /** As the operator typed them. The profile in the answer holds the company ids. */
   modelVendors?: string[];
 }
 
@@ -75,20 +81,25 @@ export interface AgentRegistryRepairResult {
 
 export interface AgentAuthState {
   id: KnownAgent;
-  /** `needs_login` only when nothing points to a sign-in that can't be seen from here. */
+  /**
+   * `needs_login` is certain: when the sign-in may lie where the console can't look, the state is
+   * `unknown`.
+   */
   state: "ready" | "needs_login" | "unknown";
-  /** One sentence: what the state rests on. */
+  /** One sentence that says what the state is based on. */
   evidence: string;
 }
 
-/** Names the configured command; its text is read by the main process alone. */
+/**
+ * Refers to the configured command by its agent. Only the main process reads the command itself.
+ */
 export interface LaunchCommandRequest {
   boardFolderPath: string;
   agentId: string;
 }
 
 export interface ApproveLaunchCommandRequest extends LaunchCommandRequest {
-  /** Of the command that the operator was shown. */
+  /** Identifies the command that the operator was shown. */
   fingerprint: string;
 }
 
@@ -96,7 +107,7 @@ export interface LaunchApprovalState {
   needsApproval: boolean;
   approved: boolean;
   commandPreview: string | null;
-  /** The whole command: what an approval covers must be what was shown. */
+  /** The whole command, since the operator approves exactly what is shown. */
   command: string | null;
   fingerprint: string | null;
 }
@@ -128,7 +139,7 @@ export interface LaunchAgentResult {
   kind: AgentKind;
   bridgeCapability: BridgeCapability;
   launched: true;
-  /** The work folder that was used. */
+  /** The folder in which the agent was started. */
   cwd: string;
   eventPath: string;
 }

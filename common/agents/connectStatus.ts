@@ -1,43 +1,45 @@
-/** What Connect did to the operator's coding tools, and what each tool's status proves. */
+/** What Connect did to the operator's coding tools, and what each reported status proves. */
 
 import { joinWithAnd } from "../lib/joinWithAnd.js";
 import { agentPrograms, KNOWN_AGENTS } from "./agentPrograms.js";
 
 /** Why no connection helper could be run. */
 export interface ConnectorProblem {
-  /** `absent`: this build never had one. */
+  /** `absent` means that this build comes without a helper. */
   kind: "missing" | "blocked" | "unstartable" | "absent";
   /** File names without their folders. */
   files: string[];
 }
 
-/** The one answer of every Connect request; failures and refusals are reports too. */
+/** The answer of every Connect request, also of a failed or refused one. */
 export interface ProvisionReport {
-  /** At least one tool is confirmed to be on this board. */
+  /** At least one tool is confirmed to be connected to this board. */
   ok: boolean;
   /**
-   * Which helper ran: the installed one or a development install. Nothing ran when there was none,
-   * when the request was refused, or without a connected board.
+   * Which helper ran: the installed one or a development build. The other values say why none ran.
    */
   source: "bundled" | "dev" | "unavailable" | "refused" | "no_board";
-  /** In the helper's order, each status as the helper wrote it. */
+  /** In the order of the helper's output, with its statuses unchanged. */
   perAgent: { agent: string; status: string }[];
-  /** The helper's word on the board's record. */
+  /** What the helper reported about writing to the board's record. */
   chainRecorded: string | null;
-  /** The guard goes through the helper, because these parts of its own program are missing. */
+  /**
+   * Files of the guard's own program that are missing, so that the guard runs through the helper
+   * instead.
+   */
   hookMissing?: string[];
-  /** A test check of the new guard got no answer. */
+  /** The newly installed guard didn't answer a test call. */
   guardDidNotStart?: { program: string; detail: string };
   error?: string;
-  /** The beginning of the helper's output, for diagnosis. */
+  /** The first part of the helper's output, for diagnosis. */
   raw?: string;
   connectorProblem?: ConnectorProblem;
 }
 
 export interface ProvisionRequest {
-  /** Tool ids; none means every tool. */
+  /** Tool ids; when absent, every tool. */
   targets?: string[];
-  /** Overwrites the tools' existing entries. */
+  /** Overwrite the entries that the tools already have. */
   force?: boolean;
 }
 
@@ -49,12 +51,15 @@ export function provisionFailure(
   return { ok: false, source, perAgent: [], chainRecorded: null, error, ...more };
 }
 
-/** The tool is on this board's record: written now, or compared and found equal. */
+/**
+ * Whether the tool's entry is known to name this board: it was just written, or compared and found
+ * equal.
+ */
 export function isConfirmedConnection(status: string): boolean {
   return status === "connected" || status === "already-connected";
 }
 
-/** There is an entry, but nobody compared it: it may name another board. */
+/** Whether the tool has an entry that wasn't compared, so that it may name another board. */
 export function isUnconfirmedExistingConnection(status: string): boolean {
   return status.startsWith("already-connected (");
 }
@@ -64,12 +69,12 @@ export function needsReplace(status: string): boolean {
 }
 
 const REPLACEABLE_TOOL_IDS: readonly string[] = KNOWN_AGENTS;
-/** One id, never a list: it becomes part of a comma-joined argument. */
+/** Exactly one id: it becomes part of a comma-separated argument. */
 const TARGET_ID = /^[a-z][a-z0-9-]{0,31}$/;
 
 /**
- * Why a request may not run. A replace overwrites an entry, so it runs only for tools that a report
- * since the start of the application said need one.
+ * Why a request is refused, or undefined. Replacing overwrites an existing entry, so it is allowed
+ * only for tools that an earlier report in this session said need it.
  */
 export function provisionRequestProblem(
   { targets = [], force }: ProvisionRequest,
@@ -100,7 +105,10 @@ export function provisionRefusal(
   return problem === undefined ? undefined : provisionFailure("refused", problem);
 }
 
-/** Tools that the report doesn't cover keep their earlier answer. */
+/**
+ * Updates the set of tools that need a replace. Tools that the report doesn't mention keep their
+ * earlier value.
+ */
 export function nextNeedingReplace(
   previous: ReadonlySet<string>,
   perAgent: ProvisionReport["perAgent"],

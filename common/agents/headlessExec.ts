@@ -1,12 +1,12 @@
 import { isJsonObject } from "../lib/json.js";
 
-/** How an agent's program is started without a window: a bare program name and its arguments. */
+/** How to start an agent's program without a window: the name of the program and its arguments. */
 export interface HeadlessExecDecl {
   cmd: string;
   args: string[];
 }
 
-/** Each stands for a whole argument and is replaced when a run starts. */
+/** Each of these stands for a whole argument and is filled in when a run starts. */
 export const HEADLESS_EXEC_PLACEHOLDERS = [
   "{cwd}",
   "{prompt}",
@@ -21,8 +21,8 @@ export const HEADLESS_LITERAL_ARG_RE = /^[A-Za-z0-9._=:@/-]{1,128}$/;
 export const HEADLESS_ARGS_MAX = 32;
 
 /**
- * Programs that run any code their arguments name, without one shell character. No vendor's agent
- * starts with one of them, so neither a declaration nor a custom launch command may.
+ * Programs that can run arbitrary code named in their arguments, without any shell character. No
+ * agent program starts with one of them, so declarations and custom launch commands mustn't either.
  */
 export const DANGEROUS_LEADING_EXECUTABLES: ReadonlySet<string> = new Set([
   // Shells and command processors
@@ -40,7 +40,7 @@ export const DANGEROUS_LEADING_EXECUTABLES: ReadonlySet<string> = new Set([
   ...["groovy", "osascript", "env", "xargs", "start", "call", "explorer"],
 ]);
 
-/** The form in which program names are compared: lower case, without one program ending. */
+/** Program names are compared in this form: lower case and without an ending such as `.exe`. */
 export function normalizeExecName(name: string): string {
   return name.toLowerCase().replace(/\.(?:exe|com|bat|cmd|ps1|vbs|js|jse|wsf)$/, "");
 }
@@ -50,8 +50,8 @@ export function isHeadlessPlaceholder(text: string): text is HeadlessPlaceholder
 }
 
 /**
- * A fresh declaration with `cmd` and `args` alone, in this order: approvals hash its JSON text.
- * An invalid declaration is dropped whole and never repaired.
+ * A copy with only `cmd` and `args`, in this order, because approvals hash its JSON text. An
+ * invalid declaration is rejected as a whole, never repaired.
  */
 export function normalizeHeadlessExecDecl(raw: unknown): HeadlessExecDecl | undefined {
   if (!isJsonObject(raw)) return undefined;

@@ -1,6 +1,7 @@
 /**
- * How a company's name is read: its words, run-together and misspelt forms, and letters that only
- * look Latin. What a name then means for an agent or a referee is told in `agentVendors.ts`.
+ * Recognises company names in text: their words, forms that are run together or misspelt, and
+ * letters that only look Latin. `agentVendors.ts` decides what a name means for an agent or a
+ * referee.
  */
 import { editDistance } from "../lib/editDistance.js";
 
@@ -18,14 +19,14 @@ const COMPANIES = {
 } as const;
 export type ModelCompany = keyof typeof COMPANIES;
 
-/** Proper names. Any other well-formed id is a company too, and shown as written. */
+/** The names to show. Any other well-formed id counts as a company too, and is shown as it is. */
 export const MODEL_VENDOR_LABELS: ReadonlyMap<string, string> = new Map(Object.entries(COMPANIES));
 
 const VENDOR_ID = /^[a-z0-9][a-z0-9._-]{0,63}$/;
 
 /**
- * The text in the shape of a company id. What an id can't keep becomes a break and is never
- * deleted, so that two names never run together.
+ * The text as a company id. Characters that an id can't hold become a separator instead of being
+ * removed, so that two names never merge into one.
  */
 export function slugOf(value: unknown): string | undefined {
   if (typeof value !== "string") return undefined;
@@ -34,7 +35,8 @@ export function slugOf(value: unknown): string | undefined {
     .join("")
     .replace(/['’`]/g, "")
     .replace(/[^a-z0-9.]+/g, "-")
-    // Agents can write these names: without the look back, a long run of dots takes for ever.
+    // Agents can write these names. Without the lookbehind, a long run of dots would take quadratic
+    // time.
     .replace(/^[._-]+|(?<![._-])[._-]+$/g, "");
   return VENDOR_ID.test(slug) ? slug : undefined;
 }
@@ -51,16 +53,16 @@ export function squeeze(slug: string): string {
   return slug.replace(/[._-]/g, "");
 }
 
-/** The company of a slug that is exactly a company's id, or a usual name for one. */
+/** The company whose id or usual name the slug is. */
 export function exactCompany(slug: string): string | undefined {
   return ALIASES.get(slug) ?? (MODEL_VENDOR_LABELS.has(slug) ? slug : undefined);
 }
 
-/** Companies that the referee can be, by their names, products and model families. */
+/** The companies of the referee pool that the slug names, by company, product or model family. */
 export function poolCompaniesIn(slug: string): string[] {
   const squeezed = squeeze(slug);
   const words = wordsOf(slug);
-  // What is left of a run-together name without its long words: "geminigpt" leaves "gpt".
+  // What remains of a run-together name once the long words are cut out: "geminigpt" leaves "gpt".
   const rest = LONG_POOL_WORDS.reduce((text, word) => text.replaceAll(word, "-"), squeezed);
   const leftovers = rest === squeezed ? [] : rest.split("-");
 
@@ -72,7 +74,7 @@ export function poolCompaniesIn(slug: string): string[] {
   return [...new Set(companies)];
 }
 
-/** Any makers that a single word names: "Llama 3.1 on Groq" is Meta's. */
+/** The companies that single words name: "Llama 3.1 on Groq" gives Meta. */
 export function namedCompaniesIn(slug: string): string[] {
   return wordsOf(slug).flatMap((word, index, words) =>
     isOpenGptAt(words, index) ? [] : (exactCompany(word) ?? []),
@@ -83,14 +85,14 @@ function saysGpt(words: readonly string[]): boolean {
   return words.some((word, index) => word === "gpt" && !isOpenGptAt(words, index));
 }
 
-/** GPT-J, GPT-Neo, GPT-NeoX and GPT4All are nobody's GPT. */
+/** GPT-J, GPT-Neo, GPT-NeoX and GPT4All aren't OpenAI's. */
 function isOpenGptAt(words: readonly string[], index: number): boolean {
   if (words[index] !== "gpt") return false;
   const [next, afterNext] = words.slice(index + 1);
   return next === "j" || next === "neo" || next === "neox" || (next === "4" && afterNext === "all");
 }
 
-/** Referee companies that some part of the name misses by a slip of the keyboard. */
+/** The companies of the referee pool that some part of the name is a probable misspelling of. */
 export function nearCompaniesOf(slug: string): string[] {
   const words = wordsOf(slug);
   const joined = words.slice(1).map((word, index) => `${words[index]}${word}`);
@@ -132,7 +134,7 @@ const ALIASES: ReadonlyMap<string, string> = new Map([
 interface PoolWord {
   word: string;
   company: string;
-  /** Long enough to be found inside a run-together name; the others stand alone. */
+  /** Long enough to be searched for inside a run-together name. Shorter words must stand alone. */
   anywhere: boolean;
 }
 
@@ -156,7 +158,7 @@ function poolWords(company: string, anywhere: string, alone: string): PoolWord[]
 
 const LONG_POOL_WORDS = POOL_WORDS.filter(({ anywhere }) => anywhere).map(({ word }) => word);
 
-/** o3, o4-mini, 4o and their like are no words. */
+/** Model names such as o3, o4-mini and 4o, which can't be matched as words. */
 const O_SERIES = /(?:^|[._-])(?:o[1-9](?:mini|pro|preview)?|4o(?:mini)?)(?:[._-]|$)/;
 
 const NEAR_NAMES = [
@@ -169,7 +171,7 @@ const NEAR_NAMES = [
   { name: "perplexity", company: "perplexity", slips: 2 },
 ] as const;
 
-/** Where a model is hosted or routed, not who makes it. */
+/** Services that host or route models and don't make them. */
 export const HOST_WORDS: readonly string[] = [
   ...["copilot", "bedrock", "azure", "aws", "vertex", "gcp", "openrouter", "ollama", "lmstudio"],
   ...["replicate", "groq", "fireworks", "localhost", "selfhosted"],
@@ -181,7 +183,9 @@ export const HOST_FILLERS: ReadonlySet<string> = new Set([
   ...["github", "microsoft", "amazon"],
 ]);
 
-/** Cyrillic and Greek letters that look like a Latin one: a stored name is read by its look. */
+/**
+ * Cyrillic and Greek letters that look like a Latin one. A stored name is read the way it looks.
+ */
 const LOOKALIKES: ReadonlyMap<string, string> = new Map([
   ...pairs("\u0430\u0435\u043e\u0440\u0441\u0445\u0443\u0456\u0455\u0458", "aeopcxyisj"),
   ...pairs("\u03bf\u03b1\u03b5\u03b9\u03ba\u03bd\u03c1\u03c4\u03c5\u03c7", "oaeikvptux"),

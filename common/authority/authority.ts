@@ -1,4 +1,4 @@
-/** Disagreements on a board, and what decides them. */
+/** Disputes on a board, and how they are decided. */
 
 export interface DisputeRecord {
   id: string;
@@ -18,7 +18,10 @@ export interface DisputeCandidate {
   referencedEvidence?: string[];
 }
 
-/** Asked in this order; the first one that rules ends it. */
+/**
+ * The layers that can decide a dispute, in the order in which they are asked. The first one that
+ * rules decides.
+ */
 export const AUTHORITY_LAYERS = [
   "operator_override",
   "project_canon",
@@ -50,7 +53,7 @@ export interface CascadeStep {
   candidateScores?: CandidateScore[];
 }
 
-/** The members have the order in which they are written and hashed. */
+/** Members stand in the order in which they are written and hashed. */
 export interface ResolutionRecord {
   id: string;
   disputeId: string;
@@ -61,22 +64,22 @@ export interface ResolutionRecord {
   cascadeStop: AuthorityLayer;
   trace: CascadeStep[];
   resolvedAt: string;
-  /** Of the board's newest earlier resolution. */
+  /** The hash of the board's previous resolution. */
   prevResolutionHash: string | null;
   hash: string;
 }
 
-/** A Markdown file of the board's `canon/`. */
+/** A Markdown file in the board's `canon/` folder. */
 export interface CanonDoc {
   path: string;
-  /** The file's name without its ending. */
+  /** The file name without its extension. */
   slug: string;
   title: string | null;
   tags: string[];
   body: string;
 }
 
-/** The operator's ruling on a question, wherever it comes up. */
+/** The operator's ruling on a question, which applies wherever the question comes up again. */
 export interface OperatorOverride {
   id: string;
   questionHash: string;
@@ -98,7 +101,7 @@ export interface AuthoritySnapshot {
   disputesRoot: string;
   eventPath: string;
   canonDocs: CanonDoc[];
-  /** Newest first, like the resolutions. */
+  /** Newest first, as are the resolutions. */
   disputes: DisputeRecord[];
   resolutions: ResolutionRecord[];
   operatorOverrides: OperatorOverride[];
@@ -112,7 +115,7 @@ export interface FileDisputeRequest {
   candidates: DisputeCandidate[];
   tags?: string[];
   filedBy?: string;
-  /** These say where an automatic audit found it. */
+  /** Set for disputes that an automatic audit filed: where it found them. */
   projectId?: string;
   missionId?: string;
   transmissionId?: string;
@@ -132,5 +135,5 @@ export interface OperatorOverrideRequest {
   filedBy?: string;
 }
 
-/** What was filed is in force; a warning says what went wrong after it went on the record. */
+/** The entry is on the record and in force. A warning names a later step that failed. */
 export type Filed<Entry> = Entry & { warning?: string };

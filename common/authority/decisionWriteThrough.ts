@@ -1,15 +1,15 @@
-/** A decision of the operator on its way to the hosted service's ledger. */
+/** A decision of the operator that is also written to the hosted service's ledger. */
 export interface DecisionWriteThroughRequest {
   cvProjectId: string;
   cvProjectTitle: string;
   decisionText: string;
-  /** The directions that weren't chosen. */
+  /** The options that weren't chosen. */
   alternatives?: string[];
-  /** Where anybody can check the decision's signed record. */
+  /** The address at which anybody can check the signed record of the decision. */
   wendrelVerifyUrl?: string;
 }
 
-/** The decision stands on this machine, whatever the answer is. */
+/** Either way the decision has been saved on this machine. */
 export type DecisionWriteThroughResult =
   | {
       ok: true;
@@ -22,13 +22,13 @@ export type DecisionWriteThroughResult =
   | {
       ok: false;
       reason: string;
-      /** The reason again, as all hosted calls have it. */
+      /** The same text as the reason; all hosted calls have this member. */
       error: string;
       status?: number;
       message: string;
     };
 
-/** What the service's own rules made of it. */
+/** How the service's own rules judged the decision. */
 export interface LedgerDecision {
   decisionId: string | null;
   policyName: string | null;

@@ -1,14 +1,14 @@
-/** What leaves the machine as one file, for somebody who has neither the board nor Ostrand. */
+/** Evidence packs: single files for people who have neither the board nor Ostrand. */
 
 export interface EvidenceExportRequest {
   projectId: string;
   projectName: string;
-  /** Its workflow. */
+  /** The id of the project's workflow. */
   projectKind: string;
   boardFolderPath: string;
-  /** What the pack states the verification of. */
+  /** The lanes whose verification the pack reports. */
   lanes?: { agentId: string; taskId: string }[];
-  /** Default: the operator's downloads. */
+  /** Default: the operator's downloads folder. */
   outputDir?: string | null;
 }
 
@@ -32,26 +32,29 @@ export type EvidencePackResult =
       message: string;
     };
 
-/** Whether a pack is what the hosted service sealed. A companion program gives the same answers. */
+/**
+ * Whether a pack is unchanged since the hosted service sealed it. A companion program answers with
+ * the same values.
+ */
 export interface ReleasePackVerification {
   status:
     | "verified"
-    /** The seal holds, and nobody said whose it should be. */
+    /** The seal is valid, but no key is pinned that says whose seal it should be. */
     | "unverified-no-anchor"
     | "unsigned"
-    /** A key is pinned, so somebody may have taken the seal away. */
+    /** The pack has no seal although a key is pinned, so somebody may have removed it. */
     | "unsigned-anchor-configured"
     | "untrusted-key"
     | "invalid"
     | "manifest-mismatch"
     | "broken"
     | "anchor-config-invalid"
-    /** The companion's alone. */
+    /** Only the companion program answers this. */
     | "unverified-no-lib";
   message: string;
 }
 
-/** The hosted service's own pack, exactly as it came. */
+/** The hosted service's own pack, saved unchanged. */
 export interface SavedReleasePack extends SavedPack {
   signatureVerification: ReleasePackVerification;
   packFormat: string | null;
@@ -61,10 +64,10 @@ export type EvidenceExportResult = (
   | (SavedReleasePack & { source: "platform-release-pack" })
   | (EvidencePackResult & {
       source: "local-evidence-pack";
-      /** Why it isn't the hosted service's own pack. */
+      /** Why this machine built the pack instead of the hosted service. */
       platformFallbackReason: string;
     })
 ) & {
-  /** Whether the board's record can be trusted; absent without a board, or while it has none. */
+  /** Whether the board's record can be trusted. Absent without a board or without a record. */
   chainValid?: boolean;
 };

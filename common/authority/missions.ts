@@ -1,6 +1,6 @@
 import type { TypedLine } from "../lib/typedLine.js";
 
-/** The lines of `<board>/missions/<missionId>.jsonl`, with their members in the order of the file. */
+/** A line of `<board>/missions/<missionId>.jsonl`. Members stand in the order of the file. */
 export type MissionEvent =
   | MissionInitEvent
   | BroadcastEvent
@@ -20,7 +20,7 @@ export type MissionEventType =
 /** A line of a mission log as it was read. */
 export type MissionLine = TypedLine<MissionEventType>;
 
-/** Begins every log. */
+/** The first line of every log. */
 export interface MissionInitEvent {
   type: "mission_init";
   missionId: string;
@@ -47,7 +47,7 @@ export function initOfMission(
   };
 }
 
-/** Something that the operator said to his agents. */
+/** A message from the operator to the agents. */
 export interface BroadcastEvent {
   type: "broadcast";
   missionId: string;
@@ -68,7 +68,7 @@ export interface MissionBundle {
 
 interface TransmissionEvent {
   missionId: string;
-  /** What the event belongs to. */
+  /** The broadcast that the event belongs to. */
   transmissionId: string;
   at: string;
 }
@@ -113,7 +113,9 @@ interface AuditSkippedEvent extends TransmissionEvent {
   missionLimit: number;
 }
 
-/** A log begins with its `mission_init`, so everything else brings it along. */
+/**
+ * Carries the log's `mission_init` with every other event, so that the first one can begin the log.
+ */
 export type AppendMissionEventRequest =
   | { boardFolderPath: string; event: MissionInitEvent }
   | {
@@ -122,7 +124,7 @@ export type AppendMissionEventRequest =
       init: MissionInitEvent;
     };
 
-/** A log as one thing. */
+/** What a whole log adds up to. */
 export interface ReplayedMission {
   id: string;
   name: string;
@@ -139,7 +141,7 @@ export interface MissionTransmission {
   text: string;
   targets: string[];
   bundle: MissionBundle;
-  /** By agent. */
+  /** By agent id. */
   responses: Record<string, MissionResponse>;
   dispatchedAt: string;
   from: string;

@@ -1,6 +1,11 @@
-/** Several tasks of a board lined up, each for one agent and behind the tasks that it waits for. */
+/**
+ * A plan runs several tasks of a board, each with its own agent and after the tasks that it depends
+ * on.
+ */
 
-/** Holds what is intended alone: how a step stands is worked out from the record and the runs. */
+/**
+ * Holds only what is planned. The progress of each step is derived from the record and the runs.
+ */
 export interface OrchestrationPlan {
   version: 1;
   planId: string;
@@ -21,7 +26,7 @@ export interface PlanAttempt {
   /** Counted from 1. */
   attempt: number;
   at: string;
-  /** Whether a run was confirmed. */
+  /** Whether the run is known to have started. */
   outcome: "started" | "unclear";
   runId: string | null;
   note: string;
@@ -70,7 +75,7 @@ export type OrchestrationStatus =
       createdAt: string;
       maxAttempts: number;
       steps: (PlanStep & StepStatus)[];
-      /** The tasks that may be started now. */
+      /** The tasks that can be started now. */
       startable: string[];
       chainVerified: boolean;
     }

@@ -1,6 +1,6 @@
-/** Acceptances that the hosted service has signed, and the tasks that they release. */
+/** Acceptances that the hosted service has signed, and the tasks that they unblock. */
 
-/** What the operator's acceptance rests on. The members have the order in which they are sent. */
+/** What the acceptance is based on. Members stand in the order in which they are sent. */
 export interface AcceptanceSigningRequest {
   board_id: string;
   task_id: string;
@@ -37,10 +37,10 @@ export interface DependencyReleaseRequest {
   tasks: readonly { taskId: string; dependsOn: readonly string[] }[];
 }
 
-/** Whether a task may start although it depends on others: each needs a signed acceptance. */
+/** Whether a task may start. Each task that it depends on needs a signed acceptance. */
 export interface DependencyRelease {
   taskId: string;
-  /** Nothing blocks it. */
+  /** No dependency blocks the task. */
   released: boolean;
   blockers: { taskId: string; reason: string }[];
 }

@@ -2,46 +2,49 @@ import type { JsonValue } from "../lib/json.js";
 import type { RecordLine } from "./records.js";
 
 /**
- * One validated line of the board's record. Which members it has depends on its `type`; what one
- * of them holds is for its reader to test. It is frozen, with everything in it.
+ * One validated line of the board's record. Its members depend on its `type`, and readers must
+ * check their values. The whole object is frozen.
  */
 export type BoardEventRecord = RecordLine & {
   readonly chainPrev: string | null;
   readonly chainHash: string;
 };
 
-/** The answer of a chain check, as it is shown to the operator. */
+/** The result of a chain check, as shown to the operator. */
 export interface EventChainCheck {
-  /** The records verify, and the head records agree with them. */
+  /** The records verify and the head records agree with them. */
   valid: boolean;
   /**
-   * The records themselves verify. When `valid` is false all the same, it is only unproven where
-   * the record ends; nothing says that an entry was altered.
+   * The records themselves verify. If `valid` is false nevertheless, only the end of the record is
+   * unproven; nothing suggests that an entry was altered.
    */
   recordsValid: boolean;
-  /** How many records were verified: the only count to show to a person. */
+  /** How many records were verified. This is the only count to show to the operator. */
   checked: number;
-  /** Non-empty lines of the log, those from before the chain included. */
+  /** Non-empty lines of the log, including those written before the chain began. */
   length: number;
-  /** Counted from zero among the non-empty lines; `length` when only the head records disagree. */
+  /**
+   * Index of the first bad line among the non-empty lines, counted from zero. Equals `length` when
+   * only the head records disagree.
+   */
   brokenAt: number | null;
 }
 
-/** The answer when somebody asked for the check. */
+/** The result of a check that the operator asked for. */
 export interface RequestedChainCheck extends EventChainCheck {
-  /** The log ends in a line that was cut off. */
+  /** The last line of the log is incomplete. */
   lastWriteUnfinished: boolean;
 }
 
-/** What a board's append lock looks like right now. */
+/** The current state of a board's append lock. */
 export interface EventLockDiagnosis {
   locked: boolean;
   pid: number | null;
   acquiredAt: string | null;
-  /** null: it can't be judged from here. */
+  /** Null when this machine can't tell. */
   holderAlive: boolean | null;
   unreadable: boolean;
-  /** A Clear would ask the operator to confirm. */
+  /** Clearing the lock needs the operator's confirmation. */
   needsConfirmation: boolean;
   note: string;
 }
@@ -49,7 +52,7 @@ export interface EventLockDiagnosis {
 export type ClearLockResult =
   { ok: true } | { ok: false; reason: string; needsConfirmation?: true };
 
-/** Of the files in which a board holds a copy of what the page knows. */
+/** The result of saving a copy of the page's state on the board. */
 export type SidecarSaveResult = { ok: true } | { ok: false; reason: string };
 
 export type CrashFindingKind =
@@ -68,12 +71,12 @@ export interface CrashFinding {
   detail: string;
 }
 
-/** What a crash left on the board's record. */
+/** The damage that a crash left on the board's record. */
 export interface CrashDiagnosis {
   state: "clean" | "repairable" | "not_repairable" | "busy";
   findings: CrashFinding[];
   summary: string;
-  /** Only when `state` is busy. */
+  /** Set only when `state` is "busy". */
   reason?: "writer" | "wedged" | "unknown" | "lock_unavailable";
 }
 
@@ -82,7 +85,10 @@ export type CrashRepairResult =
   | { ok: false; reason: string }
   | { ok: false; incomplete: true; quarantineFile: string | null; reason: string };
 
-/** The companion's record of a project's ground truth, with what its log says about it. */
+/**
+ * The record of a project's ground truth that a companion program keeps, with the result of
+ * checking its log.
+ */
 export interface ProjectTruthRead {
   present: boolean;
   truth: JsonValue;
@@ -98,6 +104,6 @@ export interface TruthLogCheck {
   why?: string;
 }
 
-/** The folder that was made for a first board. */
+/** The folder that was created for the operator's first board. */
 export type DefaultBoardAnswer =
   { ok: true; folder: string } | { ok: false; folder: ""; error: string };

@@ -1,11 +1,14 @@
 /**
- * Sentences, and parts of them, by which another part of the product recognises an answer.
- * The companion program that writes the same boards uses the same words.
+ * Texts by which one part of the product recognises the answer of another. The companion program
+ * that writes to the same boards uses the same texts.
  */
 
-/** A write landed, and only a later step failed: the act must not be repeated. */
+/**
+ * Begins a warning that the write succeeded and only a later step failed, so that the action isn't
+ * repeated.
+ */
 export const SAVED_PREFIX = "Saved, but ";
-/** Takes the place of `SAVED_PREFIX` in every further warning of one answer. */
+/** Replaces `SAVED_PREFIX` in the second and every further warning of one answer. */
 export const JOIN_PREFIX = "Also, ";
 
 export const HOLDER_NOT_RUNNING = "holder process is not running";

@@ -1,8 +1,8 @@
 import { isJsonObject } from "../lib/json.js";
 
 /**
- * A project's continuity canon: the operator's decisions, the recent state and the open threads
- * that travel with every hand-off. The page keeps it; the board holds a copy.
+ * A project's canon: the operator's decisions, the recent state and the open threads that go out
+ * with every dispatch. The page owns it; the board holds a copy.
  */
 
 export interface ContinuityCanon {
@@ -11,7 +11,7 @@ export interface ContinuityCanon {
   updatedAt: string;
   /** In the operator's order, at most 50. */
   decisions: readonly CanonDecision[];
-  /** How many were dropped off the front. */
+  /** How many old decisions were dropped to stay within the limit. */
   droppedDecisionCount: number;
   /** Oldest first, at most 10. */
   currentState: readonly CanonStateEntry[];
@@ -19,19 +19,21 @@ export interface ContinuityCanon {
   openThreads: readonly CanonThread[];
 }
 
-/** Chosen among candidates, taken over from the board's tasks, or typed as a rule. */
+/**
+ * Picked from candidates, taken over from an accepted task, or written by the operator as a rule.
+ */
 const CANON_DECISION_ORIGINS = ["choose", "acceptance", "authored"] as const;
 type CanonDecisionOrigin = (typeof CANON_DECISION_ORIGINS)[number];
 
 export interface CanonDecision {
   id: string;
   decisionText: string;
-  /** What was turned down. */
+  /** The options that were turned down. */
   alternatives: readonly string[];
   decidedAt: string;
   origin: CanonDecisionOrigin;
   artifactId?: string;
-  /** These three name the signed record on the hosted platform. */
+  /** These three identify the signed record on the hosted platform. */
   tavrinTaskId?: string;
   signedRecordId?: string;
   verifyUrl?: string;
@@ -52,7 +54,7 @@ export interface CanonThread {
   resolvedAt?: string;
 }
 
-/** `<board>/.corvane/continuity-canon.json`. */
+/** The file `<board>/.corvane/continuity-canon.json`. */
 export interface ContinuityCanonFile {
   version: 1;
   /** By project id. */
@@ -60,17 +62,17 @@ export interface ContinuityCanonFile {
 }
 
 /**
- * How long a canon may be in an agent's brief: all lines with one character more for each, in UTF-16
- * code units.
+ * The room that a canon gets in an agent's brief, in UTF-16 code units. Each line counts with its
+ * line end.
  */
 export const CONTINUITY_CANON_MAX_CHARS = 8000;
 
 type StoredCanonRead =
-  /** `dropped` names the entries that don't hold, such as `decisions[2]`. */
+  /** `dropped` names the invalid entries, such as `decisions[2]`. */
   | { canon: ContinuityCanon; dropped: string[] }
   | { problem: "not-an-object" | "version" | "unnamed" };
 
-/** A canon as it was stored, without the entries that don't hold. The others stay as they are. */
+/** Reads a stored canon and drops its invalid entries. Valid entries stay unchanged. */
 export function readStoredCanon(stored: unknown): StoredCanonRead {
   if (!isJsonObject(stored)) return { problem: "not-an-object" };
   const { version, projectId, updatedAt, droppedDecisionCount } = stored;

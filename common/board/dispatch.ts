@@ -2,34 +2,37 @@ import type { WendrelBundle } from "./evidenceLinks.js";
 
 export type DispatchMode = "execute" | "review" | "continue";
 
-/** What the page sends to hand a task to an agent. */
+/** The page's request to hand a task to an agent. */
 export interface DispatchRequest {
   boardFolderPath: string;
-  /** The packet. */
+  /** The path of the packet. */
   filePath: string;
   taskId: string;
   /** The agent's display label, or its id. */
   agent: string;
-  /** The registry id. */
+  /** The agent's id in the agent list. */
   agentId?: string;
   /** Default: `execute`. */
   mode?: DispatchMode | null;
   note?: string;
-  /** SHA-256 of the packet's text as the caller last saw it. */
+  /**
+   * SHA-256 of the packet's text as the caller last saw it. The dispatch is refused when the packet
+   * has changed since.
+   */
   expectedHash?: string;
-  /** The repository to make the agent's own copy from. */
+  /** The repository from which the agent's copy is made. */
   sandboxRepoPath?: string;
-  /** Where the agent will be started when no repository is named. */
+  /** Where the agent is started when no repository is given. */
   workFolder?: string;
-  /** Checked at the border; a bad one is left out of the brief. */
+  /** Validated by the receiver; an invalid one is left out of the brief. */
   wendrelBundle?: WendrelBundle;
-  /** Checked at the border; a bad one is left out of the brief. */
+  /** Validated by the receiver; an invalid one is left out of the brief. */
   continuityCanon?: DispatchCanon;
-  /** A change-request round. */
+  /** Set when the operator asks for changes to returned work. */
   revision?: DispatchRevision;
 }
 
-/** The operator's recorded decisions for the project, as the agent reads them. */
+/** The operator's recorded decisions for the project, one line each, as the agent reads them. */
 export interface DispatchCanon {
   projectId: string;
   lines: string[];
@@ -48,13 +51,13 @@ export interface DispatchResult {
   filename: string;
   /** SHA-256 of the packet's text after the dispatch. */
   hash: string;
-  /** Only when the dispatch is recorded but the packet couldn't be updated. */
+  /** Set when the dispatch is on the record but the packet couldn't be updated. */
   unfinished?: { step: "packet"; path: string; code: string }[];
   agent: string;
   mode: DispatchMode;
-  /** The instruction file of this dispatch alone. */
+  /** The instruction file for this dispatch. */
   inboxPath: string;
-  /** The agent's one hand-off file, rewritten by every dispatch. */
+  /** The agent's single hand-off file, which every dispatch to it rewrites. */
   handoffPath: string;
   eventPath: string;
   sandbox: { workspace: string; branch: string } | null;

@@ -1,6 +1,9 @@
-/** What ties a dispatch to the evidence that went with it, by task; kept beside the board. */
+/**
+ * Links each dispatch to the evidence that was sent with it. Stored by task, beside the board's
+ * record.
+ */
 
-/** The time window of the records that went along. */
+/** The period that the selected records cover. */
 export const BUNDLE_SCOPES = ["today", "week", "month", "archive", "custom"] as const;
 export type BundleScope = (typeof BUNDLE_SCOPES)[number];
 
@@ -12,7 +15,7 @@ export interface WendrelBundleRecord {
   thisRecordHash: string;
 }
 
-/** Hashed records of a hosted service that the agent is given word for word. */
+/** Hashed records of a hosted service, which the agent receives word for word. */
 export interface WendrelBundle {
   bundleHash: string;
   scope: string;
@@ -30,7 +33,7 @@ export interface WendrelDispatchLink {
   assembledAt: string;
 }
 
-/** The signed proof that a return answers a dispatch. */
+/** Signed proof that a return answers a certain dispatch. */
 export interface WendrelSignalLink {
   boundInjectionId: string;
   originalInjectionId: string;
@@ -49,7 +52,7 @@ export interface WendrelSignalLink {
 export const SCREENING_ACTIONS = ["allow", "warn", "block", "escalate"] as const;
 type ScreeningAction = (typeof SCREENING_ACTIONS)[number];
 
-/** How the text of a dispatch was screened. Advisory: it never stops one. */
+/** The result of screening a dispatch's text. It is advice and never stops a dispatch. */
 export interface DispatchVerdict {
   action: ScreeningAction;
   blocked: boolean;
@@ -59,9 +62,9 @@ export interface DispatchVerdict {
   modules: readonly { module: string; status: string; riskScore: number }[];
   requestId: string;
   checkedAt: string;
-  /** The text was cut before it was screened. */
+  /** The text was too long and was cut before screening. */
   truncated: boolean;
-  /** Lost once the verdict was read back from the board. */
+  /** Missing in a verdict that was read back from the board. */
   autonomyAdvisory?: AutonomyAdvisory | null;
 }
 
@@ -72,7 +75,7 @@ export interface AutonomyAdvisory {
   weakestDimensionValue: number | null;
 }
 
-/** `<board>/.corvane/wendrel-links.json`. */
+/** The file `<board>/.corvane/wendrel-links.json`. */
 export interface WendrelLinksDocument {
   version: 2;
   injectionLinks: Readonly<Record<string, WendrelDispatchLink>>;

@@ -1,8 +1,11 @@
 import type { ChainPlace, LaneTarget, ProjectionIntegrity } from "./lanes.js";
 
-/** The `reviewPolicy` of a dispatch that arms its lane for adversarial review. */
+/** The `reviewPolicy` of a dispatch whose lane needs an adversarial review. */
 export const GAUNTLET_REVIEW_POLICY = "adversarial";
-/** Stated when a packet declares no review, so that this and saying nothing differ on the chain. */
+/**
+ * Recorded when a packet declares no review, which differs from a record that says nothing about
+ * it.
+ */
 export const GAUNTLET_REVIEW_POLICY_NONE = "none";
 /** A full commit id. */
 export const GAUNTLET_HEAD_RE = /^[0-9a-f]{40}$/;
@@ -29,7 +32,7 @@ export interface GauntletVerdict extends GauntletBase {
   state: "VERDICT_RECORDED";
   verdict: "SAFE" | "UNSAFE";
   findingsCount: number;
-  /** The opened round that it answers. */
+  /** The round that this verdict answers. */
   roundRecordId: string;
 }
 
@@ -47,7 +50,7 @@ export interface GauntletStandDown extends LaneTarget, ChainPlace {
   type: "operator_gauntlet_standdown";
   action: typeof GAUNTLET_STAND_DOWN_ACTION;
   state: "STOOD_DOWN";
-  /** The dispatch whose arming it ends. */
+  /** The dispatch whose review requirement is called off. */
   armedDispatchId: string;
   adversary: string;
   reason: string;
@@ -63,21 +66,23 @@ export interface GauntletRound {
   operatorVerified?: GauntletOperatorVerified;
 }
 
-/** One lane's review rounds, numbered 1, 2, 3 and so on. */
+/** The review rounds of one lane, numbered from 1 without gaps. */
 export interface GauntletLane extends LaneTarget {
   rounds: GauntletRound[];
 }
 
-/** Whether a lane requires the review, and against whom. */
+/** Whether a lane needs an adversarial review, and by which agent. */
 export interface GauntletArmedLane {
   taskId: string;
   laneId: string;
   agent: string;
   armed: boolean;
-  /** Both only while armed. */
+  /** This and the next member are present only while the review is required. */
   armedDispatchId?: string;
   adversary?: string;
-  /** A dispatch of the lane stated a policy, or a stand-down ended one. */
+  /**
+   * At some point a dispatch of the lane stated a review policy, or the operator called one off.
+   */
   declaredEver: boolean;
   standDownRecordId?: string;
 }

@@ -1,37 +1,40 @@
 import { slugOf } from "./signalText.js";
 
 /**
- * A lane is one agent working on one task. What holds, steers or moves it is read from the
- * board's validated record alone.
+ * A lane is one agent's work on one task. Holds, steers and reassignments are read from the board's
+ * validated record only.
  */
 
-/** The form in which agents are compared, and the agent's part of every lane id. */
+/** The agent's name as a slug. Agents are compared in this form, and lane ids contain it. */
 export function safeAgentSlug(agent: string): string {
   return slugOf(agent, 48) || "agent";
 }
 
-/** For example `claude-code::TASK-0042`. */
+/** The id of a lane, for example `claude-code::TASK-0042`. */
 export function laneControlId(taskId: string, agent: string): string {
   return `${safeAgentSlug(agent)}::${taskId.trim().toUpperCase()}`;
 }
 
-/** The agent's one file in `handoffs/`, which every dispatch to it rewrites. */
+/** The agent's single hand-off file in `handoffs/`, which every dispatch to it rewrites. */
 export function handoffFilenameForAgent(agent: string): string {
   return `FOR-${safeAgentSlug(agent).toUpperCase()}-NOW.md`;
 }
 
-/** The only autonomy level that a hold, a release or a repair may carry. */
+/** The only autonomy level that a hold, a release or a repair can carry. */
 export const FULL_HUMAN_HOLD_LEVEL = "FULL_HUMAN";
 
-/** One request id names one logical operator command; a retry carries the same one. */
+/**
+ * Identifies one command of the operator. A retry carries the same id, so that it isn't applied
+ * twice.
+ */
 export const LANE_COMMAND_REQUEST_ID_RE = /^[A-Za-z0-9][A-Za-z0-9._:-]{7,127}$/;
 
-/** Notes and reasons, in UTF-16 code units. */
+/** The limit for notes and reasons, in UTF-16 code units. */
 export const OPERATOR_TEXT_MAX = 4000;
-/** Why something was accepted or merged in spite of the gate. */
+/** The limit for the reason to accept or merge work that the gate refused. */
 export const OVERRIDE_REASON_MAX = 500;
 
-/** How the answer of a refused automatic reground begins. */
+/** The prefix of the answer to a refused automatic reground. */
 export const AUTO_REGROUND_REFUSED = "auto_reground refused: ";
 
 /** Where a record stands on the validated chain. */
@@ -43,12 +46,12 @@ export interface ChainPlace {
   chainPosition: number;
 }
 
-/** The task, the agent and the packet that a lane record names. */
+/** The task, agent and packet that a lane record names. */
 export interface LaneTarget {
   laneId: string;
   taskId: string;
   agent: string;
-  /** Absolute. */
+  /** An absolute path. */
   packetPath: string;
 }
 
@@ -60,7 +63,7 @@ interface LaneControlBase extends LaneTarget, ChainPlace {
   at: string;
 }
 
-/** A hold in force. */
+/** A hold that is in force. */
 export interface HeldLane extends LaneControlBase {
   action: "operator_hold";
   state: "HELD";
@@ -69,7 +72,7 @@ export interface HeldLane extends LaneControlBase {
 export interface LaneRelease extends LaneControlBase {
   action: "operator_release";
   state: "RELEASED";
-  /** The hold that it ends. */
+  /** The hold that this record ends. */
   holdRecordId: string;
 }
 
@@ -95,7 +98,7 @@ export interface SteerCommand extends LaneCommandBase {
   note: string;
 }
 
-/** Moves a task's assignment from one agent's lane to another's. */
+/** Gives a task to another agent, and so to another lane. */
 export interface ReassignCommand extends LaneCommandBase {
   action: "operator_reassign";
   state: "REASSIGNED";
@@ -109,7 +112,7 @@ export interface ReassignCommand extends LaneCommandBase {
 
 export type LaneCommand = SteerCommand | ReassignCommand;
 
-/** A recorded decision that the system attached to a lane's assignment. */
+/** A recorded decision that the system sends to a lane's agent again. */
 export interface AutoReground extends LaneTarget, ChainPlace {
   id: string;
   type: "system_lane_command";
@@ -119,22 +122,22 @@ export interface AutoReground extends LaneTarget, ChainPlace {
   priorState: string;
   assignmentId: string;
   regroundedDecisionId: string;
-  /** The decision's text, word for word. */
+  /** The text of the decision, word for word. */
   note: string;
   at: string;
 }
 
-/** Who works on a lane now. */
+/** The agent that works on a lane now. */
 export interface LaneAssignment extends LaneTarget {
-  /** The record that opened this epoch: a dispatch or a reassignment. */
+  /** The dispatch or reassignment that began this assignment. */
   assignmentId: string;
   assignedAt: string;
-  /** Present once a reassignment brought the task to this lane. */
+  /** Present when a reassignment gave the task to this lane. */
   reassignRecordId?: string;
   previousAgent?: string;
 }
 
-/** A lane that the task was moved away from, and where the task is now. */
+/** A lane that lost its task to another agent, and the lane that has the task now. */
 export interface FormerAssignee {
   taskId: string;
   formerLaneId: string;
@@ -146,13 +149,16 @@ export interface FormerAssignee {
   chainPosition: number;
 }
 
-/** The lane whose next dispatch must carry something. */
+/** The lane whose next dispatch must carry an instruction. */
 export interface Delivery {
   deliveryLaneId: string;
   deliveryAgent: string;
 }
 
-/** Who holds each lane, and what its next dispatch must carry. All empty when not valid. */
+/**
+ * Who works on each lane, and what its next dispatch must carry. All lists are empty when the
+ * record isn't valid.
+ */
 interface LaneAuthorityLists {
   commands: readonly LaneCommand[];
   assignments: readonly LaneAssignment[];
@@ -167,7 +173,10 @@ export interface LaneAuthority extends LaneAuthorityLists {
 
 export type ProjectionIntegrity = "verified" | "unverifiable";
 
-/** What every lane gate reads. An unverifiable one holds nothing and lets nothing through. */
+/**
+ * The state on which every lane check is based. If it can't be verified, no lane counts as held,
+ * but no action is allowed either.
+ */
 export interface LaneProjection extends LaneAuthorityLists {
   integrity: ProjectionIntegrity;
   /** Newest first. */
@@ -177,7 +186,7 @@ export interface LaneProjection extends LaneAuthorityLists {
 export interface AutoRegroundRequest {
   boardFolderPath: string;
   taskId: string;
-  /** In any form whose slug names the lane. */
+  /** Any spelling whose slug matches the lane. */
   agentId: string;
   regroundedDecisionId: string;
   note: string;
@@ -190,7 +199,7 @@ export type AutoRegroundResult =
       laneId: string;
       chainHash: string;
       chainPosition: number;
-      /** An earlier reground of the same decision still waits; nothing was written. */
+      /** An earlier reground for the same decision is still waiting, so nothing was written. */
       alreadyPending: boolean;
       warning?: string;
     }
@@ -198,7 +207,7 @@ export type AutoRegroundResult =
 
 export type RefereeOutcome = "confirmed" | "no_contradiction" | "unavailable";
 
-/** An independent referee's comparison of one return with the decisions it may contradict. */
+/** An independent referee's comparison of one return with the decisions that it may contradict. */
 export interface AutoReferee extends ChainPlace {
   id: string;
   type: "system_evidence";

@@ -27,9 +27,9 @@ import type {
 } from "./packet/returns.js";
 
 /**
- * A board as the page sees it: one answer, read from the board's folder and its record. What judges
- * work comes from validated records alone and covers the whole record; the recent lists cover its
- * last 200 lines, and there only an entry with a chain position is proven.
+ * Everything that the page shows of a board, read from its folder and its record. Members that are
+ * used to judge work come from validated records only and cover the whole record. The `recent…`
+ * lists cover its last 200 lines; there, only an entry with a chain position is proven.
  */
 export interface OpsSnapshot extends LaneFacts, OpenLaneFacts, ReviewFacts, AllTimeFacts {
   inboxRoot: string;
@@ -39,10 +39,13 @@ export interface OpsSnapshot extends LaneFacts, OpenLaneFacts, ReviewFacts, AllT
   artifactsRoot: string;
   screenshotsPath: string;
   eventChain: EventChainStatus;
-  /** How many records are validated. Both only on a verified, non-empty chain. */
+  /**
+   * The number of validated records. This and the next member are present only on a verified,
+   * non-empty chain.
+   */
   chainHeadPosition?: number;
   chainHeadHash?: string;
-  /** Every recent list has its newest entry first. */
+  /** Every `recent…` list is sorted newest first. */
   recentDispatches: RecentDispatch[];
   recentVerifies: RecentVerify[];
   recentWakes: RecentWake[];
@@ -53,7 +56,7 @@ export interface OpsSnapshot extends LaneFacts, OpenLaneFacts, ReviewFacts, AllT
   runGuards: RunGuardSummary[];
   recentAcp: AcpActivity;
   agents: AgentProfile[];
-  /** Why the list of agents can't be read. `agents` is empty then. */
+  /** Why the agent list can't be read. `agents` is empty in that case. */
   agentListProblem?: string;
   access: AccessProfile[];
   signalIngest: SignalIngestReport;
@@ -64,14 +67,19 @@ export type EventChainStatus =
   | {
       status: "broken";
       check: EventChainCheck;
-      /** The last line was cut off, as by a crash: offer the repair. */
+      /**
+       * The last line of the log is incomplete, as after a crash. The page then offers a repair.
+       */
       lastWriteUnfinished: boolean;
     }
   | { status: "unreadable"; reason: string };
 
-/** Who holds each lane and what was said to it. All empty while the integrity isn't "verified". */
+/**
+ * Who works on each lane, and which commands it has received. All lists are empty unless the
+ * integrity is "verified".
+ */
 export interface LaneFacts {
-  /** Whether lane verbs can be applied safely. An empty board's can. */
+  /** Whether lane commands can be applied safely. On an empty board they can. */
   laneControlIntegrity: ProjectionIntegrity;
   recentLaneControls: readonly (HeldLane | LaneRelease)[];
   heldLanes: readonly HeldLane[];
@@ -79,11 +87,14 @@ export interface LaneFacts {
   laneAssignments: readonly LaneAssignment[];
   pendingSteering: readonly (SteerCommand & Delivery)[];
   formerAssignees: readonly FormerAssignee[];
-  /** By task id: how often the task was ever handed out. */
+  /** How often each task was dispatched, by task id. */
   taskDispatchCounts: Record<string, number>;
 }
 
-/** The adversarial reviews. Each pair is empty while its own integrity isn't "verified". */
+/**
+ * The adversarial reviews. Each integrity member covers the list after it, which is empty unless it
+ * is "verified".
+ */
 export interface ReviewFacts {
   gauntletIntegrity: ProjectionIntegrity;
   recentGauntletRecords: GauntletRecord[];
@@ -93,59 +104,62 @@ export interface ReviewFacts {
 }
 
 /**
- * What returned work is judged and merged by, from the whole validated record. A lane is open from
- * its assignment until its work is merged. Every list has its newest entry first.
+ * The facts by which returned work is judged and merged, from the whole validated record. A lane is
+ * open from its assignment until its work is merged. Every list is sorted newest first.
  */
 export interface OpenLaneFacts {
-  /** Each open lane's newest dispatch with a copy; its pin is without `checkInputs`. */
+  /** The newest dispatch with a copy of each open lane. The pins lack `checkInputs`. */
   openLaneDispatches: RecentDispatch[];
   /** The newest verification of each of these copies. */
   openLaneVerifies: RecentVerify[];
-  /** The latest return of each open lane, and of each in `recentDispatches`. */
+  /** The latest return of each open lane, and of each lane in `recentDispatches`. */
   latestLaneReturns: LatestLaneReturn[];
 }
 
-/** From the whole validated record; empty when it doesn't verify. */
+/** Facts from the whole validated record. All are empty when it doesn't verify. */
 export interface AllTimeFacts {
   /** Returns that wait for the operator's decision, newest first. */
   formerAssigneeReturns: FormerAssigneeReturn[];
   acceptedTasks: AcceptedTask[];
-  /** Oldest first, like the lists below. */
+  /** Oldest first, as are the lists below. */
   autoRegrounds: { agent: string; regroundedDecisionId: string; chainPosition: number }[];
   autoReferees: AutoRefereeVerdict[];
   acceptOverrides: { taskId: string; chainPosition: number; at: string }[];
-  /** Lanes whose work was merged; `agent` is the registry id. */
+  /** The lanes whose work was merged. `agent` is the id in the agent list. */
   promotions: { taskId: string; agent: string; chainPosition: number; at: string }[];
   changeRequests: { taskId: string; chainPosition: number }[];
   /** By task id. */
   taskTimes: Record<string, TaskTimes>;
 }
 
-/** When something happened on a task last: many returns don't say when they were written. */
+/**
+ * The times of a task's latest events. Many returns don't say when they were written, so these come
+ * from the record.
+ */
 export interface TaskTimes {
-  /** Whatever it was. */
+  /** The latest event of any kind. */
   last: string;
   dispatched?: string;
-  /** An agent's newest return in the task's packet. */
+  /** The newest return of an agent in the task's packet. */
   returned?: string;
   accepted?: string;
 }
 
-/** A task whose work the operator has taken, and nothing was returned or sent back since. */
+/** A task whose work the operator accepted, with nothing returned or sent back since. */
 export interface AcceptedTask {
   taskId: string;
-  /** The record that says so. */
+  /** The record that shows the acceptance. */
   chainPosition: number;
-  /** Whose work it was, where the record tells. */
+  /** The agent that did the work, if the record names it. */
   agent?: string;
   /**
-   * It is a passing check from before accepts left a record. It bears out a packet that says
-   * accepted, and says nothing of one that doesn't.
+   * The only evidence is a passing check from before acceptances were recorded. It confirms a
+   * packet that says accepted, and proves nothing otherwise.
    */
   byChecks?: true;
 }
 
-/** Both only when the entry is a validated record. */
+/** Both members are present only when the entry is a validated record. */
 export interface TrustedPlace {
   chainPosition?: number;
   chainHash?: string;
@@ -169,7 +183,7 @@ export interface RecentDispatch extends TrustedPlace {
   steeringRecordIds?: string[];
   regroundRecordIds?: string[];
   at: string;
-  /** Only of a validated record, as it was recorded. */
+  /** Present only when the record was validated; unchanged. */
   pin?: Readonly<JsonObject>;
 }
 
@@ -188,7 +202,7 @@ export interface RecentVerify extends TrustedPlace {
   policyError?: string;
   pinStatus: PinStatus;
   pinDetails: string[];
-  /** A missing count means that the record predates counting, never zero. */
+  /** Missing in records from before checks were counted. It never means zero. */
   checkCount?: number;
   failCount?: number;
   infraCount?: number;
@@ -210,8 +224,8 @@ export interface RecentWake {
 }
 
 /**
- * A block that was taken in, also one of the console's own (`isConsoleAct`). A return that wasn't
- * accepted says why; only such a one has a `dispatchId`.
+ * A signal block that was put on the record, including the console's own (`isConsoleAct`). A return
+ * that was withheld says why, and only such a return has a `dispatchId`.
  */
 export interface RecentSignal extends TrustedPlace, ReportedSignal, Partial<WithheldFields> {
   type: "agent_signal";
@@ -227,7 +241,7 @@ export interface RecentReportEvidence extends ReportEvidenceRecord {
   chainPosition?: number;
 }
 
-/** Shown as recorded. */
+/** Unchanged, as recorded. */
 export type RecentAuthorityEvent =
   | {
       type: "dispute_filed";
@@ -265,7 +279,7 @@ export interface GauntletLaneStanding {
   agent: string;
   packetPath: string;
   roundCount: number;
-  /** The last round, while it has no verdict. */
+  /** The latest round, while it has no verdict. */
   openRound?: { round: number; adversary: string; reviewedHead: string; recordId: string };
   lastVerdict?: {
     round: number;
@@ -289,17 +303,17 @@ export interface GauntletArmedStanding {
 
 export interface LatestLaneReturn {
   taskId: string;
-  /** As a slug. */
+  /** The agent's slug. */
   agent: string;
   eventId: string;
   chainPosition: number;
   chainHash: string;
   at?: string;
-  /** As recorded: `NEEDS_OPERATOR` while it is withheld. */
+  /** As recorded. A withheld return has `NEEDS_OPERATOR`. */
   state?: string;
-  /** The newest one that isn't withheld. Only such a return makes an earlier check out of date. */
+  /** The newest return that wasn't withheld. Only such a return makes an earlier check outdated. */
   boundPosition?: number;
-  /** This and `next`: the first 4,000 characters. */
+  /** The first 4,000 characters, as in `next`. */
   verdict?: string;
   next?: string;
   report?: string;
@@ -316,7 +330,7 @@ export interface AutoRefereeVerdict {
   at: string;
 }
 
-/** The command guard refused an agent's operation, or stopped to ask the operator. */
+/** An operation of an agent that the command guard refused or asked the operator about. */
 export interface GuardActivityRow {
   chainHash: string;
   chainPosition: number;
@@ -325,9 +339,9 @@ export interface GuardActivityRow {
   title: string;
   decision: "ask" | "deny";
   toolName: string;
-  /** The board's own rule behind the decision. */
+  /** The board's own rule that led to the decision. */
   canonRuleId?: string;
-  /** Further rules that the operation met. */
+  /** Further rules that the operation matched. */
   also: string[];
 }
 
@@ -336,21 +350,21 @@ interface GuardCounts {
   denies: number;
 }
 
-/** The guard's decisions inside one run's copy while it ran. */
+/** The guard's decisions on commands in one run's copy, while that run was active. */
 export interface RunGuardSummary extends GuardCounts {
   dispatchId: string;
   dispatchPosition: number;
   returnPosition?: number;
   afterReturn: GuardCounts;
-  /** Decisions meanwhile that name no usable folder. */
+  /** Decisions in the same period that name no usable folder. */
   unplaced: number;
-  /** Decisions meanwhile from a folder that belongs to no run. */
+  /** Decisions in the same period from a folder that belongs to no run. */
   outside: number;
-  /** At most three, newest first. */
+  /** The newest three at most, newest first. */
   latest: GuardActivityRow[];
 }
 
-/** What editors did with agents that the relay governs, newest first. */
+/** The activity of editors with agents that the relay governs, newest first. */
 export interface AcpActivity {
   sessions: {
     chainHash: string;

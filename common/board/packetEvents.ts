@@ -1,39 +1,39 @@
 import type { DispatchResult } from "./dispatch.js";
 
-/** One act of the operator on one task packet, as the page sends it. */
+/** One action of the operator on a task packet, as the page sends it. */
 export interface PacketEventRequest {
   boardFolderPath: string;
-  /** The packet. */
+  /** The path of the packet. */
   filePath: string;
   taskId: string;
-  /** The operator's words for the act. */
+  /** The operator's comment. */
   verdict: string;
-  /** Which act it is; any other word, or none, is a change of State or a plain note. */
+  /** The kind of action. Any other word, or none, means a change of State or a plain note. */
   action?: string;
-  /** The State to move to. A lane act other than accept has none. */
+  /** The new State. Of the actions on lanes, only accept has one. */
   state?: string;
-  /** The State that the caller believes the packet is in. */
+  /** The State in which the page last saw the packet. */
   fromState?: string;
-  /** References that the caller vouches for, besides those in the packet. */
+  /** Evidence that the page knows of besides the references in the packet. */
   evidenceCount?: number;
-  /** SHA-256 of the packet's text as the caller last read it. */
+  /** SHA-256 of the packet's text as the page last read it. */
   expectedHash?: string;
   owner?: string;
   reviewer?: string;
   next?: string;
-  /** The registry id of the lane's agent. */
+  /** The lane's agent, by its id in the agent list. */
   agentId?: string;
-  /** Accept and change request: the copy that holds the work. */
+  /** For accept and request changes: the copy that holds the work. */
   workspacePath?: string;
-  /** Accept: why in spite of the gate. */
+  /** For accept: the reason to override the gate. */
   overrideReason?: string;
   changeRequestReason?: string;
-  /** Hold, release, repair, reassign and stand-down. */
+  /** For hold, release, repair, reassign and stand-down. */
   operatorReason?: string;
   autonomyLevel?: string;
   steeringNote?: string;
   reassignToAgent?: string;
-  /** One logical command; a repeated steer carries the same one. */
+  /** Identifies one command. A retried steer sends the same id again. */
   laneCommandRequestId?: string;
   /** The assignment that the operator saw. */
   laneCommandAssignmentId?: string;
@@ -44,15 +44,15 @@ export interface PacketEventRequest {
   gauntletVerdictRecordId?: string;
 }
 
-/** An act counts as done only when its own echo is here. */
+/** An action is done only if this result repeats it. */
 export interface PacketEventResult {
   filePath: string;
   filename: string;
   /** SHA-256 of the packet's text after the act. */
   hash: string;
-  /** Only when the act is recorded but the packet couldn't be updated. */
+  /** Set when the action is on the record but the packet couldn't be updated. */
   unfinished?: DispatchResult["unfinished"];
-  /** The accept went over a red gate, and the record says so. */
+  /** The work was accepted although it failed the gate, and the record says so. */
   overrideRecorded: boolean;
   changeRequestRecorded: boolean;
   laneControlRecorded?: "hold" | "release";
@@ -69,7 +69,7 @@ export interface PacketEventResult {
   warning?: string;
 }
 
-/** A reference to outside evidence, as the page adds it to a packet. */
+/** A reference to evidence elsewhere, which the page adds to a packet. */
 export interface EvidenceRefRequest {
   boardFolderPath: string;
   filePath: string;

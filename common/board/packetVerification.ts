@@ -3,19 +3,19 @@ import type { PolicyOutcome } from "../verify/scopePolicy.js";
 import type { VerifyOutcome } from "../verify/verification.js";
 import type { PinStatus } from "./opsSnapshot.js";
 
-/** Whether returned work was judged by the exam that was fixed when the task was handed out. */
+/** Whether returned work was judged by the exam that was fixed at its dispatch. */
 export interface ExamPinGrade {
   status: PinStatus;
-  /** Empty only when the exam is intact. */
+  /** What is wrong with the exam. Empty only when it is intact. */
   details: string[];
-  /** The dispatch that pinned the exam, when there is one. */
+  /** The dispatch that fixed the exam, if there is one. */
   dispatchId?: string;
 }
 
-/** What the operator asks for: this task's work, in this copy. */
+/** The operator's request to verify a task's work in one copy. */
 export interface PacketVerificationRequest {
   boardFolderPath: string;
-  /** The packet. */
+  /** The path of the packet. */
   filePath: string;
   taskId: string;
   workspacePath: string;
@@ -26,9 +26,12 @@ export interface PacketVerification extends VerifyOutcome {
   policy: PolicyOutcome;
   configPin: ExamPinGrade;
   filePath: string;
-  /** SHA-256 of the packet's text as it now stands. */
+  /** SHA-256 of the packet's text after the verification. */
   hash: string;
-  /** False: the record can't be trusted right now, so nothing was written. */
+  /**
+   * False when the record can't be trusted at the moment, so that nothing was written to the
+   * packet.
+   */
   signalAppended: boolean;
   warning?: string;
 }

@@ -1,11 +1,11 @@
-/** Merges one lane's work into the operator's repository. */
+/** A request to merge one lane's work into the operator's repository. */
 export interface PromotionRequest {
   boardFolderPath: string;
   taskId: string;
-  /** The lane's agent, by registry id. */
+  /** The lane's agent, by its id in the agent list. */
   agentId: string;
   repoPath: string;
-  /** Why in spite of the gate. */
+  /** The reason to override the gate. */
   overrideReason?: string;
 }
 
@@ -13,14 +13,14 @@ export interface PromotionResult {
   merged: boolean;
   baseBranch: string;
   laneBranch: string;
-  /** The commit that was merged, or would have been. */
+  /** The commit that was merged, or that would have been. */
   laneHead: string;
   mergeCommit: string | null;
   overrideRecorded: boolean;
   gateGreen: boolean;
   /** The merge is on the board's record. */
   chainRecorded: boolean;
-  /** Why nothing was merged, or why a merge isn't on the record. */
+  /** Why nothing was merged, or why the merge isn't on the record. */
   note?: string;
   warning?: string;
 }

@@ -6,7 +6,7 @@ import type { TypedLine } from "../lib/typedLine.js";
  */
 export type RecordType = ConsoleRecordType | CompanionRecordType;
 
-/** In brackets stands the folder of `main/` that writes it. */
+/** The folder of `main/` that writes each type stands in brackets. */
 type ConsoleRecordType =
   // A packet was dispatched to an agent; `pin` describes its copy (board/dispatch).
   | "dispatch"
@@ -65,7 +65,7 @@ type ConsoleRecordType =
   // A post to a chat was approved, then sent; switched off in this build (board).
   | "external_post";
 
-/** Written only by the companion programs, which are named in brackets. */
+/** Written only by the companion program that is named in brackets. */
 type CompanionRecordType =
   // A tool call was refused or needs the operator, see `decision` (command guard).
   | "guard"
@@ -76,5 +76,5 @@ type CompanionRecordType =
   // A turn of such a session ended (editor relay).
   | "acp.turn_end";
 
-/** A line of the log as it was read, which other programs and later versions write too. */
+/** A line of the log as it was read. Other programs and later versions write to it too. */
 export type RecordLine = TypedLine<RecordType>;

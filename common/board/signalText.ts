@@ -1,31 +1,31 @@
 /**
- * Rules for text that goes into one line of a packet, a signal block or a record. What the other
- * side wrote can be a megabyte of anything, so none of these may take more than linear time.
+ * Rules for text that goes into one line of a packet, a signal block or a record. Agents write this
+ * text, and it may be a megabyte long, so every function here must take linear time.
  */
 
-/** Every run of white space, line breaks included, becomes one space; the ends are trimmed. */
+/** Turns each run of white space, including line breaks, into one space. */
 export function singleLine(value: string): string {
   return value.replace(/\s+/g, " ").trim();
 }
 
-/** The trimmed text of a required field; its inner line breaks stay. */
+/** The trimmed text of a required field. Line breaks inside it are kept. */
 export function requireString(value: unknown, field: string): string {
   const text = typeof value === "string" ? value.trim() : "";
   if (text === "") throw new Error(`${field} must be a non-empty string`);
   return text;
 }
 
-/** A value that can neither break its line nor close the block's fence. */
+/** Makes a value safe for a signal block: it can't break its line or close the block's fence. */
 export function escapeSignalValue(value: string | undefined): string {
   return singleLine(value ?? "").replaceAll("```", "'''");
 }
 
-/** White space, invisible format characters and the four separators that count as neither. */
+/** White space, invisible format characters, and four separators that Unicode counts as neither. */
 const ACTION_EDGE = /[\p{White_Space}\p{Cf}\x1c-\x1f]/u;
 
 /**
- * An action as it is compared with the operator's own acts. An invisible character at either end
- * must not make `accept` another word.
+ * An action in the form in which it is compared with the operator's own. Without this, an invisible
+ * character at either end would let a false `accept` pass as another word.
  */
 export function cleanSignalAction(value: string): string {
   const characters = [...singleLine(value)];
@@ -46,8 +46,8 @@ export function withoutEndPunctuation(text: string): string {
 }
 
 /**
- * Lower-case letters and digits, joined by single hyphens. The cut may leave a hyphen at the end;
- * other programs make the same names, so it stays.
+ * Lower-case letters and digits, joined by single hyphens. Cutting may leave a hyphen at the end;
+ * other programs build the same names, so it stays.
  */
 export function slugOf(text: string, maxLength: number): string {
   return text
@@ -57,12 +57,12 @@ export function slugOf(text: string, maxLength: number): string {
     .slice(0, maxLength);
 }
 
-/** The pattern that matches exactly this text. */
+/** Escapes a text for use in a regular expression. */
 export function literally(text: string): string {
   return text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
 }
 
-/** A count from an untrusted record; absent when nobody can vouch for it, never 0 instead. */
+/** A count from an untrusted record. Undefined rather than 0 when the value isn't a valid count. */
 export function numericOrUndefined(value: unknown): number | undefined {
   return typeof value === "number" && Number.isFinite(value) && value >= 0 ? value : undefined;
 }
@@ -70,12 +70,12 @@ export function numericOrUndefined(value: unknown): number | undefined {
 const MISLEADING_CHARACTERS =
   /[\u0000-\u001f\u007f-\u009f\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069\p{Cs}]/gu;
 
-/** A file name that can neither break nor reorder the sentence around it. */
+/** A file name without characters that could break or reorder the sentence around it. */
 export function shownName(name: string): string {
   return name.replace(MISLEADING_CHARACTERS, "\ufffd");
 }
 
-/** Makes refusals name the same file on every platform. */
+/** The same order on every platform, so that refusals always name the same file. */
 export function byCodePoint(a: string, b: string): number {
   let at = 0;
   while (at < a.length && at < b.length) {
@@ -89,14 +89,17 @@ export function byCodePoint(a: string, b: string): number {
 
 const collator = new Intl.Collator();
 
-/** The order for people, and for the part that is read when not everything can be. It is total. */
+/**
+ * The order of lists that people read. Names that the collation treats as equal still get a fixed
+ * order.
+ */
 export function byCollation(a: string, b: string): number {
   return collator.compare(a, b) || (a < b ? -1 : a > b ? 1 : 0);
 }
 
 const fixedCollator = new Intl.Collator("en");
 
-/** The same on every machine, for what is decided or packed in this order. */
+/** The same order on every machine, for lists that are hashed, packed or decided by. */
 export function byFixedCollation(a: string, b: string): number {
   return fixedCollator.compare(a, b);
 }

@@ -2,7 +2,7 @@ import { agentPrograms, programOfSlug } from "../agents/agentPrograms.js";
 import { errorMessageOf } from "../lib/errorMessage.js";
 import { isJsonObject, parseJsonOrThrow } from "../lib/json.js";
 
-/** The kinds of start that an autonomy boundary can judge. */
+/** The kinds of action that a boundary rule can cover. */
 export const LANE_KINDS = [
   "local-dispatch",
   "supervised-run",
@@ -12,7 +12,7 @@ export const LANE_KINDS = [
 ] as const;
 export type LaneKind = (typeof LANE_KINDS)[number];
 
-/** How a refusal or a question names them. */
+/** The names used in refusals and questions. */
 export const LANE_LABELS: Record<LaneKind, string> = {
   "local-dispatch": "a local agent handoff",
   "supervised-run": "a supervised run start",
@@ -23,10 +23,10 @@ export const LANE_LABELS: Record<LaneKind, string> = {
 
 export type BoundaryVerb = "free" | "ask-first" | "never";
 
-/** Severity: of several rules that match, the highest wins. */
+/** If several rules match, the one with the highest rank wins. */
 export const VERB_RANK: Record<BoundaryVerb, number> = { never: 3, "ask-first": 2, free: 1 };
 
-/** The operator's rule for what may start without a question. `*` matches all. */
+/** The operator's rule on what agents may start without asking. `*` matches everything. */
 export interface BoundaryRule {
   id: string;
   /** An agent id, compared exactly. */
@@ -38,7 +38,7 @@ export interface BoundaryRule {
   createdAt: string;
 }
 
-/** What a start is judged by; null matches only `*`. */
+/** The action to judge. Null matches only `*`. */
 export interface BoundaryInput {
   kind: LaneKind;
   agent: string | null;
@@ -47,11 +47,11 @@ export interface BoundaryInput {
 
 export interface BoundaryVerdict {
   verb: BoundaryVerb;
-  /** Null: no rule matched. */
+  /** Null when no rule matched. */
   matchedRule: BoundaryRule | null;
 }
 
-/** The most severe matching rule decides; between equals, the earlier one. */
+/** The strictest matching rule decides; among equals, the first. */
 export function evaluateBoundary(
   rules: readonly BoundaryRule[],
   input: BoundaryInput,
@@ -78,7 +78,7 @@ export function describeRuleScope(
   ].join(", ");
 }
 
-/** The id that a built-in agent's display label stands for; null for every other label. */
+/** The agent id for a display label, or null when no built-in agent has that label. */
 export function agentIdFromLabel(label: string): string | null {
   const name = label.trim().toLowerCase();
   const program = programOfSlug(name.replaceAll(" ", "-"));
@@ -92,13 +92,16 @@ const OTHER_LABELS: ReadonlyMap<string, string> = new Map([
   ["github copilot", "copilot"],
 ]);
 
-/** Rules are never read in part: the broken one may be a `never`. */
+/**
+ * If any rule is invalid, the whole store counts as unreadable, because the invalid one may be a
+ * `never`.
+ */
 export type BoundaryStoreState =
   | { state: "absent" }
   | { state: "unreadable"; error: string }
   | { state: "valid"; rules: BoundaryRule[] };
 
-/** Reads the stored document. `isRule`: the page and the main process each judge a rule themselves. */
+/** Parses the stored rules. The page and the main process each pass their own check for a rule. */
 export function parseBoundaryRules(
   text: string,
   isRule: (value: unknown) => value is BoundaryRule,
@@ -121,7 +124,7 @@ export function parseBoundaryRules(
     : unreadable("a stored rule failed shape validation");
 }
 
-/** Any text may name an agent. */
+/** Checks only the shape of a rule. Any text is accepted as the agent's name. */
 export function hasBoundaryRuleShape(value: unknown): value is BoundaryRule {
   if (!isJsonObject(value)) return false;
   const { id, agent, kind, projectId, verb, note, createdAt } = value;

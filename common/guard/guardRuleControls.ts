@@ -1,14 +1,14 @@
 /**
- * The rules of the command guard that the operator can set, per board. The guard program knows them
- * by the same ids, titles and defaults: change one side only together with the other.
+ * The rules of the command guard that the operator can set for each board. The guard program has
+ * the same ids, titles and defaults, so change both sides together.
  */
 
-/** Refuse the operation, stop and ask the operator, or let it pass unrecorded. */
+/** Refuse the operation, ask the operator, or let it pass without a record. */
 export type GuardChoice = "deny" | "ask" | "off";
 
 const ALL = ["deny", "ask", "off"] as const;
 
-/** In their order on the page. */
+/** In the order in which the page shows them. */
 export const GUARD_RULE_GROUPS = [
   { id: "git", label: "Git" },
   { id: "files", label: "Deleting files" },
@@ -26,23 +26,23 @@ export interface GuardRule {
   id: string;
   group: GuardRuleGroupId;
   title: string;
-  /** What the guard does when the board's settings say nothing. */
+  /** The decision when the board's settings don't mention the rule. */
   default: "deny" | "ask";
   choices: readonly GuardChoice[];
-  /** What switching the rule off costs. Default: `OFF_MEANS_DEFAULT`. */
+  /** What the operator risks by switching the rule off. Default: `OFF_MEANS_DEFAULT`. */
   offMeans?: string;
-  /** Says it instead while another rule doesn't refuse. */
+  /** Replaces `offMeans` while another rule doesn't refuse the same operations. */
   offMeansWhen?: { rule: string; off: string; ask: string };
   note?: string;
 }
 
-/** In the board's record folder. */
+/** Lies in the board's record folder. */
 export const GUARD_SETTINGS_FILE = "guard.json";
 
 export const OFF_MEANS_DEFAULT =
   "That kind of command then runs without a stop, and the guard records nothing about it.";
 
-/** Undefined for the guard's fixed answers and for a board's own rules. */
+/** Undefined for the guard's fixed answers and for the board's own rules. */
 export function guardRuleSpec(id: string): GuardRule | undefined {
   return RULES_BY_ID.get(id);
 }
@@ -52,8 +52,8 @@ export function isFixedGuardAnswer(id: string): boolean {
 }
 
 /**
- * What switching a rule off costs. `choiceOf` gives what another rule will be set to by then; a rule
- * that it doesn't know counts as shipped.
+ * What the operator risks by switching a rule off. `choiceOf` returns the setting that another rule
+ * will have at that time, or undefined for its default.
  */
 export function offMeansFor(
   id: string,
@@ -65,7 +65,10 @@ export function offMeansFor(
   return other === "deny" ? offMeans : offMeansWhen[other];
 }
 
-/** Answers that are no rules about a command: the guard itself failed, and always asks. */
+/**
+ * Answers that follow from a failure of the guard itself. They always ask the operator and can't be
+ * set.
+ */
 export const GUARD_FIXED = [
   { id: "guard.error", title: "the guard could not evaluate this command", decision: "ask" },
   { id: "guard.timeout", title: "this command is too complex to check in time", decision: "ask" },
@@ -74,7 +77,7 @@ export const GUARD_FIXED = [
 export const GUARD_FIXED_SAYS =
   "When the guard itself fails on a command, or runs out of time on it, it asks you: that is the guard failing, not a rule about commands, so it stays on.";
 
-/** In their order on the page, group by group. */
+/** Group by group, in the order in which the page shows them. */
 export const GUARD_RULES: readonly GuardRule[] = [
   { id: "git.reset_hard", group: "git", title: "git reset --hard", default: "ask", choices: ALL },
   {

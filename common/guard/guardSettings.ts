@@ -1,8 +1,10 @@
 import type { GuardChoice } from "./guardRuleControls.js";
 
-/** What a board's guard settings file makes of each rule, as the guard program reads it. */
+/** The effect of a board's guard settings file on each rule. */
 export interface GuardSettingsView {
-  /** An unreadable file shows the defaults here; the guard then asks before every operation. */
+  /**
+   * With an unreadable file the defaults are shown here, and the guard asks before every operation.
+   */
   state: "absent" | "ok" | "unreadable";
   problems: GuardSettingsProblem[];
   /** By rule id, for every rule of the catalogue. */
@@ -15,15 +17,15 @@ export type GuardSettingsProblem =
   | "disabled_not_a_list"
   | "decisions_not_an_object"
   | "rules_not_a_list"
-  /** Some number would change if the file were written anew, so it can't be changed from here. */
+  /** Rewriting the file would change a number in it, so it can't be edited from the page. */
   | "inexact_numbers";
 
 export interface CustomGuardRule {
   id: string;
   title: string;
-  /** The rule's own decision. */
+  /** The decision that the rule itself names. */
   default: "ask" | "deny";
-  /** What applies now. */
+  /** The decision that applies now. */
   choice: GuardChoice;
 }
 
@@ -36,11 +38,11 @@ export type GuardRulesRead =
   | ({
       ok: true;
       filePath: string;
-      /** SHA-256 of the file's bytes; null when there is no readable file. */
+      /** SHA-256 of the file's bytes. Null when there is no readable file. */
       digest: string | null;
-      /** The file is there and can't be read. */
+      /** Set when the file exists but can't be read. */
       readError?: string;
-      /** The rules that changes on the board's record name; null when it can't be verified. */
+      /** Rules that the board's record names as changed. Null when the record can't be verified. */
       recordedRules: string[] | null;
     } & GuardSettingsView)
   | { ok: false; message: string };
@@ -48,11 +50,11 @@ export type GuardRulesRead =
 export interface GuardRulesChangeRequest {
   boardFolderPath: string;
   changes: GuardRuleChange[];
-  /** The `digest` of the read that the change was made on. */
+  /** The `digest` of the settings that the operator changed. */
   baseDigest: string | null;
 }
 
-/** Why a set of changes can't be made to the file. */
+/** Why the file can't be changed as asked. */
 export type GuardChangeRefusal =
   | "no_changes"
   | "unreadable"
@@ -70,7 +72,7 @@ export type GuardRulesSaveResult =
   | {
       ok: true;
       read: GuardRulesRead;
-      /** Null when the file was saved but the board's record didn't take the change. */
+      /** Null when the file was saved but the change couldn't be put on the record. */
       chainPosition: number | null;
       warning?: string;
       /** Why the change isn't on the record. */

@@ -1,17 +1,21 @@
-/** What is known of the command guard that stands before a coding agent's tool calls. */
+/** The state of the command guard, which judges a coding agent's tool calls before they run. */
 
-/** One of several guards, and the tools it watches as the settings name them. */
+/** One of several guards, with the tools that it watches as the settings name them. */
 export interface GuardCoverage {
   program: string;
   matchers: string[];
 }
 
 /**
- * How the guard is set up in the coding agent's settings. Each state carries what is needed to say
- * what to do. Only `configured` lets a guard program be started, and even that proves nothing yet.
+ * How the guard is set up in the coding agent's settings. Each state carries what the page needs to
+ * suggest a fix. A guard program is started only when the state is `configured`, which doesn't yet
+ * prove that it works.
  */
 export type GuardSetup =
-  /** The guard's own program lies where no hook command can name it; `userFolder` is to blame. */
+  /**
+   * The guard's program lies at a path that no hook command can contain. `userFolder` is the part
+   * that causes it.
+   */
   | { state: "program-path-unusable"; program: string; problem: string; userFolder: string | null }
   /** No board is connected. */
   | { state: "no-record" }
@@ -21,17 +25,17 @@ export type GuardSetup =
   | { state: "not-installed" }
   /** The settings file can't be read. */
   | { state: "unreadable"; detail: string }
-  /** The settings turn every hook off. */
+  /** The settings switch off every hook. */
   | { state: "hooks-off"; settingsPath: string }
-  /** Several guards run on the same tool calls. */
+  /** Several guards watch the same tools. */
   | { state: "two-guards"; programs: string[] }
-  /** Several run, each on tools that the others never watch. */
+  /** Several guards are set up, each for tools that the others don't watch. */
   | { state: "split-guards"; guards: GuardCoverage[] }
-  /** Several run, and nobody can tell whether they meet. */
+  /** Several guards are set up, and it isn't clear whether they watch the same tools. */
   | { state: "overlap-unknown"; guards: GuardCoverage[] }
-  /** The entry isn't in the form that Connect writes. */
+  /** The entry doesn't have the form that Connect writes. */
   | { state: "unrecognised"; detail: string }
-  /** The guard runs from another installed copy; `helper` could replace it. */
+  /** The guard belongs to another installed copy. `helper` can replace it. */
   | {
       state: "other-copy";
       program: string;
@@ -39,14 +43,17 @@ export type GuardSetup =
       board: string;
       unreachable?: true;
     }
-  /** `elsewhere`: it belongs to another copy. `missing`: parts of this one's program are gone. */
+  /**
+   * `elsewhere` means that the program belongs to another copy. `missing` lists files of this
+   * copy's program that are gone.
+   */
   | { state: "program-missing"; program: string; elsewhere?: true; missing?: string[] }
   /** A program that this application didn't install. */
   | { state: "foreign-program"; program: string }
   | { state: "program-blocked"; program: string; detail: string }
-  /** The guard records to another board, or names none. */
+  /** The guard records to another board, or to none. */
   | { state: "other-record"; hookBoard: string | null }
-  /** This application's guard, in a form of an earlier version. */
+  /** This application's guard, in the form that an earlier version wrote. */
   | {
       state: "older-form";
       program: string;
@@ -54,21 +61,21 @@ export type GuardSetup =
       detail: string;
       cause: "shell" | "connect-program";
     }
-  /** Set up, beside entries of copies that are gone. */
+  /** The guard is set up, but next to entries of copies that no longer exist. */
   | { state: "stale-entry"; program: string; board: string; dead: string[] }
   | ConfiguredGuard;
 
 export interface ConfiguredGuard {
   state: "configured";
   program: string;
-  /** The program is the connection helper, which runs the guard through its `hook` word. */
+  /** The program is the connection helper, which acts as the guard when called with `hook`. */
   multiplexed: boolean;
   board: string;
-  /** Why the helper stands in: these parts of the guard's own program are missing. */
+  /** Files of the guard's own program that are missing, so that the helper stands in. */
   viaHelper?: string[];
 }
 
-/** The set-up, with `configured` put to the test: installed means that the guard answered. */
+/** The state after testing a configured guard: `installed` means that it answered. */
 export type GuardInstallState =
   | Exclude<GuardSetup, ConfiguredGuard>
   | (Omit<ConfiguredGuard, "state"> & { state: "installed" })
@@ -80,7 +87,7 @@ export interface RecentGuardStatus {
   checkedAt: number;
 }
 
-/** The guard's judgement of one command. */
+/** The guard's decision on one command. */
 export type GuardCheckVerdict =
   | { decision: "allowed" }
   | {
@@ -88,11 +95,11 @@ export type GuardCheckVerdict =
       title: string;
       why: string;
       rule: string;
-      /** Further rules that the command trips. */
+      /** Further rules that the command matches. */
       also: string[];
     };
 
-/** What became of asking a guard program. */
+/** The result of asking a guard program. */
 export type GuardAnswer =
   | { ok: true; verdict: GuardCheckVerdict }
   | { ok: false; reason: "program-missing"; program: string }
@@ -101,7 +108,10 @@ export type GuardAnswer =
   | { ok: false; reason: "failed"; detail: string }
   | { ok: false; reason: "unreadable-answer"; raw: string };
 
-/** The example is only judged, never run. Without a configured guard nobody was asked. */
+/**
+ * The result of a trial. The example command is judged but never run. If no guard is configured,
+ * none was asked.
+ */
 export type GuardDryRunResult = { example: string } & (
   | GuardAnswer
   | { ok: false; reason: "not-ready"; install: GuardSetup }

@@ -1,4 +1,4 @@
-/** One agent audits what another one answered, and the operator's own programs hear of it. */
+/** One agent audits the response of another. The operator's own programs can be notified. */
 
 export interface AgentAuditRequest {
   taskId: string;
@@ -14,7 +14,7 @@ export interface AgentAuditRequest {
   projectContext?: string;
 }
 
-/** What the page sends: the project itself stands for its id. */
+/** What the page sends. It names the project itself in place of its id. */
 export interface RunAuditRequest extends Omit<AgentAuditRequest, "projectId"> {
   boardFolderPath: string;
   project: { id: string; title?: string };
@@ -68,7 +68,7 @@ export type AgentAuditResult =
       kind: "completed";
       auditId: string;
       response: AuditResponse;
-      /** Those that the operator has to see. */
+      /** Findings that the operator has to see. */
       escalatedFindings: AuditFinding[];
       outcome: "escalated" | "auto_resolved";
     };
@@ -92,19 +92,19 @@ export type AutomationEventType =
   | "audit.skipped"
   | "authority.decision_needed";
 
-/** A receiver as the page may know it: without its signing secret. */
+/** A receiver without its signing secret, which the page must not get. */
 export interface ListedWebhook {
   id: string;
   name?: string;
   url: string;
   enabled: boolean;
-  /** Empty: every event. */
+  /** When empty, the receiver gets every event. */
   events: string[];
   createdAt?: string;
   updatedAt?: string;
 }
 
-/** What became of one event for one receiver. */
+/** The result of sending one event to one receiver. */
 export interface DeliveryRecord {
   id: string;
   webhookId: string;

@@ -17,13 +17,18 @@ export interface HostedDependencies {
   apiBase: string;
   fetch: typeof globalThis.fetch;
   getToken(): Promise<string | null>;
-  /** Changes whenever another account may be signed in. */
+  /** Changes whenever a different account may have signed in. */
   getSessionGeneration(): number;
-  /** The requests are a browser's, which sends one again when the connection closes early. */
+  /**
+   * The request goes out from a browser, which may send it again when the connection closes early.
+   */
   mayRepeat?: boolean;
 }
 
-/** What an operator without a good sign-in is told. The desktop and the web workspace say it apart. */
+/**
+ * The texts for an operator who isn't signed in. The desktop and the web workspace word them
+ * differently.
+ */
 export interface SignInWords {
   signedOut: string;
   expired: string;
@@ -32,28 +37,29 @@ export interface SignInWords {
 export const REJECTED_IN_DESKTOP =
   "Ostrand cloud sign-in was rejected by the backend. Open Settings and sign in again.";
 
-/** One operation of the hosted service, with the words that it has for its failures. */
+/** One operation of the hosted service, with its error texts. */
 interface HostedCall<Payload extends object, Kind extends string = never> extends SignInWords {
   /** Begins with `/v1/`. */
   path: string;
-  /** With one it is a POST. */
+  /** If present, the request is a POST. */
   body?: JsonObject;
-  /** Stands before the reason, as in "Network error calling synthesize". */
+  /** Begins the error text, as in "Network error calling synthesize". */
   unreachable: string;
-  /** It costs nothing, so that a 402 is a refusal like any other. */
+  /** The call costs nothing, so a 402 is treated like any other refusal. */
   isFree?: boolean;
-  /** Judges the JSON of a success, which can be of any kind. */
+  /** Validates the JSON of a successful answer. */
   read(json: JsonValue): HostedResult<Payload, Kind>;
 }
 
 export const ACCOUNT_CHANGED = "Account changed. Reload before continuing.";
-/** A model may work for minutes behind one call, and what it writes is long. */
+/** Some calls wait minutes for a model, which writes long answers. */
 export const MODEL_TIMEOUT_MS = 160_000;
 const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
 
 /**
- * Makes one call with the operator's token, which goes to the service's own origin and into no
- * message. A refresh after `auth_expired` is the caller's: see `withAuthRefreshRetry`.
+ * Makes one call with the operator's token. The token goes only to the service's own origin and
+ * into no error text. Refreshing the token after `auth_expired` is up to the caller, see
+ * `withAuthRefreshRetry`.
  */
 export async function callHosted<Payload extends object, Kind extends string = never>(
   call: HostedCall<Payload, Kind>,
@@ -68,7 +74,7 @@ export async function callHosted<Payload extends object, Kind extends string = n
 async function exchange<Payload extends object, Kind extends string>(
   call: HostedCall<Payload, Kind>,
   { apiBase, fetch, getToken, getSessionGeneration }: HostedDependencies,
-  /** Learns whether the service may have done its work, whatever comes of the answer. */
+  /** Set to true when the service may have done the work, even if the answer is lost. */
   request: { mayBeCharged: boolean },
 ): Promise<HostedResult<Payload, Kind>> {
   if (!isSet(apiBase)) {
@@ -78,7 +84,7 @@ async function exchange<Payload extends object, Kind extends string>(
     const generation = getSessionGeneration();
     const token = await getToken();
     if (!token) return { ok: false, error: "auth_missing", message: call.signedOut };
-    // The hosting in front of the service takes the standard authorization header for itself.
+    // The hosting in front of the service uses the standard authorization header itself.
     const headers = { "X-JWT-Token": token };
     const response = await fetchAccountJson(
       apiBase + call.path,
@@ -86,7 +92,7 @@ async function exchange<Payload extends object, Kind extends string>(
       { timeoutMs: MODEL_TIMEOUT_MS, maxBytes: MAX_ANSWER_BYTES, secrets: [token], fetch },
     );
     request.mayBeCharged = response.ok || isLostBehindGateway(response);
-    // What one account's token brought is never shown to the next one.
+    // An answer to one account's request must never be shown to another account.
     if (getSessionGeneration() !== generation) throw new Error(ACCOUNT_CHANGED);
     const { status, statusText, data, json } = response;
     if (status === 401) return { ok: false, error: "auth_expired", status, message: call.expired };
@@ -106,12 +112,12 @@ async function exchange<Payload extends object, Kind extends string>(
   }
 }
 
-/** A server in between gave up waiting for the service, which goes on with its work. */
+/** A gateway gave up waiting, while the service behind it may go on with the work. */
 function isLostBehindGateway({ status, data }: AccountFetchResponse): boolean {
   return (status === 502 || status === 504) && data === null;
 }
 
-/** What isn't in order stays here; nothing is sent. */
+/** The answer to an invalid request, which isn't sent. */
 export function validationFailure(message: string) {
   return { ok: false, error: "validation", message } as const;
 }

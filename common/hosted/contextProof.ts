@@ -1,7 +1,7 @@
-/** The public check of what a planned roadmap was made from. Anybody can make it, without an account. */
+/** The public check of the sources from which a roadmap was planned. It needs no account. */
 
 export interface ContextProof {
-  /** SHA-256 of everything that went in. */
+  /** SHA-256 of all sources together. */
   bundleHash: string;
   injectionId: string;
   /** A path of the hosted service. */
@@ -22,8 +22,8 @@ export type ContextProofResult =
     };
 
 /**
- * The address that a stored path stands for; absent unless it is a public one of this service as it
- * is written. Paths come from stored roadmaps, and `..` or an escaped slash would lead elsewhere.
+ * The address for a stored path, or undefined unless it is a public path of this service exactly as
+ * written. Paths come from stored roadmaps, and `..` or an escaped slash would lead elsewhere.
  */
 export function publicVerifyAddress(origin: string, path: unknown): string | undefined {
   if (typeof path !== "string" || !path.startsWith(PUBLIC_PREFIX)) return undefined;

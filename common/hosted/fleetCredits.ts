@@ -13,7 +13,7 @@ const DESKTOP_WORDS: SignInWords = {
   expired: REJECTED_IN_DESKTOP,
 };
 
-/** The prepaid credit wallet of the signed-in account, as the service tells of it. */
+/** Reads the prepaid balance of the signed-in account. */
 export function handleFleetCredits(
   dependencies: HostedDependencies,
   words = DESKTOP_WORDS,

@@ -1,6 +1,7 @@
 /**
- * Turns the operator's idea into a roadmap: a decision on the route, perhaps his approval, then one
- * execution. Nothing is kept between two requests, and no answer holds token, key or grant.
+ * Turns the operator's idea into a roadmap. The service first decides on a route, the operator may
+ * have to approve it, and then it runs once. Nothing is kept between requests, and no answer
+ * contains a token, key or grant.
  */
 
 import { BYO_PROVIDERS, type ProviderKeys } from "../account/account.js";
@@ -31,7 +32,7 @@ import {
   type RoutingAuthorization,
 } from "./routingAnswers.js";
 
-/** What one run of either operation works with. */
+/** The input of both operations. */
 export interface RoadmapTask {
   request: GenerateRequest;
   profile: TaskProfile;
@@ -40,17 +41,17 @@ export interface RoadmapTask {
 }
 
 export interface PlanningDependencies extends RoutingDependencies {
-  /** Null where the operator's own provider keys can't be used. */
+  /** Null where the operator's own provider keys aren't available. */
   ownKeys: {
     read(): Promise<ProviderKeys>;
     execute(task: RoadmapTask, authorization: RoutingAuthorization): Promise<GenerateAnswer>;
   } | null;
 }
 
-/** The sentences in which the desktop and the web workspace differ. */
+/** The texts that differ between the desktop and the web workspace. */
 export interface PlanningWords extends SignInWords {
   noOwnKey: string;
-  /** In place of the exact reason why an approval isn't in order. */
+  /** Replaces the exact reason why an approval is invalid. */
   invalidApproval?: string;
 }
 
@@ -149,7 +150,7 @@ export async function handleFleetGenerateApproval(
   }
 }
 
-/** The request's own fields, or the first thing that is wrong with them. */
+/** The validated fields of the request, or a sentence about the first invalid one. */
 function generateRequestOf(input: unknown): GenerateRequest | string {
   if (!isJsonObject(input)) return "input must be an object";
   const { idea, context, workflow, agents, dataClasses, apiMode } = input;
@@ -208,7 +209,7 @@ function approvalQuestion({ selected }: RoutingDecision): string {
     : "Ombrin requires operator review, but no eligible model was selected.";
 }
 
-/** The decision says whose key pays, whatever was asked for. */
+/** The service's decision says whose key pays, whatever the request asked for. */
 async function executeApprovedRoute(
   task: RoadmapTask,
   decision: RoutingDecision,

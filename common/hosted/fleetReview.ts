@@ -20,7 +20,7 @@ const DESKTOP_WORDS: SignInWords = {
   expired: REJECTED_IN_DESKTOP,
 };
 
-/** Has several model providers review a project, for an operator without agents or keys of his own. */
+/** Has several model providers review a project, for an operator without agents or API keys. */
 export async function handleFleetReview(
   input: unknown,
   dependencies: HostedDependencies,

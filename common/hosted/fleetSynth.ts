@@ -16,7 +16,10 @@ const DESKTOP_WORDS: SignInWords = {
     "Ostrand cloud sign-in was rejected by the backend. Open Settings and sign in again, or keep using local installed-agent bridges.",
 };
 
-/** Has the service make one answer of the agents' responses to a broadcast. It is passed on unread. */
+/**
+ * Has the service combine the agents' responses to a broadcast into one answer, which is returned
+ * as it is.
+ */
 export async function handleFleetSynthesize(
   input: unknown,
   dependencies: HostedDependencies,
@@ -38,7 +41,7 @@ export async function handleFleetSynthesize(
 
 const isFilled = (value: unknown) => typeof value === "string" && value !== "";
 
-/** The request's own fields, or the sentence that says what is wrong with them. */
+/** The validated fields of the request, or a sentence about an invalid one. */
 function synthesisBody(input: unknown): JsonObject | string {
   if (!isJsonObject(input)) return "input must be an object";
   const { broadcastId, missionId, auditNature, agentResponses } = input;

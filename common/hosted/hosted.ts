@@ -1,4 +1,4 @@
-/** For every call to an address that the maker of the build hasn't filled in. */
+/** The answer to every call while the build names no hosted service. */
 export const NO_HOSTED_SERVICE_MESSAGE =
   "This build of Ostrand has no hosted service. Nothing was sent.";
 
@@ -11,7 +11,7 @@ type HostedError =
   | "backend_error"
   | "network";
 
-/** `Kind`: what one client refuses for besides. */
+/** `Kind` adds error codes that only one operation has. */
 export interface HostedFailure<Kind extends string = never> {
   ok: false;
   error: HostedError | Kind;
@@ -19,6 +19,6 @@ export interface HostedFailure<Kind extends string = never> {
   status?: number;
 }
 
-/** The answer of every call to the hosted service. It never fails by an error. */
+/** The answer of every call to the hosted service. Such calls never throw. */
 export type HostedResult<Payload extends object, Kind extends string = never> =
   ({ ok: true } & Payload) | HostedFailure<Kind>;

@@ -1,4 +1,4 @@
-/** Reviews and comparisons by several model providers of the hosted service. */
+/** Reviews and comparisons that several model providers make for the hosted service. */
 
 export interface FleetReviewRequest {
   missionId: string;
@@ -7,11 +7,11 @@ export interface FleetReviewRequest {
   sourceKind?: string;
   sourceTarget?: string;
   sourceContext?: string;
-  /** Lower-case ids; the service's usual pair when absent. */
+  /** Lower-case ids. When absent, the service uses its default pair. */
   providers?: readonly string[];
 }
 
-/** A score that the service didn't give is absent: shown as 0 it would be a very low one. */
+/** A score that the service didn't give is absent, since 0 would read as a very low one. */
 export interface FleetReview {
   synthesizedResponse: string;
   veldrumScore?: number;
@@ -29,11 +29,11 @@ export interface ProviderResponse {
 
 export interface FleetCompareRequest {
   projectId: string;
-  /** The agent's return. */
+  /** The text of the agent's return. */
   returnBody: string;
   /** The project's recorded decisions. */
   canonText: string;
 }
 
-/** Without any score: none may stand for drift. */
+/** Has no score, so that none can be mistaken for a measure of drift. */
 export type FleetComparison = Pick<FleetReview, "synthesizedResponse" | "requestId">;

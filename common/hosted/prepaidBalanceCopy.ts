@@ -1,6 +1,7 @@
 /**
- * The words for a hosted call that isn't paid for (HTTP 402), the same in the desktop and on the
- * web. The application sells nothing: an administrator adds credits, so nobody is told to buy any.
+ * The texts for a hosted call that isn't paid for (HTTP 402), on the desktop and on the web. The
+ * application sells nothing: an administrator adds credits, so the texts never tell anybody to buy
+ * some.
  */
 
 interface PaymentRefusal {
@@ -8,7 +9,7 @@ interface PaymentRefusal {
   message: string;
 }
 
-/** `detail`: that of the service's answer, whatever it is. */
+/** `detail` is that member of the service's answer, which can have any shape. */
 export function paymentRequired(detail: unknown): PaymentRefusal {
   const fields = new Map<string, unknown>(
     typeof detail === "object" && detail !== null ? Object.entries(detail) : [],
@@ -37,12 +38,15 @@ export function insufficientCreditsMessage(requiredUsd: unknown, availableUsd: u
     ? Math.max(Math.round(availableUsd * 100), 0)
     : undefined;
   const short = "Not enough prepaid balance to run this";
-  // At two decimals there may be no shortfall to show.
+  // Rounded to cents, the two amounts may show no shortfall.
   if (ceiling === undefined || available === undefined || ceiling <= available) return `${short}.`;
   return `${short}: it can cost up to ${dollars(ceiling)} and ${dollars(available)} is available.`;
 }
 
-/** The smallest whole number of cents that isn't below the amount: 0.07 is 7 cents, not 8. */
+/**
+ * The smallest whole number of cents that covers the amount. Avoids the rounding error that would
+ * make 0.07 cost 8 cents.
+ */
 function centsToCover(usd: unknown): number | undefined {
   if (!isAmount(usd)) return undefined;
   if (usd <= 0) return 0;
@@ -66,7 +70,7 @@ const PURCHASE_INSTRUCTIONS = [
   /\badd(?:ing)?\s+(?:(?:some|more|extra|additional|prepaid|to)\s+)*(?:your\s+)?(?:credits?|funds|money|balance)\b/i,
 ];
 
-/** The message without the sentences that say to buy credits; absent when nothing else is left. */
+/** The message without any sentence that says to buy credits. Undefined when nothing remains. */
 function withoutPurchaseInstruction(message: string): string | undefined {
   if (!isPurchaseInstruction(message)) return message;
   const rest = sentencesOf(message)
@@ -80,7 +84,7 @@ function isPurchaseInstruction(text: string): boolean {
   return PURCHASE_INSTRUCTIONS.some((pattern) => pattern.test(text));
 }
 
-/** Each with the blanks behind it, so that the rest can be joined as it stood. */
+/** Each sentence keeps the blanks after it, so that joining them restores the text. */
 function sentencesOf(message: string): string[] {
   const sentences: string[] = [];
   let start = 0;

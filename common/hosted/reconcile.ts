@@ -1,14 +1,14 @@
 import type { HostedResult } from "./hosted.js";
 
-/** Whether an agent's own words agree with what its work shows. */
+/** Compares what an agent says about its work with what the work shows. */
 export interface ReconcileRequest {
   boardFolderPath: string;
   taskId: string;
   agentId: string;
   workspacePath: string;
-  /** The return's report. */
+  /** The path of the agent's report. */
   reportPath?: string;
-  /** Judged when no report can be read. */
+  /** The agent's own account, used when no report can be read. */
   narrative?: string;
 }
 
@@ -25,7 +25,7 @@ export interface ReconcileResponse {
   divergences: readonly Divergence[];
   claimMethod: string;
   claimsSent: number;
-  /** Of the evidence that was sent. */
+  /** SHA-256 of the evidence that was sent. */
   evidenceSha256: string;
 }
 

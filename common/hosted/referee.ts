@@ -1,13 +1,13 @@
-/** Asking the hosted referee whether a return goes against recorded decisions. */
+/** Asks the hosted referee whether a return contradicts recorded decisions. */
 
 export interface DriftCompareRequest {
   /** The company whose models the agent runs on. */
   primaryVendor: string;
-  /** Every further company that the referee must not come from. */
+  /** Further companies that the referee must not be from. */
   avoidVendors?: readonly string[];
   decisions: readonly { summary: string }[];
   agentReturn: string;
-  /** `auto`: nobody pressed for it. */
+  /** `auto` means that the check began without the operator's click. */
   origin?: "auto";
 }
 
@@ -17,7 +17,10 @@ export interface Contradiction {
   referee_side: string;
 }
 
-/** Only a checked answer of an independent referee is one; an empty list then means no drift. */
+/**
+ * `ok` means that an independent referee gave a valid answer. Only then does an empty list mean
+ * that there is no drift.
+ */
 export type DriftCompareResult =
   | {
       ok: true;

@@ -1,6 +1,6 @@
 /**
- * Planning a roadmap with a model. A gate of the hosted service chooses the model; some routes wait
- * for the operator's word, and then the same request is sent again with it.
+ * Planning a roadmap with a model. The hosted service chooses the model. Some routes need the
+ * operator's approval, after which the same request is sent again with the approval.
  */
 import { BYO_PROVIDERS, type ByoProvider } from "../account/account.js";
 import type { JsonObject } from "../lib/json.js";
@@ -22,13 +22,13 @@ export interface GenerateRequest {
   context?: string;
   workflow?: string;
   agents?: readonly string[];
-  /** What the texts hold; `internal` when absent. */
+  /** How sensitive the texts are. Default: `internal`. */
   dataClasses?: readonly DataClass[];
-  /** `byo`: the operator's own key pays. */
+  /** `byo` means that the operator's own API key is charged. */
   apiMode?: "metered" | "byo";
 }
 
-/** The request whose route waits, with the operator's reason for letting it pass. */
+/** A request whose route needs approval, with the operator's reason for approving it. */
 export interface GenerateApprovalRequest extends GenerateRequest {
   approvalRequestId: string;
   reason: string;
@@ -62,7 +62,7 @@ export interface RoutingDecision {
   decidedAt: string;
 }
 
-/** `response`: the roadmap. The page checks its shape. */
+/** `response` is the roadmap. The page checks its shape. */
 export type GenerateAnswer =
   | HostedResult<{ response: JsonObject }, "byo_no_key">
   | (HostedFailure<"approval_required"> & {
@@ -71,7 +71,7 @@ export type GenerateAnswer =
       decision: RoutingDecision;
     });
 
-/** What the gate judges a task by. The texts themselves aren't in it. */
+/** The facts by which the service chooses a route. They don't include the texts themselves. */
 export interface TaskProfile {
   taskFamily: "roadmap_generation";
   riskClass: "R1";
@@ -83,7 +83,7 @@ export interface TaskProfile {
 }
 
 const MAX_INPUT_TOKENS = 200_000;
-/** What the service adds around the operator's texts. */
+/** An estimate of what the service adds to the operator's texts. */
 const PROMPT_TOKENS = 1000;
 const CHARACTERS_PER_TOKEN = 4;
 
@@ -104,7 +104,7 @@ export function buildTaskProfile({
   };
 }
 
-/** What a one-time grant allows. */
+/** The route that a one-time grant allows. */
 export interface GrantedRoute {
   provider: ByoProvider;
   model: string;
@@ -112,7 +112,7 @@ export interface GrantedRoute {
   catalogHash: string;
 }
 
-/** Whether a grant is for the very route that was decided, and the operator saw. */
+/** Whether a grant covers exactly the route that was decided and shown to the operator. */
 export function isGrantFor(
   { selected, ...decision }: RoutingDecision,
   grant: GrantedRoute,

@@ -1,4 +1,4 @@
-/** Requests to the service's routing gate, and the reading of its answers. */
+/** Requests to the service that chooses a model, and the validation of its answers. */
 
 import { type AccountFetchResponse, fetchAccountJson, jsonPost } from "../account/accountFetch.js";
 import { errorMessageOf } from "../lib/errorMessage.js";
@@ -9,7 +9,7 @@ import type { HostedFailure } from "./hosted.js";
 import { paymentRequired } from "./prepaidBalanceCopy.js";
 
 export interface RoutingDependencies extends HostedDependencies {
-  /** False once the account isn't the one that the request came from. */
+  /** False once another account has signed in since the request began. */
   isSessionCurrent(): boolean;
 }
 
@@ -18,15 +18,15 @@ const MAX_ANSWER_BYTES = 1024 * 1024;
 
 interface RoutingRequest {
   path: string;
-  /** With one it is a POST. */
+  /** If present, the request is a POST. */
   body?: JsonObject;
   token: string;
-  /** What else must not stand in a failure's text. */
+  /** Further texts to remove from error messages. */
   secrets: readonly string[];
   timeoutMs?: number;
 }
 
-/** An answer that comes after the account changed is dropped. */
+/** Drops an answer that arrives after the account changed. */
 export async function routingFetch(
   { apiBase, fetch, isSessionCurrent }: RoutingDependencies,
   { path, body, token, secrets, timeoutMs = ROUTING_TIMEOUT_MS }: RoutingRequest,
@@ -42,7 +42,7 @@ export async function routingFetch(
   return answer;
 }
 
-/** A request that brought no answer, in words that begin with what was tried. */
+/** The answer to a request that brought no response. `attempt` says what was tried. */
 export function networkFailure(attempt: string, error: unknown): HostedFailure {
   return { ok: false, error: "network", message: `${attempt}: ${errorMessageOf(error)}` };
 }

@@ -1,4 +1,4 @@
-/** What the routing gate of the hosted service answers. Only known fields go on. */
+/** Validates the answers of the service that chooses a model. Unknown fields are dropped. */
 import { isJsonObject, isTextList } from "../lib/json.js";
 import {
   byoProviderOf,
@@ -7,7 +7,7 @@ import {
   type RoutingDecision,
 } from "./roadmapRouting.js";
 
-/** A one-time permission to run one route. No screen and no text ever holds its token. */
+/** A one-time permission to use one route. Its token must never appear on a screen or in a text. */
 export interface RoutingAuthorization extends GrantedRoute {
   token: string;
 }
@@ -105,7 +105,7 @@ export function parseRouteAuthorization(value: unknown): RoutingAuthorization | 
   return { token, provider, model, taskProfileHash, catalogHash };
 }
 
-/** Of money, tokens or time. */
+/** Whether the value is an amount of money, tokens or time. */
 export function isAmount(value: unknown): value is number {
   return typeof value === "number" && Number.isFinite(value) && value >= 0;
 }

@@ -1,8 +1,8 @@
-/** Posting to a Slack channel what the operator approved, to the letter. */
+/** Posts a text to a Slack channel exactly as the operator approved it. */
 
 export interface SlackConnection {
   id: string;
-  /** The channel, as the operator named it. */
+  /** The operator's name for the channel. */
   label: string;
 }
 
@@ -26,7 +26,7 @@ export type SlackPrepared =
       ok: true;
       approvalId: string;
       digest: string;
-      /** The text that the channel will show. */
+      /** The text as the channel will show it. */
       preview: string;
       connectorLabel: string;
       expiresAt: string;
@@ -43,9 +43,9 @@ export interface SendSlackRequest extends PrepareSlackRequest {
 export type SlackSent =
   | { status: "refused"; message: string }
   | {
-      /** `unreported`: nobody can say whether it arrived. */
+      /** `unreported` means that it isn't known whether the post arrived. */
       status: "delivered" | "rejected" | "unreported";
-      /** Whether the board's record says what became of it. */
+      /** Whether the result of the post is on the board's record. */
       outcomeRecorded: boolean;
       detail?: string;
     };

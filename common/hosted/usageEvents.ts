@@ -1,10 +1,10 @@
-/** An event exactly as the page hands it over to be sent. */
+/** An event exactly as the page hands it over for sending. */
 export interface AnalyticsWireEvent {
   event: string;
   properties: Readonly<Record<string, string | boolean | number>>;
 }
 
-/** Only what was sent may leave the page's queue. */
+/** The page removes events from its queue only when they were sent. */
 export type AnalyticsSendAnswer =
   | { ok: true; sent: number }
   | { ok: false; sent: 0; reason: "no_token" | "empty" | "rejected" | "network" };

@@ -5,9 +5,9 @@ import type { HostedResult } from "./hosted.js";
 
 export const DEFAULT_PROVIDERS = ["openai", "anthropic"];
 
-/** One question to several model providers, whose answers the service joins. */
+/** A question that the service puts to several model providers, and whose answers it combines. */
 interface LaneQuestion<Answer> {
-  /** What the operator's messages call it: "review" or "compare". */
+  /** The word for it in messages to the operator: "review" or "compare". */
   name: string;
   prompt: string;
   persona: string;
@@ -60,13 +60,13 @@ export function askVeldrumLane<Answer>(
   );
 }
 
-/** At most so much of a text that is sent, with a mark that says what was cut. */
+/** Cuts a text that is too long to send, and marks what was left out. */
 export function boundedFor(text: string, maxLength: number, what: string): string {
   const trimmed = withoutSecrets(text).trim();
   return trimmed.length > maxLength ? `${trimmed.slice(0, maxLength)}\n\n[${what}]` : trimmed;
 }
 
-/** The first of the fields that holds no text, as a sentence. */
+/** A sentence about the first field without text, or undefined when all have some. */
 export function missingText(input: JsonObject, fields: readonly string[]): string | undefined {
   const missing = fields.find((field) => !filledText(input[field]));
   return missing && `${missing} must be a non-empty string`;

@@ -10,7 +10,7 @@ import {
 } from "./contextProof.js";
 import { NO_HOSTED_SERVICE_MESSAGE } from "./hosted.js";
 
-/** Checks the proof of a roadmap's context, as anybody could: no token goes along. */
+/** Checks the proof of a roadmap's sources. The check is public, so no token is sent. */
 export async function handleVerifyContextProof(
   verifyUrl: unknown,
   { apiBase, fetch }: Pick<HostedDependencies, "apiBase" | "fetch">,

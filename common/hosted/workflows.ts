@@ -1,4 +1,4 @@
-/** What a project is about. */
+/** The kinds of project. */
 export const WORKFLOWS = [
   "build",
   "maintain",

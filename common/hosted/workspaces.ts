@@ -1,4 +1,4 @@
-/** Shared workspaces of the hosted service: their members, their conversation and their reviews. */
+/** Shared workspaces of the hosted service, with their members, conversation and reviews. */
 import type { JsonObject } from "../lib/json.js";
 
 export const TEAM_ACTIONS = [
@@ -33,13 +33,15 @@ export const nominationStatuses = ["NOMINATED", "ACCEPTED", "DECLINED", "REVISED
 
 interface WorkspaceRequest {
   workspaceId?: string;
-  /** Who owns the workspace, when another account does. */
+  /** The owner of the workspace, if it isn't the signed-in account. */
   workspaceTenant?: string;
-  /** Of the last answer: another account's data must not mix with what the page holds. */
+  /**
+   * From the last answer. It keeps data of another account from mixing with what the page shows.
+   */
   expectedSessionGeneration?: number;
 }
 
-/** Which fields an action needs is judged in the main process. */
+/** The main process checks which fields an action needs. */
 export interface TeamRequest extends WorkspaceRequest {
   action: TeamAction;
   offset?: number;
@@ -48,13 +50,13 @@ export interface TeamRequest extends WorkspaceRequest {
   ttlHours?: number;
   invitationId?: string;
   decision?: "admit" | "decline";
-  /** An invitation code: whoever has it can join. */
+  /** An invitation code. Anybody who has it can join. */
   token?: string;
   before?: number;
   text?: string;
-  /** Stays the same for every try of one message. */
+  /** Stays the same when one message is sent again. */
   messageId?: string;
-  /** The conversation's last hash as it was read; null when it was empty. */
+  /** The conversation's last hash as the page read it; null when it was empty. */
   expectedPrev?: string | null;
 }
 
@@ -83,7 +85,7 @@ export interface ArbitratorRequest extends WorkspaceRequest {
 
 export type WorkspaceCallResult =
   | { ok: true; data: JsonObject; sessionGeneration: number }
-  /** 0: it isn't known whether anything happened. */
+  /** Status 0 means that it isn't known whether the request had any effect. */
   | { ok: false; status: number; message: string };
 
 export interface NominateRequest {
@@ -102,5 +104,5 @@ export type NominationOutcome =
     }
   | { status: "nominated"; nominationId: string; nominationStatus: string; taskId: string };
 
-/** The ids of nominations, of members and of invitations. */
+/** Matches the ids of nominations, members and invitations. */
 export const uuidPattern = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;

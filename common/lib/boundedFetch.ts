@@ -1,21 +1,21 @@
 /**
- * The one way to the network for everything that carries a secret or reads somebody's answer:
- * within a time and a size, to the address that was asked and to no other.
+ * Makes every network request that carries a secret or reads an untrusted answer. It limits the
+ * time and the size, and never follows a redirect.
  */
 import { isSet } from "../product.js";
 import { serviceWords } from "./serviceWords.js";
 import { transportFailure } from "./transportFailure.js";
 
 export interface FetchBounds {
-  /** Covers the whole exchange, the reading of the answer too. */
+  /** Covers the whole exchange, including reading the answer. */
   timeoutMs: number;
   maxBytes: number;
-  /** Kept out of the words about a failure. */
+  /** Removed from error messages. */
   secrets?: readonly string[];
   fetch?: typeof globalThis.fetch;
   /**
-   * The status is the answer: a success isn't read any further, and of a refusal whatever comes in
-   * time.
+   * Only the status matters: the body of a success isn't read, and that of a refusal only as far as
+   * it arrives in time.
    */
   statusOnly?: boolean;
 }
@@ -23,20 +23,20 @@ export interface FetchBounds {
 type BoundedAnswer =
   | {
       answered: true;
-      /** A redirect is a status like any other: nothing follows it. */
+      /** A redirect is returned as its status and not followed. */
       status: number;
       ok: boolean;
       statusText: string;
       headers: Headers;
       text: string;
-      /** The answer was longer than allowed; `text` is its beginning, or empty. */
+      /** The answer was too long. `text` holds its beginning or nothing. */
       tooLong: boolean;
     }
   | {
       answered: false;
       reason: "not_set" | "timed_out" | "redirected" | "unreachable";
       message: string;
-      /** The request may have arrived, and may have been carried out. */
+      /** The request may have arrived and been carried out. */
       wasSent: boolean;
     };
 
@@ -60,7 +60,7 @@ export async function boundedFetch(
       redirect: "manual",
       signal: abort.signal,
     });
-    // A page isn't told the status of a redirect.
+    // Browsers hide the status of a redirect.
     if (response.type === "opaqueredirect") {
       return refusal("redirected", "The service sent the request on to another address.");
     }
@@ -93,7 +93,7 @@ async function readRefusal(response: Response, maxBytes: number) {
   return unread;
 }
 
-/** At most so much of a body, and whether there was more. */
+/** Reads a body up to a limit, and says whether there was more. */
 export async function readWithin(
   response: Response,
   maxBytes: number,
@@ -119,7 +119,7 @@ export async function readWithin(
   }
 }
 
-/** Nobody waits for the service to hear that the rest isn't wanted. */
+/** Cancels without waiting for the other side. */
 function cancelQuietly(reader: ReadableStreamDefaultReader): void {
   reader.cancel().catch(() => {});
 }

@@ -1,4 +1,4 @@
-/** The words that say what a text is about. Decisions, returns and rules are compared by them. */
+/** Words that carry the meaning of a text. Decisions, returns and rules are compared by them. */
 
 const STOP_WORDS = new Set(
   (
@@ -7,13 +7,13 @@ const STOP_WORDS = new Set(
   ).split(" "),
 );
 
-/** Each once. Letters outside a to z count as gaps. */
+/** Each word once. Only the letters a to z, digits and underscores form words. */
 export function contentTokens(text: string): string[] {
   const words = text.toLowerCase().match(/[a-z0-9_]{3,}/g) ?? [];
   return [...new Set(words)].filter((word) => !STOP_WORDS.has(word));
 }
 
-/** The share of the needle's words that the text has, from 0 to 1. */
+/** The share of the needle's words that occur in the text, from 0 to 1. */
 export function tokenOverlap(needle: string, text: string): number {
   const wanted = contentTokens(needle);
   if (wanted.length === 0) return 0;

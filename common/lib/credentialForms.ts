@@ -1,6 +1,6 @@
 /**
- * Keys and tokens, as their makers publish their forms. Text that agents wrote is searched for them,
- * so none may take more than linear time, however long a line is.
+ * The published forms of keys and tokens. They are searched for in text that agents write, so each
+ * pattern must take linear time, however long a line is.
  */
 
 export const PRIVATE_KEY_BEGIN = /-----BEGIN (?:[A-Z]+ )*PRIVATE KEY(?: BLOCK)?-----/;
@@ -19,7 +19,8 @@ export const CREDENTIAL_FORMS = [
   { kind: "private_key", pattern: PRIVATE_KEY_BEGIN },
   {
     kind: "bearer_jwt",
-    // A first part that never ends could begin at each of its hyphens, so it has a limit.
+    // The length of the first part is limited, because the search would otherwise start over at
+    // each of its hyphens.
     pattern: /\beyJ[\w-]{8,2048}\.eyJ[\w-]{8,}\.[\w-]{8,}/,
   },
 ] as const satisfies readonly { kind: string; pattern: RegExp }[];
@@ -28,13 +29,13 @@ export type CredentialKind = (typeof CREDENTIAL_FORMS)[number]["kind"];
 
 export interface RedactedText {
   text: string;
-  /** How many credentials were taken out. */
+  /** How many credentials were removed. */
   count: number;
 }
 
 /**
- * Takes out what has one of these forms, and nothing else: text that agents wrote stays whole as
- * evidence. A private key without its end goes on to the end of the text.
+ * Removes credentials of these forms and nothing else, so that an agent's text keeps its value as
+ * evidence. A private key without an end marker is removed up to the end of the text.
  */
 export function redactCredentialForms(original: string): RedactedText {
   let count = 0;

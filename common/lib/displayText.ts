@@ -1,24 +1,27 @@
 /**
- * Characters that nobody sees, or that change how their neighbours are shown: controls, formats and
- * direction marks, line separators, private and unassigned code points, halves of pairs, and
- * letters and marks without a picture.
+ * Characters that are invisible or change how others are shown: control and format characters,
+ * direction marks, line separators, private and unassigned code points, lone surrogates, and blank
+ * letters and marks.
  */
 const HIDDEN =
   /[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\p{Co}\p{Cn}\p{Cs}\u{115F}\u{1160}\u{3164}\u{FFA0}]|\u{34F}|[\u{180B}-\u{180F}]|[\u{FE00}-\u{FE0F}]|[\u{E0100}-\u{E01EF}]/gu;
 
-/** Somebody else's words as they can be shown without disguise. */
+/** Untrusted text without characters that could disguise it. */
 export function displayText(text: string): string {
   return text.replace(HIDDEN, "");
 }
 
-/** What names an account is refused when it isn't, and never cleaned: two could then read alike. */
+/**
+ * Text that identifies an account must pass this check and isn't cleaned, because cleaning could
+ * make two accounts look alike.
+ */
 export function isDisplaySafe(text: string): boolean {
   return displayText(text) === text;
 }
 
 /**
- * The text with each hidden character written as its code, such as `[U+202E]`, for whoever is about
- * to approve it. Line breaks and tabs stay.
+ * The text with each hidden character shown as its code, such as `[U+202E]`, for the operator to
+ * approve. Line breaks and tabs are kept.
  */
 export function withHiddenAsCodes(text: string): string {
   return text.replace(HIDDEN, (character) =>

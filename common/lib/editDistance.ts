@@ -1,5 +1,5 @@
 /**
- * How many slips of the keyboard part two texts: a letter added, left out, replaced, or two
+ * The number of typing mistakes between two texts: a letter added, left out or replaced, or two
  * neighbours swapped (optimal string alignment).
  */
 export function editDistance(a: string, b: string): number {

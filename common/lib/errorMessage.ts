@@ -1,4 +1,4 @@
-/** The words of a failure, whatever was thrown. */
+/** The message of whatever was thrown. */
 export function errorMessageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }

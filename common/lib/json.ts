@@ -1,11 +1,11 @@
-/** What a JSON text can hold. An absent member is one that isn't written. */
+/** Any JSON value. A member that is undefined isn't written. */
 export type JsonValue = null | boolean | number | string | JsonValue[] | JsonObject;
 
 export interface JsonObject {
   [member: string]: JsonValue | undefined;
 }
 
-/** An object, and neither null nor an array. */
+/** Whether the value is an object, and neither null nor an array. */
 export function isJsonObject(value: unknown): value is JsonObject {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
@@ -18,34 +18,34 @@ export function isTextList(value: unknown): value is string[] {
   return Array.isArray(value) && value.every(isText);
 }
 
-/** The members of an object; none of anything else. */
+/** The value if it is an object, else an empty one. */
 export function membersOf(value: unknown): JsonObject {
   return isJsonObject(value) ? value : {};
 }
 
-/** The objects of a list; none of anything else. */
+/** The objects in a list; empty for anything else. */
 export function objectsIn(value: unknown): JsonObject[] {
   return Array.isArray(value) ? value.filter(isJsonObject) : [];
 }
 
-/** The texts of a list; none of anything else. */
+/** The strings in a list; empty for anything else. */
 export function textsIn(value: unknown): string[] {
   return Array.isArray(value) ? value.filter((entry) => typeof entry === "string") : [];
 }
 
 /**
- * Agents write most of what is parsed, and millions of empty lists cost minutes and all memory. No
- * honest file or record comes near this length.
+ * Agents write most of what is parsed. A text of millions of empty lists would take minutes and all
+ * memory, and no honest file or record comes near this length.
  */
 export const JSON_MAX_LENGTH = 16 * 1024 * 1024;
 
-/** For callers that say what is wrong with the text. */
+/** For callers that report what is wrong with the text. */
 export function parseJsonOrThrow(text: string): JsonValue {
   if (text.length > JSON_MAX_LENGTH) throw new RangeError("longer than 16 MiB");
   return JSON.parse(text);
 }
 
-/** The parsed text, or undefined when it isn't JSON. */
+/** The parsed text, or undefined when it isn't valid JSON. */
 export function parseJson(text: string): JsonValue | undefined {
   try {
     return parseJsonOrThrow(text);
@@ -54,17 +54,20 @@ export function parseJson(text: string): JsonValue | undefined {
   }
 }
 
-/** A text as it is, any other value as JSON writes it: `String` fails on `{"toString":1}`. */
+/**
+ * A string as it is, any other value as JSON. `String` isn't used because it throws on
+ * `{"toString":1}`.
+ */
 export function textOfJson(value: JsonValue): string {
   return typeof value === "string" ? value : JSON.stringify(value);
 }
 
-/** A member's text; absent when it holds anything else. */
+/** The value if it is a string. */
 export function textOrAbsent(value: unknown): string | undefined {
   return typeof value === "string" ? value : undefined;
 }
 
-/** The same without the blanks at both ends; absent when nothing is left. */
+/** The trimmed string; undefined when nothing is left or the value isn't a string. */
 export function filledText(value: unknown): string | undefined {
   return typeof value === "string" ? value.trim() || undefined : undefined;
 }

@@ -1,8 +1,8 @@
-/** Runs tasks with the same key one after another, and tasks with different keys side by side. */
+/** Runs tasks with the same key one after another, and tasks with different keys in parallel. */
 export interface KeyedQueue {
   /**
-   * Waits for all earlier tasks of `key`, then runs `task`. A task that fails lets the next one in.
-   * Not re-entrant: a task that waits for its own key waits for ever.
+   * Waits for all earlier tasks of `key`, then runs `task`. A failed task doesn't stop the next
+   * one. A task must not wait for another one with its own key, or both wait forever.
    */
   run<T>(key: string, task: () => Promise<T>): Promise<T>;
   isBusy(key: string): boolean;

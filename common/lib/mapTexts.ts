@@ -1,4 +1,4 @@
-/** The same value with every text in it changed, however deep it stands. */
+/** A copy of the value with `change` applied to every string in it, at any depth. */
 export function mapTexts<T>(value: T, change: (text: string) => string): T;
 export function mapTexts(value: unknown, change: (text: string) => string): unknown {
   if (typeof value === "string") return change(value);

@@ -1,7 +1,7 @@
 /**
- * What counts as a secret in text that leaves this computer or is made to be handed on. Agents write
- * most of what comes here, up to a megabyte of anything without a blank: every pattern begins where a
- * word begins or at a fixed text, so that none takes more than linear time.
+ * Removes secrets from text that leaves this computer or is meant to be passed on. Agents write
+ * most of it, up to a megabyte without a single blank. Each pattern therefore starts at the
+ * beginning of a word or at a fixed text, so that it takes linear time.
  */
 import { type RedactedText, redactCredentialForms } from "./credentialForms.js";
 import { mapTexts } from "./mapTexts.js";
@@ -9,8 +9,8 @@ import { mapTexts } from "./mapTexts.js";
 export const REDACTED = "[REDACTED]";
 
 /**
- * The same value with every text in it redacted, however deep. Texts are cut or split only
- * afterwards: half a key has no form that anything recognises.
+ * A copy of the value with secrets removed from every string in it. Redact before cutting or
+ * splitting text, because half a key isn't recognised.
  */
 export function withoutSecrets<T>(value: T): T {
   return mapTexts(value, (text) => redactShortForms(redactContextSecrets(text).text));
@@ -34,18 +34,21 @@ export function redactContextSecrets(original: string): RedactedText {
   return { text, count };
 }
 
-/** What stands between a name and its value. Text inside JSON has a backslash before each quote. */
+/** The sign between a name and its value. Inside JSON text, a backslash precedes each quote. */
 export const SIGN = /\\?["']?[ \t]*[:=][ \t]*/.source;
 const CREDENTIAL_NAME =
   /(?<![\w-])(?=[\w-]*(?:secret|token|passw(?:or)?d|(?:api|access|private)[_-]?key))[\w-]+/.source;
-/** At least 8 characters. A bare value that goes on with a call, a member or an index is code. */
+/**
+ * At least 8 characters. An unquoted value that continues with a call, a member or an index is
+ * code, not a secret.
+ */
 const CREDENTIAL_VALUE =
   /\\?"[^"\r\n]{8,}"|\\?'[^'\r\n]{8,}'|[^\s"'`,;[\]{}().]{8,}(?![\w(.[])[^\s"'`,;[\]{}()]*/.source;
-/** `https://user:password@host` */
+/** The password in `https://user:password@host`. */
 const URL_PASSWORD_RE = /(:\/\/[^\s:/@]*:)[^\s/@]+(?=@)/g;
 const ASSIGNMENT_RE = new RegExp(`(${CREDENTIAL_NAME}${SIGN})(${CREDENTIAL_VALUE})`, "gi");
 
-/** Takes out keys that somebody cut short before, and those of makers with shorter ones. */
+/** Removes the beginnings of keys that were cut off earlier, and keys of shorter forms. */
 export function redactShortForms(text: string): string {
   return SHORT_FORMS.reduce((rest, pattern) => rest.replace(pattern, REDACTED), text);
 }

@@ -1,29 +1,38 @@
 import { isTextList, membersOf } from "./json.js";
 
 /**
- * Refusals that the page answers in a way of its own. The sentence is for the operator; the page
- * goes by the code. After each of them the refused act has put nothing on the board's record.
+ * Refusals to which the page reacts in a special way. The operator reads the sentence, and the page
+ * goes by the code. A refused action has put nothing on the board's record.
  */
 const REFUSAL_CODES = [
-  /** Another program writes the record. `detail`: the disk's code, when it refused the lock file. */
+  /**
+   * Another program is writing to the record. `detail`: the system's error code if it refused the
+   * lock file.
+   */
   "EVENT_LOCK_BUSY",
-  /** The task's State doesn't allow the act. `detail`: that State. */
+  /** The task's State doesn't allow the action. `detail`: that State. */
   "ILLEGAL_TRANSITION",
-  /** The act needs a reference to evidence, and the packet has none. */
+  /** The action needs a reference to evidence, and the packet has none. */
   "EVIDENCE_MISSING",
-  /** The lane is held, has another agent, or can't be judged. */
+  /** The lane is held, belongs to another agent, or can't be judged. */
   "LANE_REFUSED",
-  /** An override reason would let the act through. `detail`: what speaks against the work. */
+  /**
+   * The work failed the gate, but the operator may give a reason and override it. `detail`: what is
+   * wrong with the work.
+   */
   "WORK_NOT_VERIFIED",
   /** The agent's folder or repository overlaps the board. */
   "AGENT_NOT_STARTED",
-  /** The isolated copy couldn't be made. `detail`: why. */
+  /** The isolated copy couldn't be made. `detail`: the reason. */
   "WORKSPACE_NOT_MADE",
-  /** The lane's agent lives on from an earlier start of the application. `detail`: its run's id. */
+  /**
+   * The lane's agent is still running from an earlier start of the application. `detail`: the id of
+   * its run.
+   */
   "AGENT_STILL_RUNNING",
-  /** The board declares the agent's command, and the operator hasn't approved this one. */
+  /** The board declares a command for the agent that the operator hasn't approved. */
   "RUN_COMMAND_NOT_APPROVED",
-  /** Both sides changed the same lines. `files`: where. */
+  /** Both sides changed the same lines. `files`: the files concerned. */
   "MERGE_CONFLICT",
   "UNKNOWN_AGENT",
   "NO_LAUNCH_COMMAND",
@@ -33,13 +42,13 @@ type RefusalCode = (typeof REFUSAL_CODES)[number];
 
 export interface Refusal {
   code: RefusalCode;
-  /** The part of the sentence that the page shows or judges by itself. */
+  /** The part of the sentence that the page shows or evaluates separately. */
   detail?: string;
-  /** The files that it is about. */
+  /** The files concerned. */
   files?: readonly string[];
 }
 
-/** Thrown in the main process, it reaches the page as an error with the same code and detail. */
+/** An error that the main process throws. The page receives one with the same code and detail. */
 export class RefusalError extends Error implements Refusal {
   readonly files?: readonly string[];
 
@@ -54,7 +63,7 @@ export class RefusalError extends Error implements Refusal {
   }
 }
 
-/** Null: an error that has only its sentence. */
+/** Null for an error without a known code. */
 export function refusalOf(error: unknown): Refusal | null {
   const { code, detail, files } = membersOf(error);
   const known = REFUSAL_CODES.find((each) => each === code);

@@ -3,8 +3,9 @@ import { displayText } from "./displayText.js";
 const MAX_LENGTH = 1000;
 
 /**
- * What a service said, as it can be shown and kept: on one line, without hidden characters and without
- * the secrets that it was sent. Only then is it cut, since half a secret isn't recognised.
+ * A service's message in a form that can be shown and stored: on one line, without hidden
+ * characters and without the secrets that were sent to it. It is cut last, because half a secret
+ * isn't recognised.
  */
 export function serviceWords(text: string, secrets: Secrets = []): string {
   const words = scrubSecrets(
@@ -14,14 +15,14 @@ export function serviceWords(text: string, secrets: Secrets = []): string {
   return words.length > MAX_LENGTH ? `${words.slice(0, MAX_LENGTH - 1)}…` : words;
 }
 
-/** Somebody else's text on one line, with nothing in it that changes how its neighbours are shown. */
+/** Untrusted text on one line, without characters that could disguise the text around it. */
 export function plainLine(text: string): string {
   return displayText(text.replace(/\s+/g, " ")).trim();
 }
 
 type Secrets = readonly (string | null | undefined)[];
 
-/** Shorter ones stay: they would blot out parts of ordinary words. */
+/** Shorter secrets aren't removed, because parts of ordinary words would match them. */
 const SHORTEST_SECRET = 4;
 
 export function scrubSecrets(message: string, secrets: Secrets): string {

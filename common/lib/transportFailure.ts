@@ -1,13 +1,15 @@
 import { membersOf } from "./json.js";
 
 interface TransportFailure {
-  /** For the operator. */
+  /** A sentence for the operator. */
   message: string;
-  /** The request may have arrived, and may have been carried out. */
+  /** The request may have arrived and been carried out. */
   wasSent: boolean;
 }
 
-/** By the system's code, or by what a browser says: it tells the page no code. */
+/**
+ * Matched against the system's error code or, in a browser, the message, since a page gets no code.
+ */
 const FAILURES: readonly (TransportFailure & { pattern: RegExp })[] = [
   {
     pattern: /^(?:ENOTFOUND|EAI_AGAIN)$/,
@@ -36,7 +38,10 @@ const FAILURES: readonly (TransportFailure & { pattern: RegExp })[] = [
   },
 ];
 
-/** What went wrong on the way. Node.js says "fetch failed" for everything; the reason is in the cause. */
+/**
+ * Explains why a request failed. Node.js says "fetch failed" for everything and puts the reason
+ * into the error's cause.
+ */
 export function transportFailure(error: unknown): TransportFailure {
   if (!(error instanceof Error)) return { message: String(error), wasSent: true };
   const { cause } = error;

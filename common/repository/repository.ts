@@ -1,18 +1,20 @@
-/** Whether a folder can host agent work: every run begins with a copy of a repository's commit. */
+/** Whether a folder can host agent work. Every run begins with a copy of a repository's commit. */
 export interface RepositoryInspection {
   state: RepositoryState;
-  /** The folder as given, without blanks around it. */
+  /** The given folder, trimmed. */
   path: string;
-  /** Git's reason; only with `git-error`. */
+  /** Git's error message; only with `git-error`. */
   detail?: string;
-  /** Only with `no-commits`: the repository's top folder when the given one lies below it. */
+  /**
+   * Only with `no-commits`: the top folder of the repository, if the given folder lies below it.
+   */
   repository?: string;
 }
 
 export type RepositoryState =
   "ok" | "missing" | "timeout" | "git-missing" | "git-error" | "not-git" | "no-commits";
 
-/** What became of "Make this a repository". Flags are there only when true. */
+/** The result of "Make this a repository". Flags are present only when true. */
 export type MakeRepositoryResult =
   | MadeRepository
   | { state: "already"; path: string }
@@ -23,19 +25,22 @@ export type MakeRepositoryResult =
 export interface MadeRepository {
   state: "made";
   path: string;
-  /** The folder whose files the commit saves. */
+  /** The folder whose files were committed. */
   repository: string;
-  /** `git init` ran in this make. */
+  /** The action ran `git init`. */
   initialized: boolean;
-  /** The list of names to leave out applies. */
+  /** The list of files to leave out was applied. */
   leftOut: boolean;
   identitySaved: boolean;
-  /** The saved commit couldn't be read back whole. */
+  /** The commit was saved but couldn't be read back completely. */
   savedUnchecked?: true;
-  /** Dependency folders that are in the commit all the same. */
+  /** Dependency folders that are in the commit nevertheless. */
   savedDependencies?: string[];
   moreSavedDependencies?: true;
-  /** Folders that are repositories themselves: the commit names their commit and holds no file. */
+  /**
+   * Folders that are repositories themselves. The commit refers to their latest commit and doesn't
+   * contain their files.
+   */
   innerRepositories?: string[];
 }
 
@@ -57,10 +62,10 @@ export interface RefusedRepository {
   repository?: string;
   detail?: string;
   protectedAs?: ProtectedAs;
-  /** A lock file of git that is there. It is never removed. */
+  /** An existing lock file of git. It is never removed. */
   lockFile?: string;
   identity?: GitIdentityAsk;
-  /** With `inner-repository` the folders that are repositories without a commit. */
+  /** With `inner-repository`, the folders that are repositories without a commit. */
   files?: string[];
   moreFiles?: true;
   staged?: true;
@@ -68,10 +73,13 @@ export interface RefusedRepository {
   initialized?: true;
 }
 
-/** Why a folder holds far more than one project; `contains`: one of the others lies in it. */
+/**
+ * Why a folder holds much more than one project. `contains` means that one of the others lies in
+ * it.
+ */
 export type ProtectedAs = "drive" | "home" | "standard" | "contains";
 
-/** A step after the checks failed; no commit was saved. */
+/** A step after the checks failed, and no commit was saved. */
 export interface FailedRepository {
   state: "failed";
   path: string;
@@ -91,7 +99,7 @@ export interface FailedRepository {
   incomplete?: true;
 }
 
-/** The commit was saved, and something that ran meanwhile put secret-looking files into it. */
+/** The commit was saved, but something that ran meanwhile added files that look like secrets. */
 export interface CommittedSecrets {
   state: "committed-secrets";
   path: string;
@@ -101,7 +109,7 @@ export interface CommittedSecrets {
   moreFiles?: true;
 }
 
-/** What git knows of the person now; empty where it knows nothing. */
+/** The name and email that git has for the operator; empty where it has none. */
 export interface GitIdentityAsk {
   repository: string;
   name: string;
@@ -113,14 +121,14 @@ export interface GitIdentity {
   email: string;
 }
 
-/** Which of a board's work folders belong to one repository. */
+/** Asks which of a board's work folders belong to the same repository. */
 export interface RepoIdentitiesRequest {
   boardFolderPath: string;
   workspaces: string[];
-  /** Further folders that may be looked at. */
+  /** Further folders that may be inspected. */
   roots: string[];
 }
 
-/** An opaque id for each work folder; null when none was found in time. */
+/** An opaque id for each work folder, or null if none was found in time. */
 export type RepoIdentities =
   { ok: true; ids: Record<string, string | null> } | { ok: false; reason: string };

@@ -10,21 +10,21 @@ import type {
 } from "./repository.js";
 
 /**
- * What the operator reads when a chosen folder can't host agent work, when making it a repository
- * stops, and when that has worked. The folder picker and the page say the same.
+ * The texts for a folder that can't host agent work, and for the failure or success of making it a
+ * repository. The folder picker and the page share them.
  */
 
 export interface RepositoryProblem {
   title: string;
-  /** Paragraphs with an empty line between them. */
+  /** Paragraphs, separated by an empty line. */
   detail: string;
-  /** One paragraph for an inline refusal. */
+  /** One paragraph, for a refusal shown in place. */
   summary: string;
-  /** "Make this a repository" is the fix on offer. */
+  /** The page may offer "Make this a repository" as a fix. */
   canMakeRepository?: true;
-  /** What the make will save; always with `canMakeRepository`. */
+  /** What the first commit will contain. Always present with `canMakeRepository`. */
   makeRepositoryHint?: string;
-  /** The same folder, or the same make, may succeed when tried again. */
+  /** Trying again may help. */
   retryable?: true;
 }
 
@@ -46,7 +46,7 @@ const STAGED_SECRETS =
 
 // A chosen folder
 
-/** Null exactly when the folder can be used. */
+/** Null when the folder can be used. */
 export function repositoryProblem(inspection: RepositoryInspection): RepositoryProblem | null {
   const { state, path, repository: top } = inspection;
   const said = gitSaid(inspection.detail);
@@ -128,7 +128,7 @@ function noCommitsAboveProblem(path: string, top: string): RepositoryProblem {
   };
 }
 
-// A make that stopped
+// A failed "Make this a repository"
 
 /** Null when the folder can be used now. */
 export function makeRepositoryProblem(result: MakeRepositoryResult): RepositoryProblem | null {
@@ -222,7 +222,7 @@ function refusedProblem(result: RefusedRepository): RepositoryProblem | null {
   }
 }
 
-/** What a refusal left as it was, for the detail and for the summary. */
+/** What a refusal left unchanged: one text for the detail and one for the summary. */
 function whatStayed(
   { initialized }: RefusedRepository,
   repo: string,
@@ -288,7 +288,7 @@ function failedProblem(result: FailedRepository): RepositoryProblem {
     : step === "init"
       ? `Git couldn't be set up in ${repo}.`
       : `The first commit wasn't saved in ${repo}.`;
-  // A commit runs hooks, which can change files, so only our own part is vouched for.
+  // A commit runs hooks, which can change files, so the text speaks only for Ostrand.
   const files =
     step === "commit" ? "Ostrand didn't change your files." : "Your files weren't changed.";
   return {
@@ -369,9 +369,9 @@ function moveSecretsOut(repo: string): string {
   return `Move them out of ${repo}, or list them in its .gitignore file, then try again. Or choose another folder.`;
 }
 
-// A make that worked
+// A successful "Make this a repository"
 
-/** Null for every other end, also when there was nothing to do. */
+/** Null for any other result, including when there was nothing to do. */
 export function madeRepositoryNotice(result: MakeRepositoryResult): RepositoryNotice | null {
   if (result.state !== "made") return null;
   const { repository, initialized, identitySaved } = result;
@@ -396,7 +396,10 @@ function innerRepositorySentence({ innerRepositories = [] }: MadeRepository): st
   return ` The files in ${nameList(innerRepositories)} are not in the commit and will be missing in every agent's isolated copy: git doesn't save the files of a folder that is a repository of its own.`;
 }
 
-/** What the first commit really left out. It follows a sentence, so it begins with a blank. */
+/**
+ * What the first commit really left out. It begins with a blank because it follows another
+ * sentence.
+ */
 function leftOutSentence(result: MadeRepository): string {
   const { leftOut, savedUnchecked, savedDependencies = [], moreSavedDependencies } = result;
   if (savedUnchecked) {

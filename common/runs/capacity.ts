@@ -1,4 +1,4 @@
-/** What the machine can take now, read afresh before every decision. */
+/** The state of the machine, measured again before every decision. */
 export interface HostSnapshot {
   /** Logical processors available to this process; at least 1. */
   parallelism: number;
@@ -10,11 +10,11 @@ export interface HostSnapshot {
 }
 
 export interface CapacityPlan {
-  /** Runs allowed at once. */
+  /** How many runs may be active at once. */
   cap: number;
   cpuCap: number;
   memCap: number;
-  /** Memory that has to stay free. */
+  /** Memory that must stay free. */
   floorBytes: number;
   boundBy: "memory" | "cpu";
   reserveBytesPerChild: number;
@@ -25,6 +25,6 @@ export interface GovernorDescription {
   plan: CapacityPlan;
   activeCount: number;
   queuedCount: number;
-  /** What `freeMemBytes` means on this platform. */
+  /** What `freeMemBytes` measures on this platform. */
   freeMemorySemantics: string;
 }

@@ -1,27 +1,29 @@
-/** What earlier runs left behind on this computer, and what became of it. */
+/**
+ * Processes and copies that earlier runs left on this computer, and the result of cleaning them up.
+ */
 import type { WorktreeReclaimEntry, WorktreeReclaimResult } from "../verify/worktreeReclaim.js";
 
-/** What can't be read is null, never zero. */
+/** Values that can't be read are null, never zero. */
 export interface ProcessSample {
   pid: number;
   ppid: number | null;
-  /** Without its folder. */
+  /** The program's name without its folder. */
   name: string;
   startedAt: string | null;
   cpuSeconds: number | null;
-  /** Open handles: Windows only. */
+  /** Open handles, on Windows only. */
   handles: number | null;
   rssBytes: number | null;
-  /** Windows only. */
+  /** On Windows only. */
   commandLine: string | null;
 }
 
 type ProcessClass =
-  /** Never touched. */
+  /** Never ended. */
   | "protected"
-  /** Proven to be a run's process whose application is gone. */
+  /** Proven to belong to a run whose application is gone. */
   | "corvane-orphan"
-  /** Somebody else's, and it looks abandoned. */
+  /** Belongs to something else, but looks abandoned. */
   | "foreign-orphan"
   | "foreign-active"
   | "insufficient-evidence";
@@ -40,7 +42,7 @@ export interface ProcessEvidence {
     | "recorded-child"
     | "command-line-matched"
     | "start-mark-matched"
-    /** It outlived the run's own process. */
+    /** Started by a run, and still alive after it. */
     | "started-by-run"
     | "owner-instance-gone"
     | "live-children"
@@ -52,7 +54,7 @@ export interface ProcessEvidence {
 
 export interface ProcessJudgement extends Omit<ProcessSample, "commandLine"> {
   class: ProcessClass;
-  /** The run that left it, of an own leftover. */
+  /** For Ostrand's own leftovers: the run that left it. */
   runId?: string;
   protectedBy?: ProtectedBy;
   evidence: ProcessEvidence[];
@@ -64,7 +66,7 @@ export interface RunTempFolder {
   path: string;
   runId: string | null;
   ownerPid: number | null;
-  /** Why it goes, or why it stays. */
+  /** Why the process is ended or kept. */
   reason: string;
   removed: boolean;
   sizeBytes: number | null;
@@ -89,17 +91,17 @@ export interface WorktreeSurvey {
 export interface ReclaimSurvey {
   at: string;
   platform: string;
-  /** False: no process could be judged. */
+  /** False when no process could be examined. */
   inventoryOk: boolean;
   inventoryError?: string;
-  /** What this platform can't tell. */
+  /** What can't be determined on this platform. */
   inventoryLimits: string;
   processCount: number;
   deniedCount: number;
   corvaneOrphans: ProcessJudgement[];
   foreignOrphans: ProcessJudgement[];
   protectedCount: number;
-  /** The first of them. */
+  /** The first few of them. */
   protectedSamples: ProcessJudgement[];
   insufficientEvidenceCount: number;
   tempRoot: string;
@@ -107,7 +109,7 @@ export interface ReclaimSurvey {
   worktrees: WorktreeSurvey[];
 }
 
-/** The operator's word for one process that isn't ours, as it was shown. */
+/** The operator's approval to end one process that isn't Ostrand's, as it was shown. */
 export interface ForeignKillApproval {
   pid: number;
   startedAt: string | null;
@@ -128,7 +130,7 @@ export interface KillOutcome {
 }
 
 export interface ReclaimOutcome {
-  /** Taken right before acting. */
+  /** Made immediately before acting. */
   survey: ReclaimSurvey;
   ownProcessesKilled: KillOutcome[];
   approvedForeignOutcomes: KillOutcome[];
@@ -140,9 +142,9 @@ export interface ReclaimOutcome {
   resultChainHash?: string;
   /** There was nothing to do, and nothing was recorded. */
   noop: boolean;
-  /** The plan was recorded, but nothing was done: why. */
+  /** Why nothing was done although the plan was recorded. */
   notActed?: string;
-  /** It was done, but its record failed. */
+  /** Everything was done, but recording the result failed. */
   resultNotRecorded?: string;
   warning?: string;
 }

@@ -1,16 +1,19 @@
-/** One supervised run of an agent program, as every window follows it. */
+/** One supervised run of an agent program, in the form that every window gets. */
 
 export const RUN_STATUSES = [
   "queued",
   "running",
-  /** It was asked to stop, and something that it started still lives. */
+  /** A stop was requested, but a process that the run started is still alive. */
   "stopping",
   "exited",
   "failed",
   "killed",
-  /** It was live when the application ended. Nothing of it lives now, and no outcome is claimed. */
+  /** The run was active when the application quit. It has ended since, with an unknown result. */
   "unknown-after-quit",
-  /** An earlier start of the application began it, and it still works. Nobody reads its output. */
+  /**
+   * An earlier start of the application began the run, and it is still working. Nobody reads its
+   * output.
+   */
   "running-from-before",
 ] as const;
 
@@ -27,39 +30,39 @@ const IS_LIVE: Readonly<Record<RunStatus, boolean>> = {
   "running-from-before": true,
 };
 
-/** The run's agent may be at work, or will start by itself. */
+/** Whether the run's agent may be working, or will start without further action. */
 export function isLiveStatus(status: RunStatus): boolean {
   return IS_LIVE[status];
 }
 
-/** One that a run started. */
+/** A process that the run started. */
 interface RunProcess {
   pid: number;
-  /** Of its program, without the folder. */
+  /** The program's name without its folder. */
   name: string;
 }
 
 /** How much of a run's output its record keeps. */
 export const RUN_TAIL_MAX_CHARS = 1600;
 
-/** What the page sends to start a run. Nothing else of its request reaches the start. */
+/** What the page sends to start a run. Other members of its request are dropped. */
 export interface RunStartInput {
-  /** Absolute. */
+  /** An absolute path. */
   boardFolderPath: string;
   taskId: string;
-  /** The agent's id in the board's list. */
+  /** The agent's id in the board's agent list. */
   agent: string;
-  /** The dispatch's mode: `execute`, `review` or `continue`. */
+  /** The mode of the dispatch: `execute`, `review` or `continue`. */
   mode: string;
-  /** Absolute path of the task packet. */
+  /** The absolute path of the task packet. */
   packetPath: string;
-  /** Absolute path of the instruction file that this dispatch made. */
+  /** The absolute path of the instruction file that this dispatch wrote. */
   handoffPath: string;
-  /** The lane's isolated worktree. */
+  /** The lane's isolated copy. */
   workspace: string | null;
 }
 
-/** How a return reached the packet: the agent wrote it there, or it was taken from its output. */
+/** How the return got into the packet: written there by the agent, or taken from its output. */
 export type RunReturnLane = "agent-direct" | "log-fallback";
 
 export interface RunRecord {
@@ -71,61 +74,61 @@ export interface RunRecord {
   boardFolderPath: string;
   workspace: string | null;
   logPath: string;
-  /** This and the next one are filled in snapshots only; null means unknown, never zero. */
+  /** This and the next member are set only in snapshots. Null means unknown, never zero. */
   logBytes: number | null;
   lastWriteAgeSec: number | null;
-  /** When these facts were observed. */
+  /** When these values were read. */
   observedAtMs: number;
-  /** What the agent printed, in bytes; null until it prints. */
+  /** How many bytes the agent has printed; null until it prints. */
   childBytes: number | null;
   pid: number | null;
   status: RunStatus;
-  /** Null also for a process that a signal ended. */
+  /** Also null when a signal ended the process. */
   exitCode: number | null;
   startedAt: string;
   endedAt: string | null;
   returnLane: RunReturnLane | null;
-  /** The end of the output, cut anywhere: show it through `cleanRunTail`. */
+  /** The end of the output, cut at any character. Show it through `cleanRunTail`. */
   tail: string;
-  /** Why a queued run waits. */
+  /** Why a queued run is waiting. */
   waitMessage: string | null;
-  /** Why a run was refused or cancelled before any process existed. */
+  /** Why a run was refused or cancelled before it had a process. */
   failureReason: string | null;
   tempDir: string | null;
   /**
-   * What the run started and what lives on: it resisted a stop, or the agent left it behind when it
-   * ended. `stopAgentRun` ends it, whatever the run's status.
+   * Processes of the run that are still alive: they resisted a stop, or the agent left them behind.
+   * `stopAgentRun` ends them, whatever the run's status.
    */
   leftProcesses?: RunProcess[];
-  /** The running total of tokens that the agent reported last. */
+  /** The latest total of tokens that the agent reported. */
   reportedTokens?: number;
-  /** This run's usage brought the board to the start brake. */
+  /** Set when this run's usage brought the board to the start brake. */
   usageWarning?: string;
-  /** The finished run could not be saved. */
+  /** The finished run couldn't be saved. */
   historyError?: string;
-  /** Read back from the board's run history: a local memory, never proof of anything. */
+  /** Read from the board's run history, which is only a local memory and proves nothing. */
   historical?: true;
 }
 
-/** The snapshot of a record that windows and listings get. */
+/** A snapshot of the record, as windows and lists get it. */
 export type RunEventPayload = RunRecord;
 
 export interface RunCommandRequest {
   boardFolderPath: string;
-  /** The agent's exact id in the board's list. */
+  /** The agent's exact id in the board's agent list. */
   agentId: string;
 }
 
 export interface ApproveRunCommandRequest extends RunCommandRequest {
-  /** Of the command that the operator was shown. */
+  /** Identifies the command that the operator was shown. */
   fingerprint: string;
 }
 
-/** What an agent's own command on the board needs before it may run. */
+/** Whether an agent's command that the board declares may run. */
 export interface RunCommandDescription {
   needsApproval: boolean;
   approved: boolean;
-  /** Names exactly this command for this board and agent. */
+  /** Identifies exactly this command for this board and agent. */
   fingerprint: string | null;
   command: { cmd: string; args: string[] } | null;
 }
@@ -136,7 +139,7 @@ interface QuitChoices {
   buttons: [stop: string, quit: string, cancel: string];
 }
 
-/** What the operator is asked when a quit would leave live runs behind. */
+/** The question to the operator when quitting would leave active runs behind. */
 export function describeQuitChoices(
   live: readonly Pick<RunRecord, "agent" | "taskId" | "status">[],
   platform: string,

@@ -3,24 +3,24 @@
  * ceiling. "Budget" in a name means this brake, and "burn" the measured usage.
  */
 
-/** Refusals send the operator to this place; the settings page's titles have to match it. */
+/** Refusals refer the operator to this place, so it must match the titles on the settings page. */
 export const START_BRAKE_SETTING_PATH = "Settings → Usage & billing → Start brake";
 
-/** The brake in force, and what is wrong with its file. */
+/** The brake in force, and any problem with its file. */
 export interface StartBrake {
-  /** Tokens; 0: no brake. */
+  /** In tokens; 0 means no brake. */
   ceiling: number;
-  /** Why the application's next start won't know it. */
+  /** Why the brake ends with this session of the application. */
   notStored?: string;
-  /** Why the stored one isn't in force: which file can't be read. */
+  /** Why the stored brake isn't in force: the file that can't be read. */
   unreadable?: string;
 }
 
-/** A running agent's report brought its board to the brake: new starts wait for the operator. */
+/** Set when a running agent's usage reached the brake. New starts then wait for the operator. */
 export interface UsageHold {
-  /** In force when it was crossed. */
+  /** The ceiling that was in force at that time. */
   ceiling: number;
-  /** The board's recognised usage at that moment. */
+  /** The board's measured usage at that time. */
   observedTokens: number;
   runId: string;
   agent: string;
@@ -28,7 +28,9 @@ export interface UsageHold {
   at: string;
 }
 
-/** The recognised token usage of a board: a lower bound, since not every agent reports it. */
+/**
+ * The measured token usage of a board. Real usage may be higher, since not every agent reports it.
+ */
 export interface BoardBurn {
   measuredTokens: number;
   runsMeasured: number;
@@ -39,6 +41,6 @@ export interface BoardBurn {
 }
 
 export interface BoardUsage extends BoardBurn {
-  /** 0: no brake. */
+  /** 0 means no brake. */
   ceiling: number;
 }

@@ -1,4 +1,4 @@
-/** The shared-workspaces page. It is not part of this build. */
+/** The page of shared workspaces, which isn't part of this build. */
 export const TEAMS_PAGE_ENABLED: boolean = false;
 
 export interface RailDestination {
@@ -18,10 +18,10 @@ export function railDestinations(teamsPage: boolean): RailDestination[] {
   ];
 }
 
-/** The places of the navigation rail, in its order; the menu numbers them in the same order. */
+/** The entries of the navigation rail. The menu numbers them in the same order. */
 export const RAIL_DESTINATIONS: readonly RailDestination[] = railDestinations(TEAMS_PAGE_ENABLED);
 
-/** What the menu, its shortcuts and the jump list ask of the page. */
+/** Requests from the menu, its shortcuts and the jump list to the page. */
 export type MenuCommand =
   | "new-task"
   | "open-board-folder"
@@ -32,7 +32,7 @@ export type MenuCommand =
 
 export type MenuCommandSource = "menu" | "jump_list";
 
-/** Names a page's markers and its pictures: `#/ledger` gives `ledger`. */
+/** The key of a page's markers and screenshots: `#/ledger` gives `ledger`. */
 export function surfaceKey(route: string): string {
   return route.replace(/^#\//, "").replace(/[^A-Za-z0-9-]/g, "") || "estate";
 }

@@ -5,7 +5,7 @@ export interface UpdateState {
   phase: UpdatePhase;
   currentVersion: string;
   availableVersion: string | null;
-  /** Of the download, a whole number. */
+  /** Progress of the download, as a whole number. */
   percent: number | null;
   message: string;
 }

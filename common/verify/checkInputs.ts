@@ -1,33 +1,33 @@
 import { isJsonObject } from "../lib/json.js";
 
 /**
- * Check inputs: the files and folders that decide which program a check really runs. They are noted
- * when a task starts and compared when its work is verified. The companion program reads and writes
- * the same records.
+ * Check inputs are the files and folders that decide which program a check really runs. They are
+ * recorded when a task starts and compared when its work is verified. A companion program reads and
+ * writes the same records.
  */
 
 export const CHECK_INPUTS_VERSION = 1;
 
-/** On the chain, as the `checkInputs` of a dispatch record's pin. */
+/** Stands on the record as `checkInputs` in the pin of a dispatch. */
 export interface CheckInputRecord {
   version: typeof CHECK_INPUTS_VERSION;
-  /** One for each key, in the order in which they were read. */
+  /** One entry for each key, in the order in which they were read. */
   inputs: CheckInputState[];
 }
 
 export interface CheckInputState {
-  /** The key: `.npmrc`, `../node_modules/.bin`, `npm-userconfig:/home/ana/.npmrc`. */
+  /** The key, such as `.npmrc`, `../node_modules/.bin` or `npm-userconfig:/home/ana/.npmrc`. */
   at: string;
   state: CheckInputStateName;
-  /** Of a file's bytes, or a folder's digest. */
+  /** The hash of a file's bytes, or of a folder's listing. */
   sha256?: string;
-  /** A file that may be run (never on Windows). */
+  /** Set for an executable file (never on Windows). */
   exec?: true;
-  /** How many a folder holds. */
+  /** The number of entries in a folder. */
   entries?: number;
-  /** Where on the way to the input a link was met. */
+  /** The first link on the path to the input, if there is one. */
   via?: string;
-  /** What that link says. */
+  /** The target of that link. */
   target?: string;
 }
 
@@ -46,15 +46,15 @@ type CheckInputStateName = (typeof CHECK_INPUT_STATES)[number];
 
 const CHECK_INPUT_STATUSES = ["compared", "unusable", "not_noted"] as const;
 
-/** What a verification says about the comparison with the start. */
+/** How the inputs at verification compare with those at the start. */
 export interface CheckInputsStatus {
   status: (typeof CHECK_INPUT_STATUSES)[number];
-  /** Why there was nothing to compare with; only for `not_noted`. */
+  /** Why there was nothing to compare with. Set only for `not_noted`. */
   detail?: string;
   caveats: string[];
 }
 
-/** What a `verify` record says about its inputs; undefined unless it has the form written here. */
+/** The part of a `verify` record about its inputs, or undefined if it isn't well formed. */
 export function verifyCheckInputsOf(
   value: unknown,
 ): Pick<CheckInputsStatus, "status" | "caveats"> | undefined {

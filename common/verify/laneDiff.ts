@@ -1,6 +1,7 @@
 /**
- * An isolated copy to look at. With the board and task that it was made for, its changes are counted
- * from the commit at which the lane began; otherwise from where its branch seems to have left another.
+ * Asks for the changes in an isolated copy. When the board and task are given, they are counted
+ * from the commit at which the lane began, otherwise from where its branch seems to have left
+ * another one.
  */
 export interface LaneCopyRequest {
   workspacePath: string;
@@ -8,35 +9,40 @@ export interface LaneCopyRequest {
   taskId?: string;
 }
 
-/** What a merge of an isolated copy would change, and what the copy holds beyond its commit. */
+/** What merging an isolated copy would change, and what the copy holds beyond its last commit. */
 export interface LaneDiff {
   schemaVersion: "corvane-lane-diff.v1";
   workspace: string;
   /** `HEAD` when the copy is on no branch. */
   branch: string;
-  /** The operator's branch that would get the merge; `HEAD` when he is on none. Null: it's no copy. */
+  /**
+   * The operator's branch, into which the work would be merged. `HEAD` when he is on no branch,
+   * null when the folder isn't a copy.
+   */
   into: string | null;
-  /** The last commit there; null when there is none. */
+  /** The last commit of that branch; null when it has none. */
   base: string | null;
   stat: string;
-  /** Every changed and every untracked file once, sorted for reading. */
+  /** Each changed or untracked file once, sorted for reading. */
   files: LaneDiffFile[];
-  /** Files in which both branches changed the same lines: the work has to be sent back. */
+  /** Files in which both branches changed the same lines, so that the work has to be sent back. */
   conflicts: string[];
-  /** Files of which the operator's branch and his folder hold different versions. */
+  /** Files that differ between the operator's branch and his folder. */
   differing: string[];
-  /** Uncommitted changes stand at its end, between `committed/` and `uncommitted/` names. */
+  /** Uncommitted changes come last. Their files are named `committed/…` and `uncommitted/…`. */
   patch: string;
-  /** Files are cut in the patch, or left out. */
+  /** The patch was shortened or leaves files out. */
   truncated: boolean;
-  /** Of the whole patch, also when it is cut. Null: git couldn't finish it. */
+  /**
+   * The hash of the complete patch, even when it was shortened. Null when git couldn't finish it.
+   */
   patchSha256: string | null;
   uncommitted: boolean;
 }
 
 export interface LaneDiffFile {
   path: string;
-  /** Git's letter, or `??` for an untracked file. */
+  /** Git's status letter, or `??` for an untracked file. */
   status: string;
   /** The old name of a renamed or copied file. */
   from?: string;

@@ -1,9 +1,9 @@
-/** What a task or project is to be worked on. */
+/** What a task or project works on. */
 export type SourceKind = "none" | "repo" | "folder" | "url" | "app-export" | "automation" | "docs";
 
 export interface SourceTarget {
   kind: SourceKind;
-  /** A path, or an address. */
+  /** A path or a web address. */
   target: string;
 }
 
@@ -17,7 +17,7 @@ export interface SourceScanResult {
   packageVersion: string | null;
   packageManager: PackageManager;
   frameworks: string[];
-  /** As the folder's `package.json` has them. */
+  /** The scripts of the folder's `package.json`. */
   scripts: Record<string, unknown>;
   importantFiles: { path: string; present: boolean }[];
   git: SourceGitState;
@@ -35,7 +35,7 @@ export interface SourceGitState {
   status: "clean" | "dirty" | "unknown";
 }
 
-/** The short look at a source that the operator has named. */
+/** The result of a quick look at a source that the operator named. */
 export interface SourceInspection {
   ok: boolean;
   status: "unchecked" | "valid" | "invalid" | "missing";

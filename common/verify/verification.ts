@@ -1,15 +1,17 @@
 import type { CheckInputsStatus } from "./checkInputs.js";
 
-/** What the checks of a repository's `.corvane/verify.json` said about returned work. */
+/**
+ * The results of the checks that a repository's `.corvane/verify.json` lists, for returned work.
+ */
 export interface VerifyOutcome {
   schemaVersion: "corvane-verification.v1";
   /** As the caller gave it. */
   workspace: string;
   allPassed: boolean;
-  /** `lint:pass, test:timeout (…)`: one entry for each check, in order. */
+  /** One entry for each check, in order: `lint:pass, test:timeout (…)`. */
   summary: string;
   checks: CheckResult[];
-  /** Only when the caller said what the checks' inputs are to be compared with. */
+  /** Present only when the caller said what to compare the checks' inputs with. */
   checkInputs?: CheckInputsStatus;
 }
 
@@ -17,20 +19,23 @@ export interface CheckResult {
   name: string;
   command: string[];
   durationS: number;
-  /** Null: never started, stopped, or ended by a signal. */
+  /** Null when the check never started, was stopped, or was ended by a signal. */
   exitCode: number | null;
   passed: boolean;
-  /** The end of the output, or the sentence that says why the check didn't run. */
+  /** The end of the output, or a sentence that says why the check didn't run. */
   outputTail: string;
   timedOut: boolean;
   kind: CheckKind;
-  /** The check was stopped, and some of what it started may still be running. */
+  /** The check was stopped, but some of its processes may still be running. */
   stopUnconfirmed?: true;
-  /** The check was refused because of what picks the program it runs. */
+  /**
+   * The check was refused because its inputs changed or couldn't be read, so that it might run
+   * another program.
+   */
   checkInputs?: "changed" | "unknown";
-  /** What to know about the check's inputs, although it ran. */
+  /** Remarks about the inputs of a check that did run. */
   inputNotes?: string[];
 }
 
-/** Only `pass` and `fail` are verdicts: `timeout` and `infra` say nothing about the work. */
+/** Only `pass` and `fail` judge the work. `timeout` and `infra` say nothing about it. */
 export type CheckKind = "pass" | "fail" | "timeout" | "infra";

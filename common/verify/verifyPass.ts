@@ -1,11 +1,11 @@
 import type { JsonObject } from "../lib/json.js";
 
 /**
- * What keeps a recorded verification from being a pass. The accept gate and the page judge the same
- * record by these, each in its own order and words; the verdict must be the same.
+ * The reasons why a recorded verification isn't a pass. The accept gate and the page both use them,
+ * each with its own order and texts, so that they always agree.
  */
 
-/** A `verify` record: as it was recorded, or as the page knows it. */
+/** A `verify` record, as stored or as the page has it. */
 type VerifyFacts = Readonly<JsonObject> | KnownVerifyFacts;
 
 interface KnownVerifyFacts {
@@ -21,19 +21,19 @@ interface KnownVerifyFacts {
 
 const isPositive = (value: unknown) => typeof value === "number" && value > 0;
 
-/** Each is true when its fault is there. */
+/** Each function returns true when its fault is present. */
 export const VERIFY_FAULTS = {
   /** Recorded before checks were counted. */
   uncounted: ({ checkCount }: VerifyFacts) => typeof checkCount !== "number",
   noChecks: ({ checkCount }: VerifyFacts) => checkCount === 0,
   checksFailed: ({ failCount }: VerifyFacts) => isPositive(failCount),
-  /** The environment kept checks from running: no failure, and no pass. */
+  /** The environment kept some checks from running, which is neither a failure nor a pass. */
   checksNotRun: ({ infraCount }: VerifyFacts) => isPositive(infraCount),
   notPassed: ({ allPassed }: VerifyFacts) => allPassed !== true,
   policyUnchecked: ({ policyError }: VerifyFacts) =>
     typeof policyError === "string" && policyError !== "",
   policyViolated: ({ policyAllowed }: VerifyFacts) => policyAllowed === false,
-  /** Not the exam that was pinned when the task was handed out. */
+  /** The exam isn't the one that was fixed at the dispatch. */
   unanchored: ({ pinStatus }: VerifyFacts) => pinStatus !== "intact",
   pinCaveats: ({ pinDetails }: VerifyFacts) => Array.isArray(pinDetails) && pinDetails.length > 0,
 } as const;
@@ -43,8 +43,8 @@ export function isPassingVerify(verify: VerifyFacts): boolean {
 }
 
 /**
- * The form in which copies are compared. Callers hold whatever form of a path they got, so case and
- * kind of separator don't count, on any platform.
+ * The form in which paths of copies are compared. The same path reaches the callers in different
+ * spellings, so letter case and the kind of separator are ignored on every platform.
  */
 export function workspaceKey(path: string): string {
   return path
@@ -54,7 +54,7 @@ export function workspaceKey(path: string): string {
     .toLowerCase();
 }
 
-/** Whether two texts name one copy. */
+/** Whether two paths name the same copy. */
 export function sameWorkspacePath(a: string, b: string): boolean {
   return workspaceKey(a) !== "" && workspaceKey(a) === workspaceKey(b);
 }

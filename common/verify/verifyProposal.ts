@@ -1,4 +1,4 @@
-/** The content of `.corvane/verify.json`, its keys in the order in which they are written. */
+/** The content of `.corvane/verify.json`. Members stand in the order in which they are written. */
 export interface VerifyConfig {
   version: number;
   checks: ProposedCheck[];
@@ -11,7 +11,7 @@ export interface ProposedCheck {
   env?: Record<string, string>;
 }
 
-/** Whether isolated copies will have the file: only a committed one reaches them. */
+/** Whether isolated copies will contain the file. They hold committed files only. */
 export type VerifyCommitStatus =
   | "in_last_commit"
   | "changed"
@@ -24,7 +24,7 @@ export type VerifyCommitStatus =
 
 export type VerifyProposalNote =
   | "python_not_found"
-  /** The file names this computer's Python. */
+  /** The file names a Python command that exists only on this kind of system. */
   | "python_named_for_platform"
   | "cargo_writes_lock";
 
@@ -45,7 +45,7 @@ export interface VerifyConfigPreview extends VerifyConfigProposal {
 export interface VerifyConfigWriteResult {
   written: boolean;
   path: string;
-  /** Only when nothing was written. */
+  /** Set only when nothing was written. */
   reason?: "exists";
 }
 

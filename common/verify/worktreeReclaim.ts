@@ -1,17 +1,17 @@
-/** One registered copy of a repository, as a clean-up judges it. */
+/** One registered copy of a repository, as the clean-up judges it. */
 export interface WorktreeReclaimEntry {
   path: string;
   branch: string | null;
   head: string | null;
-  /** Null until somebody looked. */
+  /** Null until the copy was examined. */
   dirtyFileCount: number | null;
   /** The first ten of them. */
   dirtySample: string[];
   idleHours: number | null;
-  /** Its folder is gone; only git still knows it. */
+  /** The folder is gone, but git still lists the copy. */
   staleRegistration: boolean;
   class: "spared" | "reclaimable";
-  /** The rule that spared it. */
+  /** The rule because of which the copy was kept. */
   sparedBy?: string;
   /** One sentence for the operator. */
   summary: string;

@@ -1,6 +1,8 @@
 import { singleLine } from "../signalText.js";
 
-/** What the operator says about a new task, and how its lists are cleaned on both sides. */
+/**
+ * A new task as the operator describes it. Both processes clean its lists with the functions below.
+ */
 export interface CreateTaskRequest {
   folderPath: string;
   title: string;
@@ -10,7 +12,7 @@ export interface CreateTaskRequest {
   governor: string;
   /** Default: `READY`. */
   state?: string;
-  /** The agent that asks for the task; absent for the operator. */
+  /** The agent that created the task; absent when the operator did. */
   author?: string;
   acceptance?: string[];
   dontDo?: string[];
@@ -24,7 +26,7 @@ export interface CreateTaskResult {
   hash: string;
 }
 
-/** Limits of whoever writes a new task, the operator or an agent. A packet itself has none. */
+/** The limits for new tasks, written by the operator or an agent. Existing packets have none. */
 export const TITLE_MAX = 180;
 export const OBJECTIVE_MAX = 30_000;
 
@@ -34,7 +36,9 @@ export const ACCEPTANCE_LINE_MAX = 300;
 export const ACCEPTANCE_NONE_RECORDED = "None recorded — the objective above is the whole ask.";
 
 export const DONT_DO_MAX_LINES = 20;
-/** In Unicode code points, which is how the other writer of packets counts. */
+/**
+ * In Unicode code points, because the companion program that also writes packets counts them so.
+ */
 export const DONT_DO_LINE_MAX = 300;
 export const DONT_DO_LABEL = "Don't do:";
 
@@ -52,7 +56,10 @@ export function acceptanceCriteriaForWrite(value: unknown): string[] {
   return criteria;
 }
 
-/** Each line comes back without the list marks and labels that were typed or pasted with it. */
+/**
+ * The "don't do" lines for the packet, without the list marks and labels that were typed or pasted
+ * with them.
+ */
 export function dontDoForWrite(value: unknown): string[] {
   const lines = textList(value, "createTask: dontDo must be an array of strings");
   if (lines.length > DONT_DO_MAX_LINES) {
@@ -71,14 +78,14 @@ export function dontDoLines(lines: readonly string[]): string[] {
   return distinctLines(lines.map(cleanDontDoLine));
 }
 
-/** The items of a list that was typed or pasted, without their marks. */
+/** The items of a typed or pasted list, without their list marks. */
 export function parseListLines(text: string): string[] {
   return distinctLines(
     text.split(/\r?\n/).map((line) => line.trim().replace(LIST_MARK_RE, "").trim()),
   );
 }
 
-/** Each line once, whatever its capitals, and no empty one. */
+/** Removes empty lines and duplicates. Letter case doesn't matter. */
 function distinctLines(lines: readonly string[]): string[] {
   const kept = new Map<string, string>();
   for (const line of lines) {
@@ -88,13 +95,13 @@ function distinctLines(lines: readonly string[]): string[] {
   return [...kept.values()];
 }
 
-/** A bullet or a number, and perhaps a check box. */
+/** A bullet or a number, optionally with a check box. */
 export const LIST_MARK_RE = /^(?:[-*]|\d+\.)\s+(?:\[[ xX]\]\s+)?/;
-/** The label at a line's start, however often it was repeated. */
+/** The label at the start of a line, also when it is repeated. */
 export const DONT_DO_LABELS_RE = /^(?:don['’]?t\s+do\s*:\s*)+/i;
 
 function cleanDontDoLine(line: string): string {
-  // Wider than the usual white space: the other writer of packets counts these as well.
+  // More than the usual white space, to match the companion program that also writes packets.
   return line
     .replace(/[\s\x1c-\x1f\x85]+/g, " ")
     .trim()

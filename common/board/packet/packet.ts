@@ -11,45 +11,47 @@ import {
 } from "./states.js";
 
 /**
- * A task packet is one Markdown file in the board's `queue/` that any editor may change. A line of
- * it ends at a line feed. Patterns that ignore letter case go without the `u` flag, which would
- * take "ſ" for "s".
+ * A task packet is one Markdown file in the board's `queue/`, which any editor may change. Lines
+ * end at a line feed. Patterns that ignore letter case must not have the `u` flag, which would make
+ * "ſ" match "s".
  */
 
-/** The pattern of a task id, for use inside others that ignore letter case. */
+/** The source of a pattern for task ids, to be used inside patterns that ignore letter case. */
 export const TASK_ID = "TASK-[a-z0-9]+(?:-[a-z0-9]+)?";
 
-/** Compare task ids in upper case. */
+/** Matches any letter case. Convert task ids to upper case before comparing them. */
 export const TASK_ID_RE = new RegExp(`^${TASK_ID}$`, "i");
-/** `TASK-0042-some-title.md` */
+/** Matches file names such as `TASK-0042-some-title.md`. */
 export const TASK_FILE_RE = new RegExp(`^${TASK_ID}-.+\\.md$`, "i");
 
 const TITLE_TASK_ID_RE = new RegExp(`(?<![^\\n])#\\s+(${TASK_ID})\\s+[-–—:]\\s+\\S`, "i");
 
-/** The task that the packet's heading declares, in upper case. */
+/** The task id in the packet's heading, in upper case. */
 export function packetTaskIdFromMarkdown(text: string): string | undefined {
   return TITLE_TASK_ID_RE.exec(text)?.[1]?.toUpperCase();
 }
 
-/** The heading without the task id; the fallback is the packet's own id. */
+/** The heading without the task id. Falls back to the packet's own id. */
 export function packetTitleFromMarkdown(text: string, fallbackTaskId: string): string {
   const heading = /(?<![^\n])#\s+(\S[^\n]*)/.exec(text)?.[1]?.trim() || fallbackTaskId;
   const taskId = new RegExp(`^${literally(fallbackTaskId)}\\s*[-:]*`, "i");
   return heading.replace(taskId, "").trim() || heading;
 }
 
-/** The value of the first line that names the header field; a line end counts as white space. */
+/**
+ * The value of a header field, from the first line that names it. Blanks at both ends are dropped.
+ */
 export function packetFieldFromMarkdown(text: string, field: string): string | undefined {
   const line = new RegExp(`(?<![^\\n])${literally(field)}[^\\S\\n]*:\\s*(\\S[^\\n]*)`, "i");
   return line.exec(text)?.[1]?.trim();
 }
 
-/** The first State line of the whole text governs, wherever it stands. */
+/** The packet's State. The first State line counts, wherever it stands in the text. */
 export function currentStateFromMarkdown(text: string): StateRead {
   return normalizeStateForRead(packetFieldFromMarkdown(text, "state"));
 }
 
-/** A State as a caller asks for it; refuses all but the fourteen. */
+/** Validates a State that a caller asks for. Throws unless it is one of the known States. */
 export function normalizeStateForWrite(value: unknown): PacketState {
   const asked = requireString(value, "state").toUpperCase().replace(/[-\s]/g, "_");
   const state = VALID_STATES.find((valid) => valid === asked);
@@ -58,15 +60,15 @@ export function normalizeStateForWrite(value: unknown): PacketState {
 }
 
 interface TransitionRequest {
-  /** The verb. */
+  /** The verb of the transition. */
   action: unknown;
-  /** The State that the caller believes the packet is in. */
+  /** The State in which the caller last saw the packet. */
   fromState?: string;
-  /** References that the caller vouches for, besides those in the packet. */
+  /** Evidence that the caller knows of besides the references in the packet. */
   evidenceCount?: number;
 }
 
-/** Refuses a change of State that the packet's text, as it is now, doesn't allow. */
+/** Throws when the packet's current text doesn't allow the change of State. */
 export function assertTransition(text: string, request: TransitionRequest, to: PacketState): void {
   const verb = singleLine(requireString(request.action, "action"));
   const current = currentStateFromMarkdown(text);
@@ -99,8 +101,8 @@ export function assertTransition(text: string, request: TransitionRequest, to: P
 const STATE_LINE_RE = /^state\s*:/i;
 
 /**
- * The packet with its State line set: in place in the header right under the title, or new at that
- * header's end. A State line above the title is the one that readers use, so it follows.
+ * Sets the packet's State line. It is replaced in the header below the title, or added at the end
+ * of that header. Readers use the first State line, so one above the title is changed too.
  */
 export function replaceOrInsertState(text: string, state: PacketState): string {
   const stateLine = `State: ${state}`;
@@ -126,7 +128,7 @@ export function sanitizeSlug(title: string): string {
   return slugOf(title, 58) || "task";
 }
 
-/** The task's part of the name of a pasted return's file. */
+/** The task's part in the file name of a pasted return. */
 export function safeTaskSlug(taskId: string): string {
   const slug = taskId
     .toUpperCase()

@@ -1,21 +1,21 @@
-/** A task packet as it was read from the queue. */
+/** A task packet as read from the queue. */
 export interface ScannedPacket {
   path: string;
   filename: string;
-  /** Absent when the asker named the same hash as known. */
+  /** Absent when the request already named this hash as known. */
   content?: string;
-  /** SHA-256 of the text: what a later write names as the text that it expects. */
+  /** SHA-256 of the text. A later write names it as the version that it expects. */
   sha256: string;
   mtimeMs: number;
   /** In bytes. */
   size: number;
 }
 
-/** What a page may ask with. */
+/** What the page asks for. */
 export interface QueueScanRequest {
-  /** The operator chose this folder, so a board may be started there. */
+  /** The operator chose this folder, so a board may be created in it. */
   connect?: boolean;
-  /** SHA-256 by file name: packets that the page holds already. */
+  /** SHA-256 by file name of the packets that the page already has. */
   known?: Readonly<Record<string, string>>;
 }
 
@@ -24,9 +24,9 @@ export interface QueueScanResult {
   folderPath: string;
   queuePath: string;
   packets: ScannedPacket[];
-  /** One for each file that wasn't read, and one when a limit left packets out. */
+  /** One entry for each file that couldn't be read, and one if a limit left packets out. */
   errors: { filename: string; message: string }[];
 }
 
-/** Instead of a file's name: a limit left out the rest of the queue. */
+/** Stands in place of a file name when a limit left out the rest of the queue. */
 export const QUEUE_TRUNCATED = "(queue truncated)";

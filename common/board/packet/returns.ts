@@ -1,12 +1,15 @@
 import type { ChainPlace } from "../lanes.js";
 import type { StateRead } from "./states.js";
 
-/** The State of a return that can't be tied to the current assignment: the operator decides. */
+/**
+ * The State of a return that doesn't match the current assignment, so that the operator has to
+ * decide.
+ */
 export const NEEDS_OPERATOR = "NEEDS_OPERATOR";
 
 /**
- * How it is known which agent a return is from. `declared`: only the block's own text says so, and
- * anybody can write that.
+ * How the author of a return is known. `declared` means that only the block's own text names the
+ * agent, and anybody can write that.
  */
 export const AGENT_ATTRIBUTIONS = [
   "dispatch_path",
@@ -19,7 +22,7 @@ export type AgentAttribution = (typeof AGENT_ATTRIBUTIONS)[number];
 export const SIGNAL_SOURCE_KINDS = ["packet", "inbox", "handoff", "report"] as const;
 export type SignalSourceKind = (typeof SIGNAL_SOURCE_KINDS)[number];
 
-/** What a block on the board reported, and when. */
+/** What a signal block reported, and when. */
 export interface ReportedSignal {
   id: string;
   taskId: string;
@@ -30,20 +33,20 @@ export interface ReportedSignal {
   /** The path of a report that the agent wrote. */
   report?: string;
   next?: string;
-  /** The agent's own time, or the file's. */
+  /** The time that the agent gave, or else the file's. */
   at: string;
   ingestedAt: string;
 }
 
-/** An agent's return on the record. */
+/** An agent's return, as the record holds it. */
 export interface AgentSignalRecord extends ReportedSignal, Partial<WithheldFields> {
   type: "agent_signal";
-  /** What the agent claims, or `NEEDS_OPERATOR` when the return is withheld. */
+  /** The State that the agent claims, or `NEEDS_OPERATOR` when the return is withheld. */
   state: StateRead | typeof NEEDS_OPERATOR;
   agent: string;
   agentAttribution: AgentAttribution;
   dispatchId?: string;
-  /** Who the block itself says it is from. */
+  /** The agent that the block itself names. */
   declaredAgent?: string;
   sourceKind: SignalSourceKind;
 }
@@ -51,14 +54,14 @@ export interface AgentSignalRecord extends ReportedSignal, Partial<WithheldField
 export const ASSIGNMENT_STATUSES = ["assignment_unbound", "former_assignee"] as const;
 type AssignmentStatus = (typeof ASSIGNMENT_STATUSES)[number];
 
-/** Why a return was recorded and not accepted as the current assignment's answer. */
+/** Why a return is on the record but doesn't count as the answer to the current assignment. */
 export interface WithheldFields {
-  /** What the return claimed. */
+  /** The State that the return claimed. */
   originalState: string;
   assignmentStatus: AssignmentStatus;
   returningAgent: string;
   assignedAgent: string;
-  /** The record that the return was judged against. */
+  /** The record of the assignment that the return was compared with. */
   assignmentRecordId: string;
   /** One sentence for the operator. */
   mismatchReason: string;
@@ -72,7 +75,7 @@ export interface ReportEvidenceRecord extends ReportedSignal {
   claimedDispatchId?: string;
 }
 
-/** A withheld return as the operator sees it, former assignee or not. */
+/** A withheld return as the operator sees it. Most come from an agent that has lost the task. */
 export interface FormerAssigneeReturn extends ReportedSignal, WithheldFields, ChainPlace {
   type: "agent_signal";
   state: typeof NEEDS_OPERATOR;
@@ -85,7 +88,7 @@ export interface FormerAssigneeReturn extends ReportedSignal, WithheldFields, Ch
 
 type SignalDeferralAxis = "candidates" | "files" | "bytes" | "reportRoots" | "appends";
 
-/** What a board read left for a later one, and why. */
+/** What a read of the board left for the next one, and why. */
 export interface SignalDeferral {
   axis: SignalDeferralAxis;
   /** The limit that was reached. */
@@ -94,7 +97,7 @@ export interface SignalDeferral {
   detail: string;
 }
 
-/** What a board read took in of the agents' returns. */
+/** The result of reading the agents' returns from a board. */
 export interface SignalIngestReport {
   /** Nothing was deferred or skipped. */
   complete: boolean;
@@ -106,7 +109,9 @@ export interface SignalIngestReport {
   deferrals: SignalDeferral[];
   /** Files that are too large to be read, and folders that can't be listed. */
   skipped: { path: string; reason: string }[];
-  /** The board can't be written, so nothing was taken in. Why, as a part of a sentence. */
+  /**
+   * Why nothing was put on the record, as part of a sentence. Set when the board can't be written.
+   */
   notTakenIn?: string;
   warning?: string;
 }
@@ -122,19 +127,19 @@ export const EMPTY_SIGNAL_INGEST_REPORT: Readonly<SignalIngestReport> = {
   skipped: [],
 };
 
-/** What the operator pasted as an agent's return. */
+/** An agent's return that the operator pasted. */
 export interface ManualReturnRequest {
   boardFolderPath: string;
   projectId: string;
   taskId: string;
-  /** The agent's id in the board's registry, exactly. */
+  /** The agent's exact id in the board's agent list. */
   agentId: string;
   /** The agent's label as it was shown. */
   agent: string;
   body: string;
-  /** The dispatch that the operator says it answers. */
+  /** The dispatch that the return answers, according to the operator. */
   dispatchId?: string;
-  /** These count only when the text holds no signal block for the task. */
+  /** Used only when the text holds no signal block for the task. */
   state?: string;
   verdict?: string;
   next?: string;
@@ -159,7 +164,7 @@ export type ReturnReportResult =
       ok: true;
       path: string;
       body: string;
-      /** The file is longer than what was read. */
+      /** The file was longer than the part that was read. */
       truncated: boolean;
     }
   | { ok: false; error: string };

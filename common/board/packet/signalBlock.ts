@@ -1,15 +1,15 @@
 import { escapeSignalValue } from "../signalText.js";
 
-/** The line that marks a block, and the heading above the blocks that the console writes. */
+/** The word that marks a signal block. The console also writes it as a heading above its blocks. */
 export const SIGNAL_MARKER = "TAVRIN_SIGNAL";
 
 export interface SignalFields {
   taskId: string;
-  /** The State that the act leaves, or a word that names the fact about a lane. */
+  /** The State after the action, or a word for what happened to the lane. */
   state: string;
   verdict?: string;
   agent?: string;
-  /** The dispatch that the block opens, or the reassignment. */
+  /** The dispatch or reassignment that the block reports. */
   dispatchId?: string;
   owner?: string;
   reviewer?: string;
@@ -20,13 +20,13 @@ export interface SignalFields {
   workspace?: string;
   tests?: string;
   policy?: string;
-  /** The agent's own list of what it changed, and what git saw of it. */
+  /** The files that the agent says it changed, and those that git saw change. */
   filesChanged?: string;
   scope?: string;
   lane?: string;
   level?: string;
   reason?: string;
-  /** Of the act's record on the chain. */
+  /** The chain position of the action's record. */
   position?: number;
   commandId?: string;
   requestId?: string;
@@ -35,8 +35,8 @@ export interface SignalFields {
 }
 
 /**
- * The block that an act leaves in its packet; it ends without a line feed. The order of the keys
- * is part of the format.
+ * The signal block that an action adds to its packet, without a final line feed. The order of the
+ * keys is part of the format.
  */
 export function signalBlock(fields: SignalFields): string {
   return [
@@ -74,10 +74,10 @@ function line(key: string, value: string | undefined): string[] {
   return value ? [`${key}=${escapeSignalValue(value)}`] : [];
 }
 
-/** Text of a packet that must never be read as a signal block, whatever its author wrote into it. */
+/** Changes text that goes into a packet so that it can't be read as a signal block. */
 export function withoutSignalMarkers(text: string): string {
   return text.replace(MARKERS, (marker) => marker.replace("_", " "));
 }
 
-/** Where one begins a block: in a heading, or before a colon. */
+/** The marker where it begins a block: in a heading, or before a colon. */
 const MARKERS = new RegExp(`^##+\\s*${SIGNAL_MARKER}|${SIGNAL_MARKER}(?=:)`, "gim");

@@ -2,12 +2,15 @@ import { singleLine } from "../signalText.js";
 import { SIGNAL_MARKER } from "./signalBlock.js";
 
 /**
- * Finds signal blocks in any Markdown. Agents write them by hand, so they are read in three ways.
- * The text is theirs and can be a megabyte of headings or open fences: every search goes through it
- * once. An obvious pattern for each search would start over at every heading.
+ * Finds signal blocks in any Markdown text. Agents write them by hand, so three forms are
+ * recognised. The text may be a megabyte of headings or unclosed fences, so each search reads it
+ * only once; an obvious pattern would start over at every heading.
  */
 
-/** What a block says, by lower-case key. The keys are an agent's text, so never a plain object. */
+/**
+ * The values of a block by lower-case key. A Map, because agents choose the keys and a plain object
+ * would mix them up with its own members.
+ */
 export type SignalPayload = ReadonlyMap<string, string>;
 
 interface ParsedSignal {
@@ -16,7 +19,10 @@ interface ParsedSignal {
   payload: SignalPayload;
 }
 
-/** The blocks below headings, then the fenced ones, then those at bare marker lines; each text once. */
+/**
+ * Every distinct block: first those below headings, then fenced ones, then those after a bare
+ * marker line.
+ */
 export function parseSignalPayloads(raw: string): ParsedSignal[] {
   const blocks = new Map<string, ParsedSignal>();
   for (const { body, payload } of everySignalBlock(raw)) {
@@ -26,11 +32,11 @@ export function parseSignalPayloads(raw: string): ParsedSignal[] {
 }
 
 interface SignalOccurrence extends ParsedSignal {
-  /** Which of the searches found it. Most blocks are found by several, and by each of them once. */
+  /** The number of the search that found the block. Most blocks are found by several searches. */
   search: number;
 }
 
-/** The same, with every repetition. */
+/** Like `parseSignalPayloads`, but with every repetition. */
 export function* everySignalBlock(raw: string): Generator<SignalOccurrence> {
   if (!MARKER_WORD_RE.test(raw)) return;
   const payloads = new Map<string, SignalPayload | null>();
@@ -45,7 +51,7 @@ export function* everySignalBlock(raw: string): Generator<SignalOccurrence> {
   }
 }
 
-/** null: the body holds no key. Of two lines with the same key the later one counts. */
+/** Null when the text holds no key. If a key occurs twice, the later line counts. */
 export function parseSignalBody(body: string): SignalPayload | null {
   if (!body.includes("=")) return null;
   const payload = new Map<string, string>();
@@ -64,7 +70,7 @@ const MARKER_RE = new RegExp(`${SIGNAL_MARKER}:`, "i");
 const MARKER_LINE_RE = new RegExp(`^${SIGNAL_MARKER}:$`, "i");
 const FENCE = "```";
 
-/** From each heading to the next fence that opens a block, whatever lies between them. */
+/** The text of the first fenced block after each heading, whatever stands in between. */
 export function* headingBodies(raw: string, opening = openingFence()): Generator<string> {
   const heading = new RegExp(`(?<![^\\n])##+\\s*${SIGNAL_MARKER}[^\\S\\n]*(?![^\\n])`, "gi");
   while (heading.test(raw)) {
@@ -77,7 +83,7 @@ export function* headingBodies(raw: string, opening = openingFence()): Generator
   }
 }
 
-/** Fences that hold the marker and no backtick. */
+/** Fenced blocks that contain the marker and no backtick. */
 function* fencedBodies(raw: string): Generator<string> {
   const opening = openingFence();
   while (opening.test(raw)) {
@@ -95,7 +101,7 @@ function* fencedBodies(raw: string): Generator<string> {
 
 const KEY_LINE_RE = /^[a-z][\w-]*\s*=/i;
 
-/** The key lines that follow a marker line, up to a blank line or any other one. */
+/** The `key=value` lines that directly follow a marker line. */
 function* markerLineBodies(raw: string): Generator<string> {
   let body: string[] | undefined;
   for (const rawLine of raw.split(/\r?\n/)) {

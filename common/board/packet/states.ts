@@ -1,4 +1,4 @@
-/** What a packet's `State:` line can say, and who may change it to what. */
+/** The States of a packet, and who may change which into which. */
 
 export const VALID_STATES = [
   "PROPOSED",
@@ -18,12 +18,12 @@ export const VALID_STATES = [
 ] as const;
 
 export type PacketState = (typeof VALID_STATES)[number];
-/** `UNKNOWN`: no State line, or one that no rule reads. It is never written. */
+/** `UNKNOWN` means that the State line is missing or not recognised. It is never written. */
 export type StateRead = PacketState | "UNKNOWN";
 
 /**
- * People write States in many ways. The first pattern that occurs anywhere in the value decides,
- * so the order matters: `audited` stands in three of them.
+ * People write States in many ways. The first pattern found anywhere in the value decides, so the
+ * order matters: `audited` occurs in three of them.
  */
 const STATE_PATTERNS: readonly (readonly [pattern: RegExp, state: PacketState])[] = [
   [/\baudited\s*[/&,]\s*mergeable\b/i, "AUDITED_MERGEABLE"],
@@ -66,10 +66,13 @@ const OPERATOR_VERBS = [
 
 type TransitionVerb = (typeof OPERATOR_VERBS)[number];
 
-/** The operator's park. It stands beside the map: it leads from every State to `DEFERRED`. */
+/**
+ * The operator parks a task. It isn't in the map below, because it leads from every State to
+ * `DEFERRED`.
+ */
 export const PARK_VERB = "operator_parked";
 
-/** Where each verb of the operator leads from each State. */
+/** The State to which each verb of the operator leads, by current State. */
 export const TRANSITION_MAP: Readonly<
   Record<StateRead, Readonly<Partial<Record<TransitionVerb, PacketState>>>>
 > = {
@@ -124,16 +127,16 @@ export function isTransitionVerb(verb: string): verb is TransitionVerb {
   return OPERATOR_VERBS.some((known) => known === verb);
 }
 
-/** Verbs compare exactly: `Accept` isn't `accept`. */
+/** Verbs are compared exactly: `Accept` isn't `accept`. */
 export function isAllowedTransition(from: StateRead, verb: string, to: PacketState): boolean {
   if (verb === PARK_VERB) return to === "DEFERRED" && from !== "DEFERRED";
   return isTransitionVerb(verb) && TRANSITION_MAP[from][verb] === to;
 }
 
-/** The operator can't take these without anything to show for the work. */
+/** The operator can do these only when the packet refers to some evidence of the work. */
 export const EVIDENCE_REQUIRED_ACTIONS: ReadonlySet<string> = new Set(["accept", "close"]);
 
-/** The only States that an agent's return may write; every other claim lands as unreviewed. */
+/** The only States that an agent's return can set. Any other claim is written as unreviewed. */
 export const ARRIVAL_GRADE_STATES: ReadonlySet<StateRead> = new Set<StateRead>([
   "RETURNED",
   "RETURNED_UNREVIEWED",
@@ -144,7 +147,7 @@ export const ARRIVAL_GRADE_STATES: ReadonlySet<StateRead> = new Set<StateRead>([
   "REVIEW_READY",
 ]);
 
-/** A return is waiting for the operator. */
+/** States in which a return waits for the operator. */
 export const RETURN_ON_TABLE_STATES: ReadonlySet<StateRead> = new Set<StateRead>([
   "REVIEW_READY",
   "RETURNED",
@@ -152,7 +155,7 @@ export const RETURN_ON_TABLE_STATES: ReadonlySet<StateRead> = new Set<StateRead>
   "AUDITED_PARTIAL",
 ]);
 
-/** Work that the operator has taken, or that was finished without him. */
+/** States of work that the operator accepted, or that was completed without him. */
 export const acceptedStates: ReadonlySet<StateRead> = new Set<StateRead>([
   "AUDITED",
   "AUDITED_MERGEABLE",
@@ -161,12 +164,12 @@ export const acceptedStates: ReadonlySet<StateRead> = new Set<StateRead>([
 ]);
 
 /**
- * What such a State counts as when the board's record shows no accept: the claim of an agent, like
- * any other that no return may write.
+ * Replaces an accepted State when the record shows no acceptance. Such a State is only an agent's
+ * claim.
  */
 export const UNPROVEN_ACCEPT_STATE = "RETURNED_UNREVIEWED" satisfies PacketState;
 
-/** Nobody has started on the task, as far as its packet says. */
+/** States in which nobody has begun the task yet. */
 export const preDispatchStates: ReadonlySet<StateRead> = new Set<StateRead>([
   "PROPOSED",
   "READY",
@@ -175,14 +178,14 @@ export const preDispatchStates: ReadonlySet<StateRead> = new Set<StateRead>([
 
 const SETTLED_STATES: ReadonlySet<StateRead> = new Set<StateRead>(["DONE", "CLOSED", "DEFERRED"]);
 
-/** Nothing is expected of anybody, unless the operator takes the task up again. */
+/** Whether nobody has anything to do on the task, unless the operator reopens it. */
 export function isSettledState(state: StateRead): boolean {
   return SETTLED_STATES.has(state);
 }
 
 /**
- * The States that an agent's return may move. Never `UNKNOWN`: a State that can't be read may be
- * an approval.
+ * The States that an agent's return may change. `UNKNOWN` isn't one of them, since an unreadable
+ * State may be an approval.
  */
 export const ARRIVAL_ADVANCEABLE_STATES: ReadonlySet<StateRead> = new Set<StateRead>([
   "PROPOSED",
@@ -191,7 +194,7 @@ export const ARRIVAL_ADVANCEABLE_STATES: ReadonlySet<StateRead> = new Set<StateR
   ...RETURN_ON_TABLE_STATES,
 ]);
 
-/** The States that the operator's own paste of a return may move. */
+/** The States that a return pasted by the operator may change. */
 export const OPERATOR_PASTE_ADVANCEABLE_STATES: ReadonlySet<StateRead> = new Set<StateRead>([
   ...ARRIVAL_ADVANCEABLE_STATES,
   "BLOCKED",
@@ -199,13 +202,13 @@ export const OPERATOR_PASTE_ADVANCEABLE_STATES: ReadonlySet<StateRead> = new Set
 ]);
 
 export interface ArrivalOptions {
-  /** The operator pasted the return. Default: an agent left it on the board. */
+  /** The operator pasted the return. By default an agent left it on the board. */
   operatorPaste?: boolean;
 }
 
 /**
- * The State that a return writes on its packet, if any. A return is a fact, not a verb of the
- * operator: it never approves, and never moves what the operator has approved.
+ * The State to write when a return arrives, or undefined to leave it. A return never approves work,
+ * and never changes what the operator has approved.
  */
 export function arrivalPacketState(
   current: string | null | undefined,
@@ -220,7 +223,7 @@ export function arrivalPacketState(
   if (claim === "UNKNOWN" || !advanceable.has(from)) return undefined;
   const target = ARRIVAL_GRADE_STATES.has(claim) ? claim : "RETURNED_UNREVIEWED";
   if (target === from) return undefined;
-  // A progress note that comes after a return.
+  // A progress note that arrives after the return doesn't undo it.
   if (target === "IN_PROGRESS" && RETURN_ON_TABLE_STATES.has(from)) return undefined;
   return target;
 }
