@@ -69,8 +69,8 @@ it("a read that was asked for during a change waits for its end, and only the ne
 });
 
 it.each([
-  ["refused", "Question too short", null],
-  ["saved", null, "Saved on the board, but not on its record: question too short"],
+  ["refused", "Question too short.", null],
+  ["saved", null, "Saved on the board, but not on its record: question too short."],
   [
     "unreadable",
     "Question too short. It may have been saved all the same. Refresh before you try again.",

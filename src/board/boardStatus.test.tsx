@@ -149,6 +149,6 @@ describe("the banner of a board that can't be written", () => {
     expect(screen.getAllByRole("alert")).toHaveLength(1);
     boardRepairCrashLeftovers.mockRejectedValueOnce(new Error("disk full"));
     await press("Repair");
-    await screen.findByText("disk full");
+    await screen.findByText("disk full.");
   });
 });

@@ -2,6 +2,7 @@ import { profileForAgent } from "../../common/agents/agentVendors.js";
 import type { DispatchResult } from "../../common/board/dispatch.js";
 import type { WendrelBundle } from "../../common/board/evidenceLinks.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { endSentence } from "../../common/lib/endSentence.js";
 import { checkBoundary } from "../boundaries/checkBoundary.js";
 import { eventChainDispatchRefusal } from "../lanes/eventChainProblem.js";
 import { laneHoldState } from "../lanes/laneHold.js";
@@ -77,7 +78,7 @@ function refuseHeldLane(snapshot: OpsSnapshot, taskId: string, agent: string): v
   if (lane.kind === "held") {
     const { laneId, level, chainPosition, reason } = lane.hold;
     throw new Error(
-      `Dispatch refused: lane ${laneId} is HELD at ${level}, chain #${chainPosition ?? "?"} — ${reason}. RELEASE with a typed reason before dispatch.`,
+      `Dispatch refused: lane ${laneId} is HELD at ${level}, chain #${chainPosition ?? "?"} — ${endSentence(reason)} RELEASE with a typed reason before dispatch.`,
     );
   }
 }

@@ -39,7 +39,7 @@ it.each([
 it("reads signal blocks as they were written", () => {
   const blocks = parseSignalBlocks(
     [
-      "## tavrin_signal\n\nText between\n```text\nTAVRIN_SIGNAL:\ntask=TASK-1\nverdict=",
+      "## tavrin_signal\n\nText between\n```text\nTAVRIN_SIGNAL:\ntask=TASK-1\nverdict=\u200f",
       " state=no\nowner=a\nOwner = b = c\ndispatch-id=x\nDISPATCH_ID=y\n```",
       "## TAVRIN_SIGNAL\n```text2\nstate=READY\n```\n",
       "```\nstate=BLOCKED\n```",

@@ -1,7 +1,7 @@
 import { evidenceTextsIn } from "../../common/board/packet/evidence.js";
 import { TASK_ID } from "../../common/board/packet/packet.js";
 import { normalizeStateForRead } from "../../common/board/packet/states.js";
-import { withoutEndPunctuation } from "../../common/board/signalText.js";
+import { withoutDirections, withoutEndPunctuation } from "../../common/board/signalText.js";
 import { repairMojibake } from "./mojibake.js";
 import type { PacketRecord } from "./packetRecord.js";
 import { parseSignalBlocks } from "./signalBlocks.js";
@@ -90,11 +90,9 @@ const ID_AND_TITLE = [
   new RegExp(`^(${TASK_ID})\\s+(.+)$`, "is"),
 ];
 
-/** They turn letters round, so that a title can be made to read like a State or another task. */
-const DIRECTION_OVERRIDES = /[\u202a-\u202e\u2066-\u2069]/g;
-
 function readTitleLine(line: string): { id: string | undefined; title: string } {
-  const text = line.replace(DIRECTION_OVERRIDES, "").replace(/^#+/, "").trim();
+  // Or else a title could be made to read like a State or another task.
+  const text = withoutDirections(line).replace(/^#+/, "").trim();
   for (const pattern of ID_AND_TITLE) {
     const [, id, title] = pattern.exec(text) ?? [];
     if (id && title) return { id: id.toUpperCase(), title: title.trim() };

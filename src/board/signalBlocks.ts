@@ -1,4 +1,5 @@
 import { headingBodies } from "../../common/board/packet/signalPayloads.js";
+import { withoutDirections } from "../../common/board/signalText.js";
 import type { SignalRecord } from "./packetRecord.js";
 
 /** Every signal block below a heading, repeated ones too. */
@@ -18,15 +19,20 @@ function signalRecord(body: string): SignalRecord {
     values.delete(key);
     return value ?? null;
   };
+  /** They are quoted in sentences. */
+  const takeWords = (key: string) => {
+    const words = take(key);
+    return words && withoutDirections(words);
+  };
   return {
     task: take("task"),
     state: take("state"),
     owner: take("owner"),
     reviewer: take("reviewer"),
     action: take("action"),
-    verdict: take("verdict"),
+    verdict: takeWords("verdict"),
     report: take("report"),
-    next: take("next"),
+    next: takeWords("next"),
     at: take("at"),
     extras: Object.fromEntries(values),
   };

@@ -12,6 +12,12 @@ import { useGoTo } from "../lib/goTo.js";
 import { readSetupError } from "./setupError.js";
 import "./firstRun.css";
 
+function exampleFolder(): string {
+  return navigator.userAgent.includes("Windows")
+    ? "C:\\Users\\<you>\\Documents\\Ostrand"
+    : "~/Documents/Ostrand";
+}
+
 /** Where the operator chooses the folder of the board and its record. */
 export function RecordFolderSetupPage() {
   const goTo = useGoTo();
@@ -58,7 +64,7 @@ export function RecordFolderSetupPage() {
             ? "Current record folder"
             : "Suggested: a local-only folder in Documents (not OneDrive, Dropbox, Google Drive, iCloud, or Box)"}
         </p>
-        <p className="measured">{folderPath ?? "e.g. C:\\Users\\<you>\\Documents\\Ostrand"}</p>
+        <p className="measured">{folderPath ?? `e.g. ${exampleFolder()}`}</p>
         <div className="line">
           <Button kind="primary" busy={busyLabel !== null} onClick={() => void choose()}>
             {busyLabel ?? (folderPath ? "Change folder" : "Choose folder")}

@@ -46,7 +46,7 @@ export const LaneCard = memo(function LaneCard({ card, onSelect }: Props) {
         </header>
         <LaneFacts row={card} withFailure />
         <AgentReportLine report={agentReport} />
-        {nextAction.actor !== "nobody" && <p className="muted">Next · {nextAction.text}</p>}
+        {nextAction.actor !== "nobody" && <p className="muted next">Next · {nextAction.text}</p>}
       </div>
       <SendToOwner row={card} />
     </li>

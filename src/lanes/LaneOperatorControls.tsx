@@ -59,6 +59,10 @@ export function LaneOperatorControls(props: Props) {
   // The run on screen was the one before: its return is judged, or the task can be started anew.
   useEffectOnTurn(!props.reviewable, dropStart);
   useEffectOnTurn(props.startAgent !== undefined, dropStart);
+  // Refused because of the hold.
+  useEffectOnTurn(!ops?.heldLanes.some((lane) => lane.taskId === taskId), () =>
+    dropFinishedActs(board, taskId, (name) => name === "start" || name === "accept"),
+  );
 
   if (!ops) {
     return (

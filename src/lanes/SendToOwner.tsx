@@ -5,6 +5,7 @@ import { Button } from "../components/ui/Button.js";
 import { notify } from "../lib/notify.js";
 import { sendAct } from "../lib/sendAct.js";
 import { clipOneLine } from "../lib/shortTexts.js";
+import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
 
 const OWNER_CHARS = 20;
 
@@ -13,6 +14,7 @@ export function SendToOwner({ row }: { row: LedgerRow }) {
   const { taskId, packetPath, owner, ownerName } = row;
   const [isSending, setIsSending] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
+  useEffectOnTurn(!row.lane.held, () => setRefusal(null));
   if (owner === "unassigned") return null;
   const send = async () => {
     setIsSending(true);

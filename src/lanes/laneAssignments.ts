@@ -214,6 +214,16 @@ export function reassignedTaskIds(ops: Ops): ReadonlySet<string> {
   );
 }
 
+/** The tasks that the operator gave to another agent, by id: who has each of them now, and since when. */
+export function reassignments(ops: Ops): ReadonlyMap<string, LaneAssignment> {
+  if (!hasLaneAssignmentProjection(ops)) return new Map();
+  return new Map(
+    ops.laneAssignments
+      .filter(({ reassignRecordId }) => reassignRecordId !== undefined)
+      .map((assignment) => [normalizeTaskId(assignment.taskId), assignment]),
+  );
+}
+
 /** By packet id. Undefined while nothing is known of any assignment. */
 export function taskAssignmentSummaries(
   ops: Ops,

@@ -12,6 +12,11 @@ test.each([
   [thrown(new Error("launchAgent: unknown agent kim")), "unknown agent kim."],
   [" Error:  no board… ", "no board…"],
   [new Error(""), ""],
+  [thrown(new Error("ENOSPC: no space left on device, write")), "The disk is full."],
+  [
+    thrown(new Error("EPERM: operation not permitted, rename '/b/a.tmp' -> '/b/a.md'")),
+    "Ostrand has no access to /b/a.tmp.",
+  ],
 ])("%s reads: %j", (error, sentence) => {
   expect(sentenceText(error)).toBe(sentence);
 });

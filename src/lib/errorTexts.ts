@@ -18,11 +18,25 @@ export function cleanIpcError<Text extends string | null | undefined>(text: Text
 /** `launchAgent: `: who threw it means nothing to the operator. */
 const OPERATION_RE = /^[a-z]+(?:[A-Z][a-z]+)+: /;
 
+/** `EACCES: permission denied, open '/board/queue'` */
+const SYSTEM_ERROR_RE =
+  /\b(ENOSPC|EDQUOT|EROFS|EACCES|EPERM): [^,']+, \w+(?: '([^']+)')?(?: -> '[^']+')?/g;
+
+function plainSystemError(_error: string, code: string, path = ""): string {
+  if (code === "ENOSPC") return "The disk is full.";
+  if (code === "EDQUOT") return "Your account has no room left on the disk.";
+  const place = path || "a file that it needs";
+  return code === "EROFS"
+    ? `Nothing can be written on the disk of ${place}.`
+    : `Ostrand has no access to ${place}.`;
+}
+
 /** The sentence alone, whatever was thrown. */
 export function plainErrorText(error: unknown): string {
   return cleanIpcError(errorMessageOf(error))
     .replace(/^Error:\s*/, "")
     .replace(OPERATION_RE, "")
+    .replace(SYSTEM_ERROR_RE, plainSystemError)
     .trim();
 }
 

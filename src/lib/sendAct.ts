@@ -1,5 +1,5 @@
 import { type Refusal, refusalOf } from "../../common/lib/refusals.js";
-import { plainErrorText, writeWarningOf } from "./errorTexts.js";
+import { sentenceText, writeWarningOf } from "./errorTexts.js";
 
 /** What became of an act of the operator. */
 export type ActOutcome<Answer> =
@@ -35,7 +35,7 @@ export async function sendAct<Answer>(
     const warning = writeWarningOf(answer);
     return { kind: "done", answer, ...(warning !== undefined && { warning }) };
   } catch (error) {
-    const failure: ActFailure = { message: plainErrorText(error), ...refusalOf(error) };
+    const failure: ActFailure = { message: sentenceText(error), ...refusalOf(error) };
     if (isRefusal(error)) return { kind: "refused", ...failure };
     await refresh?.().catch(() => undefined);
     return { kind: "uncertain", ...failure };

@@ -6,7 +6,6 @@ import { agentKindOf } from "../agents/agentNames.js";
 import { analyticsEvents } from "../analytics/analyticsEvents.js";
 import { recordUsageEvent } from "../analytics/usageStore.js";
 import { useBoard } from "../board/useBoard.js";
-import { sentenceText } from "../lib/errorTexts.js";
 import { useGoTo } from "../lib/goTo.js";
 import { notify } from "../lib/notify.js";
 import { sendAct } from "../lib/sendAct.js";
@@ -67,10 +66,9 @@ async function createdTask(
 ): Promise<{ taskId: string; warning?: string } | { problem: string }> {
   const outcome = await sendAct(create);
   if (outcome.kind !== "done") {
-    const problem = sentenceText(outcome.message);
     return {
       problem:
-        problem ||
+        outcome.message ||
         "The task was not created, and no reason was given. Refresh the board before retrying.",
     };
   }

@@ -4,7 +4,6 @@ import type { TavrinBridge } from "../../common/bridge.js";
 import { withoutOwnAgentId } from "../agents/agentNames.js";
 import type { Board } from "../board/boardClient.js";
 import type { PacketRecord } from "../board/packetRecord.js";
-import { sentenceText } from "../lib/errorTexts.js";
 import { notify } from "../lib/notify.js";
 import { sendAct } from "../lib/sendAct.js";
 import { countStartedRun } from "./startedRuns.js";
@@ -78,7 +77,7 @@ export function useLaunch({ bridge, board, onRefresh }: LaunchContext): Launch {
       const outcome = await sendAct(() => prepareIsolatedHandoff(request));
       if (outcome.kind !== "done") {
         setPhase({ kind: "choosing" });
-        const text = `${sentenceText(outcome.message)} Check the task record before retrying; a partial dispatch may already exist.`;
+        const text = `${outcome.message} Check the task record before retrying; a partial dispatch may already exist.`;
         tell(packet.id, { text, failed: true });
         return;
       }

@@ -50,7 +50,7 @@ function RuntimeDiagnostics() {
     await navigator.clipboard.writeText(text).catch((error) => notify.error(sentenceText(error)));
   }
   return (
-    <div className="stack">
+    <div id="settings-diagnostics" className="stack">
       <h3>Runtime diagnostics</h3>
       <p className="hint">
         Last app route, dispatch, and error events. Use this after a kick-back so we can see the

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { AgentListNotice } from "../agents/AgentListNotice.js";
-import { useAgentLook } from "../agents/useAgentLook.js";
+import type { AgentLook } from "../agents/useAgentLook.js";
 import { useBoard } from "../board/useBoard.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
@@ -18,12 +18,11 @@ import { useConnectedApps } from "./useConnectedApps.js";
 import { chooseDefaultRepository, isolatedCopyNote, readDefaultRepoPath } from "./workSettings.js";
 
 /** The agents of the board: wired up, signed in, and allowed to run. */
-export function ConnectedAppsSection({ bridge }: { bridge: TavrinBridge }) {
+export function ConnectedAppsSection({ bridge, look }: { bridge: TavrinBridge; look: AgentLook }) {
   const apps = useConnectedApps(bridge);
   const ops = useBoard(({ opsSnapshot }) => opsSnapshot);
   const isLoading = useBoard((board) => board.isLoading);
   const refresh = useBoard((board) => board.refresh);
-  const look = useAgentLook(bridge);
   return (
     <SettingsSection
       id="settings-connections"

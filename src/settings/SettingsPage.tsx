@@ -1,7 +1,12 @@
+import type { KnownAgent } from "../../common/agents/agentPrograms.js";
 import type { TavrinBridge } from "../../common/bridge.js";
-import { useAccount } from "../account/useAccount.js";
+import { type Account, useAccount } from "../account/useAccount.js";
+import { useAgentLook } from "../agents/useAgentLook.js";
+import { useBoard } from "../board/useBoard.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { useGoTo } from "../lib/goTo.js";
+import { lastTwoPathParts } from "../lib/pathName.js";
+import { countNoun } from "../lib/shortTexts.js";
 import { AccountSection } from "./AccountSection.js";
 import { AdvancedSection } from "./AdvancedSection.js";
 import { AutoRefereeSection } from "./AutoRefereeSection.js";
@@ -21,6 +26,8 @@ export function SettingsPage() {
 
 function DesktopSettings({ bridge }: { bridge: TavrinBridge }) {
   const account = useAccount(bridge);
+  const look = useAgentLook(bridge);
+  const folder = useBoard(({ folderPath }) => folderPath);
   const goTo = useGoTo();
   function goBack(): void {
     // The history's length never shrinks; the router counts where it is.
@@ -29,9 +36,13 @@ function DesktopSettings({ bridge }: { bridge: TavrinBridge }) {
     else goTo("/ledger");
   }
   return (
-    <SettingsShell groups={settingsNavGroups} onBack={goBack}>
+    <SettingsShell
+      groups={settingsNavGroups}
+      subtitle={settingsSummary(folder, look.detected, account)}
+      onBack={goBack}
+    >
       <GeneralSection />
-      <ConnectedAppsSection bridge={bridge} />
+      <ConnectedAppsSection bridge={bridge} look={look} />
       <AccountSection account={account} />
       <AutoRefereeSection />
       <UpdatesSection bridge={bridge} />
@@ -40,4 +51,20 @@ function DesktopSettings({ bridge }: { bridge: TavrinBridge }) {
       <AdvancedSection account={account} />
     </SettingsShell>
   );
+}
+
+/** What isn't known yet is left out. */
+function settingsSummary(
+  folder: string | null,
+  agents: readonly KnownAgent[] | null,
+  { session, credential }: Pick<Account, "session" | "credential">,
+): string {
+  const isSignedIn = session?.signedIn || credential?.configured;
+  return [
+    folder && `Board in ${lastTwoPathParts(folder)}`,
+    agents && `${countNoun(agents.length, "agent")} on this machine`,
+    (session || credential) && (isSignedIn ? "signed in" : "not signed in"),
+  ]
+    .filter(Boolean)
+    .join(" · ");
 }

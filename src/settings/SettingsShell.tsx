@@ -9,6 +9,7 @@ import { moveBetweenRows } from "../components/ui/Rows.js";
 import { SearchField } from "../components/ui/SearchField.js";
 import { pageTitleFor } from "../lib/pageTitles.js";
 import { findSections, type SettingsNavGroup } from "./sections.js";
+import { TAKES_OVER, useCurrentSection } from "./useCurrentSection.js";
 import "./settings.css";
 
 interface Props {
@@ -24,8 +25,17 @@ export function SettingsShell({ groups, subtitle, onBack, children }: Props) {
   const [search, setSearch] = useState("");
   const found = findSections(groups, search);
 
+  const [current, setCurrent] = useCurrentSection(
+    groups.flatMap(({ items }) => items.map(({ id }) => id)),
+  );
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: each arrival counts, at the same section too
-  useEffect(() => arriveAtSection(hash.slice(1)), [hash, key]);
+  useEffect(() => {
+    const id = hash.slice(1);
+    const section = document.getElementById(id)?.closest("section");
+    if (section) setCurrent(section.id);
+    return arriveAtSection(id);
+  }, [hash, key]);
 
   const back = (className?: string) => (
     <Button kind="quiet" icon={ArrowLeft} onClick={onBack} className={className}>
@@ -47,7 +57,11 @@ export function SettingsShell({ groups, subtitle, onBack, children }: Props) {
                   key={item.id}
                   type="button"
                   className="row"
-                  onClick={() => scrollToSection(item.id)}
+                  aria-current={item.id === current || undefined}
+                  onClick={() => {
+                    setCurrent(item.id);
+                    scrollToSection(item.id);
+                  }}
                 >
                   <Icon of={item.icon} />
                   {item.label}
@@ -70,12 +84,14 @@ function scrollToSection(id: string): void {
   document.getElementById(id)?.scrollIntoView({ behavior: "smooth", block: "start" });
 }
 
-const TAKES_OVER = ["wheel", "pointerdown", "keydown"];
-
 /** What is still being read above the section would push it away, until the operator takes over. */
 function arriveAtSection(id: string): (() => void) | undefined {
-  const page = document.getElementById(id)?.parentElement;
+  const place = document.getElementById(id);
+  const page = place?.closest("section")?.parentElement;
   if (!page) return undefined;
+  // A block within a closed section is opened. A section that is closed at first stays so.
+  const closed = place?.closest("details");
+  if (closed) closed.open = true;
   const observer = new ResizeObserver(() => scrollToSection(id));
   observer.observe(page);
   const leave = () => {

@@ -17,7 +17,7 @@ import type { AutoRefereeGate } from "../drift/referee/autoRefereeConsent.js";
 import { chainHeadPositionOf, laneControlVerified } from "../lanes/chainHead.js";
 import { LaneOperatorControls, showLaneChecks } from "../lanes/LaneOperatorControls.js";
 import { useLaneActsOfTask } from "../lanes/laneActs.js";
-import { laneTargetsForTask } from "../lanes/laneAssignments.js";
+import { laneTargetsForTask, reassignments } from "../lanes/laneAssignments.js";
 import { isSentBack } from "../lanes/laneRecords.js";
 import { resolveLaneTarget } from "../lanes/laneResolution.js";
 import { isMergeConflict } from "../lanes/promoteLane.js";
@@ -110,9 +110,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   const canStart =
     guidance.action === "dispatch" || resume?.kind === "start-again" || state === "DEFERRED";
   // The packet goes on to name its first owner.
-  const assignee =
-    ops?.laneAssignments.find((entry) => entry.taskId === taskId && entry.reassignRecordId)
-      ?.agent ?? packet?.owner;
+  const assignee = reassignments(ops).get(taskId)?.agent ?? packet?.owner;
   return (
     <TaskDrawer
       {...rest}

@@ -8,6 +8,7 @@ import {
 } from "../../../common/board/lanes.js";
 import { currentStateFromMarkdown } from "../../../common/board/packet/packet.js";
 import { singleLine } from "../../../common/board/signalText.js";
+import { endSentence } from "../../../common/lib/endSentence.js";
 import type { NewBoardEvent } from "../../record/appendEvent.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { reassignRecord, steerRecord } from "../lanes/commandRecords.js";
@@ -146,7 +147,7 @@ export async function reassignLane(act: PacketAct): Promise<ActOutcome> {
   if (hold) {
     throw refusal(
       act,
-      `target lane ${toLaneId} is already HELD by record ${hold.id} — ${singleLine(hold.reason)}. RELEASE that exact target hold before reassignment.`,
+      `target lane ${toLaneId} is already HELD by record ${hold.id} — ${endSentence(singleLine(hold.reason))} RELEASE that exact target hold before reassignment.`,
     );
   }
   if (earlier) {

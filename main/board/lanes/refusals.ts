@@ -1,5 +1,6 @@
 import type { FormerAssignee, HeldLane } from "../../../common/board/lanes.js";
 import { singleLine } from "../../../common/board/signalText.js";
+import { endSentence } from "../../../common/lib/endSentence.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 
 /** The sentences that all lane gates share. The caller throws them; `verb` names what it refuses. */
@@ -17,7 +18,7 @@ export function heldVerbRefusal(
 ): Error {
   return laneRefusal(
     verb,
-    `lane ${held.laneId} is HELD at ${held.level}${atPosition(held.chainPosition)} — ${singleLine(held.reason)}. RELEASE with a typed reason before ${verb}.`,
+    `lane ${held.laneId} is HELD at ${held.level}${atPosition(held.chainPosition)} — ${endSentence(singleLine(held.reason))} RELEASE with a typed reason before ${verb}.`,
   );
 }
 

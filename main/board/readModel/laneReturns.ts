@@ -2,6 +2,7 @@ import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
 import type { LatestLaneReturn, RecentDispatch } from "../../../common/board/opsSnapshot.js";
 import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
+import { wordsOrAbsent } from "../../../common/board/signalText.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
 import type { GuardRun } from "../../guard/guardActivity.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
@@ -57,8 +58,8 @@ const returnsByLane = rememberedWithWalk(
         at: textOrAbsent(record.at),
         state: textOrAbsent(record.state),
         boundPosition: isBound ? index + 1 : returns.get(laneId)?.at(-1)?.boundPosition,
-        verdict: textOrAbsent(record.verdict)?.slice(0, WORDS_MAX),
-        next: textOrAbsent(record.next)?.slice(0, WORDS_MAX),
+        verdict: wordsOrAbsent(record.verdict)?.slice(0, WORDS_MAX),
+        next: wordsOrAbsent(record.next)?.slice(0, WORDS_MAX),
         report: textOrAbsent(record.report),
       });
     });

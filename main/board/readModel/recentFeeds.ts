@@ -17,7 +17,7 @@ import {
   SIGNAL_SOURCE_KINDS,
 } from "../../../common/board/packet/returns.js";
 import type { RecordLine } from "../../../common/board/records.js";
-import { numericOrUndefined } from "../../../common/board/signalText.js";
+import { numericOrUndefined, wordsOrAbsent } from "../../../common/board/signalText.js";
 import { isJsonObject, type JsonObject, textOrAbsent } from "../../../common/lib/json.js";
 import { verifyCheckInputsOf } from "../../../common/verify/checkInputs.js";
 import { textFields } from "../lanes/fields.js";
@@ -227,9 +227,9 @@ function signalOf(line: JsonObject, place: TrustedPlace): RecentSignal | undefin
 function reportedIn(line: JsonObject, at: string) {
   return {
     action: textOrAbsent(line.action),
-    verdict: textOrAbsent(line.verdict),
+    verdict: wordsOrAbsent(line.verdict),
     report: textOrAbsent(line.report),
-    next: textOrAbsent(line.next),
+    next: wordsOrAbsent(line.next),
     ingestedAt: textOrAbsent(line.ingestedAt) ?? at,
   };
 }

@@ -7,6 +7,7 @@ import {
   NEEDS_OPERATOR,
   SIGNAL_SOURCE_KINDS,
 } from "../../../common/board/packet/returns.js";
+import { wordsOrAbsent } from "../../../common/board/signalText.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
 import { textFields } from "../lanes/fields.js";
 
@@ -39,9 +40,9 @@ export function formerAssigneeReturnFromTrustedRecord(
     chainPosition,
     sourceKind: SIGNAL_SOURCE_KINDS.find((kind) => kind === record.sourceKind) ?? "packet",
     action: textOrAbsent(record.action),
-    verdict: textOrAbsent(record.verdict),
+    verdict: wordsOrAbsent(record.verdict),
     report: textOrAbsent(record.report),
-    next: textOrAbsent(record.next),
+    next: wordsOrAbsent(record.next),
     dispatchId: textOrAbsent(record.dispatchId),
     agentAttribution: AGENT_ATTRIBUTIONS.find((known) => known === record.agentAttribution),
     declaredAgent: textOrAbsent(record.declaredAgent),

@@ -271,6 +271,18 @@ test.each([
   expect(parseStrictIsoTime(text)).toBe(time);
 });
 
+test("a task is its new agent's until somebody runs it, and a hold gives its own reason", () => {
+  const given = { agent: "codex", assignedAt: minutesAgo(5) };
+  const owner = (startedAt: string) =>
+    rowOf(packet("IN_PROGRESS"), {
+      ...withRun({ agent: "claude", status: "exited", startedAt }),
+      reassignments: new Map([["TASK-0001", given]]),
+    }).owner;
+  expect([owner(minutesAgo(9)), owner(minutesAgo(1))]).toEqual(["codex", "claude"]);
+  const held = rowOf(packet("IN_PROGRESS"), { heldByTask: new Map([["TASK-0001", [hold]]]) });
+  expect(held.lane.blockedReason).toBe("Wait for the audit");
+});
+
 test("a task is as old as what happened on it last, not as its packet", () => {
   const returned = packet("RETURNED", { state: "RETURNED", agent: "codex", verdict: "Sorted." });
   const old = { ...returned, created: "2026-02-21 12:00" };

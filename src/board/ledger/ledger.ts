@@ -79,7 +79,9 @@ export function ledgerRow(
   const acceptedWithOverride =
     acceptedStates.has(packet.state) && inputs.overrideAcceptedTaskIds.has(id);
   const tokens = inputs.burnByTask?.get(id) ?? null;
-  const owner = facts.run?.agent || packet.owner || "unassigned";
+  const given = inputs.reassignments?.get(id);
+  const isNews = given && given.assignedAt > (facts.run?.startedAt ?? "");
+  const owner = (isNews && given.agent) || facts.run?.agent || packet.owner || "unassigned";
   const ownerName = nameOnBoard(owner, inputs.agents);
 
   const made = madeRows.get(packet);
@@ -136,6 +138,7 @@ function makeRow(facts: TaskFacts): JudgedRow {
 export function laneView(facts: TaskFacts, observation: LaneObservation): LaneView {
   const { packet, run } = facts;
   const proof = proofOfPacket(facts);
+  const [hold] = facts.integrity === "verified" ? facts.heldLanes : [];
   return {
     taskId: packet.id,
     title: packet.title || null,
@@ -147,7 +150,7 @@ export function laneView(facts: TaskFacts, observation: LaneObservation): LaneVi
     conflict: observation.conflict,
     proof,
     livery: agentLivery(run?.agent || packet.owner || ""),
-    held: facts.integrity === "verified" && facts.heldLanes.length > 0,
-    blockedReason: packet.state === "BLOCKED" ? (proof.claim ?? null) : null,
+    held: hold !== undefined,
+    blockedReason: hold?.reason ?? (packet.state === "BLOCKED" ? (proof.claim ?? null) : null),
   };
 }

@@ -1,6 +1,6 @@
 import type { KnownAgent } from "../../../common/agents/agentPrograms.js";
 import type { AgentProfile } from "../../../common/agents/agents.js";
-import type { HeldLane, ProjectionIntegrity } from "../../../common/board/lanes.js";
+import type { HeldLane, LaneAssignment, ProjectionIntegrity } from "../../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
@@ -52,6 +52,8 @@ export interface LedgerInputs {
   taskTimes?: OpsSnapshot["taskTimes"] | undefined;
   /** A clock that ticks every 30 s. */
   nowMs?: number;
+  /** By task id. */
+  reassignments?: ReadonlyMap<string, Pick<LaneAssignment, "agent" | "assignedAt">>;
   agentReportChains?: ReadonlyMap<string, TaskAssignmentSummary>;
   /** Measured tokens by task. */
   burnByTask?: ReadonlyMap<string, number>;
@@ -114,6 +116,7 @@ export interface LaneView {
   proof: ProofState;
   livery: AgentLivery;
   held: boolean;
+  /** Why it is held, or else why its agent can't go on. */
   blockedReason: string | null;
 }
 
@@ -135,7 +138,7 @@ export interface LedgerRow {
   title: string | null;
   state: StateRead;
   packetPath: string;
-  /** Who ran it last, else whom the packet names. */
+  /** Who got it from the operator or ran it last, else whom the packet names. */
   owner: string;
   /** What the board calls the owner. */
   ownerName: string;

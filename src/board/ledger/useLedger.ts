@@ -1,7 +1,11 @@
 import { useMemo } from "react";
 import type { HeldLane } from "../../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
-import { reassignedTaskIds, taskAssignmentSummaries } from "../../lanes/laneAssignments.js";
+import {
+  reassignedTaskIds,
+  reassignments,
+  taskAssignmentSummaries,
+} from "../../lanes/laneAssignments.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
 import { useNow } from "../../lib/useNow.js";
 import { latestRunByTask } from "../../runs/runList.js";
@@ -32,6 +36,7 @@ type LedgerFacts = Pick<
   | "laneControlIntegrity"
   | "needsOperatorTaskIds"
   | "overrideAcceptedTaskIds"
+  | "reassignments"
   | "agentReportChains"
   | "agents"
   | "taskTimes"
@@ -44,6 +49,7 @@ function ledgerFacts(ops: OpsSnapshot | null, packets: readonly PacketRecord[]):
     heldByTask: heldByTask(ops),
     needsOperatorTaskIds: reassignedTaskIds(ops),
     overrideAcceptedTaskIds: overrideAcceptedTaskIds(ops),
+    reassignments: reassignments(ops),
     agentReportChains: taskAssignmentSummaries(ops, packets),
     agents: ops?.agents,
     taskTimes: ops?.taskTimes,

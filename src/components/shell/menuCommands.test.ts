@@ -4,7 +4,7 @@ import { menuCommandAction, menuCommandSource } from "./menuCommands.js";
 test.each([
   ["new-task", { kind: "new-task" }],
   ["open-board-folder", { kind: "go", to: "/setup" }],
-  ["diagnostics", { kind: "go", to: "/settings#settings-advanced" }],
+  ["diagnostics", { kind: "go", to: "/settings#settings-diagnostics" }],
   ["theme:system", { kind: "theme", theme: "system" }],
   ["navigate:/setup", { kind: "go", to: "/setup" }],
   ["navigate:/drift", { kind: "go", to: "/drift" }],

@@ -9,7 +9,7 @@ const FIXED_ACTIONS: Readonly<Record<string, MenuAction>> = {
   "new-task": { kind: "new-task" },
   "open-board-folder": { kind: "go", to: "/setup" },
   settings: { kind: "go", to: "/settings" },
-  diagnostics: { kind: "go", to: "/settings#settings-advanced" },
+  diagnostics: { kind: "go", to: "/settings#settings-diagnostics" },
 };
 
 /** What a command of the menu, its shortcuts or the jump list does here. Null: nothing. */

@@ -13,9 +13,11 @@ interface Props {
 /** A word about a control, on hover and on focus. */
 export function Tooltip({ text, side = "top", children }: Props) {
   const [open, setOpen] = useState(false);
+  // Without a text nothing closes it, and it would come up by itself once there is one.
+  if (open && !text) setOpen(false);
   return (
     <Toolkit.Provider delayDuration={300}>
-      <Toolkit.Root open={open && Boolean(text)} onOpenChange={setOpen}>
+      <Toolkit.Root open={open} onOpenChange={setOpen}>
         <Toolkit.Trigger asChild>{children}</Toolkit.Trigger>
         <Toolkit.Portal>
           <Toolkit.Content className="tooltip" side={side} sideOffset={6}>

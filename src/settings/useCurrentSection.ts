@@ -1,0 +1,48 @@
+import { useEffect, useRef, useState } from "react";
+
+/** The operator scrolls by himself from here on. */
+export const TAKES_OVER = ["wheel", "pointerdown", "keydown"];
+
+/** The section that is read, and how to name the one that was asked for: it may not reach the top. */
+export function useCurrentSection(
+  ids: readonly string[],
+): [current: string | undefined, choose: (id: string) => void] {
+  const [current, setCurrent] = useState(ids[0]);
+  const isChosen = useRef(false);
+  const all = ids.join(" ");
+
+  useEffect(() => {
+    const follow = ({ target }: Event) => {
+      if (!isChosen.current) setCurrent(sectionInSight(all.split(" "), target));
+    };
+    const takeOver = () => {
+      isChosen.current = false;
+    };
+    document.addEventListener("scroll", follow, true);
+    for (const event of TAKES_OVER) document.addEventListener(event, takeOver, true);
+    return () => {
+      document.removeEventListener("scroll", follow, true);
+      for (const event of TAKES_OVER) document.removeEventListener(event, takeOver, true);
+    };
+  }, [all]);
+
+  const choose = (id: string) => {
+    isChosen.current = true;
+    setCurrent(id);
+  };
+  return [current, choose];
+}
+
+/** The last one that has begun above the middle of the window; at the end of the page, the last. */
+function sectionInSight(ids: readonly string[], scroller: EventTarget | null): string | undefined {
+  const tops = ids
+    .flatMap((id) => {
+      const section = document.getElementById(id);
+      return section ? [{ id, top: section.getBoundingClientRect().top }] : [];
+    })
+    .sort((a, b) => a.top - b.top);
+  const box = scroller instanceof Element ? scroller : document.documentElement;
+  const isAtEnd = box.scrollTop + box.clientHeight >= box.scrollHeight - 1;
+  if (isAtEnd) return tops.at(-1)?.id;
+  return (tops.findLast(({ top }) => top < window.innerHeight / 2) ?? tops[0])?.id;
+}
