@@ -5,19 +5,23 @@ import { isMissing } from "../platform/heldFiles.js";
 
 type FileChange = "rename" | "change";
 
-/** The folders in which agents write returns. The record folder isn't one: reading a board writes there. */
+/**
+ * The folders in which agents write returns. The record's folder isn't watched, because reading a
+ * board writes to it.
+ */
 export const WATCHED_FOLDERS: readonly string[] = ["queue", "inbox", "handoffs"];
 
 /**
- * Reports changes below a board by name, relative to it. It doesn't keep the process alive. The
- * function that it returns ends it.
+ * Reports changes below a board by their relative names. Returns a function that ends the watch.
+ * The watch doesn't keep the process alive.
  */
 export async function watchBoardFolders(
   boardFolderPath: string,
   onChange: (name: string, change: FileChange) => void,
   platform: NodeJS.Platform = process.platform,
 ): Promise<() => void> {
-  // Linux has no recursive watch of its own, and Node's goes blind to a file replaced by rename.
+  // Linux has no recursive watch. The one that Node.js emulates stops reporting a file that was
+  // replaced by renaming.
   if (platform === "linux") return await watchEachFolder(boardFolderPath, onChange);
   const options = { recursive: true, persistent: false } as const;
   const watcher = watch(boardFolderPath, options, (change, name) => {
@@ -47,7 +51,10 @@ async function watchEachFolder(
     watchers.set(folder, watcher);
   }
 
-  /** A folder that came, went or was replaced: the old watch saw only the old one. */
+  /**
+   * Starts a new watch when a folder appeared, vanished or was replaced, since the old watch sees
+   * only the old folder.
+   */
   async function follow(folder: string): Promise<void> {
     const target = path.join(boardFolderPath, folder);
     const isFolder = await stat(target).then(
@@ -57,7 +64,7 @@ async function watchEachFolder(
     if (ended || !isFolder) return;
     try {
       start(folder);
-      // What was written before the watch began.
+      // Report the files that were written before the watch began.
       for (const entry of await readdir(target)) {
         const name = path.join(folder, entry);
         if (ended) return;
@@ -65,11 +72,11 @@ async function watchEachFolder(
         else onChange(name, "rename");
       }
     } catch {
-      // Gone again. The page's own polling covers what no watch sees.
+      // The folder is gone again. The page also polls, so nothing is lost.
     }
   }
 
-  /** A folder that isn't there yet is seen to come by the watch above it. */
+  /** If the folder doesn't exist yet, the watch on its parent reports its creation. */
   function startIfThere(folder: string): void {
     try {
       start(folder);
@@ -98,7 +105,7 @@ async function watchEachFolder(
   return end;
 }
 
-/** The three folders, and each agent's own in `inbox`. */
+/** The three folders, and each agent's own folder in `inbox`. */
 function isWatchedFolder(name: string): boolean {
   return WATCHED_FOLDERS.includes(name) || path.dirname(name) === "inbox";
 }

@@ -48,8 +48,8 @@ export async function loadContinuityCanon(
 }
 
 /**
- * The page sends the projects that it knows. After its storage was cleared it knows none of the older
- * ones, so their canons stay in the file.
+ * Keeps the canons of projects that the page doesn't send. Once its storage was cleared, the page
+ * no longer knows older projects.
  */
 export function saveContinuityCanon(
   boardFolderPath: unknown,
@@ -68,7 +68,7 @@ async function storedCanons(boardFolderPath: string): Promise<JsonObject> {
   if (read.kind === "read") return canonsOf(read.document);
   if (read.kind === "unreadable") throw new Error(`${CANON_SIDECAR.label} ${read.problem}`);
   if (read.kind === "damaged") {
-    // Somebody may still get the decisions out of it.
+    // Keeps the damaged file, from which somebody may still recover the decisions.
     const file = continuityCanonPath(boardFolderPath);
     await rename(file, `${file}.unreadable`);
   }

@@ -11,23 +11,23 @@ import { canonicalTaskId, isCanonicalTaskId } from "./lanes/fields.js";
 import { type Append, underAppendLock } from "./lanes/systemRecords.js";
 
 /**
- * A message that the operator posts to a channel outside goes on the record twice: when the approval
- * of its exact text is used, before anything is sent, and with what became of it. The records hold
- * digests and labels, never the text or the address.
+ * Records messages that the operator posts to an outside channel. Each gets two records: one when
+ * the approval of its exact text is used, before anything is sent, and one with the result. The
+ * records hold hashes and labels, never the text or the address.
  */
 
 const OUTCOMES = ["delivered", "rejected", "unreported"] as const;
 
 export interface ExternalPostRequest {
   boardFolderPath: string;
-  /** A UUID; the approval's own id. */
+  /** The UUID of the approval. */
   postId: string;
   connectorId: string;
   connectorLabel: string;
-  /** SHA-256 over the connection and the payload as it is sent. */
+  /** SHA-256 of the connection and the payload as it is sent. */
   payloadDigest: string;
   phase: "approved" | "outcome";
-  /** Belongs to the phase of that name, and only to it. */
+  /** Present only in the phase of the same name. */
   outcome?: (typeof OUTCOMES)[number];
   /** A short code, such as the service's own. */
   detail?: string;
@@ -39,9 +39,9 @@ type ExternalPostResult =
       ok: true;
       recordId: string;
       chainHash?: string;
-      /** This post and phase were on the record before; nothing was written. */
+      /** This phase of the post was already on the record, so nothing was written. */
       alreadyRecorded: boolean;
-      /** The record landed, and the board needs a repair before it takes another one. */
+      /** The record was written, but the board needs a repair before the next one. */
       headBehind?: string;
       warning?: string;
     }
@@ -162,7 +162,7 @@ async function recordPost(
   );
 }
 
-/** The members in their written order; absent ones are left out. */
+/** Members stand in the order in which they are written; absent ones are left out. */
 function externalPostRecord(post: CheckedPost, at: Date) {
   return {
     id: `external-post-${compactTimestamp(at)}-${randomBytes(3).toString("hex")}`,

@@ -17,8 +17,8 @@ import { type BoardEffects, realEffects } from "../record/effects.js";
 import { computeChainHash, isHashedRight } from "../record/eventChain.js";
 
 /**
- * A board keeps a record of what is true about the project, and a chained log of every change to it.
- * Agents write both through their tools. Nothing that can't be read ever passes as verified.
+ * A board keeps facts about the project, and a chained log of every change to them. Agents write
+ * both through their tools. Whatever can't be read never counts as verified.
  */
 
 export async function readProjectTruth(
@@ -30,7 +30,7 @@ export async function readProjectTruth(
   const read = () => readProjectTruthOnce(recordFolder, effects);
   const first = await read();
   if (first.recordVsChain !== "differs") return first;
-  // A change writes the log first and the record after, both under this lock.
+  // A change writes first the log and then the facts, both under this lock.
   return withEventLogLock(path.join(recordFolder, "events.jsonl"), read, { effects }).catch(read);
 }
 
@@ -40,14 +40,14 @@ function recordFolderOf(boardFolderPath: string): string {
     : path.join(boardFolderPath, ".tavrin");
 }
 
-/** Each list that is given takes the place of the old one; the others stay. */
+/** Each list that is given replaces the old one; the others stay. */
 interface ProjectTruthChange {
   products?: JsonObject[];
   decisions?: JsonObject[];
   state?: string[];
 }
 
-/** Refuses to build on a log that doesn't verify: the change would make it look whole again. */
+/** Refuses to add to a log that doesn't verify, because the new entry would make it look intact. */
 export async function changeProjectTruth(
   boardFolderPath: string,
   change: ProjectTruthChange,
@@ -134,7 +134,7 @@ async function readTruthLog(file: string, files: BoardEffects["files"]): Promise
   }
 }
 
-/** Unlike the board's own log, every line must be chained, and no head record says where it ends. */
+/** Unlike in the board's own log, every line must be chained, and no head record marks the end. */
 function verifyProjectTruthLog(log: TruthLogLines): TruthLogCheck {
   if ("unreadable" in log) {
     return { verified: false, length: 0, why: `truth log unreadable (${log.unreadable})` };
@@ -164,7 +164,7 @@ function entryDefect(
     : "hash mismatch (content altered after recording)";
 }
 
-/** Whether the record is the one that the log's last entry saved, by content and not by bytes. */
+/** Whether the facts equal those in the log's last entry. Compares the values, not the bytes. */
 function servedRecordVsChain(
   truth: JsonValue,
   log: TruthLogLines,

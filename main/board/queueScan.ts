@@ -17,9 +17,9 @@ const MAX_TOTAL_BYTES = 64 * MEBIBYTE;
 const FILES_AT_ONCE = 32;
 
 interface QueueScanOptions {
-  /** Which names are packets. */
+  /** Matches the names of packets. */
   taskFileRe: RegExp;
-  /** SHA-256 by file name. A packet that still has it comes without its text. */
+  /** SHA-256 by file name. A packet with an unchanged hash is returned without its text. */
   known?: ReadonlyMap<string, unknown>;
   maxPackets?: number;
   maxTotalBytes?: number;
@@ -28,8 +28,8 @@ interface QueueScanOptions {
 }
 
 /**
- * Reads the board's task packets, in the order of their names, so that a full queue always shows
- * the same ones. It fails only when the queue can't be listed.
+ * Reads the board's task packets. They are sorted by name, so that a queue beyond the limit always
+ * shows the same ones. Fails only when the queue can't be listed.
  */
 export async function scanQueueFolder(
   folderPath: string,
@@ -92,10 +92,10 @@ export async function scanQueueFolder(
 }
 
 const LINE_BREAKS = /[\n\r\u2028\u2029]/g;
-/** A packet's path stands on one line of records, briefs and signals. */
+/** Records, briefs and signal blocks hold the path of a packet on one line. */
 const NAME_OF_TWO_LINES = "the file's name has a line break. Rename the file to see its task";
 
-/** Undefined for what isn't a file. */
+/** Undefined when the entry isn't a file. */
 async function readPacket(
   queuePath: string,
   filename: string,
@@ -130,10 +130,10 @@ async function readPacket(
   }
 }
 
-/** A second change within this time can leave a file with the same times. */
+/** A second change within this time may not show in the file's times. */
 const SETTLED_AFTER_MS = 2000;
 
-/** By file name: the hash that a file had, and by what it is known to be the same still. */
+/** By file name: a file's hash, and the sizes and times that show whether it is still valid. */
 type HashMemory = Map<string, { version: string; sha256: string }>;
 
 const hashMemories = new Map<string, HashMemory>();

@@ -10,15 +10,15 @@ import { writeFileAtomic } from "../platform/wholeFiles.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
 
 /**
- * Files in which a board holds copies of what the page knows, so that a new installation can have it
- * back. They aren't part of the record, and losing one stops nothing: no failure leaves here as an
- * error.
+ * Files in which a board keeps copies of the page's data, so that a new installation can restore
+ * it. They aren't part of the record, and the console works without them, so errors are logged or
+ * returned, never thrown.
  */
 export interface Sidecar {
   fileName: string;
-  /** Begins each of its lines in the log. */
+  /** Begins each log message about the file. */
   label: string;
-  /** Those that can be read. */
+  /** The versions that can be read. */
   versions: readonly number[];
 }
 
@@ -31,9 +31,9 @@ export function sidecarPath(boardFolderPath: string, { fileName }: Sidecar): str
 type SidecarRead =
   | { kind: "read"; document: JsonObject }
   | { kind: "missing" }
-  /** The disk refuses it, so what it holds isn't known. */
+  /** The disk refuses to read the file, so its content isn't known. */
   | { kind: "unreadable"; problem: string }
-  /** It holds something else than it should. */
+  /** The content isn't valid. */
   | { kind: "damaged"; problem: string };
 
 export async function readSidecar(sidecar: Sidecar, boardFolderPath: string): Promise<SidecarRead> {
@@ -63,7 +63,7 @@ export async function readSidecar(sidecar: Sidecar, boardFolderPath: string): Pr
   };
 }
 
-/** The document, or null with a line in the log. A board without the file is nothing to log. */
+/** The document, or null after logging the reason. A missing file isn't logged. */
 export async function loadSidecar(
   sidecar: Sidecar,
   boardFolderPath: string,
@@ -89,8 +89,8 @@ export function logDroppedEntries(
 const saves = createKeyedQueue();
 
 /**
- * Replaces the file whole, one save at a time. `documentFor` runs in turn, so it may read the file
- * that it replaces. Only a board gets one.
+ * Replaces the whole file. Saves run one at a time, so `documentFor` may read the file that it
+ * replaces. The folder must be a started board.
  */
 export async function saveSidecar(
   sidecar: Sidecar,

@@ -8,9 +8,9 @@ import { errorCodeOf } from "../platform/heldFiles.js";
 import { mapWithConcurrency } from "../platform/mapWithConcurrency.js";
 
 /**
- * Reads every Markdown file in which an agent may have left a return. A board only grows, so each
- * pass has limits, and each limit that was reached is reported. It takes no lock: reading can take
- * longer than other writers of the board wait for theirs.
+ * Reads every Markdown file in which an agent may have left a return. Boards only grow, so each
+ * pass has limits and reports those that it reached. No lock is taken, because this can take longer
+ * than other writers wait for theirs.
  */
 
 export const DEFAULT_SIGNAL_SCAN_LIMITS = {
@@ -18,22 +18,22 @@ export const DEFAULT_SIGNAL_SCAN_LIMITS = {
   maxFiles: 2000,
   maxTotalBytes: 64 * 1024 * 1024,
   maxReportRoots: 64,
-  /** Paths that are listed at all. */
+  /** How many paths are listed. */
   maxCandidates: 20_000,
-  /** Files that are looked up or read at once. */
+  /** How many files are examined or read at once. */
   concurrency: 8,
 };
 
 export type SignalScanLimits = typeof DEFAULT_SIGNAL_SCAN_LIMITS;
 
 export interface ScanRoot {
-  /** Absolute. */
+  /** An absolute path. */
   root: string;
-  /** How many levels of folders below the root are walked too. */
+  /** How many levels of folders below the root are searched too. */
   maxDepth: number;
 }
 
-/** `board`: found in the board's own folders; `report`: in a repository's report folder. */
+/** `board` means the board's own folders, `report` a repository's report folder. */
 export type SignalOrigin = "board" | "report";
 
 export interface ScannedSignalSource {
@@ -44,15 +44,18 @@ export interface ScannedSignalSource {
 }
 
 export interface SignalScanResult {
-  /** The board's own files first, each part newest first. */
+  /**
+   * The board's own files come first, then those of report folders. Both parts are sorted newest
+   * first.
+   */
   sources: ScannedSignalSource[];
   filesRead: number;
   bytesRead: number;
   candidatesFound: number;
   reportRootsScanned: number;
-  /** At most one for each limit. */
+  /** At most one entry for each limit. */
   deferrals: SignalDeferral[];
-  /** Files that are too large to be read, and folders that can't be listed. */
+  /** Files that are too large, and folders that can't be listed. */
   skipped: { path: string; reason: string }[];
 }
 
@@ -66,16 +69,16 @@ type ListEntries = (folder: string) => Promise<FolderEntry[]>;
 
 interface SignalScanOptions {
   boardRoots: ScanRoot[];
-  /** Report folders that are known before anything is read. */
+  /** Report folders that the agent list names. */
   registryRoots: string[];
-  /** Where a board file says that its reports are written. */
+  /** Finds the place for reports that a board file names. */
   deriveReportTarget: (text: string) => string | null;
   excludePath?: (file: string) => boolean;
   limits?: Partial<SignalScanLimits>;
   listEntries?: ListEntries;
 }
 
-/** Never fails: what one folder holds back must not keep the operator from the whole board. */
+/** Never rejects: a problem with one folder must not keep the operator from the board. */
 export async function scanAgentSignalSources(
   options: SignalScanOptions,
 ): Promise<SignalScanResult> {
@@ -122,7 +125,7 @@ export async function scanAgentSignalSources(
   };
 }
 
-/** A symbolic link is neither a folder nor a file here: it could lead out of the board. */
+/** Symbolic links are skipped, because they could lead out of the board. */
 async function listFolder(folder: string): Promise<FolderEntry[]> {
   const entries = await readdir(folder, { withFileTypes: true });
   return entries.map((entry) => ({
@@ -132,7 +135,10 @@ async function listFolder(folder: string): Promise<FolderEntry[]> {
   }));
 }
 
-/** At most `remaining` paths, how many more there are, and the folders that can't be listed. */
+/**
+ * Returns at most `remaining` paths, the number of further ones, and the folders that can't be
+ * listed.
+ */
 export async function enumerateMarkdown(
   root: string,
   maxDepth: number,
@@ -164,8 +170,8 @@ export async function enumerateMarkdown(
 }
 
 /**
- * The report folders that agents' entries and the board's own files name. Letter case doesn't make
- * two of one folder, but it is walked as it was named.
+ * The report folders that agents' entries and board files name. Names that differ only in letter
+ * case count as one folder, but the original spelling is used.
  */
 async function reportRootsOf(
   { registryRoots, deriveReportTarget }: SignalScanOptions,
@@ -184,7 +190,7 @@ async function reportRootsOf(
   const targets = new Set(boardSources.map(({ content }) => deriveReportTarget(content)));
   for (const target of targets) {
     if (target === null || !path.isAbsolute(target)) continue;
-    // A path from long ago or another machine must not stop the pass.
+    // A packet may name a path that no longer exists or belongs to another machine.
     const status = await stat(target).catch(() => undefined);
     if (!status) continue;
     add(path.join(status.isDirectory() ? target : path.dirname(target), "docs", "audits"));
@@ -192,7 +198,7 @@ async function reportRootsOf(
   return { roots: [...roots.values()], refused: refused.size };
 }
 
-/** What both parts of a pass share. */
+/** The state that both parts of a pass share. */
 interface BatchState {
   limits: SignalScanLimits;
   deferred: Record<"files" | "bytes", number>;
@@ -206,7 +212,7 @@ interface DatedFile {
   mtimeMs: number;
 }
 
-/** Newest first, so that a full board never holds up a fresh return. */
+/** Newest first, so that a fresh return is read even when the limits are reached. */
 export function byFreshness(a: DatedFile, b: DatedFile): number {
   return b.mtimeMs - a.mtimeMs || byCollation(a.path, b.path);
 }
@@ -234,7 +240,7 @@ async function readBatch(paths: string[], origin: SignalOrigin, pass: BatchState
     }
   }
   const read = await mapWithConcurrency(admitted, limits.concurrency, async (file) => {
-    // Gone since it was looked up: the next pass sees whatever is there.
+    // The file was removed meanwhile; the next pass reads the current state.
     const content = await readForeignText(file.path).catch(() => undefined);
     return content === undefined
       ? []

@@ -16,11 +16,13 @@ import {
   sidecarPath,
 } from "./sidecarFile.js";
 
-/** Which dispatches and returns were bound to evidence. Public material only, never a token. */
+/**
+ * Which dispatches and returns are linked to evidence. Contains only public data, never a token.
+ */
 const LINKS_SIDECAR: Sidecar = {
   fileName: "wendrel-links.json",
   label: "[wendrel] links sidecar",
-  // The first one had no verdicts.
+  // Version 1 had no verdicts.
   versions: [1, 2],
 };
 
@@ -89,7 +91,7 @@ function signalLinkOf(stored: JsonValue): WendrelSignalLink | undefined {
   if (!isJsonObject(stored)) return undefined;
   const fields = SIGNAL_LINK_FIELDS.map((name) => [name, stored[name]] as const);
   if (!fields.every(([, value]) => isFilledText(value))) return undefined;
-  // Every field has just been seen to be a text.
+  // The check above has shown that every field is a string.
   return Object.fromEntries(fields) as unknown as WendrelSignalLink;
 }
 

@@ -33,11 +33,11 @@ import {
   writeEventChainHeadAnchor,
 } from "./headRecords.js";
 
-/** A record as its writer hands it over: plain JSON data, without the chain's own members. */
+/** A record before it is appended: plain JSON data without chain members. */
 export interface NewBoardEvent {
   id: string;
   type: RecordType;
-  /** Must read as a date. */
+  /** Must be a valid date. */
   at: string;
 }
 
@@ -45,21 +45,27 @@ export interface AppendedEvent {
   chainPrev: string | null;
   chainHash: string;
   chainPosition: number;
-  /** The record landed, and a later step failed. Never write it again. */
+  /** The record was written, but a later step failed. Don't write it again. */
   warning?: string;
-  /** Why the head records didn't move: the next append refuses until the board is repaired. */
+  /**
+   * Why the head records couldn't be updated. The next append is refused until the board is
+   * repaired.
+   */
   headBehind?: string;
 }
 
 interface AppendOptions {
-  /** The caller holds `withEventLogLock` for this very log. */
+  /** The caller already holds `withEventLogLock` for this log. */
   assumeLocked?: boolean;
-  /** The caller walks the log itself, before its first append and after its last. */
+  /** The caller checks the log itself, before its first append and after its last. */
   addedOnly?: boolean;
   effects?: BoardEffects;
 }
 
-/** The one way onto a board's record, `<board>/.tavrin/events.jsonl`. */
+/**
+ * Appends to a board's record, `<board>/.tavrin/events.jsonl`. Every record goes through this
+ * function.
+ */
 export async function appendEventLine<Event extends NewBoardEvent>(
   eventPath: string,
   event: Event,
@@ -76,7 +82,7 @@ export async function appendEventLine<Event extends NewBoardEvent>(
   return withLandedWarning(appended, releaseWarning);
 }
 
-/** The same for writers outside the board's own modules: takes the board's folder and the lock. */
+/** The same for other modules. It takes the board's folder and acquires the lock itself. */
 export async function appendBoardEventLine<Event extends NewBoardEvent>(
   boardFolderPath: string,
   event: Event,
@@ -89,12 +95,12 @@ export async function appendBoardEventLine<Event extends NewBoardEvent>(
 type PlainRecord = JsonObject & { at: string };
 
 /**
- * The record as every reader will parse it, and without chain members. What is hashed must be what
- * the line says: one line that no reader accepts would close the board for good.
+ * The record exactly as readers will parse it, without chain members. The hash must match the
+ * written line, because a single invalid line would make the board unusable for good.
  */
 function recordOf(event: NewBoardEvent): PlainRecord {
   const text = JSON.stringify(event);
-  // The chain's own members need room too.
+  // Leaves room for the chain members.
   if (text.length > JSON_MAX_LENGTH - 1024) {
     throw new Error("appendEventLine: the record is longer than any reader accepts");
   }
@@ -125,7 +131,7 @@ async function appendLocked(
   await effects.files.mkdir(path.dirname(eventPath), { recursive: true });
   await appendDurableLine(eventPath, JSON.stringify({ ...record, chainHash }), effects);
 
-  // The record has landed: from here on a failing disk is a warning, never a failure.
+  // The record is written. From here on, a disk error is a warning and not a failure.
   const landed = { chainPrev, chainHash, chainPosition };
   const rereadWarning = await confirmLanded(eventPath, landed, plain.id, options);
   try {
@@ -147,8 +153,8 @@ async function appendLocked(
 }
 
 /**
- * Refuses, in the append's own words, a record that can't take an entry. For callers that act
- * between this check and their record; they hold the lock.
+ * Throws the same refusal as an append if the record can't take an entry. For callers that act
+ * before they append. They must hold the lock.
  */
 export async function requireVerifiableRecord(
   eventPath: string,
@@ -179,7 +185,7 @@ async function refuseUnverifiable(
 const RECORD_DOES_NOT_VERIFY =
   "the board's record isn't what was written to it, so nothing can be added to it. Verify chain on the Record page says where it breaks. Restore the board's folder from a backup, or go on with a new board.";
 
-/** Reads the log back. The answer is a warning when only the reading failed. */
+/** Reads the log back to confirm the record. Returns a warning if only the reading failed. */
 async function confirmLanded(
   eventPath: string,
   { chainHash }: AppendedEvent,
@@ -209,7 +215,7 @@ function logged(warning: string, eventPath: string): string {
   return warning;
 }
 
-/** The log is gone while its head records say that it had records. */
+/** Whether the log is missing although its head records show that it had entries. */
 export async function eventLogMissingButAnchored(
   eventPath: string,
   effects = realEffects,
@@ -225,7 +231,7 @@ export async function eventLogMissingButAnchored(
   return found.includes(true);
 }
 
-/** The guard rules that the record names, or null when the record can't be verified. */
+/** The guard rules that the record names as changed, or null when the record can't be verified. */
 export async function recordedGuardSettingsRules(
   boardFolderPath: string,
 ): Promise<string[] | null> {

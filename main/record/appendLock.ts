@@ -15,7 +15,7 @@ import { sweepStaleTempFiles } from "./tempFileSweep.js";
 
 type LeasePurpose = "event-write" | "lane-verb" | "promotion" | "clear";
 
-/** What a locked action is given. */
+/** Passed to the action that runs under the lock. */
 export interface EventLockLease {
   readonly token: string;
   readonly lockPath: string;
@@ -25,22 +25,25 @@ export interface EventLockLease {
 export interface EventLogLockOptions {
   /** Default: `event-write`. */
   purpose?: LeasePurpose;
-  /** Gets the "Saved, but …" warning when the work landed but the lock's file couldn't go yet. */
+  /**
+   * Receives a "Saved, but …" warning when the work is done but the lock file couldn't be removed
+   * yet.
+   */
   onReleaseBlocked?: (warning: string) => void;
-  /** Whether the action wrote anything. Default: it did. */
+  /** Whether the action wrote anything. By default it is assumed to have. */
   wrote?: () => boolean;
   effects?: BoardEffects;
 }
 
-/** For a promotion's git processes: the token of the lease that covers them. */
+/** Passes the lock's token to git processes of a merge, which run under the same lock. */
 export const EVENT_LOCK_LEASE_ENV = "CORVANE_EVENT_LOCK_LEASE";
 
-/** This process's writers take turns here, without touching the disk. */
+/** Writers in this process queue here first, without touching the disk. */
 const writers = createKeyedQueue();
 
 /**
- * Runs the action while no other writer, of this process or another, holds the board's record.
- * Not re-entrant: inside, append with `assumeLocked`.
+ * Runs the action while no other writer, in this process or another, can change the board's record.
+ * It can't be nested: appends inside it must pass `assumeLocked`.
  */
 export async function withEventLogLock<Result>(
   eventPath: string,
@@ -63,19 +66,22 @@ export async function withEventLogLock<Result>(
   });
 }
 
-/** Whether a writer of this process holds or awaits the lock. */
+/** Whether a writer in this process holds the lock or waits for it. */
 export function isEventLogLocked(eventPath: string): boolean {
   return writers.isBusy(canonicalLockPath(eventPath));
 }
 
-/** One key for a file or folder, however it was reached. Letter case is never folded. */
+/**
+ * The same key for a file or folder however it was reached, including through links. Letter case
+ * matters.
+ */
 export function canonicalLockPath(targetPath: string): string {
   return realPathOfExistingPart(path.resolve(targetPath));
 }
 
 /**
- * The work stands when only the lock's file can't be removed yet. Every other failure means that
- * two writers may have held the lock, and takes the place of the work's own answer.
+ * If only the lock file can't be removed yet, the work still counts as done. Any other failure
+ * means that two writers may have held the lock, and is thrown in place of the result.
  */
 async function release(
   held: HeldEventLock,
@@ -101,10 +107,13 @@ const ACQUIRE_BUDGET_MS = 5000;
 const SPIN_MS = 20;
 const JUDGE_EVERY_MS = 250;
 
-/** Logs whose abandoned temporary files this process has swept. */
+/** Logs whose abandoned temporary files were already removed by this process. */
 const sweptLogs = new Set<string>();
 
-/** Waits for the cross-process lease. Never removes a lease that it didn't make. */
+/**
+ * Waits for the lock file that other processes respect too. Never removes a lock file that it
+ * didn't create.
+ */
 async function acquireCrossProcessEventLock(
   canonicalEventPath: string,
   purpose: LeasePurpose,
@@ -131,7 +140,7 @@ async function acquireCrossProcessEventLock(
           return held;
         }
       } catch (error) {
-        // Windows gives these codes while the previous lease is still being deleted.
+        // On Windows, these codes also occur while the previous lock file is still being deleted.
         if (!isHeldHandleCode(errorCodeOf(error))) throw error;
         creationCode = errorCodeOf(error);
       }
@@ -148,7 +157,7 @@ async function acquireCrossProcessEventLock(
   }
 }
 
-/** `creationCode`: nobody holds the lock, the disk refuses to make it. */
+/** `creationCode` is set when nobody holds the lock but the disk refuses to create the file. */
 function lockBusyRefusal(lockPath: string, creationCode: string | undefined): RefusalError {
   const why = creationCode && ` (the lock file could not be created: ${creationCode})`;
   return new RefusalError(
@@ -159,8 +168,9 @@ function lockBusyRefusal(lockPath: string, creationCode: string | undefined): Re
 }
 
 /**
- * Refuses at once where waiting is pointless. A dead holder whose lease doesn't say where it comes
- * from gets the full wait, and so does one whose number a running process has.
+ * Refuses immediately when the lock's owner is certainly gone, since waiting wouldn't help. It
+ * still waits when the lock file doesn't say on which computer it was made, or when another process
+ * now has the owner's process id.
  */
 function refuseDeadHolder(lockPath: string, judged: LockJudgement): void {
   if (judged.kind === "absent" || judged.verdict !== "dead") return;
@@ -172,8 +182,8 @@ function refuseDeadHolder(lockPath: string, judged: LockJudgement): void {
 }
 
 /**
- * The answer of an attempt that never waits. The observation was made at the moment of refusal;
- * a later look could find the path empty because the holder finished normally.
+ * The result of an attempt that doesn't wait. The observation was made together with the refusal; a
+ * later look could find that the owner has finished normally.
  */
 export type LockAttempt =
   { held: HeldEventLock } | { held: null; observed: LockJudgement | { kind: "io_error" } };
@@ -198,7 +208,7 @@ export function lockPathOf(canonicalEventPath: string): string {
   return `${canonicalEventPath}.append.lock`;
 }
 
-/** null: another writer made its lease first. */
+/** Null when another writer created its lock file first. */
 async function createLease(
   canonicalEventPath: string,
   purpose: LeasePurpose,
@@ -223,7 +233,7 @@ export function newLeaseToken(): string {
   return randomBytes(32).toString("hex");
 }
 
-/** The lock file's content. Every program that writes the board reads and writes this form. */
+/** The content of the lock file. All programs that write to the board share this format. */
 export function leaseText(
   purpose: LeasePurpose,
   leaseToken: string,
@@ -242,15 +252,24 @@ export function leaseText(
   return `${JSON.stringify(lease)}\n`;
 }
 
-/** A lease taken again this soon was hardly free for a process that looks every 20 ms. */
+/**
+ * Other processes check every 20 ms, so a lock that is taken again within this time was hardly free
+ * for them.
+ */
 const BACK_TO_BACK_MS = 25;
 const LONGEST_STREAK_MS = 500;
 const FREE_TURN_MS = 30;
 
-/** Since when this process has taken each lease back to back, and when it last let go. */
+/**
+ * For each lock: since when this process has taken it again and again, and when it last released
+ * it.
+ */
 const streaks = new Map<string, { since: number; freedAt: number }>();
 
-/** Processes don't queue for the lease, so a busy one would starve the others. */
+/**
+ * Processes don't queue for the lock file, so a busy process would keep others from ever getting
+ * it.
+ */
 async function leaveOthersATurn(key: string, effects: BoardEffects): Promise<void> {
   const streak = streaks.get(key);
   const now = effects.elapsed();

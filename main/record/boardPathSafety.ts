@@ -12,7 +12,7 @@ import {
 } from "./errors.js";
 import { homeAnchoredBoxRoot, namedSyncRoot, SYNC_ROOT_VARIABLES } from "./syncFolders.js";
 
-/** What opening a board makes in its folder. */
+/** The folders that opening a board creates. */
 const BOARD_START_FOLDERS = ["queue", "handoffs", "inbox", "docs", ".tavrin"] as const;
 
 interface BoardMarker {
@@ -20,7 +20,7 @@ interface BoardMarker {
   kind: "dir" | "file";
 }
 
-/** One of these makes a folder a started board. The companion program tests the same five. */
+/** Any one of these makes a folder a started board. The companion program checks the same five. */
 const BOARD_MARKERS: readonly BoardMarker[] = [
   { path: ".tavrin", kind: "dir" },
   { path: "queue", kind: "dir" },
@@ -32,21 +32,25 @@ const BOARD_MARKERS: readonly BoardMarker[] = [
 interface SyncRootOptions {
   platform?: NodeJS.Platform;
   env?: NodeJS.ProcessEnv;
-  /** Gives a path with its links followed. Default: the system's, when it can know the answer. */
+  /**
+   * Resolves the links in a path. By default the system does, unless the paths are those of another
+   * system.
+   */
   realpath?: (path: string) => string;
   homeDir?: string;
 }
 
 /**
- * Refuses a board that a desktop sync client replicates. The append lock protects one file system
- * only, so a second computer could fork the record unseen. Every entry point calls this first.
+ * Refuses a board that a desktop sync client replicates. The append lock works on one file system
+ * only, so a second computer could write a different record unnoticed. Every operation on a board
+ * calls this first.
  */
 export function assertBoardPathSafe(boardPath: string, options: SyncRootOptions = {}): void {
   const match = detectSyncRootedBoard(boardPath, options);
   if (match) throw new SyncRootedBoardError(match);
 }
 
-/** The trimmed path of a board that may be touched. */
+/** Validates and trims the path of a board. */
 export function requireBoardPath(boardFolderPath: unknown, operation: string): string {
   const board = typeof boardFolderPath === "string" ? boardFolderPath.trim() : "";
   if (board === "") throw new Error("boardFolderPath must be a non-empty string");
@@ -55,7 +59,7 @@ export function requireBoardPath(boardFolderPath: unknown, operation: string): s
   return board;
 }
 
-/** The sync root that holds the board. A path that is blank or relative gives none. */
+/** The synced folder that contains the board, if any. A blank or relative path gives none. */
 export function detectSyncRootedBoard(
   boardPath: string,
   {
@@ -105,7 +109,7 @@ function normalizeAbsolute(value: string, platform: NodeJS.Platform): string | u
   return syntax.isAbsolute(trimmed) ? syntax.normalize(trimmed) : undefined;
 }
 
-/** Names are matched in any letter case, on every platform. */
+/** Variable names are matched in any letter case, on every platform. */
 function environmentValues(env: NodeJS.ProcessEnv, variables: readonly string[]): Set<string> {
   return new Set(
     Object.entries(env).flatMap(([name, value]) =>
@@ -114,7 +118,7 @@ function environmentValues(env: NodeJS.ProcessEnv, variables: readonly string[])
   );
 }
 
-/** Enough before a read. A write needs `requireStartedBoard`. */
+/** Sufficient before reading. Before writing, use `requireStartedBoard`. */
 export async function requireBoardRoot(
   boardFolderPath: string,
   effects = realEffects,
@@ -129,7 +133,10 @@ export async function requireBoardRoot(
   if (!isFolder) throw new BoardFolderMissingError(boardFolderPath, "no-folder");
 }
 
-/** A marker that is there but can't be examined counts: its board must fail by name, not look empty. */
+/**
+ * A marker that exists but can't be examined counts too, so that the board reports an error and
+ * doesn't look empty.
+ */
 export async function isStartedBoard(
   boardFolderPath: string,
   effects = realEffects,
@@ -145,7 +152,7 @@ export async function isStartedBoard(
   return false;
 }
 
-/** Stands before every write that makes a folder or file under a board. */
+/** Call this before creating any file or folder in a board. */
 export async function requireStartedBoard(
   boardFolderPath: string,
   effects = realEffects,
@@ -157,8 +164,8 @@ export async function requireStartedBoard(
 }
 
 /**
- * Opens a board for a scan or a watch and makes the start folders it lacks. Only with `connect`,
- * when the operator chose the folder, may a folder that isn't a board become one.
+ * Prepares a board for reading or watching, and creates missing folders. A folder that isn't a
+ * board yet becomes one only with `connect`, that is, when the operator chose it.
  */
 export async function openBoardFolder(
   folderPath: string,
@@ -170,11 +177,12 @@ export async function openBoardFolder(
   const started = await isStartedBoard(folderPath, effects);
   if (!connect && !started) throw new BoardFolderNotABoardError(folderPath);
   const completed = ensureBoardDirectories(folderPath, effects);
-  // On a board, a file that an agent left in a folder's place must not keep the operator out.
+  // On an existing board this may fail, for example when an agent left a file in place of a folder.
+  // The board must still open.
   await (started ? completed.catch(() => {}) : completed);
 }
 
-/** The one operation that starts a board. */
+/** Creates the folders that make a board. Nothing else does. */
 async function ensureBoardDirectories(folderPath: string, effects: BoardEffects): Promise<void> {
   await Promise.all(
     BOARD_START_FOLDERS.map(async (name) => {

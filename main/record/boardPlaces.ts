@@ -1,13 +1,15 @@
 import path from "node:path";
 import { isJsonObject, type JsonObject } from "../../common/lib/json.js";
 
-/** The folder above the log's folder, when that one is the record folder. */
+/** The board's folder, which is the parent of the record folder. */
 export function eventChainBoardRoot(eventPath: string): string {
   const folder = path.dirname(eventPath);
   return path.basename(folder).toLowerCase() === ".tavrin" ? path.dirname(folder) : folder;
 }
 
-/** The members that name a file of the board: in which folder, and how deep below it. */
+/**
+ * Members of a record that name a file of the board: the folder, and how deep the file lies in it.
+ */
 const BOARD_FILES: Record<string, { folder: string; depth: number }> = {
   packetPath: { folder: "queue", depth: 1 },
   inboxPath: { folder: "inbox", depth: 2 },
@@ -15,9 +17,9 @@ const BOARD_FILES: Record<string, { folder: string; depth: number }> = {
 };
 
 /**
- * A record as its readers get it: it names the board's files where they lie now. The board may have been
- * moved or copied since, and the log itself never changes. `sourcePath` stays as it was written, since
- * the ids of earlier returns rest on it.
+ * Updates the paths in a record to where the board lies now, since it may have been moved or
+ * copied. The log itself never changes. `sourcePath` isn't updated, because the ids of earlier
+ * returns depend on it.
  */
 export function withPresentPlaces<Line extends JsonObject>(record: Line, board: string): Line {
   const changes: JsonObject = {};
@@ -41,9 +43,10 @@ function presentPlace(
   { folder, depth }: { folder: string; depth: number },
 ): string {
   const isPresent = file.startsWith(path.join(board, folder) + path.sep);
-  // By the rules of Windows, a path of any other system is absolute too.
+  // The rules of Windows also recognise the absolute paths of other systems.
   if (isPresent || !path.win32.isAbsolute(file)) return file;
-  // The board may come from Windows. Elsewhere a backslash is a letter like any other.
+  // The board may come from Windows. On other systems, a backslash is an ordinary character in a
+  // name.
   const names = file.split(file.startsWith("/") ? "/" : /[\\/]/);
   const start = names.lastIndexOf(folder, names.length - 1 - depth);
   return start === -1 ? file : path.join(board, ...names.slice(start));

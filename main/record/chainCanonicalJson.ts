@@ -1,21 +1,21 @@
 import type { JsonObject, JsonValue } from "../../common/lib/json.js";
 
-/** Deeper values are refused: no reader could hash them within its call stack. */
+/** Deeper values are refused, because hashing them would exceed the call stack. */
 const MAX_DEPTH = 2000;
 
 /**
- * The text of a JSON value over which the record's chain is hashed: no white space, members in
- * the order of their keys' UTF-16 code units. Every program that writes a board forms the same
- * text, so not one character of it may change.
+ * The text over which the hashes of the record are computed: JSON without white space, with members
+ * sorted by the UTF-16 code units of their keys. All programs that write to a board create the same
+ * text, so it must never change.
  *
- * The members are written one by one. Filling a sorted object instead would move keys such as
- * "10" to the front and lose `__proto__`.
+ * Members are written one by one. A sorted object would put keys such as "10" first and lose
+ * `__proto__`.
  */
 export function chainCanonicalJson(value: JsonValue | undefined): string {
   return textOf(value, 0);
 }
 
-/** The same text of a record without its own hash. */
+/** The same for a record, without its own hash. */
 export function chainCanonicalRecord(record: JsonObject): string {
   return objectText(record, 0, "chainHash");
 }

@@ -15,7 +15,7 @@ import { releaseOwnedFile } from "./leaseRelease.js";
 import { type JudgedLock, judgeLockFile, restsOnClock } from "./lockHolder.js";
 import { sweepStaleTempFiles } from "./tempFileSweep.js";
 
-/** What holds the board's append lock. Only reads, and never waits. */
+/** Describes who holds the board's append lock. Only reads, and never waits. */
 export async function diagnoseEventLock(
   boardFolderPath: string,
   effects: BoardEffects = realEffects,
@@ -72,9 +72,9 @@ function lockHolderNote({ holder, reason }: JudgedLock): string {
 }
 
 interface ClearOptions {
-  /** The operator confirmed. */
+  /** The operator confirmed that the lock may be removed. */
   confirmed?: boolean;
-  /** The page's older name for the same. */
+  /** The older name for `confirmed`, which the page still sends. */
   confirmUnreadable?: boolean;
   effects?: BoardEffects;
 }
@@ -82,8 +82,8 @@ interface ClearOptions {
 const clearsInFlight = new Map<string, Promise<ClearLockResult>>();
 
 /**
- * The operator's Clear: removes the append lock's file when its holder is provably gone, and
- * records that. Whoever asks while a Clear of the board runs gets that one's answer.
+ * Removes the append lock's file at the operator's request, provided that its owner is gone, and
+ * records that. A second request while one is running gets the same result.
  */
 export async function clearStaleEventLock(
   boardFolderPath: string,
@@ -119,7 +119,7 @@ async function clearStaleEventLockOnce(
     await releaseOwnedFile(mutexPath, mutex.token, effects);
   }
   if (clear.removed) {
-    // The lock is cleared already; its record is the best that can be done.
+    // The lock is already gone, so a failure to record that isn't reported.
     await appendBoardEventLine(boardFolderPath, clearRecord(clear.removed, effects), effects).catch(
       () => {},
     );
@@ -129,7 +129,7 @@ async function clearStaleEventLockOnce(
 
 interface Removal {
   answer: ClearLockResult;
-  /** The lease that is gone now. Absent when there was nothing to record. */
+  /** The removed lock. Absent when there is nothing to record. */
   removed?: JudgedLock;
 }
 
@@ -139,7 +139,10 @@ function refused(reason: string, needsConfirmation?: true): Removal {
   return { answer: { ok: false, reason, ...(needsConfirmation && { needsConfirmation }) } };
 }
 
-/** Judges, reads again, moves aside and reads once more: a live writer's lease is never removed. */
+/**
+ * Checks the lock file, reads it again, renames it and reads it once more, so that an active
+ * writer's lock is never removed.
+ */
 async function removeDeadLease(
   lockPath: string,
   confirmed: boolean,

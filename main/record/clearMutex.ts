@@ -7,8 +7,8 @@ import type { BoardEffects } from "./effects.js";
 import { judgeLockFile, type LockReason, restsOnClock } from "./lockHolder.js";
 
 /**
- * One Clear of a board at a time, across processes. A Clear can't hold the append lock: the dead
- * lease that it removes is that lock. So it works under a lock file of its own.
+ * Ensures that only one process at a time clears a board's append lock. Clearing can't hold that
+ * lock itself, so it has a lock file of its own.
  */
 type ClearMutex =
   { ok: true; token: string } | { ok: false; reason: string; needsConfirmation?: true };
@@ -18,7 +18,10 @@ const TAKEN_FIRST: ClearMutex = {
   reason: "another Clear took this board's Clear lock first; check the board again in a moment.",
 };
 
-/** Takes the lock, from a Clear that was left behind too; never from one that still runs. */
+/**
+ * Takes this lock, also from a process that ended without releasing it, but never from an active
+ * one.
+ */
 export async function takeClearMutex(
   mutexPath: string,
   confirmed: boolean,
@@ -50,7 +53,10 @@ export async function takeClearMutex(
   return isOwn ? { ok: true, token } : TAKEN_FIRST;
 }
 
-/** Whether the path is free afterwards. A mutex that changed since it was judged stays. */
+/**
+ * Removes an abandoned lock file, unless it has changed since it was judged. Returns whether the
+ * path is free.
+ */
 async function removeStaleClearMutex(
   mutexPath: string,
   before: Buffer | null,
@@ -74,7 +80,7 @@ async function removeStaleClearMutex(
     await effects.files.link(aside, mutexPath);
     await effects.files.unlink(aside);
   } catch {
-    // The file set aside stays as evidence.
+    // The renamed file stays as evidence.
   }
   return false;
 }

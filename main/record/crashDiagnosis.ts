@@ -30,24 +30,24 @@ import {
 import { type KeptFile, keptFileMatchesTail, unrecordedQuarantines } from "./keptFiles.js";
 
 /**
- * Tells what a crash can leave on a board from every other disagreement between the log and its
- * head records. Records are written in a fixed order, so only a few shapes come from a crash; any
- * other can't be told apart from an edit.
+ * Distinguishes the damage that a crash leaves on a board from any other disagreement between the
+ * log and its head records. Records are written in a fixed order, so a crash can cause only a few
+ * patterns. Anything else might be an edit.
  */
 
 /** What the repair will do. */
 export interface CrashRepairPlan {
   /** How many bytes of the log to keep. */
   bodyLength: number;
-  /** The bytes to set aside. */
+  /** The bytes to move to a separate file. */
   tail: Buffer | null;
-  /** Only the last line's ending is missing. */
+  /** Only the line end of the last line is missing. */
   terminate: boolean;
-  /** Where the head records belong, when they must be written again. */
+  /** Where the head records belong, if they have to be rewritten. */
   head: ChainHead | null;
-  /** A kept file that already holds exactly the tail. */
+  /** An existing file that already contains exactly the tail. */
   reuseFile: string | null;
-  /** Kept files that the repair's record must name. */
+  /** Files with earlier tails that no record names yet; the repair's record must name them. */
   late: KeptFile[];
 }
 
@@ -71,7 +71,7 @@ const NOT_REPAIRABLE: PlannedCrashDiagnosis = {
   plan: null,
 };
 
-/** How a head record fits the records: it names the last one, the one before it, or neither. */
+/** Which record a head record names: the last one, the one before it, or none of the two. */
 type HeadFit = "head" | "behind" | "absent" | "unreadable" | "other";
 type HeadDefect = Exclude<HeadFit, "head" | "other">;
 
@@ -93,8 +93,8 @@ function finding(kind: CrashFindingKind, detail: string): CrashFinding {
 }
 
 /**
- * The caller holds the board's append lock: without it, a healthy append looks like a crash for a
- * moment. Every state of the files is an answer, never an error.
+ * The caller must hold the append lock, because otherwise a normal append can look like a crash.
+ * Never rejects.
  */
 export async function diagnoseCrashLeftoversAt(
   eventPath: string,
@@ -171,7 +171,7 @@ export async function diagnoseCrashLeftoversAt(
   return findings.length === 0 ? CLEAN : repairable(findings, plan);
 }
 
-/** null: the head records disagree in a way that no crash leaves. */
+/** Null when the head records disagree in a way that no crash causes. */
 async function findHeadDefects(
   eventPath: string,
   chained: readonly BoardEventRecord[],
@@ -188,7 +188,7 @@ async function findHeadDefects(
     requiresMirroredAnchors || marker === "present" || isMirrored(local) || isMirrored(guard);
   const fits = { local: fitOf(local, chained), guard: fitOf(guard, chained) };
   if (fits.local === "absent" && fits.guard === "absent" && !mirrorsRequired) return [];
-  // One of the two must still bear witness to where the record ends.
+  // At least one of the two must still show where the record ends.
   if (![fits.local, fits.guard].some((fit) => fit === "head" || fit === "behind")) return null;
 
   const findings: CrashFinding[] = [];
@@ -231,7 +231,10 @@ export function siblingOf(eventPath: string, name: string): string {
 
 const MEMO_MAX_BOARDS = 32;
 
-/** The last answer of each board, under the sizes and times of its files. */
+/**
+ * The latest result for each board, with the sizes and times of its files to tell whether it is
+ * still valid.
+ */
 const crashDiagnosisMemo = new Map<string, { key: string; diagnosis: CrashDiagnosis }>();
 
 export function forgetCrashDiagnosis(eventPath: string): void {
@@ -239,8 +242,8 @@ export function forgetCrashDiagnosis(eventPath: string): void {
 }
 
 /**
- * What a crash left on the board, for a page that asks every few seconds. It never waits for a
- * writer: a board that is being written answers "busy".
+ * The damage that a crash left, for the page, which asks every few seconds. It never waits for a
+ * writer: during a write it answers "busy".
  */
 export async function diagnoseCrashLeftovers(
   boardFolderPath: string,

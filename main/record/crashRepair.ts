@@ -17,16 +17,16 @@ import { eventPathOf, writeEventChainHeadAnchor } from "./headRecords.js";
 import { TORN_LOG_PREFIX } from "./keptFiles.js";
 import { sweepStaleTempFiles } from "./tempFileSweep.js";
 
-/** What a repair has done so far; it tells the operator when the rest fails. */
+/** The steps that a repair has completed, to tell the operator if a later one fails. */
 interface RepairProgress {
   done: string[];
-  /** The file that keeps the partial record. */
+  /** The file that holds the partial record. */
   keptFile: string | null;
 }
 
 /**
- * The operator's repair of what a crash left on the board. It deletes no byte: what it cuts from
- * the log is in a kept file first. Stopped anywhere, it leaves a board that another repair mends.
+ * Repairs the damage of a crash at the operator's request. No byte is lost: whatever is cut from
+ * the log is first saved in another file. If the repair is interrupted, it can be run again.
  */
 export async function repairCrashLeftovers(
   boardFolderPath: string,

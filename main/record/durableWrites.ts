@@ -4,8 +4,8 @@ import { type BoardEffects, realEffects } from "./effects.js";
 import { EventLogCrashLeftoversError } from "./errors.js";
 
 /**
- * Appends one line to the log and flushes it. A last line that was never finished is refused: the
- * new record would continue it, and no reader could parse the two. The caller holds the append lock.
+ * Appends one line to the log and flushes it to disk. Refuses when the last line has no line end,
+ * because the two lines would merge and become unreadable. The caller holds the append lock.
  */
 export async function appendDurableLine(
   eventPath: string,
@@ -43,7 +43,7 @@ async function byteAt(
 }
 
 /**
- * One text of several warnings about a write that landed. Only the first keeps "Saved, but ".
+ * Joins warnings about a successful write into one text. Only the first keeps its "Saved, but ".
  */
 export function joinWarnings(...warnings: (string | null | undefined)[]): string | undefined {
   const given = warnings.filter((warning) => typeof warning === "string" && warning !== "");
@@ -57,7 +57,7 @@ export function joinWarnings(...warnings: (string | null | undefined)[]): string
     .join(" ");
 }
 
-/** The result with further warnings joined to its own; the very same result when there are none. */
+/** Adds warnings to a result. Without any, the same result object is returned. */
 export function withLandedWarning<Result extends object>(
   result: Result,
   ...warnings: (string | null | undefined)[]
@@ -67,7 +67,7 @@ export function withLandedWarning<Result extends object>(
   return warning === undefined ? result : { ...result, warning };
 }
 
-/** Each of these texts goes after "Saved, but ". */
+/** Each of these texts follows "Saved, but ". */
 export function headBehindText(code: string): string {
   return `the board's head record couldn't be updated (${code}), so the board will ask for Repair before its next change. This change doesn't need to be made again.`;
 }

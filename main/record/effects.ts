@@ -2,12 +2,15 @@ import os from "node:os";
 import { type FileEffects, realFileEffects } from "../platform/fileEffects.js";
 import { isProcessAlive } from "../platform/processFacts.js";
 
-/** What the record needs of the computer, for example to tell a lease of another host. */
+/**
+ * What the record needs from the computer. Tests replace it, for example to simulate another host's
+ * lock.
+ */
 export interface BoardEffects extends FileEffects {
   hostName(): string;
   /** When this computer started, in milliseconds. */
   bootTime(): number;
-  /** A process that belongs to somebody else counts too. */
+  /** Also true for processes of other users. */
   isProcessAlive(pid: number): boolean;
 }
 

@@ -3,7 +3,7 @@ import { SAVED_PREFIX } from "../../common/board/boardTexts.js";
 export interface SyncRootMatch {
   provider: "OneDrive" | "Dropbox" | "Google Drive" | "iCloud Drive" | "Box";
   rootPath: string;
-  /** The board's path in the form in which it was matched: as written, or with links resolved. */
+  /** The path that matched: as written, or with links resolved. */
   boardPath: string;
   source: "environment" | "path-pattern" | "resolved-path-pattern";
 }
@@ -46,7 +46,7 @@ export class BoardFolderNotABoardError extends Error {
   }
 }
 
-/** The log was left unfinished, in a shape that a crash leaves and the operator's Repair mends. */
+/** A crash left the log unfinished, and the operator can repair it. */
 export class EventLogCrashLeftoversError extends Error {
   override readonly name = "EventLogCrashLeftoversError";
   readonly code = "EVENT_LOG_CRASH_LEFTOVERS";
@@ -77,7 +77,10 @@ export class EventChainEraMarkerUnreadableError extends Error {
   override readonly name = "EventChainEraMarkerUnreadableError";
 
   constructor(
-    /** The file system's own code, so that a landed append treats it like any other such failure. */
+    /**
+     * The file system's own error code, so that this error is handled like other disk errors after
+     * a write.
+     */
     readonly code: string,
     readonly markerPath: string,
   ) {
@@ -87,7 +90,7 @@ export class EventChainEraMarkerUnreadableError extends Error {
   }
 }
 
-/** The append lock is held by a process that is provably gone. Only the operator's Clear helps. */
+/** The process that holds the append lock is certainly gone. The operator has to clear the lock. */
 export class EventLockWedgedError extends Error {
   override readonly name = "EventLockWedgedError";
   readonly code = "EVENT_LOCK_WEDGED";
@@ -110,11 +113,11 @@ function lockReleaseBlockedText(code: string): string {
   return `another program (often antivirus or backup software) still had the board's lock file open (${code}), so it couldn't be removed yet. It is retried in the background for up to 10 minutes while this program stays open. If the board then says it is busy or asks you to clear its lock, use Clear stale lock.`;
 }
 
-/** The work under the lock stands; only the lock's file couldn't be removed yet. */
+/** The work is done, but the lock file couldn't be removed yet. */
 export class EventLockReleaseBlockedError extends Error {
   override readonly name = "EventLockReleaseBlockedError";
   readonly code = "EVENT_LOCK_RELEASE_BLOCKED";
-  /** What a write that landed under the lock reports. */
+  /** The warning to show with the result. */
   readonly warning: string;
 
   constructor(
@@ -127,16 +130,16 @@ export class EventLockReleaseBlockedError extends Error {
   }
 }
 
-/** Two writers may each have believed that they hold the lock. */
+/** Two writers may have held the lock at the same time. */
 export class LeaseNotPutBackError extends Error {
   override readonly name = "LeaseNotPutBackError";
   readonly code = "LEASE_NOT_PUT_BACK";
 
   constructor(
     readonly lockPath: string,
-    /** Where the other writer's lease now lies. */
+    /** Where the other writer's lock file is now. */
     readonly aside: string,
-    /** Why it couldn't go back; absent when another writer had taken the lock by then. */
+    /** Why it couldn't be put back. Absent when another writer had taken the lock meanwhile. */
     readonly freeCode?: string,
     readonly recordChanged = false,
   ) {

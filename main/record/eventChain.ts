@@ -14,46 +14,50 @@ import { chainCanonicalRecord } from "./chainCanonicalJson.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 
 /**
- * What a walk of the log found. It is frozen, with every record in it, and may be shared freely.
- * The same bytes give the same `chained` list, so what is derived from it can be kept with it
- * (in a `WeakMap`, for example).
+ * The result of checking the log. It is frozen with all its records and can be shared. The same
+ * bytes give the same `chained` list, so derived data can be cached with it, for example in a
+ * `WeakMap`.
  */
 export interface EventChainWalk {
   readonly valid: boolean;
-  /** Non-empty lines, those without a hash included. Not a count to show to anybody. */
+  /** Non-empty lines, including those without a hash. Don't show this count to the operator. */
   readonly length: number;
   /** Counted from zero among the non-empty lines. */
   readonly brokenAt: number | null;
   /**
-   * The only records to trust, oldest first: a record's position is its index plus one. They name the
-   * board's files where these lie now, so a hash can only be checked on the log's own line.
+   * The validated records, oldest first; no others may be trusted. A record's position is its index
+   * plus one. Paths in them were updated to where the board lies now, so hashes can be checked only
+   * on the lines of the log itself.
    */
   readonly chained: readonly BoardEventRecord[];
-  /** A line shows that this board keeps both head records. */
+  /** Some line shows that this board has both head records. */
   readonly requiresMirroredAnchors: boolean;
-  /** The log ends in a line that was cut off. */
+  /** The last line of the log is incomplete. */
   readonly lastWriteUnfinished: boolean;
 }
 
 export interface WalkOptions {
-  /** Check every record again, even when the bytes are the ones last walked. */
+  /** Check every record again, even if the log hasn't changed since the last check. */
   fresh?: boolean;
   /**
-   * Read only what follows the bytes last walked. For writers of many records: they have walked the
-   * log since they hold the append lock, and walk it whole again before they let go.
+   * Read only what was added since the last check. For writers of many records, who checked the log
+   * after they took the append lock and check all of it again before they release it.
    */
   addedOnly?: boolean;
   effects?: BoardEffects;
 }
 
-/** The hash of a record that holds its `chainPrev` and `chainPosition`. */
+/** The hash of a record that already has its `chainPrev` and `chainPosition`. */
 export function computeChainHash(record: JsonObject, chainPrev: string | null): string {
   return createHash("sha256")
     .update(`${chainPrev ?? ""}\n${chainCanonicalRecord(record)}`)
     .digest("hex");
 }
 
-/** Whether a record's own hash is right. One that is nested too deeply to be hashed has none. */
+/**
+ * Whether a record's own hash is correct. False for a record that is nested too deeply to be
+ * hashed.
+ */
 export function isHashedRight(record: JsonObject, chainPrev: string | null): boolean {
   try {
     return record.chainHash === computeChainHash(record, chainPrev);
@@ -62,7 +66,10 @@ export function isHashedRight(record: JsonObject, chainPrev: string | null): boo
   }
 }
 
-/** Reads and walks the log. Damage is a verdict; only a log that can't be read is an error. */
+/**
+ * Reads and checks the log. Damage is part of the result; only a log that can't be read is an
+ * error.
+ */
 export async function walkEventChain(
   eventPath: string,
   { fresh = false, addedOnly = false, effects = realEffects }: WalkOptions = {},
@@ -83,21 +90,21 @@ export async function walkEventChain(
 interface RememberedWalk {
   size: number;
   digest: string;
-  /** Has taken in these very bytes, and could go on. */
+  /** Covers the bytes read so far, and can be continued with new ones. */
   hash: Hash;
   endsLine: boolean;
   walk: EventChainWalk;
 }
 
-/** The last valid walk of each log. */
+/** The last valid result for each log. */
 const remembered = new Map<string, RememberedWalk>();
-/** Walks that still run: whoever comes with the same bytes waits for the same answer. */
+/** Checks that are still running. A second caller with the same bytes waits for the same result. */
 const running = new Map<string, Promise<EventChainWalk>>();
 
 /**
- * Walks bytes read from the log, or its beginning. When they are the bytes last walked, the answer
- * is the same; when the log has only grown, just its new lines are checked. Only the digest of
- * every byte proves either; a file's size and times prove nothing.
+ * Checks bytes that were read from the log. If they are unchanged, the last result is reused; if
+ * the log has only grown, only the new lines are checked. Both are decided by a hash over all
+ * bytes, because a file's size and times prove nothing.
  */
 export async function walkLogBytes(
   eventPath: string,
@@ -130,7 +137,7 @@ function remember(eventPath: string, walked: RememberedWalk): void {
   else remembered.delete(eventPath);
 }
 
-/** undefined: the log has to be read whole. */
+/** Undefined when the whole log has to be read. */
 async function walkAdded(
   eventPath: string,
   effects: BoardEffects,
@@ -148,7 +155,7 @@ async function walkAdded(
   return walk;
 }
 
-/** undefined: the file is shorter than that. */
+/** Undefined when the file is shorter than that. */
 async function readFrom(
   file: string,
   start: number,
@@ -169,7 +176,7 @@ async function readFrom(
 const DIGEST_SLICE_BYTES = 4 * 1024 * 1024;
 const WALK_SLICE_MS = 10;
 
-/** The SHA-256 of all bytes, and that of the first `beginningSize` ones on the way. */
+/** The SHA-256 of all bytes, and of the first `beginningSize` bytes. */
 async function digestsOf(
   bytes: Buffer,
   beginningSize = -1,
@@ -188,7 +195,7 @@ async function digestsOf(
   return { hash, digest: hash.copy().digest("hex"), beginning };
 }
 
-/** `before`: the walk of the lines that stand in front of these bytes. */
+/** `before` is the result for the lines in front of these bytes. */
 async function walkInSlices(
   eventPath: string,
   bytes: Buffer,
@@ -203,7 +210,10 @@ async function walkInSlices(
   }
 }
 
-/** Walks a text at once. A long log is better walked in slices, by `walkEventChain`. */
+/**
+ * Checks a text in one go. For a long log use `walkEventChain`, which lets other work run in
+ * between.
+ */
 export function walkEventChainText(text: string): EventChainWalk {
   const bytes = Buffer.from(text);
   const progress = startOf();
@@ -214,13 +224,13 @@ export function walkEventChainText(text: string): EventChainWalk {
 interface WalkProgress {
   length: number;
   brokenAt: number | null;
-  /** The line that broke the walk isn't JSON at all. */
+  /** The first invalid line isn't JSON at all. */
   brokenText: boolean;
-  /** Of the walk that this one continues. */
+  /** The records of the earlier result that is being continued. */
   earlier: readonly BoardEventRecord[];
   added: BoardEventRecord[];
   requiresMirroredAnchors: boolean;
-  /** Absent for a text that lies in no board. */
+  /** Absent for a text that belongs to no board. */
   board?: string;
 }
 
@@ -256,7 +266,7 @@ function endsLine(bytes: Buffer): boolean {
   return bytes.length === 0 || bytes.at(-1) === LINE_FEED;
 }
 
-/** Takes lines from `at` on until the deadline, and says where it stopped. */
+/** Checks lines from `at` on until the deadline. Returns where it stopped. */
 function takeLines(progress: WalkProgress, bytes: Buffer, at: number, deadline: number): number {
   let start = at;
   while (start < bytes.length && performance.now() < deadline) {
@@ -275,7 +285,7 @@ function takeLine(progress: WalkProgress, line: Buffer): void {
   const record = parseLine(line);
   if (isJsonObject(record)) {
     if (showsMirroredAnchors(record)) progress.requiresMirroredAnchors = true;
-    // A line from before the chain: no link, and nothing in it is ever trusted.
+    // A line from before the chain began. It has no hash and is never trusted.
     if (typeof record.chainHash !== "string" || record.chainHash === "") return;
     if (continuesChain(record, progress)) {
       const { board } = progress;
@@ -289,7 +299,7 @@ function takeLine(progress: WalkProgress, line: Buffer): void {
   progress.brokenText = record === undefined;
 }
 
-/** undefined: not JSON, or longer than a text can be. */
+/** Undefined when the line isn't JSON or is too long. */
 function parseLine(line: Buffer): JsonValue | undefined {
   try {
     return parseJsonOrThrow(line.toString());
@@ -305,7 +315,10 @@ const MIRRORED_ANCHOR_TYPES: ReadonlySet<unknown> = new Set<RecordType>([
   "operator_reclaim",
 ]);
 
-/** Lines without a hash count too: taking the hash away must not take the evidence away. */
+/**
+ * Lines without a hash count too. Otherwise, removing a line's hash would also remove this
+ * evidence.
+ */
 function showsMirroredAnchors(record: JsonObject): boolean {
   return (
     Object.hasOwn(record, "chainPosition") ||
@@ -325,7 +338,9 @@ function continuesChain(
   return isHashedRight(record, chainPrev);
 }
 
-/** With a list of what is open: a deeply nested record must not exhaust the call stack. */
+/**
+ * Uses a list in place of recursion, because a deeply nested record could exhaust the call stack.
+ */
 function freezeDeeply(record: JsonObject): void {
   const open: JsonObject[keyof JsonObject][] = [record];
   while (open.length > 0) {

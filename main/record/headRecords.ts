@@ -10,11 +10,15 @@ import { EventChainEraMarkerUnreadableError } from "./errors.js";
 import { type EventChainWalk, type WalkOptions, walkEventChain } from "./eventChain.js";
 
 /**
- * The log alone doesn't prove where it ends. So the last record's hash, position and time are kept
- * in two head records outside it, and a marker says for good that this board has both.
+ * The log alone can't show whether lines at its end are missing. The hash, position and time of the
+ * last record are therefore kept in two head records outside the log. A marker shows permanently
+ * that this board has both.
  */
 
-/** A walk whose end was compared with the head records. Trust records only when both flags are true. */
+/**
+ * A result whose end was also compared with the head records. Trust its records only when both
+ * flags are true.
+ */
 export interface AnchoredEventChainWalk extends EventChainWalk {
   readonly anchorValid: boolean;
 }
@@ -42,8 +46,8 @@ export function eventChainEraMarkerPath(eventPath: string): string {
 }
 
 /**
- * The walk that every reader of trusted records uses. It takes no lock: read while another writer
- * is between its line and its head records, it says `anchorValid` false.
+ * Checks the log and its head records. Every reader of trusted records uses it. It takes no lock,
+ * so `anchorValid` may be false while another writer is between its line and its head records.
  */
 export async function walkAnchoredEventChain(
   eventPath: string,
@@ -92,7 +96,8 @@ async function headsAgree(
     return false;
   }
   if (marker === "present" || mirrored < 2) return true;
-  // Head records from before the marker existed: the one file that a reader makes.
+  // These head records are older than the marker, so it is created now. No other file is created
+  // while reading.
   return ensureEventChainEraMarker(eventPath, effects).then(
     () => true,
     () => false,
@@ -121,14 +126,14 @@ export function namesRecord(
 export type HeadAnchorRead =
   { state: "absent" } | { state: "invalid" } | { state: "present"; anchor: JsonObject };
 
-/** Read once: a head record that another program holds open counts as invalid. */
+/** Reads only once: a file that another program blocks counts as invalid. */
 export async function readEventChainHeadAnchor(
   file: string,
   effects = realEffects,
 ): Promise<HeadAnchorRead> {
   try {
     const value = parseJson(await effects.files.readFile(file, "utf8"));
-    // An array is a head record that agrees with nothing.
+    // An array is treated as a head record that matches nothing.
     const anchor = Array.isArray(value) ? {} : value;
     return isJsonObject(anchor) ? { state: "present", anchor } : { state: "invalid" };
   } catch (error) {
@@ -151,7 +156,7 @@ export async function writeEventChainHeadAnchor(
 
 type EraMarkerState = "absent" | "present" | "invalid" | "unreadable";
 
-/** How long a marker that another program holds open is asked for again. */
+/** How long to retry when another program blocks the marker. */
 const ERA_MARKER_HELD_RETRY_MS = 500;
 
 export async function readEventChainEraMarker(
@@ -181,7 +186,7 @@ async function readEventChainEraMarkerWithCode(
   }
 }
 
-/** Makes the marker where nothing stands. A marker that is wrong is evidence and stays. */
+/** Creates the marker if there is none. A wrong marker stays, as evidence. */
 async function ensureEventChainEraMarker(eventPath: string, effects?: BoardEffects): Promise<void> {
   const markerPath = eventChainEraMarkerPath(eventPath);
   const found = await readEventChainEraMarkerWithCode(eventPath, effects);
@@ -207,7 +212,7 @@ async function ensureEventChainEraMarker(eventPath: string, effects?: BoardEffec
   );
 }
 
-/** The layout that every program gives these files. */
+/** All programs write these files in this layout. */
 function jsonFileText(value: JsonObject): string {
   return `${JSON.stringify(value, null, 2)}\n`;
 }

@@ -6,24 +6,24 @@ import { openRegularFile } from "../platform/regularFiles.js";
 import type { BoardEffects } from "./effects.js";
 
 /**
- * Files in which a repair keeps a partial record that it cut from the log. They are never changed
- * or deleted, and their contents never enter the chain.
+ * The names of files in which a repair saves a partial record that it cut from the log. They are
+ * never changed or deleted, and their content never gets into the chain.
  */
 export const TORN_LOG_PREFIX = "events.jsonl.torn-";
 const TORN_FILE = /^events\.jsonl\.torn-[A-Za-z0-9]+-[0-9a-f]{6}$/;
 
-/** Larger files aren't read while the lock is held. */
+/** Larger files aren't read, because the lock is held meanwhile. */
 const TORN_HASH_MAX_BYTES = 64 * 1024 * 1024;
 const TORN_COMPARE_MAX_BYTES = 1024 * 1024;
 
 export interface KeptFile {
   file: string;
   bytes: number;
-  /** null: too large to be read. */
+  /** Null when the file is too large to read. */
   sha256: string | null;
 }
 
-/** The kept files that no repair record names. Why they are unrecorded can't be known. */
+/** Such files that no repair record names. It can't be known why they weren't recorded. */
 export async function unrecordedQuarantines(
   eventPath: string,
   chained: readonly BoardEventRecord[],
@@ -74,7 +74,9 @@ async function hashKeptFile(file: string): Promise<Pick<KeptFile, "bytes" | "sha
   }
 }
 
-/** The same partial record, set aside by a repair that was stopped. */
+/**
+ * Whether a file already contains this partial record, from an earlier repair that was interrupted.
+ */
 export async function keptFileMatchesTail(
   file: string,
   tail: Buffer,

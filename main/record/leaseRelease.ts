@@ -17,15 +17,15 @@ import { EventLockReleaseBlockedError, LeaseNotPutBackError } from "./errors.js"
 import { eventChainHeadAnchorPath } from "./headRecords.js";
 
 /**
- * A release never deletes the path that it read: in between, a Clear may have taken the lease away
- * and another writer may have taken the lock. It moves whatever is there to a name only it knows,
- * reads what it moved, and puts back what isn't its own.
+ * Releasing a lock never deletes the lock file directly: after it was read, the operator may have
+ * cleared it and another writer may have taken the lock. The file is first moved to a unique name
+ * and read there. If it belongs to somebody else, it is put back.
  */
 
 const RELEASE_BUDGET_MS = 2000;
 const RETRY_PAUSE_MS = 10;
 
-/** Removes the lease while it is still the one with this token. */
+/** Removes the lock file if it still has this token. */
 export async function releaseLease(
   lockPath: string,
   purpose: string,
@@ -64,7 +64,7 @@ export async function releaseLease(
   }
 }
 
-/** One try. It fails with a held file's own code when another program has the lease open. */
+/** One attempt. Throws the file's own error code when another program has the lock file open. */
 async function releaseOnce(
   lockPath: string,
   isOwn: (raw: Buffer) => boolean,
@@ -123,7 +123,7 @@ async function keepReleasingInBackground(
     try {
       return await releaseWithin(BACKGROUND_BUDGET_MS);
     } catch (error) {
-      // Nobody waits for this answer any more.
+      // The caller has already been answered, so this can only be logged.
       if (error instanceof LeaseNotPutBackError) console.error(`[board] ${error.message}`);
       if (!(error instanceof EventLockReleaseBlockedError)) return;
     }
@@ -131,7 +131,7 @@ async function keepReleasingInBackground(
   } while (effects.elapsed() - start < BLOCKED_RELEASE_RETRY_MS);
 }
 
-/** Removes the Clear's own lock file in the same way. A file that is anybody else's stays. */
+/** Removes the lock file of a clear in the same way. Anybody else's file stays. */
 export async function releaseOwnedFile(
   filePath: string,
   token: string,
@@ -162,18 +162,24 @@ export async function releaseOwnedFile(
 
 type TakenAside =
   | { outcome: "gone" | "removed" }
-  /** Another writer's, back in its place. */
+  /** The file belonged to another writer and was put back. */
   | { outcome: "put-back"; aside: string }
-  /** The same, but somebody wrote to the record while it was out. */
+  /** The same, but somebody wrote to the record while the lock file was missing. */
   | { outcome: "put-back-changed"; aside: string }
-  /** It couldn't be read, and is back in its place. */
+  /** The file couldn't be read and was put back. */
   | { outcome: "unread-put-back"; aside: string; code: string }
-  /** It could be neither read nor put back; the lock is free. */
+  /** The file could neither be read nor put back. The lock is free. */
   | { outcome: "stuck"; aside: string; code: string }
-  /** Another writer's, kept aside. `freeCode` is absent when somebody else took the lock. */
+  /**
+   * The file belonged to another writer and couldn't be put back. `freeCode` is absent when
+   * somebody else had taken the lock.
+   */
   | { outcome: "not-put-back"; aside: string; freeCode?: string };
 
-/** Call it only when a read said that the lease is one's own. Passes a failed rename on. */
+/**
+ * Call this only after reading the lock file showed that it is one's own. Errors of the first
+ * rename are passed on.
+ */
 async function takeLeaseAside(
   filePath: string,
   isOwn: (raw: Buffer) => boolean,
@@ -202,7 +208,8 @@ async function takeLeaseAside(
     readCode = errorCodeOf(error) || "EIO";
   }
   if (raw && isOwn(raw)) {
-    // When it can't go, the lock is free all the same; a later sweep takes the file.
+    // If the file can't be deleted, the lock is free nevertheless, and a later clean-up removes the
+    // file.
     await retryWhileHeld(() => effects.files.unlink(aside), untilDeadline()).catch(() => {});
     return { outcome: "removed" };
   }
@@ -214,7 +221,7 @@ async function takeLeaseAside(
     return { outcome: changed ? "put-back-changed" : "put-back", aside };
   }
   if (back.state === "stuck" && !raw) return { outcome: "stuck", aside, code: readCode };
-  // The move kept the old times, and the next sweep would delete the file that the error names.
+  // The file kept its old times, so the next clean-up would delete the file that the error names.
   const now = new Date(effects.now());
   await effects.files.utimes(aside, now, now).catch(() => {});
   return {
@@ -224,7 +231,7 @@ async function takeLeaseAside(
   };
 }
 
-/** Never by a rename, which would replace whatever took the path meanwhile. */
+/** Uses a link, because a rename would replace whatever is at the path by now. */
 async function putLeaseBack(
   aside: string,
   filePath: string,
@@ -262,7 +269,10 @@ function parsedLease(raw: Buffer): JsonObject | undefined {
   return isJsonObject(lease) ? lease : undefined;
 }
 
-/** Changes with every append, so that two of them show whether anybody wrote in between. */
+/**
+ * A text that changes with every append. Comparing two of them shows whether anybody wrote in
+ * between.
+ */
 async function recordState(lockPath: string, effects: BoardEffects): Promise<string> {
   const eventPath = lockPath.replace(/\.(append|clear)\.lock$/, "");
   if (eventPath === lockPath) return "";

@@ -2,7 +2,7 @@ import { isJsonObject, parseJson } from "../../common/lib/json.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { type BoardEffects, realEffects } from "./effects.js";
 
-/** What a lock file claims about the process that holds it. */
+/** What a lock file says about the process that created it. */
 interface LockHolder {
   readable: boolean;
   pid?: number;
@@ -26,7 +26,7 @@ export type LockReason =
 
 export interface JudgedLock {
   kind: "judged";
-  /** The bytes that were judged. */
+  /** The content of the file when it was judged. */
   raw: Buffer;
   holder: LockHolder;
   verdict: "alive" | "dead" | "unknown";
@@ -35,12 +35,12 @@ export interface JudgedLock {
 
 export type LockJudgement = { kind: "absent" } | JudgedLock;
 
-/** For the rounding of the uptime, and a clock that was set since the lease was written. */
+/** Allows for rounding of the uptime, and for a clock that was set after the file was written. */
 const BOOT_SLACK_MS = 60_000;
 
 /**
- * The one judgement of a lock file. The acquire, the diagnosis and the Clear share it, and the
- * companion program judges by the same rules.
+ * Judges whether the owner of a lock file is still active. Acquiring, diagnosing and clearing a
+ * lock all use this function, and the companion program follows the same rules.
  */
 export async function judgeLockFile(
   lockPath: string,
@@ -83,8 +83,8 @@ function parseLockHolder(raw: string): LockHolder {
 }
 
 /**
- * A process id means something only on the computer that gave it out: the companion may run in a
- * Linux layer on Windows, or in a container on the same folder.
+ * A process id is valid only on the computer where the process runs. The companion program may run
+ * in a Linux layer on Windows, or in a container that shares the folder.
  */
 function judgeLockHolder(
   { pid, acquiredAt, host, platform }: LockHolder,
@@ -98,7 +98,7 @@ function judgeLockHolder(
   }
   const running = pid !== undefined && effects.isProcessAlive(pid);
   if (acquiredAt && Date.parse(acquiredAt) < effects.bootTime() - BOOT_SLACK_MS) {
-    // Whatever process has that id today, it isn't the one that wrote the lease.
+    // If a process has this id now, it isn't the one that wrote the file.
     return { verdict: "dead", reason: running ? "predates_boot_pid_running" : "predates_boot" };
   }
   if (pid === undefined) return { verdict: "unknown", reason: "no_pid" };
@@ -107,24 +107,30 @@ function judgeLockHolder(
     : { verdict: "dead", reason: "probe_dead" };
 }
 
-/** Whether a dead holder is refused at once: its lease says where it comes from. */
+/**
+ * Whether a lock of a dead owner is refused without waiting. That requires a lock file that says on
+ * which computer it was made.
+ */
 export function fastPathEligible({ leaseVersion, host, platform }: LockHolder): boolean {
   return leaseVersion === 1 || (host !== undefined && platform !== undefined);
 }
 
-/** Dead by a clock or by a file that can't be read: a Clear asks the operator to confirm. */
+/**
+ * Whether the judgement depends on a clock or on an unreadable file. Clearing such a lock needs the
+ * operator's confirmation.
+ */
 export function restsOnClock(reason: LockReason): boolean {
   return reason === "unreadable_predates_boot" || reason === "predates_boot_pid_running";
 }
 
-/** A drive letter that is mapped to a share isn't recognised. */
+/** A network share that is mapped to a drive letter isn't recognised. */
 export function isNetworkPath(target: string): boolean {
   const path = target.replaceAll("/", "\\");
   if (/^\\\\\?\\UNC\\/i.test(path)) return true;
   return path.startsWith("\\\\") && !/^\\\\[?.]\\/.test(path);
 }
 
-/** On a share the file may belong to another computer, whose start this one can't see. */
+/** On a share, the file may belong to another computer, whose start time isn't known here. */
 async function wasWrittenBeforeBoot(lockPath: string, effects: BoardEffects): Promise<boolean> {
   if (isNetworkPath(lockPath)) return false;
   try {

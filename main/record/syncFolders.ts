@@ -4,7 +4,10 @@ import type { SyncRootMatch } from "./errors.js";
 type Provider = SyncRootMatch["provider"];
 type FoundRoot = Pick<SyncRootMatch, "provider" | "rootPath">;
 
-/** Environment variables by which sync clients name their folders, in the order they are tried. */
+/**
+ * Environment variables in which sync clients name their folders, in the order in which they are
+ * checked.
+ */
 export const SYNC_ROOT_VARIABLES: readonly { provider: Provider; variables: readonly string[] }[] =
   [
     { provider: "OneDrive", variables: ["ONEDRIVE", "ONEDRIVECONSUMER", "ONEDRIVECOMMERCIAL"] },
@@ -18,8 +21,8 @@ export const SYNC_ROOT_VARIABLES: readonly { provider: Provider; variables: read
   ];
 
 /**
- * Whole folder names. A work account adds its organisation behind a dash, a team in parentheses;
- * "OneDriveBackup" is an ordinary name.
+ * Patterns for whole folder names. Work accounts add their organisation after a dash and teams add
+ * theirs in parentheses, while "OneDriveBackup" is an ordinary name.
  */
 const FOLDER_NAMES: readonly { provider: Provider; name: RegExp }[] = [
   { provider: "OneDrive", name: /^OneDrive(\s*[-–—]\s*.+)?$/is },
@@ -28,7 +31,7 @@ const FOLDER_NAMES: readonly { provider: Provider; name: RegExp }[] = [
   { provider: "iCloud Drive", name: /^(iCloudDrive|iCloud Drive|com~apple~CloudDocs)$/i },
 ];
 
-/** The topmost folder of the path whose name a sync client gives. */
+/** The topmost folder in the path that has the name of a sync client's folder. */
 export function namedSyncRoot(target: string, platform: NodeJS.Platform): FoundRoot | undefined {
   const syntax = pathSyntaxOf(platform);
   const { root } = syntax.parse(target);
@@ -36,7 +39,7 @@ export function namedSyncRoot(target: string, platform: NodeJS.Platform): FoundR
   for (const [index, name] of names.entries()) {
     const provider =
       FOLDER_NAMES.find((rule) => rule.name.test(name))?.provider ??
-      // Google's drive letter, whose folders have ordinary names anywhere else.
+      // The top folders on Google's drive letter. Elsewhere these are ordinary names.
       (platform === "win32" && index === 0 && /^(My Drive|Shared drives)$/i.test(name)
         ? "Google Drive"
         : undefined);
@@ -45,13 +48,16 @@ export function namedSyncRoot(target: string, platform: NodeJS.Platform): FoundR
   return undefined;
 }
 
-/** The folders that lead from the home folder to Box. */
+/** The folders on the way from the home folder to Box. */
 const BOX_BELOW_HOME: { [platform in NodeJS.Platform]?: readonly RegExp[] } = {
   win32: [/^Box$/i],
   darwin: [/^Library$/i, /^CloudStorage$/i, /^Box(-.+)?$/is],
 };
 
-/** A project may well be named Box, so its folder counts only where the client puts it. */
+/**
+ * A project may well be called Box, so the name counts only at the place where the client creates
+ * its folder.
+ */
 export function homeAnchoredBoxRoot(
   target: string,
   home: string | undefined,

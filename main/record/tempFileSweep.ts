@@ -3,14 +3,14 @@ import { sweepAbandonedFiles } from "../platform/abandonedFiles.js";
 import { eventChainBoardRoot } from "./boardPlaces.js";
 import { realEffects } from "./effects.js";
 
-/** Files that a killed writer left half-way. The number is its process id. */
+/** Files that a writer left when it was killed. The number in the name is its process id. */
 const BOARD_TEMP_FILE =
   /^(?:events\.jsonl\.(?:append\.lock|clear\.lock|torn-[A-Za-z0-9]+-[0-9a-f]{6})|events\.head\.json|\.corvane-events\.(?:head|era)\.json)\.tmp-(\d+)-[0-9a-f]{8}$/;
 const PACKET_TEMP_FILE = /\.[mM][dD]\.tmp-(\d+)-[0-9a-f]{8}$/;
 
 /**
- * Deletes abandoned temporary files of the record and of task packets, and says how many. Never
- * touches a lease.
+ * Deletes abandoned temporary files of the record and of task packets, and returns how many. Never
+ * touches a lock file.
  */
 export async function sweepStaleTempFiles(
   eventPath: string,

@@ -1,8 +1,8 @@
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
 
 /**
- * Keeps what `derive` makes of a walk's records for as long as the walk itself is remembered: the
- * same bytes of the log give the same frozen list. Other lists are derived anew each time.
+ * Caches what `derive` returns for a list of records, for as long as the list exists. An unchanged
+ * log gives the same frozen list; for other lists nothing is cached.
  */
 export function rememberedWithWalk<Derived extends object>(
   derive: (records: readonly BoardEventRecord[]) => Derived,

@@ -1,4 +1,4 @@
-/** A refusal of the workspace bridge: a whole sentence for the operator, and nothing else. */
+/** A refusal whose message is a whole sentence for the operator. */
 export class AgentBridgeError extends Error {
   override readonly name: string = "AgentBridgeError";
 }

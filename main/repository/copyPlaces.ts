@@ -3,19 +3,25 @@ import path from "node:path";
 import { COPIES_SUFFIX, repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import { comparableName, pathSyntaxOf } from "../platform/paths.js";
 
-/** Where the isolated copies of a repository lie: beside it, one for each agent and task. */
+/**
+ * Where the isolated copies of a repository lie: in a folder beside it, one for each agent and
+ * task.
+ */
 
-/** The folder that holds the isolated copies of a repository, beside it. */
+/** The folder that holds the isolated copies of a repository. */
 export function worktreesRoot(repository: string): string {
   return path.join(path.dirname(repository), path.basename(repository) + COPIES_SUFFIX);
 }
 
-/** The isolated copy of one agent and task. */
+/** The copy for one agent and task. */
 export function copyFolder(repository: string, agentId: string, taskId: string): string {
   return path.join(worktreesRoot(repository), copyName(agentId, taskId));
 }
 
-/** The repository whose copy a folder is by its place; else the folder itself. */
+/**
+ * The repository to which a copy belongs, judged by its path. Any other folder is returned
+ * unchanged.
+ */
 export async function repositoryOfCopy(folder: string): Promise<string> {
   const repository = repositoryBesideCopy(folder);
   if (repository === null) return folder;
@@ -29,7 +35,9 @@ function copyName(agentId: string, taskId: string): string {
   return `${agentId.toLowerCase()}-${taskId.toUpperCase()}`;
 }
 
-/** Whether a copy of this agent and task, of any repository, could lie at a path. */
+/**
+ * Whether the path is one at which a copy for this agent and task could lie, for any repository.
+ */
 export function isCopyPlace(
   folder: string,
   agentId: string,

@@ -5,25 +5,25 @@ import { appendToRegularFile, readRegularFile } from "../platform/regularFiles.j
 import { EXCLUDE_BLOCK } from "./firstCommitRules.js";
 import { STAT_TIMEOUT_MS } from "./repositoryInspect.js";
 
-/** Git's own list of names to leave out, kept in the repository's `.git` folder. */
+/** Reads and extends the ignore list in the repository's `.git` folder. */
 
 const FS_WRITE_TIMEOUT_MS = 15_000;
 
-/** Writes that outlived their time and still go on. */
+/** Writes that exceeded their time limit but may still be running. */
 const lingeringWrites = new Set<Promise<unknown>>();
 
-/** False: an earlier write still goes on, so that a further make would race it. */
+/** False while an earlier write is still running, which a new one could conflict with. */
 export async function earlierWritesAreDone(): Promise<boolean> {
   const settled = () => Promise.allSettled([...lingeringWrites]);
   return (await bounded(settled, STAT_TIMEOUT_MS)) !== TIMED_OUT;
 }
 
-/** The file's text; empty when there is none. */
+/** The file's text; empty when it doesn't exist. */
 export function readExclude(file: string): Promise<string | typeof TIMED_OUT> {
   return bounded(() => readRegularFile(file, "utf8").catch(() => ""), STAT_TIMEOUT_MS);
 }
 
-/** Adds the block of names that a first commit leaves out. Rejects when it can't be written. */
+/** Adds the names that a first commit leaves out. Rejects when the file can't be written. */
 export async function appendExcludeBlock(file: string): Promise<"done" | typeof TIMED_OUT> {
   const write = mkdir(path.dirname(file), { recursive: true }).then(() =>
     appendToRegularFile(file, EXCLUDE_BLOCK),

@@ -5,28 +5,34 @@ import { headCommit } from "./git/headCommit.js";
 import { gitStep, MAKE_STEP } from "./gitStep.js";
 import { listNames, NAMED_FILES } from "./listedNames.js";
 
-/** Finds and stages the files of a first commit. Git never reads one that looks like a secret. */
+/**
+ * Finds and stages the files of a first commit. Files that look like secrets are found by name, and
+ * git never reads them.
+ */
 
-/** Runs one git step that writes to the repository. */
+/** Runs one git command that writes to the repository. */
 export type WriteStep = (gitArguments: readonly string[], input?: Uint8Array) => Promise<GitAnswer>;
 
-/** No line for each file whose line ends git would convert. */
+/** Suppresses git's warning for each file whose line ends it would convert. */
 export const QUIET_LINE_ENDINGS = ["-c", "core.safecrlf=false"] as const;
 
-/** Takes names off git's list. The files stay, and git reads none of them. */
+/** Removes names from the index. The files stay, and git doesn't read them. */
 const UNSTAGE = ["--literal-pathspecs", "rm", "--cached", "-f", "-q", "--ignore-unmatch"] as const;
 
 export interface SecretCheck {
   ok: true;
-  /** Up to five names, those on git's list first. */
+  /** Up to five names, staged ones first. */
   files: string[];
   more: boolean;
-  /** Some are on git's list already. */
+  /** Some of the files are already staged. */
   staged: boolean;
   incomplete: boolean;
 }
 
-/** What a first commit would save that usually holds passwords or keys, before anything is staged. */
+/**
+ * Looks for files that usually hold passwords or keys among those that a first commit would
+ * contain. Runs before anything is staged.
+ */
 export async function secretsTheCommitWouldSave(top: string): Promise<SecretCheck | GitFailure> {
   const find = (...listed: string[]) => listNames(top, [...listed, "--", ...SECRET_PATHSPECS]);
   const cached = await find("--cached");
@@ -34,7 +40,7 @@ export async function secretsTheCommitWouldSave(top: string): Promise<SecretChec
   let stagedNames = cached.kept;
   let incomplete = cached.incomplete;
   if (stagedNames.length > 0 && !cached.more) {
-    // Deleted files leave git's list with the add.
+    // Staging everything will remove deleted files from the index.
     const deleted = await find("--deleted");
     if (!deleted.ok) return deleted;
     stagedNames = stagedNames.filter((name) => !deleted.kept.includes(name));
@@ -57,7 +63,7 @@ export async function secretsTheCommitWouldSave(top: string): Promise<SecretChec
 type AddAnswer =
   | { ok: true }
   | { ok: false; step: "secret-check" | "add"; failure: GitFailure }
-  /** Git can't save a repository that has no commit. */
+  /** Git can't add an inner repository that has no commit. */
   | { ok: false; step: "inner-repository"; folders: string[] }
   | AddStoppedBySecrets;
 
@@ -67,12 +73,12 @@ interface AddStoppedBySecrets {
   files: string[];
   more: boolean;
   incomplete: boolean;
-  /** Some of the files are on git's list. False also when git couldn't say. */
+  /** Some of the files are staged. Also false when git couldn't tell. */
   staged: boolean;
   notAdded: boolean;
 }
 
-/** Stages what adding everything would stage, or nothing at all when a secret is among it. */
+/** Stages all changes, or nothing at all if there is a secret among them. */
 export async function addAllButSecrets(write: WriteStep, top: string): Promise<AddAnswer> {
   const wouldAdd = ["--others", "--modified", "--exclude-standard"];
   const listed = await listNames(top, wouldAdd, { holdOthers: true });
@@ -112,12 +118,12 @@ async function stoppedBySecrets(
   };
 }
 
-/** Takes names off git's list, without reading the files. */
+/** Removes names from the index without reading the files. */
 export function unstage(write: WriteStep, names: readonly string[]): Promise<GitAnswer> {
   return inBatches((batch) => write([...UNSTAGE, "--", ...batch]), names);
 }
 
-/** Those of the names that are on git's list; null when git couldn't say. */
+/** The names that are in the index, or null when git couldn't tell. */
 async function onGitsList(top: string, names: readonly string[]): Promise<Set<string> | null> {
   const found = new Set<string>();
   let whole = true;
@@ -132,7 +138,7 @@ async function onGitsList(top: string, names: readonly string[]): Promise<Set<st
   return answer.ok && whole ? found : null;
 }
 
-/** The first of them. Git lists a repository inside another one as "sub/". */
+/** Returns the first few. Git lists a repository inside another one as "sub/". */
 async function innerRepositoriesWithoutCommit(
   top: string,
   names: readonly Buffer[],
@@ -151,7 +157,7 @@ function isInnerRepository(name: Buffer): boolean {
   return name.length > 1 && name.at(-1) === 0x2f;
 }
 
-/** Stages exactly these names, given as the bytes that git listed. */
+/** Stages exactly these names. They are passed as bytes, because a name needn't be valid UTF-8. */
 async function stageByName(write: WriteStep, names: readonly Buffer[]): Promise<GitAnswer> {
   if (names.length === 0) return { ok: true, value: "" };
   const end = Buffer.from([0]);
@@ -163,10 +169,10 @@ async function stageByName(write: WriteStep, names: readonly Buffer[]): Promise<
   return await write([...QUIET_LINE_ENDINGS, ...update], Buffer.concat(input));
 }
 
-/** Windows allows 32,767 characters on a command line. */
+/** Windows limits a command line to 32,767 characters. */
 const BATCH_CHARS = 8000;
 
-/** Runs a step for as many names at a time as fit a command line. The first failure ends it. */
+/** Runs a command for as many names at a time as fit a command line. Stops at the first failure. */
 export async function inBatches(
   run: (names: readonly string[]) => Promise<GitAnswer>,
   names: readonly string[],

@@ -1,13 +1,13 @@
 /**
- * What a first commit leaves out. A commit is copied into every agent's isolated copy and stays in
- * the repository's history, so files that usually hold passwords or keys must never get into it. The
- * companion program refuses to read the same files.
+ * What a first commit leaves out. It is copied into every agent's isolated copy and stays in the
+ * history, so files that usually hold passwords or keys must never be in it. The companion program
+ * refuses to read the same files.
  */
 
-/** Without a slash, so that a link to such a folder is left out too: it leads into the original. */
+/** Without a final slash, so that links to such folders are left out too. */
 const LEFT_OUT_DEPENDENCIES = ["node_modules", ".venv", "venv", "__pycache__"] as const;
 
-/** The same, for a list of names that git leaves out. */
+/** The same as an ignore list for git. */
 export const EXCLUDED_DEPENDENCIES = `${LEFT_OUT_DEPENDENCIES.join("\n")}\n`;
 
 const SECRET_NAMES = [
@@ -40,7 +40,9 @@ const SECRET_NAMES = [
   "secrets.toml",
 ] as const;
 
-/** `.kube` and `.docker` usually hold build files too, so only their credential files count. */
+/**
+ * `.kube` and `.docker` often contain build files too, so only their credential files are listed.
+ */
 const SECRET_PATHS = [
   "**/.ssh/**",
   "**/.aws/**",
@@ -49,7 +51,7 @@ const SECRET_PATHS = [
   "**/.docker/config.json",
 ] as const;
 
-/** Templates and public halves. */
+/** Harmless files that the patterns above would match: templates and public keys. */
 const SECRET_KEPT = [
   ".env.example",
   ".env.sample",
@@ -61,16 +63,16 @@ const SECRET_KEPT = [
   "**/.ssh/*.pub",
 ] as const;
 
-/** Finds every candidate for git, at any depth and in any letter case. */
+/** Patterns with which git finds all candidates, at any depth and in any letter case. */
 export const SECRET_PATHSPECS: readonly string[] = [
   ...SECRET_NAMES.map((name) => `:(glob,icase)**/${name}`),
   ...SECRET_PATHS.map((path) => `:(glob,icase)${path}`),
 ];
 
-/** A file that holds this line holds the whole block. */
+/** A file with this line already has the whole block. */
 export const EXCLUDE_MARKER = "# Added by Ostrand";
 
-/** For git's own exclude file of the repository; no file in the person's folder is written. */
+/** For the repository's own ignore list in `.git`. No file among the operator's is changed. */
 export const EXCLUDE_BLOCK = [
   "",
   `${EXCLUDE_MARKER} ("Make this a repository"): dependency folders are rebuilt`,
@@ -99,12 +101,13 @@ const SECRET_FOLDERS = [".ssh", ".aws", ".gnupg"];
 const SSH_PUBLIC_FILES = ["known_hosts", "authorized_keys", "config"];
 const ENV_TEMPLATE = /^\.env\.(?:example|sample|template|dist)$/i;
 
-/** Whether a file of this relative path usually holds a password or key. */
+/** Whether a file with this relative path usually holds a password or key. */
 export function isSecretFile(path: string): boolean {
   const parts = path.split(/[\\/]/).filter((part) => part !== "");
   const written = parts.pop();
   if (written === undefined) return false;
-  // What is kept must be spelled plainly; what is refused may be spelled with look-alikes.
+  // Exceptions must match exactly, while secrets are also recognised when spelled with look-alike
+  // letters.
   if (written.toLowerCase().endsWith(".pub") || ENV_TEMPLATE.test(written)) return false;
   const inSshFolder = parts.some((folder) => folder.toLowerCase() === ".ssh");
   if (inSshFolder && SSH_PUBLIC_FILES.includes(written.toLowerCase())) return false;
@@ -117,7 +120,7 @@ export function isSecretFile(path: string): boolean {
   return place === ".kube/config" || place === ".docker/config.json";
 }
 
-/** The four letters that case-insensitive matching elsewhere takes for ASCII ones. */
+/** Replaces the four letters that some case-insensitive comparisons treat as ASCII letters. */
 function foldAsGuard(name: string): string {
   return name
     .replaceAll("\u212a", "k")
@@ -127,7 +130,7 @@ function foldAsGuard(name: string): string {
 
 const DEPENDENCY_FOLDER_NAMES: readonly string[] = LEFT_OUT_DEPENDENCIES;
 
-/** The dependency folder that a file lies in, as written; null when it lies in none. */
+/** The dependency folder that contains a file, or null. */
 export function dependencyFolderOf(path: string): string | null {
   const parts = path.split("/");
   const index = parts.findIndex((part) => DEPENDENCY_FOLDER_NAMES.includes(part.toLowerCase()));

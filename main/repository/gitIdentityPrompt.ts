@@ -4,20 +4,26 @@ import type { GitIdentity, GitIdentityAsk } from "../../common/repository/reposi
 import { MAKE_REPOSITORY_ACTION } from "../../common/repository/repositoryProblemCopy.js";
 import { dialogPage } from "../platform/browser/dialogLook.js";
 
-/** Asks for the name and e-mail of a first commit. The page and the main process judge alike. */
+/**
+ * Asks for the name and email of a first commit. The page of the dialog and the main process apply
+ * the same rules.
+ */
 
 export const GIT_IDENTITY_TITLE = "Your name and email for git";
-/** The expression in the page that names its answer, a promise. */
+/** The expression with which the main process reads the page's answer, a promise. */
 export const GIT_IDENTITY_ANSWER = "window.ostrandGitIdentity";
 
 const NAME_MAX = 100;
 const EMAIL_MAX = 254;
 
-/** Given to the page as data, so that one function can judge on both sides. */
+/**
+ * The rules are passed to the page as data, so that one function can check the values on both
+ * sides.
+ */
 const RULES = {
-  /** What git would strip or refuse. */
+  /** Characters that git would remove or refuse. */
   forbidden: "[<>\\u0000-\\u001f\\u007f]",
-  /** Git refuses a name of nothing but these signs. */
+  /** Git refuses a name that consists only of these characters. */
   nameHasText: "[^\\s.,:;\"'\\\\]",
   emailShape: "^[^\\s@<>]+@[^\\s@<>]+$",
   nameMax: NAME_MAX,
@@ -32,7 +38,7 @@ const RULES = {
   },
 };
 
-/** Why git couldn't use them, or null. */
+/** Why git can't use the name or email, or null. */
 export function gitIdentityProblem(name: string, email: string): string | null {
   return firstProblem(RULES, name.trim(), email.trim())?.message ?? null;
 }
@@ -42,7 +48,7 @@ interface FieldProblem {
   message: string;
 }
 
-/** Runs in the page too, so it uses nothing but its arguments. */
+/** Also runs in the page, so it may use nothing but its arguments. */
 function firstProblem(rules: typeof RULES, name: string, email: string): FieldProblem | null {
   const { messages } = rules;
   const ofName = (message: string) => ({ field: "name", message }) as const;
@@ -57,7 +63,7 @@ function firstProblem(rules: typeof RULES, name: string, email: string): FieldPr
   return hasShape ? null : ofEmail(messages.emailShape);
 }
 
-/** An answer as it came from a page or another caller; null when git couldn't use it. */
+/** Validates an answer from a page or another caller. Null when git couldn't use it. */
 export function checkGitIdentity(raw: unknown): GitIdentity | null {
   if (!isJsonObject(raw)) return null;
   const { name, email } = raw;
@@ -74,9 +80,9 @@ export function whatIsMissing({ name, email }: Pick<GitIdentityAsk, "name" | "em
   return "and neither is set for git on this computer yet.";
 }
 
-/** The whole page. It loads nothing and reaches nothing. */
+/** The complete page, which loads nothing else. */
 export function gitIdentityPromptHtml(ask: GitIdentityAsk, { dark }: { dark: boolean }): string {
-  // No value can end the script early.
+  // Escaped so that no value can end the script element.
   const rules = JSON.stringify(RULES).replaceAll("<", "\\u003c");
   return dialogPage({
     title: GIT_IDENTITY_TITLE,

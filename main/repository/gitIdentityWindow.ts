@@ -9,8 +9,7 @@ import {
 } from "./gitIdentityPrompt.js";
 
 /**
- * Asks for a name and e-mail in a window of its own. Null when the operator gives none, and when
- * anything fails.
+ * Asks for a name and email in a separate window. Null when the operator cancels or anything fails.
  */
 export async function askGitIdentityInWindow(
   dialogs: Pick<Dialogs, "openPrompt">,

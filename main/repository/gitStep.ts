@@ -1,10 +1,10 @@
 import type { GitAnswer } from "./git/answers.js";
 import { askGit, type GitOptions } from "./git/runner.js";
 
-/** Adding every file of a large folder takes a while, and hooks may say much. */
+/** Staging a large folder takes a while, and hooks may print a lot. */
 export const MAKE_STEP = { timeLimitMs: 120_000, keepPart: true };
 
-/** One step of making a repository. */
+/** Runs one git command of "Make this a repository". */
 export function gitStep(
   folder: string,
   gitArguments: readonly string[],

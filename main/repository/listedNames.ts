@@ -2,32 +2,32 @@ import { dependencyFolderOf, isSecretFile } from "./firstCommitRules.js";
 import type { GitFailure } from "./git/answers.js";
 import { gitStep } from "./gitStep.js";
 
-/** Reads git's listings name by name, so that a folder of any size is judged whole. */
+/** Reads git's lists name by name, so that a folder of any size can be checked completely. */
 
-/** How many files or folders a refusal or notice names. */
+/** How many files or folders a message names. */
 export const NAMED_FILES = 5;
 const MAX_LISTED_NAME_BYTES = 64 * 1024;
 const MAX_KEPT_SECRET_NAMES = 1000;
-/** About half a million names. */
+/** Enough for about half a million names. */
 const MAX_KEPT_OTHER_NAME_BYTES = 32 * 1024 * 1024;
 
-/** Gets each name as text and as the exact bytes that git printed. */
+/** Gets each name as text and as the exact bytes from git. */
 type Judge = (name: string, raw: Buffer) => void;
 
 interface NameReader {
   take(chunk: Buffer): void;
-  /** False: a name was too long to be read, so the listing isn't known whole. */
+  /** False when a name was too long to read, so that the list is incomplete. */
   end(): boolean;
 }
 
-/** Hands on the names of a listing in which a zero byte ends each. */
+/** Passes on the names of a list in which each ends with a zero byte. */
 export function createNameReader(judge: Judge): NameReader {
   let pieces: Buffer[] = [];
   let size = 0;
   let whole = true;
   const add = (piece: Buffer) => {
     size += piece.length;
-    // A cut name could name another file.
+    // A shortened name could be that of another file.
     if (size > MAX_LISTED_NAME_BYTES) pieces = [];
     else pieces.push(piece);
   };
@@ -59,13 +59,13 @@ export function createNameReader(judge: Judge): NameReader {
 
 interface SecretListing {
   ok: true;
-  /** The first thousand names that usually hold passwords or keys. */
+  /** Names that usually mean passwords or keys, a thousand at most. */
   kept: string[];
   /** There were more of them. */
   more: boolean;
-  /** Something couldn't be read: never to be taken as clean. */
+  /** Something couldn't be read. Never treat this as free of secrets. */
   incomplete: boolean;
-  /** Every other name, when it was to be held. */
+  /** All other names, if they were requested. */
   others: Buffer[];
 }
 
@@ -74,7 +74,7 @@ interface SavedListing extends SecretListing {
   moreDependencies: boolean;
 }
 
-/** Judges the output of a git command that lists names with a zero byte behind each. */
+/** Examines the output of a git command that lists names in the `-z` format. */
 export async function listSavedNames(
   folder: string,
   gitArguments: readonly string[],

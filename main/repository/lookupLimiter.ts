@@ -1,11 +1,11 @@
 interface Limiter {
-  /** The task's own end, or null when it never ran. */
+  /** The result of the task, or null when it never ran. */
   run<T>(task: () => Promise<T>, deadline: number): Promise<T | null>;
 }
 
 /**
- * Lets a few tasks run at once and some more wait. A task that outlives its deadline keeps its place
- * until it ends, because what it asked of the system still goes on.
+ * Runs a few tasks at a time and lets some more wait. A task that exceeds its deadline still counts
+ * as running until it ends, because the system is still working on it.
  */
 export function createLimiter(capacity: number, { maxQueue }: { maxQueue: number }): Limiter {
   let running = 0;
@@ -30,7 +30,7 @@ export function createLimiter(capacity: number, { maxQueue }: { maxQueue: number
       new Promise((resolve, reject) => {
         const start = () => {
           running += 1;
-          // The task may fail before its first pause, and that must free its place too.
+          // The task may throw immediately, which must also free its place.
           Promise.resolve()
             .then(task)
             .then(resolve, reject)

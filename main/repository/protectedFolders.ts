@@ -3,9 +3,12 @@ import type { ProtectedAs } from "../../common/repository/repository.js";
 import { isPathInside } from "../platform/paths.js";
 import { comparablePath } from "./repositoryInspect.js";
 
-/** Folders that hold far more than one project: a first commit would save everything under them. */
+/**
+ * Folders that contain much more than one project. A first commit there would include everything
+ * below them.
+ */
 
-/** The standard folders under the home folder, and where the environment says OneDrive lies. */
+/** The standard folders in the home folder, and the OneDrive folders that the environment names. */
 export function defaultWellKnownFolders(
   homeDir: string,
   environment: NodeJS.ProcessEnv = process.env,
@@ -20,7 +23,7 @@ export function defaultWellKnownFolders(
   return [...standard, ...drives];
 }
 
-/** Null: a project's own folder. Undefined: a drive gave no answer in time. */
+/** Null when the folder can hold a project. Undefined when a drive didn't answer in time. */
 export async function protectedFolder(
   top: string,
   homeDir: string,

@@ -10,9 +10,9 @@ import { worktreesRoot } from "./copyPlaces.js";
 import { createLimiter } from "./lookupLimiter.js";
 
 /**
- * Tells the page which folders belong to the same repository, by ids that carry no path. The page is
- * not trusted with the file system: only folders under the open board and the operator's own
- * repositories are looked at, as written and with links resolved, and every look-up is bounded.
+ * Tells the page which folders belong to the same repository, using ids that reveal no path. The
+ * page isn't trusted with the file system: only folders below the open board and the operator's
+ * repositories are examined, after resolving links, and each lookup has a time limit.
  */
 
 const MAX_WORKSPACES = 64;
@@ -26,14 +26,14 @@ const REPO_LOOKUP_CONCURRENCY = 2;
 type Platform = NodeJS.Platform;
 
 interface RepoIdentityContext {
-  /** The boards that the calling window opened. */
+  /** The boards that the calling window has opened. */
   knownBoards: Iterable<string>;
   platform?: Platform;
 }
 
 const limiter = createLimiter(REPO_LOOKUP_CONCURRENCY, { maxQueue: MAX_WORKSPACES });
 
-/** Never fails: a folder for which nothing is found in time answers null. */
+/** Never rejects. Folders for which nothing was found in time get null. */
 export async function resolveRepoIdentities(
   input: unknown,
   { knownBoards, platform = process.platform }: RepoIdentityContext,
@@ -64,7 +64,7 @@ async function identify(text: string, board: string, area: Area): Promise<string
   const { platform } = area;
   const workspace = text.trim();
   if (workspace === "" || workspace.length > MAX_PATH_LENGTH) return null;
-  // Rooted without a drive or relative to one, it would be read against this process's own folder.
+  // Such a path would be resolved against this process's own folder or drive.
   if (!isSafePointer(workspace, platform)) return null;
   const absolute = pathSyntaxOf(platform).resolve(board, workspace);
   if (!isLocalAbsolutePath(absolute, platform) || !area.mayLookAt(absolute)) return null;
@@ -92,15 +92,15 @@ function repoIdFor(commonDir: string, platform: Platform): string {
   return `repo-${createHash("sha256").update(text).digest("hex").slice(0, 16)}`;
 }
 
-// Where look-ups may go
+// Folders that may be examined
 
 interface Area {
   platform: Platform;
-  /** By the path's text alone, before the file system is asked anything. */
+  /** Judges the path alone, before any file access. */
   mayLookAt(target: string): boolean;
-  /** The real path of a target that may be looked at, as written and really. */
+  /** The real path, if both the given path and the real one may be examined. */
   permitted(target: string): Promise<string | null>;
-  /** The first root that holds a real path. */
+  /** The first allowed folder that contains a real path. */
   rootOf(realTarget: string): Promise<string | undefined>;
 }
 
@@ -140,7 +140,7 @@ async function findRealRoots(lexical: readonly LexicalRoot[], platform: Platform
     for (const root of lexical) {
       const real = await localRealPath(root.path, platform);
       if (real === null) continue;
-      // A folder of copies that is a link to somewhere else would open that place to the page.
+      // If this folder is a link to somewhere else, it would give the page access to that place.
       if (root.sibling && !(await isWhereItsNameSays(root.path, real, platform))) continue;
       found.push(real);
     }
@@ -164,8 +164,8 @@ async function localRealPath(target: string, platform: Platform): Promise<string
 // Git's common folder
 
 /**
- * The folder that all work trees of a repository share, found from a folder inside one of them. The
- * walk up ends at `stopAt`.
+ * Finds the git folder that all work trees of a repository share, starting inside one of them. The
+ * search upwards ends at `stopAt`.
  */
 export async function gitCommonDir(
   workspace: string,
@@ -188,7 +188,10 @@ export async function gitCommonDir(
   return null;
 }
 
-/** A linked work tree has a file `.git` that names its own folder, which names the common one. */
+/**
+ * In a linked work tree, `.git` is a file that names the tree's own git folder, which in turn names
+ * the common one.
+ */
 async function commonDirFromGitFile(
   folder: string,
   platform: Platform,
@@ -231,16 +234,16 @@ async function isFolder(target: string): Promise<boolean> {
   );
 }
 
-/** Empty when there is no such regular file, or a larger one. */
+/** Empty when the file is missing, too large or not a regular file. */
 function readSmallFile(file: string): Promise<string> {
   return readRegularFileUpTo(file, MAX_GIT_FILE_BYTES).then(String, () => "");
 }
 
-// Paths by their text
+// Checks on paths alone
 
 const WINDOWS_DEVICE_NAME = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\..*)?$/i;
 
-/** No network or device path, and on Windows with a drive. */
+/** Excludes network and device paths. On Windows, a drive letter is required. */
 export function isLocalAbsolutePath(value: unknown, platform: Platform): value is string {
   if (typeof value !== "string" || value === "" || value.length > MAX_PATH_LENGTH) return false;
   if (value.includes("\0") || /^[\\/]{2}/.test(value)) return false;
@@ -251,13 +254,13 @@ export function isLocalAbsolutePath(value: unknown, platform: Platform): value i
   );
 }
 
-/** Whether a pointer of git, relative or absolute, can be followed without leaving the drive. */
+/** Whether a path in one of git's files can be followed without leaving the drive. */
 export function isSafePointer(target: string, platform: Platform): boolean {
   if (target === "" || target.includes("\0") || /^[\\/]{2}/.test(target)) return false;
   return platform !== "win32" || !/^(?:[\\/]|[a-z]:(?![\\/]))/i.test(target);
 }
 
-/** macOS ignores letter case here too. */
+/** macOS ignores letter case as well. */
 function foldCase(value: string, platform: Platform): string {
   const folded = value.replaceAll("\\", "/").replace(/\/+$/, "");
   return platform === "win32" || platform === "darwin" ? folded.toLowerCase() : folded;

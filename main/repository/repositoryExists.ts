@@ -1,7 +1,7 @@
 import { stat } from "node:fs/promises";
 import path from "node:path";
 
-/** Whether a text names an existing folder by its absolute path. */
+/** Whether the text is the absolute path of an existing folder. */
 export async function repositoryExists(folder: unknown): Promise<boolean> {
   const given = typeof folder === "string" ? folder.trim() : "";
   if (!path.isAbsolute(given)) return false;

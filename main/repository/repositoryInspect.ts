@@ -8,12 +8,12 @@ import { headCommit } from "./git/headCommit.js";
 import { isWorkTree } from "./git/isWorkTree.js";
 import { topFolder } from "./git/topFolder.js";
 
-/** For each question to the file system: a drive may not answer. */
+/** The time limit for each file access, because a drive may not respond. */
 export const STAT_TIMEOUT_MS = 5000;
-/** For each question to git, for the same reason. */
+/** The limits for each git command, for the same reason. */
 export const GIT_QUESTION = { timeLimitMs: 15_000, keepPart: true };
 
-/** Whether a folder can host agent work. Changes nothing and never fails. */
+/** Whether a folder can host agent work. Changes nothing and never rejects. */
 export async function inspectRepository(folder: unknown): Promise<RepositoryInspection> {
   const given = typeof folder === "string" ? folder.trim() : "";
   return { path: given, ...(await stateOf(given)) };
@@ -36,7 +36,10 @@ async function stateOf(folder: string): Promise<Verdict> {
   return commit.code === undefined ? stateOfFailure(commit) : await withoutCommits(folder);
 }
 
-/** A first commit saves the whole repository, so its top is named when it isn't the given folder. */
+/**
+ * A first commit would include the whole repository, so its top folder is named if it isn't the
+ * given one.
+ */
 async function withoutCommits(folder: string): Promise<Verdict> {
   const answer = await topFolder(folder, GIT_QUESTION);
   if (!answer.ok) return { state: "no-commits" };
@@ -55,8 +58,8 @@ function stateOfFailure({ missing, timedOut, detail }: GitFailure): Verdict {
 }
 
 /**
- * The text by which two paths are compared once their links are followed. Undefined: the drive gave
- * no answer in time.
+ * A path in a form that can be compared, with links resolved. Undefined when the drive didn't
+ * answer in time.
  */
 export async function comparablePath(target: string): Promise<string | undefined> {
   const real = await bounded(() => realpath(target).catch(() => target), STAT_TIMEOUT_MS);

@@ -12,13 +12,14 @@ import { makeChanges } from "./repositoryMakeChanges.js";
 import { checkBeforeChanging, type MakeOptions, MakeStopped } from "./repositoryMakeChecks.js";
 
 /**
- * "Make this a repository": turns a folder into a repository with a first commit, from the app. Makes
- * run one at a time, since two picks inside one new repository would each save a first commit.
+ * "Make this a repository": turns a folder into a repository with a first commit. Only one folder
+ * is processed at a time, because two requests within the same new repository would each create a
+ * first commit.
  */
 
 interface MakeRepositoryOptions {
   homeDir?: string;
-  /** Folders that hold far more than one project. */
+  /** Folders that contain much more than one project. */
   wellKnownFolders?: readonly string[];
 }
 
@@ -27,8 +28,8 @@ type AskIdentity = (ask: GitIdentityAsk) => Promise<GitIdentity | null>;
 const makesInFlight = new Map<string, Promise<MakeRepositoryResult>>();
 
 /**
- * Makes a repository and asks once for a name and e-mail when git has none. A second make of the same
- * folder joins the running one. Never fails.
+ * Makes a repository, and asks once for a name and email if git has none. A second request for the
+ * same folder gets the result of the first. Never rejects.
  */
 export function makeRepositoryAsking(
   folder: unknown,
@@ -37,7 +38,7 @@ export function makeRepositoryAsking(
 ): Promise<MakeRepositoryResult> {
   const given = typeof folder === "string" ? folder.trim() : "";
   if (given === "") return makeRepository(folder, options);
-  // By its spelling alone: a slow drive could keep a question waiting.
+  // Compares only the spelling, because file access on a slow drive would delay the answer.
   const key = normalizedPath(given);
   const running = makesInFlight.get(key);
   if (running) return running;
@@ -60,7 +61,7 @@ async function makeWithAnswer(
 
 let makeQueue: Promise<unknown> = Promise.resolve();
 
-/** One make in its turn, without asking. Never fails. */
+/** Makes a repository without asking, after any earlier request is done. Never rejects. */
 export function makeRepository(
   folder: unknown,
   options: MakeRepositoryOptions & { identity?: GitIdentity } = {},

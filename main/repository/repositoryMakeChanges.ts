@@ -28,13 +28,13 @@ import {
 } from "./repositoryMakeChecks.js";
 
 /**
- * The changes of one make. A step that fails is reported and never undone, since that could mean to
- * delete a folder; the next make goes on from there. No lock of git is ever removed: nothing shows
- * whose it is.
+ * The steps of "Make this a repository" that change something. A failed step is reported and not
+ * undone, since that could mean deleting a folder; the next attempt continues from there. Git's
+ * lock files are never removed, because nothing shows who owns them.
  */
 
 const FIRST_COMMIT_MESSAGE = "First commit";
-/** In a large folder git would clean up within the step's time limit, after the commit was saved. */
+/** In a large folder, git's automatic clean-up after the commit could exceed the time limit. */
 const NO_AUTO_CLEANUP = ["-c", "gc.auto=0", "-c", "maintenance.auto=false"];
 
 type Failure = Omit<FailedRepository, "state" | "path" | "repository" | "initialized">;
@@ -122,7 +122,10 @@ async function saveSetting(
   return await writeStep(top, lock, ["config", "--local", setting, value]);
 }
 
-/** One step that writes. When it is stopped at its time limit, the lock that it left is named. */
+/**
+ * Runs one git command that writes. If it exceeds its time limit, the answer names the lock file
+ * that it left.
+ */
 async function writeStep(
   top: string,
   lock: string | (() => Promise<string | undefined>),
@@ -163,7 +166,7 @@ async function addFiles(
   );
 }
 
-/** Another program may have staged a file meanwhile. */
+/** Another program may have staged files meanwhile. */
 async function checkWhatIsStaged(
   top: string,
   fail: (failure: Failure) => MakeStopped,
@@ -185,7 +188,7 @@ async function checkWhatIsStaged(
   });
 }
 
-/** A hook that runs while git saves the commit can add to it after every check. */
+/** A hook that runs during the commit can add files after all checks. */
 async function readBack(
   top: string,
   made: {
@@ -223,7 +226,10 @@ async function readBack(
   };
 }
 
-/** The first folders of which the commit holds no file, only the commit that they were at. */
+/**
+ * Lists the first few folders that the commit contains only as a reference to another repository's
+ * commit.
+ */
 async function innerRepositories(top: string): Promise<string[]> {
   const found: string[] = [];
   const reader = createNameReader((entry) => {
@@ -240,7 +246,7 @@ function failureAt(step: Failure["step"], failure: GitFailure): Failure {
   return {
     step,
     detail,
-    // Something that left git's process group may still run.
+    // A process that left git's process group may still be running.
     ...(timedOut && { timedOut, stopUnconfirmed: true }),
     ...(busy && { busy }),
     ...(lockFile !== undefined && { lockFile }),

@@ -17,34 +17,37 @@ import { gitStep } from "./gitStep.js";
 import { protectedFolder } from "./protectedFolders.js";
 import { GIT_QUESTION, inspectRepository, STAT_TIMEOUT_MS } from "./repositoryInspect.js";
 
-/** The checks of one make: everything that can refuse comes before the first change. */
+/**
+ * The checks before "Make this a repository". Everything that can be refused is refused before the
+ * first change.
+ */
 
 export interface MakeOptions {
   homeDir: string;
   wellKnownFolders: readonly string[];
-  /** The operator's answer, checked. */
+  /** The operator's validated answer. */
   identity: GitIdentity | null;
 }
 
-/** Ends a make from within a step, with its answer. */
+/** Ends the operation from within any step, with its result. */
 export class MakeStopped extends Error {
   constructor(readonly result: RefusedRepository | FailedRepository) {
     super(result.state);
   }
 }
 
-/** What the checks found out and the changes need. */
+/** What the checks found out for the steps that follow. */
 export interface MakePlan {
   folder: string;
-  /** The folder whose files the commit saves. */
+  /** The folder whose files will be committed. */
   top: string;
   /** There is no repository yet. */
   isNew: boolean;
-  /** The list of names to leave out is to be written. */
+  /** The list of names to leave out still has to be written. */
   writeExclude: boolean;
-  /** It applies, whoever wrote it. */
+  /** The list applies, whoever wrote it. */
   leftOut: boolean;
-  /** Known where there is a repository. */
+  /** Known when a repository exists. */
   files: GitFiles | null;
   identityToSave: [setting: "user.name" | "user.email", value: string][];
 }
@@ -83,7 +86,7 @@ export async function checkBeforeChanging(
   const exclude = files ? await judgeExclude(top, files, refuseHere) : "to write";
   const writeExclude = exclude === "to write";
   if (files && !writeExclude) {
-    // The rules in place stay as they are, so they can be judged before anything changes.
+    // The existing ignore rules stay unchanged, so the result can be checked in advance.
     const check = await secretsTheCommitWouldSave(top);
     if (!check.ok) throw refuseHere(refusalOf(check));
     const secrets = secretRefusal(check);
@@ -108,12 +111,12 @@ async function topOf(folder: string, refuse: Refuse): Promise<string> {
   return path.resolve(answer.value);
 }
 
-/** A repository made there would nest in another's history. */
+/** A repository in a `.git` folder would become part of another one's data. */
 async function refuseInsideGitDir(folder: string, refuse: Refuse): Promise<void> {
   const answer = await isInGitFolder(folder, GIT_QUESTION);
   if (answer.ok && answer.value) throw refuse({ reason: "inside-git-dir" });
   if (answer.ok) return;
-  // Outside every repository git fails this question, as it should.
+  // This question fails outside of any repository, which is what is wanted here.
   if (answer.missing) throw refuse({ reason: "git-missing" });
   if (answer.timedOut) throw refuse({ reason: "timeout" });
 }
@@ -143,12 +146,12 @@ async function judgeExclude(
   if (text === TIMED_OUT) throw refuse({ reason: "timeout" });
   if (text.includes(EXCLUDE_MARKER)) return "written before";
   const staged = await gitStep(top, ["ls-files", "-z", "--cached"]);
-  // Nothing staged and no commit: as new as a plain folder.
+  // With no commit and nothing staged, the repository is treated like a plain folder.
   const isUntouched = staged.ok && staged.value === "";
   return isUntouched ? "to write" : "own rules";
 }
 
-/** The settings that git still needs for a commit; none when it has an identity. */
+/** Settings that git still needs for a commit. None when it already has a name and email. */
 async function identityToSave(
   top: string,
   files: GitFiles | null,
@@ -161,7 +164,8 @@ async function identityToSave(
   if (answer.ok) return [];
   if (answer.missing) throw refuse({ reason: "git-missing" });
   if (answer.timedOut) throw refuse({ reason: "timeout" });
-  // A file `.git` names a repository that is gone: no name and e-mail would help.
+  // A `.git` file refers to a repository that no longer exists, so asking for a name and email
+  // wouldn't help.
   if (/^not a git repository/i.test(answer.detail)) throw refuse(refusalOf(answer));
 
   const setting = async (name: string) => {
@@ -192,7 +196,9 @@ function refusalOf(failure: GitFailure): Refusal {
     : { reason: "git-error", detail };
 }
 
-/** Null: the commit would save no secret-looking file, and everything could be read. */
+/**
+ * Null when everything could be read and the commit would contain nothing that looks like a secret.
+ */
 export function secretRefusal({ files, more, staged, incomplete }: SecretCheck): Refusal | null {
   if (files.length === 0) {
     return incomplete ? { reason: "secret-files", files, incomplete: true } : null;

@@ -8,34 +8,34 @@ import { askGit } from "./git/runner.js";
 import { topFolder } from "./git/topFolder.js";
 import { listWorktrees } from "./git/worktrees.js";
 
-/** What git says about the repository that a folder belongs to. */
+/** The repository to which a folder belongs, according to git. */
 export type RepositoryAnswer =
   | { kind: "repository"; topLevel: string; storage: string; workingTrees: string[] }
-  /** Git says exactly that there is none at or above the folder. */
+  /** Git reported that neither the folder nor any above it is in a repository. */
   | { kind: "none" }
   | Unanswered;
 
-/** Git gave no usable answer. It never counts as "no repository". */
+/** Git gave no usable answer. This must never count as "no repository". */
 interface Unanswered {
   kind: "unanswered";
   reason: string;
 }
 
-/** The longest wait for each answer of git. */
+/** The time limit for each git command. */
 const GIT_ANSWER_TIMEOUT_MS = 5000;
 
 const STRICTLY = {
   timeLimitMs: GIT_ANSWER_TIMEOUT_MS,
   atMost: 1024 * 1024,
-  // Stricter than elsewhere: not even the settings files that somebody named may change the answer.
+  // Stricter than elsewhere: settings files named by environment variables could change the answer.
   standardSettingsFiles: true,
-  // A folder can lie on a file system of its own below its repository.
+  // The folder may be on a different file system than its repository.
   variables: { GIT_DISCOVERY_ACROSS_FILESYSTEM: "1" },
 };
 
 /**
- * All that git says when neither the folder nor one above it holds a repository. Other failures
- * contain these words too, since git names folders in them, and a folder may have any name.
+ * Git's complete message when there is no repository. It must match exactly: other errors can
+ * contain the same words, because they quote folder names.
  */
 const NO_REPOSITORY_DIAGNOSTIC =
   "fatal: not a git repository (or any of the parent directories): .git";
@@ -48,7 +48,7 @@ const UNCHECKED_REASONS = {
   workingTreesUnreadable: "git's list of that repository's working trees could not be read",
 } as const;
 
-/** Asks one question after another, so that no answer can run into another. */
+/** Runs a separate command for each question, so that one answer can't be mistaken for another. */
 export async function repositoryOfFolder(folder: string): Promise<RepositoryAnswer> {
   const from = nearestExistingFolder(folder);
   const storage = await gitStorageOf(from);
@@ -73,7 +73,7 @@ export async function repositoryOfFolder(folder: string): Promise<RepositoryAnsw
 
 type PathAnswer = { kind: "path"; path: string } | Unanswered;
 
-/** The common git folder of the repository that the folder is in. */
+/** The common git folder of the repository that contains the folder. */
 export async function gitStorageOf(folder: string): Promise<PathAnswer | { kind: "none" }> {
   const answer = await sharedGitFolder(folder, STRICTLY);
   const isNone = !answer.ok && answer.code === 128 && answer.said === NO_REPOSITORY_DIAGNOSTIC;
@@ -81,7 +81,7 @@ export async function gitStorageOf(folder: string): Promise<PathAnswer | { kind:
 }
 
 function reasonOf({ missing, timedOut, said, detail }: GitFailure): string {
-  // An agent may still run git by its full path, so this is no proof of anything.
+  // Agents could still run git by its full path, so this doesn't prove that there is no repository.
   if (missing) return UNCHECKED_REASONS.gitNotFound;
   if (timedOut) return `git gave no answer within ${GIT_ANSWER_TIMEOUT_MS / 1000} seconds`;
   return (said.split("\n")[0]?.trim() || detail).slice(0, 300);
@@ -95,8 +95,8 @@ function pathOf(answer: GitAnswer): PathAnswer {
 }
 
 /**
- * A path with a line break in it makes the answer unusable; it is never cut into several paths. And
- * the replacement character stands for bytes that aren't valid UTF-8, so it names another path.
+ * Characters that make an answer unusable. A path with a line break must not be split into several,
+ * and the replacement character stands for bytes that aren't valid UTF-8.
  */
 const NOT_IN_A_PATH = /[\r\n\0\ufffd]/;
 
@@ -109,7 +109,7 @@ interface ListedTree {
   bare: boolean;
 }
 
-/** Records of NUL-ended fields, each record closed by an empty one. */
+/** Parses a list in which each field ends with a NUL, and each entry with an empty field. */
 export function parseWorkingTrees(text: string): ListedTree[] | undefined {
   if (!text.endsWith("\0")) return undefined;
   const trees: ListedTree[] = [];
@@ -139,7 +139,7 @@ async function configuredWorkingTree(storage: string): Promise<PathAnswer | { ki
     : { kind: "path", path: path.resolve(storage, value) };
 }
 
-/** Whether the working tree's `.git` is that storage, as a folder or as a file that names it. */
+/** Whether the work tree's `.git` is the given folder, directly or through a file that names it. */
 function gitDirIs(workingTree: string, storage: string): boolean {
   const entry = path.join(workingTree, ".git");
   try {

@@ -12,14 +12,14 @@ import {
 } from "../../common/repository/repositoryProblemCopy.js";
 
 /**
- * Picks a repository and checks it on the spot: a folder that can't host agent work is explained, and
- * made fit from the same dialog where that is possible.
+ * Lets the operator pick a repository and checks it at once. If the folder can't host agent work, a
+ * dialog explains why and, where possible, offers to fix it.
  */
 
 export type ProblemChoice = "make-repository" | "retry" | "choose-another" | "cancel";
 
 interface PickerSteps {
-  /** The folder, or null when the operator chose none. */
+  /** The chosen folder, or null when the operator cancelled. */
   showOpen(): Promise<string | null>;
   inspect(folder: string): Promise<RepositoryInspection>;
   showProblem(problem: RepositoryProblem): Promise<ProblemChoice>;
@@ -27,7 +27,7 @@ interface PickerSteps {
   showMade(notice: RepositoryNotice): Promise<void>;
 }
 
-/** The buttons of a problem, the fix first and the answer of a dismissed dialog last. */
+/** The buttons for a problem. The fix comes first, and the answer for a closed dialog last. */
 export function repositoryProblemButtons(
   problem: RepositoryProblem,
 ): { label: string; choice: ProblemChoice }[] {
@@ -43,7 +43,7 @@ export function repositoryProblemButtons(
   ];
 }
 
-/** Dialogs that answer without an operator must not go on for ever. */
+/** Stops an endless loop if the dialogs are answered automatically. */
 const MOST_DIALOGS = 20;
 
 /** A folder that can host agent work, or null. */
@@ -71,7 +71,7 @@ async function settleProblems(
     const retries = choice === "retry" && problem.retryable === true;
     const makes = choice === "make-repository" && problem.canMakeRepository === true;
     if (!makes && !retries) return choice;
-    // Trying again after a make that stopped makes again, and doesn't merely look again.
+    // After a failed "Make this a repository", trying again repeats that and not just the check.
     if (makes || fromMake) {
       const result = await steps.makeRepository(folder);
       problem = makeRepositoryProblem(result);

@@ -15,22 +15,22 @@ import { readWorktrees, type WorktreeRegistration } from "../repository/git/work
 import { markWorktreeOwned, renewOwnership } from "./worktreeLifecycle.js";
 
 export interface PreparedWorkspace {
-  /** The copy's folder, links not resolved. */
+  /** The path of the copy, without resolving links. */
   workspace: string;
-  /** The branch the copy is on. */
+  /** The branch of the copy. */
   branch: string;
-  /** The repository's top folder. */
+  /** The top folder of the repository. */
   repo: string;
   baseRef: string;
-  /** False: the copy was there already. */
+  /** False when the copy already existed. */
   created: boolean;
-  /** Why the repository's own hook failed on the new copy, which is whole nevertheless. */
+  /** The error of the repository's own hook. The new copy is complete nevertheless. */
   hookFailure?: string;
 }
 
 /**
- * Makes or reuses the isolated copy of a repository for one agent and task. A copy that is there is
- * left exactly as it is, uncommitted work included.
+ * Creates the isolated copy of a repository for one agent and task, or reuses the existing one. An
+ * existing copy isn't changed and keeps its uncommitted work.
  */
 export async function prepareWorkspace(
   repositoryPath: string,
@@ -53,10 +53,12 @@ export async function prepareWorkspace(
     }
     await runGit(repo, ["worktree", "unlock", workspace]);
     await runGit(repo, ["worktree", "remove", workspace]);
-    // Its branch may be as old as that attempt. Git keeps one that holds work of its own.
+    // The branch may date from that failed attempt. Git refuses to delete it if it has commits of
+    // its own.
     await tryGit(repo, ["branch", "--delete", laneBranch]);
   } else if (registration) {
-    // Only this entry: a prune would drop those of copies on a drive that is merely away.
+    // Removes only this entry. `git worktree prune` would also remove copies on a drive that is
+    // temporarily not connected.
     await runGit(repo, ["worktree", "remove", workspace]);
   }
   if (await isThere(workspace)) {
@@ -66,14 +68,14 @@ export async function prepareWorkspace(
   }
   await mkdir(path.dirname(workspace), { recursive: true });
   const hookFailure = await addWorktree(repo, workspace, laneBranch, baseRef);
-  // A branch that was there already holds earlier work of the lane.
+  // If the branch already existed, it holds earlier work of the lane.
   const start = await mergeBase(repo, `refs/heads/${laneBranch}`, baseRef);
   await markWorktreeOwned(workspace, laneBranch, repo, orNull(start));
   const made = { workspace, branch: laneBranch, repo, baseRef, created: true };
   return hookFailure === null ? made : { ...made, hookFailure };
 }
 
-/** Null, or why a hook failed after git had made the whole copy. */
+/** Null, or the error of a hook that failed after git had completed the copy. */
 async function addWorktree(
   repo: string,
   workspace: string,
@@ -97,12 +99,14 @@ async function addWorktree(
     );
     return null;
   } catch (error) {
-    // Git takes back a copy that it can't finish, and keeps the lock of one that it is making.
+    // If git can't finish a copy, it removes it again. While it is creating one, the copy is
+    // locked.
     const registration = await findRegistration(repo, workspace).catch(() => undefined);
     if (registration && !registration.locked && !registration.prunable) {
       return errorMessageOf(error);
     }
-    // The next start would find the branch, and work on this old commit. Only an unmoved one goes.
+    // Otherwise the next attempt would reuse the branch at this old commit. It is deleted only if
+    // it hasn't moved.
     if (base !== null && !registration) {
       await tryGit(repo, ["update-ref", "-d", reference, base]);
     }
@@ -110,7 +114,7 @@ async function addWorktree(
   }
 }
 
-/** The top folder of the repository that a path lies in. */
+/** The top folder of the repository that contains a path. */
 async function resolveRepo(repositoryPath: string): Promise<string> {
   if (!path.isAbsolute(repositoryPath)) {
     throw new AgentBridgeError(`repo path must be absolute: ${repositoryPath}`);
@@ -126,7 +130,7 @@ async function resolveRepo(repositoryPath: string): Promise<string> {
 
 const SAFE_COMPONENT_RE = /^[A-Za-z0-9][A-Za-z0-9._-]*$/;
 
-/** Whether an id can be a part of a branch's and a folder's name. */
+/** Whether an id can be used in the names of branches and folders. */
 export function isSafeComponent(value: string): boolean {
   return SAFE_COMPONENT_RE.test(value.trim());
 }
@@ -139,8 +143,8 @@ function safeComponent(field: "agent" | "task_id", value: string): string {
 }
 
 /**
- * What git has registered at the copy's place. Git lists real paths, and a folder on the way may be a
- * link or written in other letter case.
+ * The worktree that git lists for the copy's path. Git lists real paths, while this one may contain
+ * links or differ in letter case.
  */
 export async function findRegistration(
   repo: string,
@@ -154,14 +158,15 @@ export async function findRegistration(
   return registrations.find(
     ({ path: listed }) =>
       normalizedPath(listed) === wanted ||
-      // Only what bears the name is looked up: other copies may lie on a drive that doesn't answer.
+      // Resolves only paths with the same name, because other copies may lie on a drive that
+      // doesn't respond.
       (path.basename(listed).toLowerCase() === name && realPath(listed) === wanted),
   );
 }
 
 /**
- * True for a copy to be reused; false for one that git began and whose folder is gone. Git locks a
- * worktree while it makes it, so a copy with that lock may hold a part of the files only.
+ * True when the copy can be reused, false when git began it but its folder is gone. Git locks a
+ * worktree while creating it, so a copy with that lock may be incomplete.
  */
 async function canBeUsed(entry: WorktreeRegistration, workspace: string): Promise<boolean> {
   if (!entry.locked) return true;
@@ -189,7 +194,7 @@ async function isThere(target: string): Promise<boolean> {
   }
 }
 
-/** Refuses what is no absolute path of an existing folder. */
+/** Throws unless the path is that of an existing folder and absolute. */
 export async function requireWorkspace(workspace: string): Promise<void> {
   if (!path.isAbsolute(workspace)) {
     throw new AgentBridgeError(`workspace path must be absolute: ${workspace}`);

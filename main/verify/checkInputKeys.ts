@@ -3,14 +3,14 @@ import { comparableName, pathSyntaxOf } from "../platform/paths.js";
 import { hasExtension, isRelativeToDrive } from "./checkProgram.js";
 
 /**
- * Which files and folders decide the program that a check really runs, and the keys that name them:
- * `.npmrc` lies in the isolated copy, `../../.npmrc` two folders above it, and npm's settings files
- * elsewhere follow a prefix. The companion program uses the same keys.
+ * Determines which files and folders decide which program a check really runs, and the keys that
+ * name them. `.npmrc` lies in the isolated copy, `../../.npmrc` two folders above it, and npm's
+ * settings files elsewhere have a prefix. The companion program uses the same keys.
  */
 
 type Platform = NodeJS.Platform;
 
-/** The copy's own folder of installed programs. */
+/** The folder of installed programs in the copy. */
 export const PACKAGES_KEY = "node_modules/.bin";
 export const NPM_USER_CONFIG = "npm-userconfig:";
 export const NPM_GLOBAL_CONFIG = "npm-globalconfig:";
@@ -27,9 +27,9 @@ const KIND_PROGRAMS: Record<CheckInputKind, readonly string[]> = {
 
 interface KindInput {
   path: string;
-  /** Noted in the copy itself. */
+  /** Recorded for the copy itself. */
   here: boolean;
-  /** Noted in every folder above the copy. */
+  /** Recorded for every folder above the copy. */
   above: boolean;
 }
 
@@ -68,7 +68,7 @@ export function checkInputKind(
   return KIND_ORDER.find((kind) => KIND_PROGRAMS[kind].includes(name)) ?? null;
 }
 
-/** The keys that one check reads. `depth` is the number of folders above the copy. */
+/** The keys that affect one check. `depth` is the number of folders above the copy. */
 export function checkInputKeys(
   command: readonly string[],
   depth: number,
@@ -83,7 +83,10 @@ export function checkInputKeys(
   ]);
 }
 
-/** The keys to note at a start: those of every kind, since the list of checks may change until then. */
+/**
+ * The keys to record when a task starts. They cover every kind of check, because the list of checks
+ * may change later.
+ */
 export function captureInputKeys(
   commands: readonly (readonly string[])[],
   depth: number,
@@ -103,7 +106,10 @@ export function kindKeys(kind: CheckInputKind, depth: number): string[] {
   ]);
 }
 
-/** The keys of a program that is named by its place in the copy: every name that would be tried. */
+/**
+ * The keys for a program that is given as a path in the copy, including every file extension that
+ * would be tried.
+ */
 export function programInputKeys(
   program: string,
   platform: Platform = process.platform,
@@ -151,7 +157,7 @@ export function isAboveBinFolder(key: string): boolean {
   return /^(?:\.\.\/)+node_modules\/\.bin$/.test(key);
 }
 
-/** How many folders lie above a folder, up to the root. */
+/** The number of folders above a folder, up to the root. */
 export function foldersAbove(folder: string, platform: Platform = process.platform): number {
   const syntax = pathSyntaxOf(platform);
   let depth = 0;
@@ -163,7 +169,7 @@ export function foldersAbove(folder: string, platform: Platform = process.platfo
   return depth;
 }
 
-/** The absolute path that a key names. */
+/** The absolute path for a key. */
 export function inputPath(
   runCopy: string,
   key: string,
@@ -173,7 +179,10 @@ export function inputPath(
   return pathSyntaxOf(platform).join(runCopy, ...key.split("/"));
 }
 
-/** Single files first and the largest folder last, so that a deadline cuts what costs most. */
+/**
+ * Puts single files first and the largest folder last, so that a time limit cuts off the most
+ * expensive part.
+ */
 export function orderCheapestFirst(keys: readonly string[]): string[] {
   const cost = (key: string) => (key === PACKAGES_KEY ? 2 : isAboveBinFolder(key) ? 1 : 0);
   return keys.toSorted((one, other) => cost(one) - cost(other));

@@ -9,7 +9,9 @@ import {
 import { CHECK_INPUT_MAX_BYTES, CHECK_INPUT_MAX_ENTRIES } from "./checkInputs.js";
 import { type CheckInputChange, isEdit } from "./checkInputsCompare.js";
 
-/** How differences of check inputs are told. The companion program says the same, word for word. */
+/**
+ * The texts about changed check inputs. The companion program uses the same ones, word for word.
+ */
 
 type Platform = NodeJS.Platform;
 
@@ -76,14 +78,14 @@ export function checkInputsProblem(
   return `${start}Ostrand could not tell whether ${cause}, so the check did not run: ${differences}.${nextSteps}`;
 }
 
-/** Why a check didn't run whose noted inputs can't be read back. */
+/** Why a check didn't run when its recorded inputs can't be read. */
 export function unusablePinProblem(checkName: string): string {
   return `could not run check "${checkName}": Ostrand could not read what it noted, when the task started, about what picks the program this check runs, so it can’t tell whether that changed, and the check did not run. Start the task again so Ostrand notes it, then run the checks again.`;
 }
 
 function nextStep({ at, code }: CheckInputChange): string {
   if (code === "unreadable") return NEXT_UNREADABLE;
-  // The next start wouldn't note such a folder in time either.
+  // Such a folder couldn't be recorded in time at the next start either.
   if (code === "too_large" || (code === "unread" && isAboveBinFolder(at))) return NEXT_TOO_LARGE;
   return NEXT_START_AGAIN;
 }
@@ -156,7 +158,7 @@ function changedText(
   return `${label} was ${before} when the task started and is ${shapeText(now)} now`;
 }
 
-/** A link can stand at the input itself or at a folder on the way to it. */
+/** The link may be the input itself or a folder on the way to it. */
 function linkLabel({ at, via }: CheckInputState, runCopy: string, platform: Platform): string {
   if (via === undefined || via === at) return inputLabel(runCopy, at, platform);
   return isNpmConfigKey(at) ? via : inputLabel(runCopy, via, platform);

@@ -16,25 +16,26 @@ import {
 } from "./checkInputKeys.js";
 
 /**
- * Reads what is at the keys of check inputs, within bounds and without ever following a link or
- * waiting on something that isn't a file. The companion program notes the same states and digests.
+ * Reads the files and folders that check inputs refer to. It has limits, never follows a link, and
+ * never waits on anything that isn't a regular file. The companion program records the same states
+ * and hashes.
  */
 
 export const CHECK_INPUT_MAX_ENTRIES = 10_000;
 export const CHECK_INPUT_MAX_BYTES = 64 * 1024 * 1024;
-/** For the reading before a start takes any lock. */
+/** The time limit while no lock is held. */
 export const CHECK_INPUT_AHEAD_BOUND_MS = 60_000;
-/** For everything that a start still reads while the board's other writers wait. */
+/** The time limit for what is still read while other writers of the board wait. */
 export const CHECK_INPUT_LOCKED_BOUND_MS = 2000;
 
 interface ReadingLimits {
   maxEntries?: number;
   maxBytes?: number;
-  /** An instant in milliseconds. */
+  /** A point in time, in milliseconds. */
   deadline?: number;
 }
 
-/** One state for each key, in order. Never fails: what can't be read is a state too. */
+/** One state for each key, in order. Never rejects: an input that can't be read is a state too. */
 export async function readCheckInputs(
   runCopy: string,
   keys: readonly string[],
@@ -53,11 +54,11 @@ export async function readCheckInputs(
 interface CaptureOptions extends ReadingLimits {
   /** The keys of npm's settings files. */
   extraKeys?: readonly string[];
-  /** States that were read before and still hold. */
+  /** States that were read earlier and are still valid. */
   known?: readonly CheckInputState[];
 }
 
-/** Notes every check input of a copy. */
+/** Records every check input of a copy. */
 export async function captureCheckInputs(
   runCopy: string,
   commands: readonly (readonly string[])[],
@@ -107,7 +108,7 @@ async function walkToInput(
       return { at, state: "link", via: nameOf(index), target };
     }
     if (index < parts.length - 1) {
-      // Nothing below a file is read by any tool.
+      // No tool reads anything below a file.
       if (!status.isDirectory()) break;
     } else if (status.isFile()) {
       return await readFileState(current, at, status, limits);
@@ -123,7 +124,7 @@ async function walkToInput(
 interface Way {
   start: string;
   parts: string[];
-  /** What a link at this part is called. */
+  /** How to name a link at this part of the path. */
   nameOf(index: number): string;
 }
 
@@ -159,7 +160,7 @@ async function readFileState(
   return { at, state: "file", sha256, ...(mayBeRun(status) && { exec: true }) };
 }
 
-/** Without following a link that took the file's place since it was looked at. */
+/** Prevents following a link that has replaced the file since it was examined. */
 const OPEN_FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0);
 
 async function hashRegularFile(
@@ -191,7 +192,7 @@ async function hashRegularFile(
 export interface FolderDigestEntry {
   name: string;
   type: "link" | "exec" | "file" | "folder" | "other";
-  /** A file's SHA-256, a link's target, else nothing. */
+  /** The SHA-256 of a file or the target of a link; empty otherwise. */
   value: string;
 }
 
@@ -209,7 +210,7 @@ async function readFolder(
     if (performance.now() >= deadline) throw new DeadlinePassed();
   };
   const names: string[] = [];
-  // Name by name, so that a folder of millions stops at the first one too many.
+  // Read name by name, so that a folder with millions of entries is abandoned at the limit.
   for await (const { name } of await opendir(folder)) {
     inTime();
     if (names.push(name) > maxEntries) throw new TooLarge();
@@ -266,7 +267,10 @@ function mayBeRun(status: Stats): boolean {
   return process.platform !== "win32" && (status.mode & 0o111) !== 0;
 }
 
-/** Windows reports the target of one and the same link with and without its long-path prefix. */
+/**
+ * Windows reports the target of the same link sometimes with and sometimes without its long-path
+ * prefix.
+ */
 export function normalizeLinkTarget(target: string): string {
   return target
     .replace(/^\\(?:\\|\?)\?\\UNC\\/i, "\\\\")

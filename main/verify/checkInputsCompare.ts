@@ -9,8 +9,8 @@ import { comparableName } from "../platform/paths.js";
 import { isInRunCopyKey, isNpmConfigKey, PACKAGES_KEY } from "./checkInputKeys.js";
 
 /**
- * What differs between the check inputs at the start of a task and now, and what each difference does
- * to the check. The companion program decides the same.
+ * Compares the check inputs at the start of a task with the current ones, and decides what each
+ * difference means for the check. The companion program decides in the same way.
  */
 
 export interface CheckInputChange {
@@ -22,17 +22,17 @@ export interface CheckInputChange {
 }
 
 export interface CheckInputVerdict {
-  /** These stop the check. */
+  /** Differences because of which the check isn't run. */
   refuse: CheckInputChange[];
-  /** Edits of files that git tracks: the changed files show them anyway. */
+  /** Changes of files that git tracks. They appear among the changed files anyway. */
   named: CheckInputChange[];
-  /** The copy's installed programs differ, as after any install. */
+  /** The copy's installed programs differ, as they do after any install. */
   packages: boolean;
-  /** npm settings files that the start didn't note. */
+  /** Settings files of npm that weren't recorded at the start. */
   unnoted: CheckInputChange[];
 }
 
-/** The record of a pin as it came from the chain: null when the pin has none. */
+/** Validates the recorded inputs of a pin. Null when it has none. */
 export function readPinnedCheckInputs(raw: unknown): CheckInputRecord | "unusable" | null {
   if (raw === undefined || raw === null) return null;
   if (!isJsonObject(raw) || raw.version !== CHECK_INPUTS_VERSION) return "unusable";
@@ -70,7 +70,7 @@ function compareCheckInput(
 ): CheckInputChange | null {
   const { at } = now;
   if (!was) return { at, code: "not_noted", now };
-  // What couldn't be read is never taken as equal, not even on both sides.
+  // Inputs that couldn't be read never count as equal, not even when both sides are unreadable.
   for (const code of ["unreadable", "unread", "too_large"] as const) {
     if (was.state === code || now.state === code) return { at, code, was, now };
   }
@@ -92,7 +92,7 @@ function isPackagesKey(key: string): boolean {
   return key === PACKAGES_KEY || key.startsWith(`${PACKAGES_KEY}/`);
 }
 
-/** `tracked` holds the paths of the copy whose every edit shows in git's status. */
+/** `tracked` holds the paths for which git reports every change. */
 export function classifyCheckInputChanges(
   changes: readonly CheckInputChange[],
   tracked: readonly string[],
@@ -121,7 +121,7 @@ export function keysToAskGitAbout(changes: readonly CheckInputChange[]): string[
   return [...new Set(keys)];
 }
 
-/** The ordinary files in the output of `git ls-files -v -z`. */
+/** The files without special flags in the output of `git ls-files -v -z`. */
 export function trackedCleanPaths(output: string): string[] {
   return output
     .split("\0")
@@ -130,8 +130,8 @@ export function trackedCleanPaths(output: string): string[] {
 }
 
 /**
- * The paths that `git check-attr -z filter` gives a filter. It can hand git the committed bytes while
- * the file itself is another.
+ * The paths that have a filter, from the output of `git check-attr -z filter`. A filter can give
+ * git the committed content although the file differs.
  */
 export function filteredPaths(output: string): string[] {
   const fields = output.split("\0");

@@ -1,8 +1,8 @@
 import { windowsFolder, windowsSystemProgram } from "../platform/processFacts.js";
 
 /**
- * How the program of a check is started. Windows' package managers are scripts for cmd.exe, so their
- * commands go through it, but only when no part of them can mean anything to it.
+ * How to start the program of a check. On Windows, package managers are scripts for cmd.exe, so
+ * they are started through it, but only if no part of the command has a special meaning there.
  */
 
 type Platform = NodeJS.Platform;
@@ -14,7 +14,7 @@ export type CheckLaunch =
 const WIN32_SHELL_PACKAGE_MANAGERS: readonly string[] = ["npm", "pnpm", "yarn", "bun"];
 const CHECK_ARG_RE = /^[A-Za-z0-9:_.@-]+$/;
 
-/** Whether a command runs through cmd.exe. */
+/** Whether a command has to run through cmd.exe. */
 export function resolveCheckSpawn(
   command: readonly [string, ...string[]],
   platform: Platform = process.platform,
@@ -26,7 +26,7 @@ export function resolveCheckSpawn(
   );
 }
 
-/** `program` is the full path at which the command's first element was found. */
+/** `program` is the full path at which the command's first part was found. */
 export function checkLaunch(
   command: readonly [string, ...string[]],
   program: string,
@@ -41,17 +41,23 @@ export function checkLaunch(
   const line = [`"${program}"`, ...args].join(" ");
   return {
     file: windowsSystemProgram("cmd.exe", systemRoot || undefined),
-    // No AutoRun command, `!` stays itself, and the outer quotes are the ones that cmd.exe strips.
+    // Switches off AutoRun commands and the special meaning of `!`. The outer quotes are removed by
+    // cmd.exe.
     args: ["/d", "/v:off", "/s", "/c", `"${line}"`],
     argv0: "cmd.exe",
     verbatim: true,
   };
 }
 
-/** Asks Windows' own look-ups to leave the current folder out, where the agent could write. */
+/**
+ * Keeps Windows from searching the current folder for programs, since the agent can write there.
+ */
 const NO_CWD_LOOKUP = "NoDefaultCurrentDirectoryInExePath";
 
-/** The whole environment of a check. Git's variables could make it look at another repository. */
+/**
+ * The complete environment of a check. Variables of git are removed, because they could point it to
+ * another repository.
+ */
 export function checkEnv(
   env: Record<string, string> | null,
   platform: Platform = process.platform,
@@ -61,7 +67,7 @@ export function checkEnv(
     Object.entries(environment).filter(([name]) => !/^GIT_/i.test(name)),
   );
   if (platform !== "win32") return { ...own, ...env };
-  // Names differ by more than letter case there, so a `PATH` must take the place of `Path`.
+  // Windows ignores the letter case of names, so `PATH` has to replace `Path`.
   const upper = (name: string) => name.toUpperCase();
   const isLookup = ([name]: [string, unknown]) => upper(name) === upper(NO_CWD_LOOKUP);
   const laid = Object.entries(env ?? {}).filter((entry) => !isLookup(entry));
@@ -70,7 +76,7 @@ export function checkEnv(
   return Object.fromEntries([...inherited, ...laid, [NO_CWD_LOOKUP, "1"]]);
 }
 
-/** The tool that cmd.exe says it couldn't find, and whether that is the check's own program. */
+/** The program that cmd.exe reports as missing, and whether it is the check's own program. */
 export function cmdNotRecognized(
   output: string,
   name: string,

@@ -12,25 +12,27 @@ import {
 import { pathSyntaxOf } from "../platform/paths.js";
 
 /**
- * Finds the program of a check and, where there is none, why. A check runs in a copy that an agent
- * could write, so no program is ever taken from there by its bare name.
+ * Finds the program of a check, or the reason why there is none. A check runs in a copy to which an
+ * agent can write, so a bare name never refers to a program there.
  */
 
 type Environment = NodeJS.ProcessEnv;
 
 export type CheckProgramLookup =
   | { kind: "found"; path: string }
-  /** A relative entry of PATH (as written) leads into the isolated copy, and a program is there. */
+  /**
+   * A relative entry of PATH leads into the isolated copy, where there is a program of this name.
+   */
   | { kind: "in-run-copy"; entry: string; path: string }
   | { kind: "not-found" }
-  /** Something is there that can't be started this way. */
+  /** The path exists but can't be started in this way. */
   | { kind: "not-runnable"; path: string; folder: boolean };
 
 interface CheckProgramOptions {
   /** The environment that the check will get. */
   env?: Environment;
   platform?: NodeJS.Platform;
-  /** Windows: the check is started through cmd.exe, which tries more extensions. */
+  /** On Windows, the check is started through cmd.exe, which tries more file extensions. */
   shell?: boolean;
 }
 
@@ -80,7 +82,7 @@ export function findCheckProgram(
     : { kind: "not-runnable", path: notRunnable, folder: false };
 }
 
-/** The first entry of a PATH value that is no full path, as written; null when there is none. */
+/** The first relative entry in a PATH value, or null. */
 export function relativePathEntry(
   value: string | undefined,
   platform: NodeJS.Platform = process.platform,
@@ -103,17 +105,17 @@ export function cmdExtensions(env: Environment): string[] {
     .map((piece) => piece.toLowerCase());
 }
 
-/** Windows: `C:tool` and `\tool` would be read against the drive that this process is on. */
+/** On Windows, `C:tool` and `\tool` depend on this process's current drive. */
 export function isRelativeToDrive(value: string, platform: NodeJS.Platform): boolean {
   return platform === "win32" && /^(?:[a-z]:|[\\/])/i.test(value);
 }
 
-/** Windows: whether the last part of a name has a dot with something behind it. */
+/** Whether a Windows file name has an extension. */
 export function hasExtension(name: string): boolean {
   return /^[^.]*\../.test(name.split(/[\\/:]/).at(-1) ?? "");
 }
 
-/** Windows never starts a name without an extension as it stands. */
+/** Windows never starts a program without adding an extension if the name has none. */
 function windowsCandidates(name: string, file: string, extensions: readonly string[]): string[] {
   return [
     ...(hasExtension(name) ? [file] : []),

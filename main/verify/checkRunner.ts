@@ -18,7 +18,7 @@ import {
 } from "./checkTexts.js";
 import type { VerifyCheck } from "./verifyConfig.js";
 
-/** A verification that quitting cut short. Nothing is recorded for it. */
+/** The application quit during a verification. Nothing is recorded for it. */
 export class ChecksStoppedError extends AgentBridgeError {
   override readonly name = "ChecksStoppedError";
 
@@ -29,28 +29,30 @@ export class ChecksStoppedError extends AgentBridgeError {
 
 const OUTPUT_CAP_BYTES = 8 * 1024 * 1024;
 export const OUTPUT_TAIL_CHARS = 2000;
-/** After a stop: for the group to empty, and then for the output to close. */
+/** How long to wait after a stop for the processes to end, and then for the output to close. */
 const CLOSE_GRACE_MS = 5000;
 const APP_STOP_WAIT_MS = 5000;
-/** Above this much output cmd.exe's sentence is taken for a quotation. */
+/** In longer output, the message of cmd.exe is probably only quoted. */
 const NOT_RECOGNIZED_CHARS = 400;
 
 let checksStopping = false;
 const liveChecks = new Set<() => Promise<void>>();
 
-/** Refuses to go on once the application is quitting. */
+/** Throws once the application is quitting. */
 export function throwIfChecksStopped(): void {
   if (checksStopping) throw new ChecksStoppedError();
 }
 
-/** Ends every running check, for good. Waits 5 seconds at most and never fails. */
+/** Stops every running check and prevents new ones. Waits 5 seconds at most and never rejects. */
 export async function stopRunningChecks(): Promise<void> {
   checksStopping = true;
   const stops = Promise.allSettled([...liveChecks].map((stop) => stop()));
   await Promise.race([stops, pause(APP_STOP_WAIT_MS)]);
 }
 
-/** Runs one check in a folder. Whatever happens is a result, except that quitting stops it. */
+/**
+ * Runs one check in a folder. Every outcome is a result; it throws only when the application quits.
+ */
 export async function runCheck(workspace: string, check: VerifyCheck): Promise<CheckResult> {
   throwIfChecksStopped();
   const begun = performance.now();
@@ -101,7 +103,7 @@ async function runToOutcome(workspace: string, check: VerifyCheck): Promise<Outc
   return { kind: exitCode === 0 ? "pass" : "fail", exitCode, outputTail: output };
 }
 
-/** The started program, or the sentence that says why there is none. */
+/** The started program, or a sentence that says why it couldn't be started. */
 function startCheck(
   workspace: string,
   { name, command }: VerifyCheck,
@@ -134,7 +136,7 @@ type StopReason = "timeout" | "cap" | "quit";
 type CheckEnd =
   | { kind: "not-started"; code: string }
   | { kind: "stopped"; reason: StopReason; output: string }
-  /** `written` counts the characters of both outputs, kept or not. */
+  /** `written` counts the characters of both outputs, including those that weren't kept. */
   | { kind: "ended"; exitCode: number | null; output: string; written: number };
 
 function untilCheckEnds(child: StartedProgram, timeoutMs: number): Promise<CheckEnd> {
@@ -167,7 +169,7 @@ function untilCheckEnds(child: StartedProgram, timeoutMs: number): Promise<Check
       child.stderr.destroy();
       settle({ kind: "stopped", reason, output: outputSoFar() });
     };
-    // The first reason wins; whoever comes later waits with it.
+    // The first reason counts. Later calls wait for the same stop.
     const stop = (reason: StopReason) => {
       stopped ??= stopNow(reason);
       return stopped;
@@ -189,7 +191,7 @@ function untilCheckEnds(child: StartedProgram, timeoutMs: number): Promise<Check
   });
 }
 
-/** The file at the top of the isolated copy that cmd.exe would have run for a bare name. */
+/** The file at the top of the copy that cmd.exe would have run for a bare name. */
 async function toolInRunCopy(
   workspace: string,
   tool: string,

@@ -1,7 +1,7 @@
 import { hasFolder, isFullPath } from "../platform/findProgram.js";
 import type { CheckProgramLookup } from "./checkProgram.js";
 
-/** Why a check gave no verdict. The companion program reports the same sentences. */
+/** Sentences for checks that gave no verdict. The companion program uses the same ones. */
 
 type Platform = NodeJS.Platform;
 
@@ -65,7 +65,7 @@ export function startProblem(
 
 const CMD_QUOTE_CHARS = 160;
 
-/** `file` is a file of the tool's name at the top of the isolated copy. */
+/** `file` is a file with the tool's name at the top of the isolated copy. */
 export function notRecognizedProblem(
   check: string,
   program: string,

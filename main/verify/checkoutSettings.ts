@@ -8,19 +8,20 @@ import type { CheckoutSettings } from "./dispatchPin.js";
 import { gitFoldersOf } from "./worktreeLifecycle.js";
 
 /**
- * What decides how a commit's files look in a copy: line ends, filters, attributes kept outside the
- * commit, and which files are left out. The pin of a start notes it, since an agent can change all of
- * it afterwards, and an edit that a filter hides would pass for the committed text.
+ * Everything that decides what a commit's files look like in a copy: line ends, filters, attributes
+ * from outside the commit, and files that are left out. It is recorded at the start, because an
+ * agent can change all of it later. A filter could then make an edited file pass for the committed
+ * one.
  */
 export interface Checkout {
   core: Record<string, string>;
-  /** Each filter's own settings, by its name. */
+  /** The settings of each filter, by its name. */
   filters: Record<string, Record<string, string>>;
-  /** The settings that decide how a merge comes out, by their full names. */
+  /** Settings that affect the result of a merge, by their full names. */
   merging: Record<string, string>;
-  /** Commands that merge certain files, as settings too. */
+  /** Commands that merge certain files, also as settings. */
   mergeDrivers: Record<string, string>;
-  /** Those of the person, then those of the repository, which outrank the commit's own. */
+  /** The operator's own attributes, then those of the repository. Both override the commit's. */
   attributes: [own: string, repository: string];
   /** The patterns of a sparse checkout. */
   sparse: string | null;
@@ -37,7 +38,7 @@ const CORE_SETTINGS = [
   "sparsecheckoutcone",
 ];
 
-/** The copy's checkout as git's settings have it now. */
+/** Reads the current settings for a copy. */
 export async function readCheckout(copy: string): Promise<Checkout> {
   const core: Checkout["core"] = {};
   const filters: Checkout["filters"] = {};
@@ -82,9 +83,11 @@ function textOf(file: string): Promise<string> {
   return readRegularFileUpTo(file, LIST_MAX_BYTES).then(String, () => "");
 }
 
-// The note in the pin
+// What the pin records
 
-/** Commands and attributes as digests: a filter's command can hold a password. */
+/**
+ * Commands and attributes are stored as hashes, because a filter's command can contain a password.
+ */
 export function noteOfCheckout(checkout: Checkout): CheckoutSettings {
   const { core, filters, mergeDrivers, attributes, sparse } = checkout;
   const noted = Object.entries(filters).map(([name, settings]) => [name, digestOf(settings)]);
@@ -97,7 +100,7 @@ export function noteOfCheckout(checkout: Checkout): CheckoutSettings {
   };
 }
 
-/** The checkout as it was noted. Commands that aren't the same any more count as none. */
+/** The settings as they were recorded. Commands that have changed since aren't used. */
 export function checkoutAsNoted(now: Checkout, noted: CheckoutSettings): Checkout {
   const { merging, mergeDrivers, attributes } = now;
   const filters = Object.entries(now.filters).filter(
@@ -107,7 +110,7 @@ export function checkoutAsNoted(now: Checkout, noted: CheckoutSettings): Checkou
     core: noted.core,
     filters: Object.fromEntries(filters),
     merging,
-    // Older pins noted none.
+    // Older pins didn't record them.
     mergeDrivers: [undefined, digestOf(mergeDrivers)].includes(noted.mergeDrivers)
       ? mergeDrivers
       : {},
@@ -121,7 +124,7 @@ function digestOf(value: Record<string, string> | readonly string[]): string {
   return createHash("sha256").update(JSON.stringify(parts)).digest("hex");
 }
 
-/** null: the pin is of an older start, which noted none. */
+/** Null for a pin of an older version, which didn't record them. */
 export function pinnedCheckout(value: JsonValue | undefined): CheckoutSettings | null {
   if (!isJsonObject(value)) return null;
   const { core, filters, mergeDrivers, attributes, sparse } = value;

@@ -6,24 +6,24 @@ import type { CopyAtCommit, CopyView } from "./copyView.js";
 import { withCopyView } from "./copyView.js";
 
 /**
- * What a commit's own lists say of names: `.gitignore` and `.gitattributes`, as they stood before an
- * agent could add to them.
+ * Evaluates `.gitignore` and `.gitattributes` as they are in a commit, so that an agent's later
+ * additions don't count.
  */
 
-/** Those of the names that a commit's ignore lists leave out, or that lie among dependencies. */
+/** The names that a commit's ignore lists exclude, or that belong to dependencies. */
 export async function namesIgnoredAt(copy: CopyAtCommit, names: string[]): Promise<string[]> {
   return await withCopyView(copy, (view) => namesIgnoredBy(view, copy.commit, names));
 }
 
 async function namesIgnoredBy(view: CopyView, commit: string, names: string[]): Promise<string[]> {
   const variables = await layOutLists(view, commit, ".gitignore");
-  // A folder that isn't there is only known by what lies in it.
+  // A pattern for a folder matches only if the folder exists, so a file inside it is asked about.
   const asked = names.map((name) => (name.endsWith("/") ? `${name}x` : name));
   const ignored = await ignoredNames(view.git, asked, variables);
   return names.filter((_, index) => ignored.has(asked[index] ?? ""));
 }
 
-/** Those of the names that the ignore lists leave out which git has in sight. */
+/** The names that are ignored by the lists in git's current work tree. */
 export async function ignoredNames(
   git: BoundGit,
   names: readonly string[],
@@ -31,21 +31,21 @@ export async function ignoredNames(
 ): Promise<Set<string>> {
   if (names.length === 0) return new Set();
   const ask = ["check-ignore", "--no-index", "-z", "--stdin"];
-  // It fails when it has none to name.
+  // Git fails when no name is ignored.
   const answer = await git(ask, { variables, input: names.join("\0") }).catch(() => "");
   return new Set(answer.split("\0"));
 }
 
-/** The list by which git ignores each of the names. */
+/** For each ignored name, the list that excludes it. */
 export async function ignoringLists(
   git: BoundGit,
   names: readonly string[],
 ): Promise<ReadonlyMap<string, string>> {
   if (names.length === 0) return new Map();
   const ask = ["check-ignore", "--verbose", "-z", "--stdin"];
-  // It fails when it has none to name.
+  // Git fails when no name is ignored.
   const answer = await git(ask, { input: names.join("\0") }).catch(() => "");
-  // Of each name: the list, the line there, the pattern in it, and the name.
+  // Four fields for each name: the list, its line number, the pattern and the name.
   const fields = answer.split("\0");
   const lists = new Map<string, string>();
   for (let at = 0; at + 3 < fields.length; at += 4) {
@@ -54,7 +54,7 @@ export async function ignoringLists(
   return lists;
 }
 
-/** Those of the names that git ignores only by what was added to its lists since the lane began. */
+/** The names that are ignored only because of lists that changed since the lane began. */
 export async function newlyIgnored(view: CopyView, names: string[]): Promise<string[]> {
   const start = view.origin?.commit;
   if (!start || names.length === 0 || !(await haveChanged(view, start, ".gitignore"))) return [];
@@ -64,7 +64,7 @@ export async function newlyIgnored(view: CopyView, names: string[]): Promise<str
   return added.filter((_, index) => !caches[index]);
 }
 
-/** Build tools mark a folder so when they can make everything in it again. */
+/** Build tools put this into a folder whose content they can recreate. */
 const CACHE_SIGNATURE = "Signature: 8a477f597d28d172789f06886806bc55";
 
 async function isMarkedCache(folder: string): Promise<boolean> {
@@ -72,12 +72,12 @@ async function isMarkedCache(folder: string): Promise<boolean> {
   return tag.toString().startsWith(CACHE_SIGNATURE);
 }
 
-/** The attributes by which git stores another text than the file's. */
+/** Attributes that make git store a file with different content. */
 const CONVERTING = ["filter", "ident", "working-tree-encoding"];
 
 /**
- * Files that git would store converted by attributes that were added since the lane began, and that
- * don't hold the commit's own bytes. Such an attribute can hide any edit.
+ * Files that differ from the commit and that git would convert because of attributes added since
+ * the lane began. Such an attribute can hide any change.
  */
 export async function newlyConverted(view: CopyView): Promise<string[]> {
   const start = view.origin?.commit;
@@ -117,7 +117,10 @@ async function haveChanged({ git }: CopyView, since: string, list: string): Prom
   return (await git(["diff", "--name-only", since, "HEAD", "--", `:(glob)**/${list}`])) !== "";
 }
 
-/** Makes a folder with nothing but a commit's lists of one name. Answers what points git to it. */
+/**
+ * Creates a folder that contains only a commit's files of one name. Returns the variables that make
+ * git use it.
+ */
 async function layOutLists(
   { git, own }: CopyView,
   commit: string,

@@ -15,22 +15,22 @@ import { type CopyAtCommit, type CopyView, withCopyView } from "./copyView.js";
 import { installedNames } from "./dependencyFolders.js";
 
 /**
- * What lies in a copy that a commit doesn't hold. Checks see such files, and a merge of the commit
- * would lack them. Everyone who asks whether a copy is changed asks here.
+ * Finds what a copy contains beyond a commit. Checks see these files, but a merge of the commit
+ * wouldn't include them. Every question whether a copy has changes is answered here.
  */
 export async function readContentBeyond(copy: CopyAtCommit): Promise<StatusEntry[]> {
   return await withCopyView(copy, async (view) => (await compareWithHead(view)).beyond);
 }
 
-/** A copy beside the commit of its view. */
+/** A copy compared with the commit of its view. */
 interface CopyContent {
   beyond: StatusEntry[];
-  /** What the commit's own ignore lists leave out, dependencies aside. */
+  /** Files that the commit's own ignore lists exclude, without dependencies. */
   ignored: string[];
   tracked: TrackedEntry[];
 }
 
-/** A submodule that holds something else than its commit. */
+/** A submodule whose content differs from its commit. */
 const CHANGED_SUBMODULE = " m";
 
 const STATUS = [
@@ -39,11 +39,11 @@ const STATUS = [
   "-z",
   "--untracked-files=all",
   "--ignored=matching",
-  // Git would look into submodules with settings that an agent can write.
+  // Otherwise git would look into submodules and use settings that an agent can change.
   "--ignore-submodules=dirty",
 ];
 
-/** For those who ask the view more than this. */
+/** For callers that ask the same view further questions. */
 export async function compareWithHead(view: CopyView): Promise<CopyContent> {
   const entries = statusEntries(await view.git(STATUS));
   const isIgnored = ({ code }: StatusEntry) => code === "!!";
@@ -58,7 +58,7 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
     const { name } = entry;
     if (installed.has(name)) continue;
     if (isIgnored(entry) && TOOL_CACHE.test(name)) continue;
-    // The commit's own ignore lists count. One that is ignored itself isn't the commit's.
+    // Only ignore lists that belong to the commit count. One that is itself ignored doesn't.
     const isHidden =
       dependencyFolderOf(name) !== null || hiding.some((folder) => name.startsWith(folder));
     if (!isIgnored(entry)) content.beyond.push(entry);
@@ -78,24 +78,27 @@ export async function compareWithHead(view: CopyView): Promise<CopyContent> {
 }
 
 /**
- * Whether the operator's own repository has uncommitted changes to tracked files. What the person told
- * git to overlook stays overlooked.
+ * Whether the operator's own repository has uncommitted changes to tracked files. Files that he
+ * told git to overlook are overlooked here too.
  */
 export async function hasTrackedChanges(repository: string): Promise<boolean> {
-  // Build output in a submodule is nothing that a merge could touch.
+  // A merge can't affect build output in a submodule.
   const submodules = "--ignore-submodules=untracked";
   const status = ["status", "--porcelain=v2", "--untracked-files=no", submodules];
   const lines = (await runGit(repository, status, { atMost: OBSERVE_MAX_BUFFER })).split("\n");
   return lines.some((line) => line !== "" && !SUBMODULE_ELSEWHERE.test(line));
 }
 
-/** A submodule at another commit than it should be, as each is once a merge has moved it. */
+/**
+ * Matches a submodule at an unexpected commit, which is its normal state after a merge has updated
+ * it.
+ */
 const SUBMODULE_ELSEWHERE = /^1 \.M SC\.\. /;
 
-/** Folders that tools make for themselves, with an ignore list that leaves out the whole folder. */
+/** Folders that tools create for themselves, with an ignore list that excludes the whole folder. */
 const TOOL_CACHE = /(?:^|\/)(?:\.(?:pytest|mypy|ruff)_cache|\.hypothesis|\.tox|htmlcov)\//;
 
-/** Submodules whose folder holds what nobody gets who has the commit alone. */
+/** Submodules that contain something which isn't available from the commit alone. */
 async function changedSubmodules(
   view: CopyView,
   tracked: readonly TrackedEntry[],
@@ -104,7 +107,7 @@ async function changedSubmodules(
   for (const { mode, id, name } of tracked) {
     if (mode !== SUBMODULE_MODE) continue;
     const inside = await readdir(path.join(view.top, name)).catch((): string[] => []);
-    // One that was never fetched has an empty folder, into which git doesn't look.
+    // The folder of a submodule that was never fetched is empty, and git doesn't look into it.
     if (inside.length === 0) continue;
     const isHeld = inside.includes(".git") && (await isSubmoduleHeld(view, name, id));
     if (!isHeld) changed.push(name);
@@ -118,14 +121,15 @@ async function isSubmoduleHeld(
   commit: string,
 ): Promise<boolean> {
   const folder = path.join(top, name);
-  // What a sparse checkout leaves out is told by the names of the repository itself.
+  // The patterns of a sparse checkout refer to the outer repository only.
   const checkout = origin?.checkout ? { ...origin.checkout, sparse: null } : null;
   try {
     const paths = ["config", "-z", "--blob", "HEAD:.gitmodules", "--get-regexp", "\\.path$"];
     if (!(await git(paths)).split("\0").some((entry) => entry.endsWith(`\n${name}`))) return false;
     const before = origin?.commit && (await git(["ls-tree", origin.commit, "--", name]));
     if (before !== undefined && before !== null && !before.includes(commit)) {
-      // The agent moved it, maybe to a commit of its own that exists nowhere else.
+      // The agent changed the submodule's commit, perhaps to one of its own that exists nowhere
+      // else.
       const pushed = ["for-each-ref", "--count=1", "--contains", commit, "refs/remotes"];
       if ((await runGit(folder, pushed)) === "") return false;
     }
@@ -137,7 +141,7 @@ async function isSubmoduleHeld(
   }
 }
 
-/** What is called `.git` beside files of the commit. Git never looks there, whatever it holds. */
+/** Finds anything called `.git` beside files of the commit, since git never looks there. */
 async function hiddenGitFolders(
   { top }: CopyView,
   tracked: readonly TrackedEntry[],
@@ -149,8 +153,8 @@ async function hiddenGitFolders(
 }
 
 /**
- * The first repository found inside a folder, also in what git ignores; null when there is none. Its
- * work may exist nowhere else, and no list of the outer repository shows it.
+ * The first repository inside a folder, even in an ignored one, or null. Its work may exist nowhere
+ * else, and the outer repository doesn't list it.
  */
 export async function repositoryInside(folder: string): Promise<string | null> {
   const folders = [folder];
@@ -164,8 +168,8 @@ export async function repositoryInside(folder: string): Promise<string | null> {
 }
 
 /**
- * When each tracked file was last changed, in milliseconds. It tells two looks apart whatever the clock
- * says, and an agent can set a file's other times.
+ * When the status of each tracked file last changed, in milliseconds. Unlike a file's other times,
+ * an agent can't set this one.
  */
 export async function changeTimesOf(
   { top }: CopyView,

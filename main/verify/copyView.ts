@@ -11,47 +11,47 @@ import { type Checkout, checkoutAsNoted, readCheckout } from "./checkoutSettings
 import type { CheckoutSettings } from "./dispatchPin.js";
 import { gitFoldersOf } from "./worktreeLifecycle.js";
 
-/** A folder and the commit that it is compared with. */
+/** A folder and the commit with which it is compared. */
 export interface CopyAtCommit {
   folder: string;
   /** A full commit id. */
   commit: string;
-  /** Null or absent: git's settings and the commit's lists count as they are now. */
+  /** When null or absent, git's current settings and the commit's own lists apply. */
   origin?: LaneOrigin | null;
 }
 
-/** How a lane's copy began, by the record of its starts. */
+/** How a lane's copy began, according to its recorded dispatches. */
 export interface LaneOrigin {
-  /** Null when the first start noted none. */
+  /** Null when the first dispatch didn't record it. */
   commit: string | null;
   checkout: CheckoutSettings | null;
 }
 
-/** A commit as a git of our own sees it. */
+/** A commit, read through a separate git folder. */
 export interface CommitView {
   commit: string;
-  /** The top folder of the files that belong to it. */
+  /** The top folder of the work tree. */
   top: string;
-  /** The folder of the operator's own files. Null: `top` is no copy of a repository. */
+  /** The operator's own folder. Null when `top` isn't a copy of a repository. */
   repository: string | null;
-  /** Git's folder, which is ours alone. */
+  /** The separate git folder. */
   own: string;
-  /** What lets git work there, with the files of a folder in sight. */
+  /** Options with which git uses the separate folder and the given work tree. */
   optionsAt(folder: string): GitOptions;
   checkout: Checkout;
   origin: LaneOrigin | null;
 }
 
-/** A copy beside its commit. */
+/** A copy together with its commit. */
 export interface CopyView extends CommitView {
-  /** Sees the copy's files, and has the commit's list of files as its index. */
+  /** Runs git on the copy's files, with the commit's list of files as the index. */
   git: BoundGit;
 }
 
 /**
- * Lets git work through a repository folder of our own, which holds nothing but the commit and the
- * objects of the operator's repository. Whatever an agent wrote into the shared repository (ignore
- * lists, attributes, settings, marks in the index) has no say there.
+ * Gives git a separate, temporary git folder, which contains only the commit and access to the
+ * objects of the operator's repository. Whatever an agent wrote to the shared repository has no
+ * effect there, such as ignore lists, attributes, settings or flags in the index.
  */
 export async function withCommitView<T>(
   copy: CopyAtCommit,
@@ -65,7 +65,7 @@ export async function withCommitView<T>(
   }
 }
 
-/** The same, with a list of the commit's files beside those of the copy. */
+/** The same, with the commit's list of files loaded and the copy as the work tree. */
 export async function withCopyView<T>(
   copy: CopyAtCommit,
   work: (view: CopyView) => Promise<T>,
@@ -104,19 +104,19 @@ async function openView(
   return { commit, top, repository: copied, own, optionsAt, checkout, origin };
 }
 
-/** Marks in an index of this tree what a sparse checkout leaves out, so that it doesn't count as deleted. */
+/** Marks the files that a sparse checkout leaves out, so that they don't count as deleted. */
 export async function markLeftOut(
   view: CommitView,
   tree: string,
   variables: Record<string, string> = {},
 ): Promise<void> {
   if (view.checkout.sparse === null) return;
-  // Git also removes those files. In an empty folder there are none.
+  // This command also deletes those files, so it runs on an empty folder.
   const nowhere = { ...variables, GIT_WORK_TREE: path.join(view.own, "empty") };
   await gitAt(view, view.top)(["read-tree", "-m", "-u", tree], { variables: nowhere });
 }
 
-/** Git with the files of a folder in sight, as a view has it. */
+/** Runs git with a view's separate git folder and the given work tree. */
 export function gitAt(view: CommitView, folder: string): BoundGit {
   const bound = view.optionsAt(folder);
   return (gitArguments, options) => {
@@ -125,7 +125,7 @@ export function gitAt(view: CommitView, folder: string): BoundGit {
   };
 }
 
-/** They come by themselves when the operator looks at a folder. */
+/** File managers create these when the operator opens a folder. */
 const LEFT_BY_FILE_MANAGERS = ".DS_Store\nThumbs.db\ndesktop.ini\n";
 
 async function layOutGitFolder(
@@ -143,18 +143,18 @@ async function layOutGitFolder(
     config: settingsText(checkout, { own, common, commit }),
     "objects/info/alternates": `${JSON.stringify(path.join(common, "objects"))}\n`,
     "info/exclude": EXCLUDED_DEPENDENCIES + LEFT_BY_FILE_MANAGERS,
-    // Whether a file is shown as text isn't the agent's to say.
+    // Keeps an agent from deciding whether a file is shown as text.
     "info/attributes": `${repositoryAttributes}\n* !diff\n`,
     "info/sparse-checkout": checkout.sparse ?? "",
     attributes: ownAttributes,
-    // Where the history ends that the operator's repository has.
+    // Where the history of a shallow repository ends.
     shallow: await readRegularFile(path.join(common, "shallow"), "utf8").catch(() => ""),
     none: "",
   };
   for (const [name, text] of Object.entries(files)) await writeFile(path.join(own, name), text);
 }
 
-/** Git isn't asked: a setting can make it name another folder. */
+/** Git isn't asked, because a setting can make it name another folder. */
 function topOf(folder: string): string {
   for (let top = folder; ; top = path.dirname(top)) {
     if (existsSync(path.join(top, ".git"))) return top;
@@ -176,9 +176,9 @@ function settingsText(
       ...core,
       repositoryformatversion: isSha256 ? "1" : "0",
       bare: "false",
-      // Made for speed and anybody's to write: it can name another tree for a commit.
+      // Anybody can write to this cache, which could then name another tree for a commit.
       commitGraph: "false",
-      // Names in other scripts stay readable in a patch.
+      // Keeps names in other scripts readable in a patch.
       quotePath: "false",
       excludesFile: path.join(own, "none"),
       attributesFile: path.join(own, "attributes"),
@@ -188,18 +188,18 @@ function settingsText(
     ...Object.entries(filters).flatMap(([name, settings]) =>
       section(`filter ${JSON.stringify(name)}`, settings),
     ),
-    // Otherwise its filter would store each large file anew in our folder.
+    // Otherwise the filter for large files would copy each of them into the temporary folder.
     ...section("lfs", { storage: path.join(common, "lfs") }),
     "",
   ].join("\n");
 }
 
-/** About five million files. */
+/** Enough for about five million files. */
 const INDEX_MAX_BYTES = 512 * 1024 * 1024;
 
 /**
- * Adds what the agent staged, so that a new file shows as added and a moved one as moved. It can hide
- * nothing: each of these entries differs from the commit, and so is a change by itself.
+ * Adds the names that the agent staged, so that new and renamed files are shown as such. This can't
+ * hide anything, because each of these entries differs from the commit and is reported as a change.
  */
 async function addStagedNames(git: BoundGit, own: string, top: string): Promise<void> {
   const copied = path.join(own, "staged");

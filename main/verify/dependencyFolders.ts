@@ -7,8 +7,9 @@ import { ignoringLists } from "./commitRules.js";
 import type { CopyView } from "./copyView.js";
 
 /**
- * Of a copy's new entries, the names that stand for installed packages and compiled files: whoever has
- * the commit makes them anew. A folder can have such a name and hold work, which counts as any other.
+ * Of the new files in a copy, those that belong to installed packages or compiled output, which can
+ * be recreated from the commit. The name of a folder isn't enough to tell, because a folder with
+ * such a name may contain work.
  */
 export async function installedNames(
   { git, top }: CopyView,
@@ -29,7 +30,8 @@ export async function installedNames(
     if (COMPILED.test(name) || byTools.get(folder)) installed.add(name);
     else others.push(name);
   }
-  // The view ignores them all by a list of its own. Only those of the commit say what it leaves out.
+  // The view ignores these folders through a list of its own. Only lists that belong to the commit
+  // show what it excludes.
   for (const [name, list] of await ignoringLists(git, others)) {
     if (commit.has(list)) installed.add(name);
   }
@@ -44,14 +46,17 @@ async function isInstalled(top: string, folder: string): Promise<boolean> {
     case "__pycache__":
       return names.every((name) => name.endsWith(".pyc"));
     case "node_modules":
-      // Each package manager leaves a list or a folder of its own there.
+      // Each package manager leaves a list or folder of its own there.
       return names.some((name) => name.startsWith(".")) || isOfWorkspace(top, folder);
     default:
       return names.includes("pyvenv.cfg");
   }
 }
 
-/** What one package of a larger project has for itself is installed with all the others. */
+/**
+ * In a project with several packages, the dependencies of one package are installed together with
+ * all others.
+ */
 function isOfWorkspace(top: string, folder: string): boolean {
   const part = path.dirname(folder);
   const holds = (...names: string[]) => existsSync(path.join(top, ...names));

@@ -1,32 +1,31 @@
 import type { CheckInputRecord } from "../../common/verify/checkInputs.js";
 
 /**
- * The exam that returned work will be judged by, fixed before the agent starts. It is the `pin` of a
- * dispatch record on the chain.
+ * The exam for returned work, fixed before the agent starts. Stored as `pin` in a dispatch record.
  */
 export interface DispatchPin {
-  /** The isolated copy's real path. */
+  /** The real path of the isolated copy. */
   sandboxWorkspace: string;
   sandboxBranch: string;
-  /** Null when git gave none. */
+  /** Null when git couldn't name the commit. */
   sandboxHeadCommit: string | null;
   verifyConfig: ExamConfigHash;
   policyConfig: ExamConfigHash;
   pinnedAt: string;
   checkInputs: CheckInputRecord;
-  /** Absent in the pins of older starts. */
+  /** Absent in older pins. */
   checkout?: CheckoutSettings;
 }
 
-/** What decided how the commit's files were written into the copy when it was made. */
+/** The settings that determined how the commit's files were written when the copy was made. */
 export interface CheckoutSettings {
   /** Git's settings for line ends, file modes and the like. */
   core: Record<string, string>;
-  /** A digest of each filter, by its name. */
+  /** A hash for each filter, by its name. */
   filters: Record<string, string>;
-  /** A digest of the commands that merge certain files. Absent in the pins of older starts. */
+  /** A hash of the commands that merge certain files. Absent in older pins. */
   mergeDrivers?: string;
-  /** A digest of the attributes that are kept outside the commit. */
+  /** A hash of the attributes from outside the commit. */
   attributes: string;
   /** The patterns of a sparse checkout; null when the copy has every file. */
   sparse: string | null;
@@ -34,7 +33,7 @@ export interface CheckoutSettings {
 
 export interface ExamConfigHash {
   present: boolean;
-  /** Of the file's exact bytes; null when there is no file. */
+  /** The hash of the file's exact bytes; null when there is no file. */
   sha256: string | null;
 }
 

@@ -1,22 +1,25 @@
 import path from "node:path";
 import { readRegularFileUpTo } from "../platform/regularFiles.js";
 
-/** The two files by which returned work is judged. They lie in the copy, where an agent can write. */
+/**
+ * The two files by which returned work is judged. They lie in the copy, so an agent can change
+ * them.
+ */
 export type ExamFile = "verify.json" | "policy.json";
 
 export function examFilePath(folder: string, name: ExamFile): string {
   return path.join(folder, ".corvane", name);
 }
 
-/** More than any honest one has. */
+/** More than any honest file needs. */
 const EXAM_FILE_MAX_BYTES = 1024 * 1024;
 
-/** The exam files of a folder. Fails when there is no such file. */
+/** Reads the exam files of a folder. Rejects when a file doesn't exist. */
 export type Exam = (name: ExamFile) => Promise<Buffer>;
 
 /**
- * Reads each exam file once, so that whoever has the same exam judges by the same bytes: an agent could
- * change a file for the moment between two readings.
+ * Reads each exam file only once and keeps it, so that all callers judge by the same bytes. An
+ * agent could otherwise change a file between two reads.
  */
 export function examOf(folder: string): Exam {
   const known = new Map<ExamFile, Promise<Buffer>>();

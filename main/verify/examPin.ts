@@ -30,11 +30,11 @@ import { loadVerifyConfig } from "./verifyConfig.js";
 
 /**
  * Fixes the exam of a task before its agent starts: the copy and its commit, the exact bytes of the
- * two exam files, and everything that decides which programs the checks run. The pin is taken while
- * the board's other writers wait, so the slow reading is done ahead.
+ * two exam files, and everything that decides which programs the checks run. Other writers of the
+ * board wait while this happens, so slow reading is done in advance.
  */
 
-/** What was read of the check inputs before any lock was taken. Never stored. */
+/** Check inputs that were read before any lock was taken. Never stored. */
 export interface CheckInputsAhead {
   /** The real path that the copy has or will have. */
   path: string;
@@ -43,7 +43,7 @@ export interface CheckInputsAhead {
   records: CheckInputState[];
 }
 
-/** The digests of the two exam files as they are now. Fails when one is there and can't be read. */
+/** The hashes of the two exam files. Rejects when a file exists but can't be read. */
 export async function readConfigHashes(
   folder: string,
   exam = examOf(folder),
@@ -68,7 +68,7 @@ async function hashOf(exam: Exam, name: ExamFile): Promise<ExamConfigHash> {
 
 const AHEAD_GIT = { timeLimitMs: 10_000 };
 
-/** The slow part of the pin, to be done before the board is locked. Never fails. */
+/** Reads the check inputs, the slow part, before the board is locked. Never rejects. */
 export async function noteCheckInputsAhead(
   repositoryPath: string,
   agentId: string,
@@ -111,7 +111,7 @@ async function noteExistingCopy(copyPath: string, boundMs: number): Promise<Chec
   return { path: copyPath, copy: { head, gitDir }, records: inputs };
 }
 
-/** The copy's own inputs will come from a fresh checkout. */
+/** The copy doesn't exist yet, so only the folders above it can be read. */
 async function noteFoldersAbove(copyPath: string, boundMs: number): Promise<CheckInputsAhead> {
   const keys = captureInputKeys([], foldersAbove(copyPath)).filter((key) => key.startsWith("../"));
   const deadline = performance.now() + boundMs;
@@ -120,8 +120,8 @@ async function noteFoldersAbove(copyPath: string, boundMs: number): Promise<Chec
 }
 
 /**
- * Takes the pin of a copy. Fails when the copy or an exam file can't be read; everything else that
- * can't be read in time is recorded as such.
+ * Records the exam of a copy. Rejects when the copy or an exam file can't be read. Anything else
+ * that can't be read in time is recorded as such.
  */
 export async function captureConfigPin(
   workspace: string,
@@ -163,8 +163,8 @@ export async function captureConfigPin(
 }
 
 /**
- * What the early reading noted and still holds. Records marked unread hold too: what a minute didn't
- * reach, two seconds won't reach either.
+ * The states that were read in advance and are still valid. This includes inputs that a minute
+ * wasn't enough to read, since the two seconds left here wouldn't be either.
  */
 async function reusableAheadRecords(
   ahead: CheckInputsAhead | null,

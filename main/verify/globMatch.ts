@@ -1,7 +1,7 @@
 /**
- * Patterns with `*`, `**` and `?`. They come from a file that an agent can edit, so matching follows
- * all ways through the pattern at once: its time never grows beyond pattern length × name length,
- * which a regular expression can't promise.
+ * Matches patterns with `*`, `**` and `?`. They come from a file that an agent can edit, so all
+ * possible matches are followed at once. The time is limited to pattern length × name length, which
+ * a regular expression couldn't guarantee.
  */
 
 export type Matcher = (name: string) => boolean;
@@ -12,13 +12,13 @@ type Piece =
   | { kind: "one"; slashes: boolean }
   /** Any number of characters. */
   | { kind: "run"; slashes: boolean }
-  /** Nothing, or anything that ends in a slash. */
+  /** Nothing, or anything that ends with a slash. */
   | { kind: "folders" };
 
-/** For a whole path: only `**` crosses folders, and `**` with a slash may stand for none at all. */
+/** Matches a whole path. Only `**` matches across folders. With a slash, it may match nothing. */
 export function pathGlob(pattern: string): Matcher {
   const pieces: Piece[] = [];
-  // `**/*` is any text at all, and by far the commonest part of such patterns.
+  // `**/*` matches any text. It is handled separately because it is so common.
   for (const part of pattern.match(/\*\*\/\*(?!\*)|\*\*\/|\*\*|./gsu) ?? []) {
     if (part === "**/*") pieces.push({ kind: "run", slashes: true });
     else if (part === "**/") pieces.push({ kind: "folders" });
@@ -30,7 +30,7 @@ export function pathGlob(pattern: string): Matcher {
   return matcherOf(pieces);
 }
 
-/** For a branch, where a slash is a character like any other. */
+/** Matches the name of a branch, in which a slash is an ordinary character. */
 export function branchGlob(pattern: string): Matcher {
   return matcherOf(
     [...pattern].map((character) => {
@@ -71,13 +71,13 @@ function leadingText(pieces: readonly Piece[], backwards = false): string[] {
 }
 
 /**
- * Each place is the number of pieces that are done. `folders` has a second place, inside: there it
- * has begun a folder, and must reach a slash before the pattern goes on.
+ * A state is the number of pieces that have been matched. `folders` has a second state for the time
+ * between the start of a folder's name and its slash.
  */
 function followingAllWays(pieces: readonly Piece[]): Matcher {
   const inside = pieces.length + 1;
-  // At which step a place was last reached, so that none is listed twice. Steps go on from name to
-  // name, so that nothing has to be cleared for each of many thousands.
+  // The step at which each state was last reached, so that none is added twice. Steps are numbered
+  // across all names, so nothing needs to be reset between thousands of them.
   const reachedAt = new Float64Array(2 * pieces.length + 1);
   let step = 0;
   let places = new Int32Array(reachedAt.length);
@@ -88,7 +88,7 @@ function followingAllWays(pieces: readonly Piece[]): Matcher {
       reachedAt[next] = step;
       places[count] = next;
       count += 1;
-      // Runs and folders may stand for nothing.
+      // These pieces may also match nothing.
       const kind = next < pieces.length ? pieces[next]?.kind : undefined;
       if (kind !== "run" && kind !== "folders") return;
     }

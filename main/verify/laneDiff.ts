@@ -14,11 +14,11 @@ import { previewMerge } from "./mergePreview.js";
 import { cutPatch } from "./patchCut.js";
 import { normalizeName } from "./worktreeChanges.js";
 
-/** A larger patch is shown cut: nobody reads it here. In characters. */
+/** The limit for a patch, in characters. Nobody reads more than that here. */
 export const LANE_DIFF_PATCH_CAP = 500 * 1024;
 
 /**
- * What a merge of an isolated copy would change in the operator's branch, and what lies in the copy
+ * What merging an isolated copy would change in the operator's branch, and what the copy contains
  * beyond its commit.
  */
 export async function computeLaneDiff(
@@ -42,7 +42,8 @@ export async function computeLaneDiff(
     const { git } = view;
     const merge = await previewMerge(view);
     const { before, after, into, onto, conflicts, differing } = merge;
-    // Reads every file once, so that the questions after it needn't. It fails when files differ.
+    // Refreshes the index once, so that later commands needn't read every file. This fails when
+    // files differ.
     await git(["update-index", "-q", "--refresh"]).catch(() => {});
     const { beyond } = await compareWithHead(view);
     const diffs = [["--ignore-submodules=none", before, after]];
@@ -50,7 +51,7 @@ export async function computeLaneDiff(
     const stats: string[] = [];
     const patch = cutPatch(LANE_DIFF_PATCH_CAP);
     let isWhole = true;
-    // The names are known by now, and don't depend on a patch that git can't finish.
+    // The names are already known and stay valid even if git can't finish the patch.
     try {
       for (const diff of diffs) {
         stats.push(await git(["diff", "--stat", `--stat-count=${STAT_FILES}`, ...diff]));
@@ -78,14 +79,14 @@ export async function computeLaneDiff(
   });
 }
 
-/** The names of its two sides tell it from what a merge would bring. */
+/** Prefixes that distinguish uncommitted changes from those that a merge would bring. */
 const UNCOMMITTED = [
   "--src-prefix=committed/",
   "--dst-prefix=uncommitted/",
   "--ignore-submodules=dirty",
 ];
 
-/** Each of them has a line in the overview. */
+/** The overview has one line for each file. */
 const STAT_FILES = 1000;
 
 function changedFiles(

@@ -11,22 +11,22 @@ import { type MergePreview, previewMerge } from "./mergePreview.js";
 
 /** A merge into the branch that the operator has checked out. */
 interface LaneMerge {
-  /** The top folder of his repository. */
+  /** The top folder of the operator's repository. */
   repository: string;
-  /** His branch. */
+  /** The operator's branch. */
   into: string;
   /** The lane's commit. */
   commit: string;
 }
 
 export interface MergePlan extends MergePreview {
-  /** The branch holds the lane's commit already. */
+  /** The branch already contains the lane's commit. */
   isMerged: boolean;
-  /** What keeps git from merging, as a sentence without its full stop; null when nothing does. */
+  /** What prevents the merge, as a sentence without its full stop, or null. */
   obstacle: string | null;
 }
 
-/** What a merge would change, and whether git would get through with it. Changes no file. */
+/** What a merge would change, and whether git can do it. Changes no file. */
 export async function planMerge(
   { repository, commit }: Omit<LaneMerge, "into">,
   origin: LaneOrigin,
@@ -48,8 +48,8 @@ export async function planMerge(
 }
 
 /**
- * When git has begun a merge and meets a file that it would have to overwrite, it puts back all files,
- * and with them loses edits that it was told to overlook. So it is asked before.
+ * When a merge fails on a file that it would overwrite, git restores all files and discards edits
+ * that it was told to overlook. So obstacles are looked for in advance.
  */
 async function obstacleTo(
   { onto, after, conflicts }: MergePreview,
@@ -61,7 +61,7 @@ async function obstacleTo(
     `${name} isn't committed, and the merge would overwrite it — move it away or commit it first`;
   const ignored = await uncommittedInTheWay(repository, await addedNames(view, onto, after));
   if (ignored !== undefined) return notCommitted(ignored);
-  // Otherwise a file that was merely touched would count as edited.
+  // Otherwise a file whose time changed would count as edited.
   await askGit(repository, ["update-index", "-q", "--refresh"]);
   const variables = { GIT_ALTERNATE_OBJECT_DIRECTORIES: path.join(view.own, "objects") };
   const trial = ["read-tree", "--dry-run", "-m", "-u", onto, after];
@@ -82,8 +82,8 @@ async function addedNames(view: CommitView, onto: string, after: string): Promis
 }
 
 /**
- * A file of the operator that stands where a merge would write a new one. Git silently replaces those
- * that it ignores: his passwords and local data, for example.
+ * The operator's file at a path where the merge would create a new one. Git silently overwrites
+ * files that it ignores, which may hold passwords or local data.
  */
 async function uncommittedInTheWay(
   repository: string,
@@ -108,7 +108,7 @@ async function uncommittedInTheWay(
   return undefined;
 }
 
-/** The name itself, or a file where one of its folders would be; null when nothing is there. */
+/** The file itself, or a file in place of one of its folders. Null when the path is free. */
 async function firstInTheWay(
   name: string,
   look: (place: string) => Promise<Stats | null>,
@@ -125,11 +125,14 @@ async function firstInTheWay(
 interface MergedLane {
   /** The merge commit. */
   commit: string;
-  /** It holds exactly what the plan said. A hook or merge driver of the repository can change that. */
+  /**
+   * The merge commit contains exactly what was planned. The repository's hooks and merge drivers
+   * can change that.
+   */
   isAsPlanned: boolean;
 }
 
-/** Null: the branch held the lane's commit already. */
+/** Null when the branch already contained the lane's commit. */
 export async function mergeLane(
   { repository, into, commit }: LaneMerge,
   plan: MergePlan,
@@ -138,10 +141,10 @@ export async function mergeLane(
   const options: GitOptions = {
     variables,
     realHistory: true,
-    // Anybody can write them, and they can leave the merge without the lane's work.
+    // Anybody can write these options, which could make the merge leave out the lane's work.
     settings: {
       [`branch.${into}.mergeOptions`]: "",
-      // Git couldn't take back a merge beside a submodule that is at another commit.
+      // With a submodule at another commit, git couldn't undo the merge.
       "submodule.recurse": "false",
     },
   };
@@ -150,14 +153,14 @@ export async function mergeLane(
   const call = ["merge", ...whole, "--no-edit", "-m", message, commit];
   const answer = await askGit(repository, call, options);
   if (!answer.ok) {
-    // Hooks and the summary come after the commit, so the call can fail on a merge that landed.
+    // Hooks run after the commit, so git can report a failure although the merge is done.
     if (!(await isMergeOf(repository, before, commit))) {
       await abortMerge(repository, options);
       throw new Error(
         `promotion merge failed and was aborted${await restoredNote(repository)}: ${answer.said || answer.message}`,
       );
     }
-    // Git didn't get to forgetting that it was merging.
+    // Git was stopped before it could remove its notes about the merge.
     await askGit(repository, ["merge", "--quit"], options);
   }
   const after = required(await headCommit(repository));
@@ -171,8 +174,8 @@ export async function isMerging(repository: string): Promise<boolean> {
 }
 
 /**
- * Another git, an editor's for one, may hold the index. Git then remembers a merge that never began,
- * and the operator's next commit would pass for it without any of its files.
+ * Another program, such as an editor, may hold the index lock. Git then remembers a merge that
+ * never began, and the operator's next commit would be recorded as that merge, without its files.
  */
 async function abortMerge(repository: string, options: GitOptions): Promise<void> {
   const { ok } = await askGit(repository, ["merge", "--abort"], options);
@@ -193,7 +196,7 @@ async function restoredNote(repository: string): Promise<string> {
   }
 }
 
-/** Whether HEAD is a merge of the lane's commit onto the commit that was there before. */
+/** Whether HEAD is a merge of the lane's commit into the previous one. */
 async function isMergeOf(repository: string, before: string, commit: string): Promise<boolean> {
   const parentOf = async (place: 1 | 2) => orNull(await commitAt(repository, `HEAD^${place}`));
   return (await parentOf(1)) === before && (await parentOf(2)) === commit;

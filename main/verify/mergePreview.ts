@@ -17,23 +17,26 @@ import { ignoredNames } from "./commitRules.js";
 import { type CommitView, gitAt, markLeftOut, withCommitView } from "./copyView.js";
 
 /**
- * What a merge of a lane's commit would change in the branch that the operator has checked out. The
- * lane's diff, the scope policy, the record of its checks and the merge itself all ask here.
+ * What merging a lane's commit would change in the branch that the operator has checked out. The
+ * lane's diff, the scope policy, the record of its checks and the merge itself all use it.
  */
 export interface MergePreview {
-  /** The operator's branch; `HEAD` when he is on none. Null: the work is in no copy. */
+  /** The operator's branch; `HEAD` when none is checked out. Null when the work isn't in a copy. */
   into: string | null;
-  /** The last commit there. Null: there is none, and everything that the lane's commit holds counts. */
+  /**
+   * The branch's last commit. Null when it has none, so that the lane's whole commit counts as
+   * changed.
+   */
   onto: string | null;
-  /** What the branch holds before and after the merge. */
+  /** The content of the branch before and after the merge. */
   before: string;
   after: string;
   changes: NameStatusEntry[];
-  /** The files that git can't merge by itself: both sides changed the same lines. */
+  /** Files that git can't merge because both sides changed the same lines. */
   conflicts: string[];
   /**
-   * Files of the lane that are the same on the branch, and not in the operator's folder. Either he is
-   * editing them, or an agent moved his branch. They count as changed.
+   * Files that the lane and the branch have in common, but that differ in the operator's folder.
+   * Either he is editing them, or an agent moved his branch. They count as changed.
    */
   differing: string[];
 }
@@ -48,9 +51,9 @@ export async function previewMerge(view: CommitView): Promise<MergePreview> {
     return { into, onto, before, after: commit, changes, conflicts: [], differing: [] };
   }
   const settings = { ...view.checkout.merging, ...view.checkout.mergeDrivers };
-  // Git reads merge attributes from the folder that it runs in.
+  // Git reads merge attributes from the current folder.
   const options = { ...view.optionsAt(repository), settings };
-  // These names stand at the two sides of each conflict.
+  // Git writes these names at the two sides of each conflict.
   const [ours, theirs] = [`yours/${into}`, "the/agents"];
   const refs = `${onto} refs/${ours}\n${commit} refs/${theirs}\n`;
   await writeFile(path.join(view.own, "packed-refs"), refs);
@@ -58,19 +61,19 @@ export async function previewMerge(view: CommitView): Promise<MergePreview> {
   const { before, differing } = await withoutUnseenWork(view, repository, onto);
   const changes = await changesBetween(view, before, tree);
   const names = new Set(changes.flatMap(({ paths }) => paths));
-  // Of a binary file with a conflict, the tree holds the operator's version.
+  // For a binary file with a conflict, the merged tree contains the operator's version.
   const kept = conflicts.filter((name) => !names.has(name));
   changes.push(...kept.map((name): NameStatusEntry => ({ code: "M", paths: [name] })));
   return { into, onto, before, after: tree, changes, conflicts, differing };
 }
 
 export interface MergeConflict {
-  /** The operator's branch, or his commit when he is on none. */
+  /** The operator's branch, or his commit when none is checked out. */
   into: string;
   files: string[];
 }
 
-/** Null: a copy's work can be merged, as far as git can tell. */
+/** Null when a copy's work can be merged, as far as git can tell. */
 export async function conflictOfCopy(folder: string): Promise<MergeConflict | null> {
   const commit = orNull(await headCommit(folder));
   if (commit === null) return null;
@@ -80,13 +83,13 @@ export async function conflictOfCopy(folder: string): Promise<MergeConflict | nu
   return { into, files: preview.conflicts };
 }
 
-/** Git's id of the empty tree, by the length of its ids. */
+/** The id of git's empty tree, by the length of the repository's ids. */
 const EMPTY_TREES: Partial<Record<number, string>> = {
   40: "4b825dc642cb6eb9a060e54bf8d69288fbee4904",
   64: "6ef19b41225c5369f1c104d45d8d85efa9b057b53b14b4b9b939dd74decc5321",
 };
 
-/** Null before the first one. */
+/** Null when there is no commit yet. */
 async function lastCommitOf(repository: string): Promise<string | null> {
   const head = await headCommit(repository);
   return !head.ok && head.code === 1 ? null : required(head);
@@ -102,9 +105,10 @@ async function changesBetween(
 }
 
 /**
- * An agent can move the operator's branch to its own work, and a merge would then change nothing. So
- * what the branch shares with the lane counts as his only if his folder has it too: no agent writes
- * there. Everything else is put back as it was when the lane began.
+ * An agent can move the operator's branch to its own work, after which a merge would seem to change
+ * nothing. So files that the branch shares with the lane count as the operator's only if his folder
+ * contains them too, since agents don't write there. All others are compared with the state at the
+ * start of the lane.
  */
 async function withoutUnseenWork(
   view: CommitView,
@@ -135,7 +139,7 @@ async function withoutUnseenWork(
 
 const ABSENT = "000000";
 
-/** The names of entries that a folder doesn't hold in the same way. */
+/** The names of entries that are missing or different in a folder. */
 async function namesOtherwiseIn(
   folder: string,
   entries: readonly TrackedEntry[],
@@ -152,7 +156,7 @@ async function namesOtherwiseIn(
   const kept = entries
     .filter(({ mode, name }) => mode === ABSENT && existsSync(path.join(folder, name)))
     .map(({ name }) => name);
-  // He may keep for himself what the branch doesn't hold any more.
+  // The operator may keep files that the branch no longer contains.
   const ignored = await ignoredNames(git, kept);
   return [...changed, ...kept.filter((name) => !ignored.has(name))];
 }

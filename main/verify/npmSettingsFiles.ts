@@ -5,14 +5,16 @@ import { checkEnv } from "./checkLaunch.js";
 import { findCheckProgram } from "./checkProgram.js";
 import type { VerifyCheck } from "./verifyConfig.js";
 
-/** Where npm's user and global settings files lie for one check. They can name other programs. */
+/** Finds npm's user and global settings files for a check. They can make npm run other programs. */
 
-/** The keys of npm's settings files for one check; none for a check that doesn't read them. */
+/** The keys of npm's settings files for a check. Empty for a check that doesn't use npm. */
 export function npmSettingsKeys(check: VerifyCheck, runCopy: string): string[] {
   return npmSettingsKeysNow(check, runCopy, nodeOnPath(check, runCopy));
 }
 
-/** The same without a search: `node` is the program that the check would find, or null. */
+/**
+ * The same without searching for Node.js: `node` is the program that the check would find, or null.
+ */
 export function npmSettingsKeysNow(
   { command, env }: VerifyCheck,
   runCopy: string,
@@ -36,7 +38,7 @@ type NpmPlace = (typeof NPM_PLACES)[number];
 
 interface NpmSettingsContext {
   platform: NodeJS.Platform;
-  /** The person's home folder, for an environment that doesn't name it. */
+  /** The operator's home folder, in case the environment doesn't name it. */
   home: string;
   /** The `node` that the check would find. */
   node: string | null;
@@ -46,8 +48,8 @@ interface NpmSettingsContext {
 }
 
 /**
- * The keys of every settings file that npm could read. The command line wins over the environment,
- * but telling which file npm takes would mean to read its options exactly as it does.
+ * The keys of every settings file that npm might read. They aren't narrowed down to the one it will
+ * read, because that would require parsing its options exactly as it does.
  */
 export function npmConfigKeys(env: NodeJS.ProcessEnv, context: NpmSettingsContext): string[] {
   const windows = context.platform === "win32";
@@ -83,7 +85,7 @@ export function npmConfigKeys(env: NodeJS.ProcessEnv, context: NpmSettingsContex
   ]);
 }
 
-/** The settings files and prefixes that a command line gives npm, in order. */
+/** The settings files and prefixes in npm's command line, in order. */
 function npmCommandLinePlaces(
   commandArguments: readonly string[],
 ): { place: NpmPlace; value: string }[] {
@@ -107,7 +109,7 @@ function npmCommandLinePlaces(
   return places;
 }
 
-/** npm takes any shortening of an option, with any number of dashes. */
+/** npm accepts any abbreviation of an option, with any number of dashes. */
 function npmPlaceNamed(flag: string): NpmPlace | null {
   if (flag === "-C") return "prefix";
   const name = flag.replace(/^-+/, "").toLowerCase();
@@ -115,7 +117,7 @@ function npmPlaceNamed(flag: string): NpmPlace | null {
   return NPM_PLACES.find((place) => place.startsWith(name)) ?? null;
 }
 
-/** The last value that isn't empty, the name in any letter case. */
+/** The last non-empty value. Letter case in the name doesn't matter. */
 function lastEnv(env: NodeJS.ProcessEnv, name: string): string | undefined {
   const wanted = name.toLowerCase();
   return Object.entries(env).findLast(([key, value]) => value && key.toLowerCase() === wanted)?.[1];

@@ -4,7 +4,7 @@ import path from "node:path";
 import { pipeline } from "node:stream/promises";
 import { openRegularFile } from "../platform/regularFiles.js";
 
-/** Those of a folder's names of which another folder doesn't hold everything in the same bytes. */
+/** The names in a folder for which the other folder doesn't have identical content. */
 export async function onlyCopies(
   folder: string,
   other: string,
@@ -13,7 +13,7 @@ export async function onlyCopies(
   const only: string[] = [];
   for (const name of names) {
     const there = path.resolve(other, name);
-    // A link may lead into the very folder that is compared.
+    // A link could lead back into the folder that is being compared.
     const isPlain = (await realpath(path.dirname(there)).catch(() => "")) === path.dirname(there);
     if (!isPlain || !(await isSame(path.resolve(folder, name), there))) only.push(name);
   }

@@ -1,30 +1,33 @@
 import { createHash } from "node:crypto";
 import { StringDecoder } from "node:string_decoder";
 
-/** A patch as it is shown. */
+/** A patch in the form in which it is shown. */
 interface ShownPatch {
-  /** Each file from its beginning, in whole lines. */
+  /** Contains whole lines, and each file from its beginning. */
   text: string;
   isCut: boolean;
-  /** Of the whole patch. */
+  /** The hash of the whole patch. */
   sha256: string;
 }
 
 interface FilePatch {
   text: string;
   lines: number;
-  /** How many lines come after the text. */
+  /** How many lines were left out. */
   more: number;
 }
 
-/** Nobody scrolls further to get to the next file. */
+/** Nobody scrolls further than this to reach the next file. */
 const LINES_PER_FILE = 1000;
-/** What each file gets at least, in characters. With too many files for that, the last ones are left out. */
+/**
+ * The minimum for each file, in characters. If there are too many files for that, the last ones are
+ * left out.
+ */
 const LEAST_PER_FILE = 1000;
 
 /**
- * Takes git's patch in pieces, so that it can have any size, and keeps at most so many characters of
- * it. Each file is cut by itself, the longest ones first: a large one hides none of the others.
+ * Receives git's patch in pieces, so that it can have any size, and keeps at most `most`
+ * characters. The longest files are shortened first, so that a large one doesn't hide the others.
  */
 export function cutPatch(most: number) {
   const hash = createHash("sha256");
@@ -55,7 +58,7 @@ export function cutPatch(most: number) {
       shorten(file, perFile);
       kept += file.text.length;
     }
-    // Files that are still to come have no room any more.
+    // There is no room for the files that follow.
     if (kept > most) perFile = 0;
   };
 
@@ -69,7 +72,7 @@ export function cutPatch(most: number) {
         endLine();
         start = end + 1;
       }
-      // A longer line is left out anyway.
+      // A longer line wouldn't be shown anyway.
       if (line.length <= most) line += text.slice(start);
     },
     end(): ShownPatch {
@@ -89,7 +92,7 @@ export function cutPatch(most: number) {
   };
 }
 
-/** How much of each file fits when the short ones leave their share to the others. */
+/** The maximum length for each file, when short files leave their unused share to the others. */
 function fairShare(files: readonly FilePatch[], most: number): number {
   const lengths = files.map(({ text }) => text.length).sort((one, other) => one - other);
   let left = most;

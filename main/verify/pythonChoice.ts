@@ -2,7 +2,9 @@ import path from "node:path";
 import { findProgram } from "../platform/findProgram.js";
 import { runProgram } from "../platform/processes.js";
 
-/** Which command starts Python on Windows, where the one on PATH may be a mere placeholder. */
+/**
+ * Finds the command that starts Python on Windows, where the one on PATH may be a mere placeholder.
+ */
 
 export type ProbeAnswer = "ran" | "failed" | "no_answer";
 export type Probe = (program: string, programArguments: readonly string[]) => Promise<ProbeAnswer>;
@@ -10,7 +12,9 @@ export type Probe = (program: string, programArguments: readonly string[]) => Pr
 const PROBE_TIMEOUT_MS = 4000;
 const WINDOWS_PYTHON_CANDIDATES: readonly [string, ...string[]][] = [["python"], ["py", "-3"]];
 
-/** `found` is null when a candidate gave no answer in time: that doesn't mean it is missing. */
+/**
+ * `found` is null when a candidate didn't answer in time, which doesn't mean that it is missing.
+ */
 export async function choosePython(
   probe: Probe,
 ): Promise<{ command: string[]; found: boolean | null }> {
@@ -23,7 +27,7 @@ export async function choosePython(
   return { command: ["python"], found: answered ? false : null };
 }
 
-/** Starts a program briefly, in its own folder and never in the repository's. */
+/** Starts a program briefly, in its own folder and never in the repository. */
 export async function probeProgram(
   program: string,
   programArguments: readonly string[],

@@ -22,9 +22,9 @@ import { normalizeName, observeChanges } from "./worktreeChanges.js";
 
 /** The operator's rules for what an agent may change, from `.corvane/policy.json`. */
 export interface ScopePolicy {
-  /** When there are any, every changed name must match one. */
+  /** If there are any, every changed file must match one of them. */
   allowedPaths: string[];
-  /** Wins over `allowedPaths`. */
+  /** Takes precedence over `allowedPaths`. */
   deniedPaths: string[];
   allowedBranches: string[];
   maxChangedFiles: number | null;
@@ -33,8 +33,7 @@ export interface ScopePolicy {
 const POLICY_SCHEMA_VERSION = "corvane-policy.v1";
 
 /**
- * Judges what an isolated copy would change in the operator's branch against the copy's own policy
- * file.
+ * Compares what an isolated copy would change in the operator's branch with the copy's own policy.
  */
 export async function enforceWorkspacePolicy(
   workspace: string,
@@ -73,7 +72,7 @@ async function judgeCopy(
   const differing = merge.differing.map(normalizeName);
   if (violations.length === 0 || differing.length === 0) return { violations, count };
 
-  // Of these files nobody can say whose work they are.
+  // It isn't certain who changed the other files.
   const certain = files.filter((name) => !differing.includes(name));
   const certainCount = count - (files.length - certain.length);
   const proven = await violationsOf(policy, branch, certain, certainCount, { subjectOf });
@@ -86,7 +85,7 @@ async function judgeCopy(
   );
 }
 
-/** The outcome of a policy that couldn't be checked: neither a pass nor a violation. */
+/** The result when a policy couldn't be checked, which is neither a pass nor a violation. */
 export function policyNotChecked(workspace: string, reason: string): PolicyOutcome {
   return {
     schemaVersion: POLICY_SCHEMA_VERSION,
@@ -100,12 +99,12 @@ export function policyNotChecked(workspace: string, reason: string): PolicyOutco
   };
 }
 
-/** The patterns are an agent's to write, and can be made to fit many thousands of names slowly. */
+/** An agent can write these patterns so that matching thousands of names takes very long. */
 const JUDGING_LIMIT_MS = 30_000;
 
 interface JudgingOptions {
   limitMs?: number;
-  /** Begins the sentence about a name. */
+  /** Begins the sentence about a file. */
   subjectOf?: (name: string) => string;
 }
 
@@ -160,7 +159,7 @@ export function pathPattern(written: string): Pattern {
   const pattern = normalizeName(written.trim());
   const { length } = pattern;
   const matches = pathGlob(pattern);
-  // Like a rule of an ignore file: `*.pem` holds at any depth.
+  // As in an ignore list, `*.pem` matches at any depth.
   if (pattern.includes("/") || pattern.includes("**")) return { length, matches };
   return { length, matches: (name) => matches(name.slice(name.lastIndexOf("/") + 1)) };
 }
@@ -183,7 +182,7 @@ async function matchesAny(
 
 // The policy file
 
-/** The copy's policy; null when it has none. */
+/** The copy's policy, or null when it has none. */
 export async function loadPolicy(workspace: string, exam: Exam): Promise<ScopePolicy | null> {
   const file = examFilePath(workspace, "policy.json");
   let value: JsonValue;
@@ -211,7 +210,7 @@ function isCount(value: JsonValue): value is number {
   return Number.isInteger(value) && Number(value) >= 0;
 }
 
-/** The longest path that systems take. */
+/** The longest path that any system allows. */
 const PATTERN_MAX_LENGTH = 4096;
 
 function stringList(

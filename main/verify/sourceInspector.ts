@@ -4,9 +4,11 @@ import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import type { SourceInspection } from "../../common/verify/sourceScan.js";
 import { isMissing } from "../platform/heldFiles.js";
 
-/** A short look at a source that the operator named: can it be opened, and what does it look like? */
+/**
+ * A quick look at a source that the operator named: whether it can be opened, and what it contains.
+ */
 
-/** The files and folders whose presence says something, in the order of the signals. */
+/** Files and folders that reveal the kind of project, in the order in which they are reported. */
 const PRESENCE_SIGNALS: readonly { signal: string; names: string[] }[] = [
   { signal: "git repo", names: [".git"] },
   { signal: "node app", names: ["package.json"] },
@@ -15,7 +17,7 @@ const PRESENCE_SIGNALS: readonly { signal: string; names: string[] }[] = [
   { signal: "src folder", names: ["src"] },
 ];
 
-/** What the lower-cased path says. */
+/** Matched against the path in lower case. */
 const PATH_SIGNALS: readonly { signal: string; pattern: RegExp }[] = [
   { signal: "archive export", pattern: /\.(?:zip|tar|tgz|tar\.gz)$/ },
   { signal: "automation candidate", pattern: /\.(?:json|ya?ml)$/ },
@@ -23,7 +25,7 @@ const PATH_SIGNALS: readonly { signal: string; pattern: RegExp }[] = [
   { signal: "docs candidate", pattern: /\.(?:md|pdf|docx?|xlsx?)$/ },
 ];
 
-/** `target` is ignored for the kind `none` and otherwise not blank. */
+/** `target` is ignored for the kind `none`, and must not be blank otherwise. */
 export async function inspectSource(kind: string, target: string): Promise<SourceInspection> {
   if (kind === "none") {
     return {

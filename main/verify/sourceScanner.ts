@@ -12,7 +12,7 @@ import { currentBranch } from "../repository/git/currentBranch.js";
 import { tryGit } from "../repository/git/runner.js";
 import { topFolder } from "../repository/git/topFolder.js";
 
-/** Looks at the source that agents are to work on. It only reads. */
+/** Examines the source on which agents are to work. It only reads. */
 
 const IMPORTANT_FILES = [
   "package.json",
@@ -61,7 +61,7 @@ const NO_GIT: SourceGitState = {
   status: "unknown",
 };
 
-/** Never fails: what can't be found out is told in the answer. */
+/** Never rejects: what can't be found out is part of the answer. */
 export async function scanSource({
   kind,
   target,
@@ -134,7 +134,7 @@ async function readPackageJson(root: string): Promise<JsonObject> {
   return isJsonObject(value) ? value : {};
 }
 
-/** By the lock file at the folder's top. */
+/** Judged by the lock file at the top of the folder. */
 async function detectPackageManager(root: string): Promise<PackageManager> {
   const present = await existingOf(
     root,
@@ -152,7 +152,7 @@ function inferFrameworks(present: ReadonlySet<ImportantFile>, packageJson: JsonO
   ).map(({ label }) => label);
 }
 
-/** A slow or unmounted share must not hold the scan. */
+/** Keeps a slow or disconnected network share from blocking the scan. */
 const QUESTION = { timeLimitMs: 4000, atMost: 1024 * 1024 };
 
 async function readGit(root: string): Promise<SourceGitState> {

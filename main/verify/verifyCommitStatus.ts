@@ -6,12 +6,12 @@ import { isWorkTree } from "../repository/git/isWorkTree.js";
 import { askGit } from "../repository/git/runner.js";
 import { examFilePath } from "./examFiles.js";
 
-/** A slow or unmounted share must not hold the page. */
+/** Keeps a slow or disconnected network share from blocking the page. */
 export const BRIEF_GIT = { timeLimitMs: 4000, keepPart: true };
 
 const VERIFY_REL_GIT = ".corvane/verify.json";
 
-/** Whether the last commit holds the verify file as it is in the folder. Never fails. */
+/** Whether the last commit contains the verify file in its current form. Never rejects. */
 export async function readVerifyCommitStatus(root: string): Promise<VerifyCommitStatus> {
   try {
     return await commitStatus(root);
@@ -26,7 +26,8 @@ async function commitStatus(root: string): Promise<VerifyCommitStatus> {
   if (!inside.ok) return saysNoRepository(inside) ? "not_a_repository" : "unknown";
   if (!inside.value) return "not_a_repository";
 
-  // Every later question names this commit, so that one made meanwhile can't mix two answers.
+  // All later questions refer to this commit, so that a new commit in between can't mix up the
+  // answers.
   const head = await headCommit(root, BRIEF_GIT);
   if (!head.ok) return head.code === 1 ? "no_commit" : "unknown";
 
@@ -50,7 +51,7 @@ async function commitStatus(root: string): Promise<VerifyCommitStatus> {
     const [, mode, type, committedId] = entry;
     const isPlain = type === "blob" && (mode === "100644" || mode === "100755");
     if (status.value !== "" || !isPlain || !isFile) return "changed";
-    // No status is no proof: a flag in the index can hide an edit from it.
+    // An empty status isn't enough, because a flag in the index can hide an edit.
     const own = await ask("hash-object", "--", VERIFY_REL_GIT);
     if (!own.ok) return "unknown";
     return own.value.trim() === committedId ? "in_last_commit" : "changed";

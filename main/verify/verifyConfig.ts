@@ -4,10 +4,10 @@ import { errorCodeOf } from "../platform/heldFiles.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { examFilePath, examOf } from "./examFiles.js";
 
-/** One check of a repository's `.corvane/verify.json`. */
+/** One check from a repository's `.corvane/verify.json`. */
 export interface VerifyCheck {
   name: string;
-  /** The program and its arguments, never a shell's line. */
+  /** The program and its arguments. It never runs through a shell. */
   command: [string, ...string[]];
   timeoutMs: number;
   env: Record<string, string> | null;
@@ -18,7 +18,7 @@ const DEFAULT_TIMEOUT_MS = 300_000;
 const MAX_TIMEOUT_MS = 600_000;
 const MIN_TIMEOUT_MS = 1000;
 
-/** The checks that the folder's own verify file lists. Every refusal is a sentence for the operator. */
+/** Reads the checks from the folder's verify file. Every refusal is a sentence for the operator. */
 export async function loadVerifyConfig(
   workspace: string,
   exam = examOf(workspace),

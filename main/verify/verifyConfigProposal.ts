@@ -20,8 +20,8 @@ import { BRIEF_GIT, readVerifyCommitStatus } from "./verifyCommitStatus.js";
 import { VERIFY_CONFIG_SCHEMA_VERSION } from "./verifyConfig.js";
 
 /**
- * Proposes the checks of a repository from its own files, and writes them where isolated copies read
- * them. It never commits.
+ * Proposes checks for a repository based on its files, and writes them to the file that isolated
+ * copies read. It never commits.
  */
 
 export async function proposeVerifyConfig(
@@ -55,8 +55,9 @@ export async function proposeVerifyConfig(
 }
 
 /**
- * The folder from which runs read the file: a repository's top, also for a folder inside it. A git
- * that gave no answer must not be taken for "no repository", or the file would land where no run looks.
+ * The folder from which runs read the file: the top of the repository, if the folder is in one. If
+ * git fails, that must not count as "no repository", or the file would be written where no run
+ * reads it.
  */
 async function resolveChecksRoot(folder: string): Promise<string> {
   const answer = await topFolder(folder, BRIEF_GIT);
@@ -121,7 +122,9 @@ async function detectProjectMarkers(root: string): Promise<ProjectMarkers> {
   return { python, uvLock: python && uvLock, go, rust, cargoLock: rust && cargoLock };
 }
 
-/** None of these commands changes a tracked file, which would count as the agent's work. */
+/**
+ * None of these commands may change a tracked file, because that would count as the agent's work.
+ */
 function checksOfProject(project: ProjectMarkers, python: readonly string[]): ProposedCheck[] {
   const checks: ProposedCheck[] = [];
   if (project.python) {
@@ -154,7 +157,9 @@ function verifyConfigExists(root: string): Promise<boolean> {
   );
 }
 
-/** Proposes anew and writes that: nothing that a page sent ever reaches the file. */
+/**
+ * Creates the proposal again before writing it, so that the page can't put anything into the file.
+ */
 export async function writeProposedVerifyConfig(
   folder: string,
   overwrite: boolean,
@@ -191,7 +196,10 @@ export async function writeVerifyConfig(
     : { written: false, path: file, reason: "exists" };
 }
 
-/** A link planted in place of the folder or the file would carry the write out of the repository. */
+/**
+ * Prevents a link in place of the folder or the file from redirecting the write out of the
+ * repository.
+ */
 async function assertContainedWrite(workspacePath: string, file: string): Promise<void> {
   const folder = path.dirname(file);
   const status = await linkStatus(folder);

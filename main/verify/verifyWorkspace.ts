@@ -36,22 +36,22 @@ export type CheckInputsBasis =
   | {
       kind: "pinned";
       pinned: CheckInputRecord;
-      /** The commit at which the lane began; null when that isn't known. */
+      /** The commit at which the lane began, or null when it isn't known. */
       laneStart: string | null;
     }
-  /** The start noted them in a form that this program doesn't read. */
+  /** The recorded inputs have a form that this version can't read. */
   | { kind: "unusable" }
   | { kind: "not_noted"; detail: string };
 
 export interface VerifyOptions {
   checkInputs?: CheckInputsBasis;
-  /** Default: the exam as it is now. */
+  /** Default: the exam files as they are now. */
   exam?: Exam;
 }
 
 /**
- * Runs the checks of a folder's own verify file one after another, since they often share caches and
- * ports. It writes nothing. Quitting ends it with a `ChecksStoppedError`.
+ * Runs the checks of a folder's own verify file. They run one after another, since they often share
+ * caches and ports. Writes nothing. If the application quits, it throws a `ChecksStoppedError`.
  */
 export async function verifyWorkspace(
   workspacePath: string,
@@ -60,7 +60,7 @@ export async function verifyWorkspace(
   await requireWorkspace(workspacePath);
   const configured = await loadVerifyConfig(workspacePath, exam);
   const comparing = basis && basis.kind !== "not_noted" ? basis : null;
-  // npm puts the folders above the real path on PATH, not those above a link.
+  // npm adds the folders above the real path to PATH, not those above a link.
   const runCopy = comparing
     ? await realpath(workspacePath).catch(() => path.resolve(workspacePath))
     : workspacePath;
@@ -106,10 +106,12 @@ export function checkInputsStatus(
   return { status: "not_noted", detail, caveats: [...caveats, notNotedCaveat(detail)] };
 }
 
-/** Storage that stops answering must not hold a verification for ever. */
+/** Keeps storage that doesn't respond from blocking a verification forever. */
 const INPUT_READING_MS = 60_000;
 
-/** Runs a check unless something that picks its program changed, or may have, since the start. */
+/**
+ * Runs a check, unless an input that decides which program it runs has changed or may have changed.
+ */
 async function runCheckAgainstInputs(
   runCopy: string,
   check: VerifyCheck,
@@ -156,8 +158,8 @@ async function runCheckAgainstInputs(
 }
 
 /**
- * The check's own program when an install brought it: a fresh copy lacks whatever git ignores. Only
- * the ignore lists from before the agent's work count.
+ * The check's own program, if it was installed since the start. That is expected, because a fresh
+ * copy lacks all ignored files. Only ignore lists from before the agent's work count.
  */
 async function installedPrograms(
   runCopy: string,
@@ -178,8 +180,8 @@ async function installedPrograms(
 const TRACKED_GIT = { timeLimitMs: 10_000, atMost: 1024 * 1024 };
 
 /**
- * The keys of files whose every edit shows in git's status. When git can't tell there are none, so
- * that each difference refuses its check.
+ * The keys of files for which git reports every change. Empty when git can't tell, so that any
+ * difference stops its check.
  */
 async function trackedInRunCopy(runCopy: string, keys: readonly string[]): Promise<string[]> {
   if (keys.length === 0) return [];

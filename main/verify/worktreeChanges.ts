@@ -4,14 +4,14 @@ import { type CopyAtCommit, withCopyView } from "./copyView.js";
 import { type MergePreview, previewMerge } from "./mergePreview.js";
 
 /**
- * Which files of the operator's branch an isolated copy would change: by a merge of its commit, and by
- * what it holds beyond that.
+ * Lists the files of the operator's branch that an isolated copy would change, both through a merge
+ * of its commit and through its uncommitted changes.
  */
 
 export interface ObservedChanges {
-  /** Every changed name, both names of a rename included, sorted by code unit. */
+  /** Every changed name, including both names of a renamed file, sorted by code unit. */
   files: string[];
-  /** How many files changed; a renamed one counts once. */
+  /** The number of changed files. A renamed file counts once. */
   count: number;
 }
 
@@ -27,7 +27,7 @@ export async function observeChanges(copy: CopyAtCommit): Promise<CopyChanges> {
   });
 }
 
-/** A name as patterns and lists see it. Blanks at its ends belong to it. */
+/** Converts a name to the form that patterns match. Blanks at its ends are kept. */
 export function normalizeName(name: string): string {
   const slashed = name.includes("\\") ? name.replaceAll("\\", "/") : name;
   let start = 0;
@@ -36,7 +36,7 @@ export function normalizeName(name: string): string {
   return slashed.slice(start);
 }
 
-/** The operator's own files, which never count as an agent's. */
+/** Files that belong to the operator and never count as the agent's work. */
 function isControlPlane(name: string): boolean {
   return name === ".corvane" || name.startsWith(".corvane/");
 }
@@ -47,14 +47,14 @@ const COMMITTED = 0;
 const INDEX = 1;
 const WORK_TREE = 2;
 
-/** Where a name's file went, if anywhere. Few names have one. */
+/** Where a file was moved or copied to. Few files have an entry. */
 interface Moves {
   renamed: { at: number; to: string } | null;
   copies: string[];
 }
 
 interface History {
-  /** The last stage (committed, index, work tree) at which each name changed in its own right. */
+  /** The last stage (committed, index, work tree) at which each file itself changed. */
   changedAt: Map<string, number>;
   moves: Map<string, Moves>;
 }
@@ -65,7 +65,8 @@ export function readChanges(
 ): ObservedChanges {
   const changedAt = new Map<string, number>();
   const moves = new Map<string, Moves>();
-  // There can be a hundred thousand of them, and their history matters only beside a move.
+  // There can be a hundred thousand untracked files, so their history is kept only if something was
+  // moved.
   const untracked: string[] = [];
   const changed = (name: string, stage: number) => {
     if (stage > (changedAt.get(name) ?? -1)) changedAt.set(name, stage);
@@ -109,7 +110,7 @@ export function readChanges(
   return { files, count: new Set(finalNames).size };
 }
 
-/** The name under which a file is counted: the last one it got, as far as that is listed. */
+/** The name under which a file is counted, which is the last listed one that it got. */
 function finalName(start: string, history: History, listed: ReadonlySet<string>): string {
   let name = nextName(start, history);
   if (name === undefined) return start;
@@ -127,6 +128,6 @@ function nextName(name: string, { changedAt, moves }: History): string | undefin
   const { renamed, copies } = moves.get(name) ?? {};
   const changed = changedAt.get(name) ?? -1;
   if (renamed) return renamed.at > changed ? renamed.to : undefined;
-  // The source of a copy, itself unchanged.
+  // The unchanged source of a copy.
   return changed === -1 ? copies?.toSorted()[0] : undefined;
 }

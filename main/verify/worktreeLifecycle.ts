@@ -5,20 +5,23 @@ import { isPathInside } from "../platform/paths.js";
 import { ownBootedAtMs } from "../platform/processFacts.js";
 import { readRegularFile, readRegularFileUpTo } from "../platform/regularFiles.js";
 
-/** How isolated copies are marked as ours. */
+/** How Ostrand marks the isolated copies that it made. */
 
-/** Whether a path lies in a folder, or is it, by their texts alone. */
+/** Whether a path is a folder or lies inside it. Compares the paths only. */
 export function isInsideDir(candidate: string, folder: string): boolean {
   return isPathInside(path.resolve(candidate), path.resolve(folder), { dottedNames: false });
 }
 
-/** Where git keeps the records of a work tree alone, and those that all of a repository share. */
+/** The git folder of one work tree, and the one that all work trees of the repository share. */
 interface GitFolders {
   own: string;
   common: string;
 }
 
-/** Read from the files, since a setting can make git name others. Fails when there are none. */
+/**
+ * Read from the files, because a setting can make git name other folders. Rejects when there are
+ * none.
+ */
 export async function gitFoldersOf(top: string): Promise<GitFolders> {
   const entry = path.join(top, ".git");
   if ((await stat(entry)).isDirectory()) return { own: entry, common: entry };
@@ -48,15 +51,16 @@ export interface WorktreeOwnershipMarker {
   createdAtMs: number;
   /** The commit at which the lane began. Absent in older markers. */
   startCommit?: string;
-  /** When a task was last started in a copy that was there already. */
+  /** When a task was last started in an existing copy. */
   startedAtMs?: number;
-  /** The board whose task is worked on there. */
+  /** The board to which the copy's task belongs. */
   board?: string;
 }
 
 /**
- * Marks a copy as made by this program. The marker lies among git's records: in the copy itself it
- * would count as a file of the agent. Without one the copy is merely never reclaimed.
+ * Marks a copy as made by this application. The marker is stored in the git folder, because a file
+ * in the copy would count as the agent's. A copy without a marker works too but is never cleaned
+ * up.
  */
 export async function markWorktreeOwned(
   worktree: string,
@@ -84,7 +88,7 @@ export async function markWorktreeOwned(
   }
 }
 
-/** Notes a further start in a copy of ours, which is therefore in use again. Never fails. */
+/** Records that a marked copy is in use again. Never rejects. */
 export async function renewOwnership(worktree: string): Promise<void> {
   const owner = { ownerPid: process.pid, ownerBootedAtMs: ownBootedAtMs() };
   await changeMarker(worktree, { ...owner, startedAtMs: Date.now() });
@@ -94,7 +98,7 @@ export async function boardOfCopy(worktree: string): Promise<string | undefined>
   return (await markerOf(worktree))?.board;
 }
 
-/** Never fails: a copy without a marker of ours belongs to nobody. */
+/** Records the board of a marked copy; other copies are left alone. Never rejects. */
 export async function noteBoardOfCopy(worktree: string, board: string): Promise<void> {
   await changeMarker(worktree, { board });
 }

@@ -30,13 +30,16 @@ import {
 } from "./worktreeLifecycle.js";
 
 /**
- * Decides which isolated copies may be removed, and removes exactly those. A copy that can't be proven
- * to be ours, or that may hold work that exists nowhere else, is spared.
+ * Decides which isolated copies may be removed, and removes them. A copy is kept unless Ostrand
+ * certainly made it and no work in it could be lost.
  */
 
 const HOUR_MS = 3_600_000;
 const WORKTREE_IDLE_GRACE_MS = 24 * HOUR_MS;
-/** Adding a worktree of a large repository takes a while, and the marker is written after it. */
+/**
+ * Allows for the time that git needs to create a large copy, since the marker is written
+ * afterwards.
+ */
 const OWNERSHIP_LOOKBEHIND_MS = 15 * 60_000;
 const OWNERSHIP_LOOKAHEAD_MS = 5 * 60_000;
 
@@ -58,11 +61,11 @@ type SparingRule =
 interface ReclaimOptions {
   now?: number;
   graceMs?: number;
-  /** Where runs of this program work, for systems that don't tell where a process works. */
+  /** The folders of active runs, for systems that can't tell in which folder a process works. */
   liveWorkspaces?: readonly string[];
 }
 
-/** Judges every worktree of a repository. Changes nothing and never fails. */
+/** Judges every worktree of a repository. Changes nothing and never rejects. */
 export async function planWorktreeReclaim(
   repositoryPath: string,
   { now = Date.now(), graceMs = WORKTREE_IDLE_GRACE_MS, liveWorkspaces = [] }: ReclaimOptions = {},
@@ -85,7 +88,7 @@ export async function planWorktreeReclaim(
   return { repo, root, ok: true, entries };
 }
 
-/** Removes what the plan calls reclaimable. Git is never forced. */
+/** Removes the copies that the plan allows. Git's `--force` is never used. */
 export async function reclaimWorktrees(
   repositoryPath: string,
   options: ReclaimOptions & { plan?: WorktreeReclaimPlan } = {},
@@ -107,7 +110,7 @@ export async function reclaimWorktrees(
   return { repo, root, ok, removed, spared: entries.filter((each) => each.class === "spared") };
 }
 
-/** Null when the worktree was removed, else why not. */
+/** Null when the copy was removed, otherwise the reason why not. */
 async function removeWorktree(
   repo: string,
   entry: WorktreeReclaimEntry,
@@ -140,14 +143,16 @@ async function removeWorktree(
 interface JudgingContext {
   repo: string;
   root: string;
-  /** Where git keeps the worktree's own records. */
+  /** Git's own folder for the worktree. */
   adminFolder: string | undefined;
   now: number;
   graceMs: number;
   liveWorkspaces: readonly string[];
 }
 
-/** The first rule that applies decides. Whatever protects comes before anything that reclaims. */
+/**
+ * The first rule that applies decides. Rules that protect a copy come before those that release it.
+ */
 async function judge(
   registration: WorktreeRegistration,
   context: JudgingContext,
@@ -271,7 +276,7 @@ async function strangerByMarker(
     ];
   }
   if (prunable) return null;
-  // Git writes this file when it adds the worktree, and never again.
+  // Git writes this file once, when it creates the worktree.
   const added = await stat(path.join(adminFolder, "gitdir")).then(
     ({ mtimeMs }) => mtimeMs,
     () => Number.NaN,
@@ -287,7 +292,7 @@ async function strangerByMarker(
   ];
 }
 
-/** What keeps even an old and clean copy from being removed; null when nothing does. */
+/** Why even an old copy without changes must stay, or null. */
 async function occupation(
   folder: string,
   liveWorkspaces: readonly string[],
@@ -315,8 +320,8 @@ function ownerMayLive({ ownerPid, ownerBootedAtMs }: WorktreeOwnershipMarker): b
 }
 
 /**
- * The names of work that no commit holds. What git ignores only since the lane began counts too, until
- * the operator's own folder has the same. Null when git can't tell.
+ * Names of work that no commit contains, or null when git can't tell. Files that are ignored only
+ * since the lane began count too, unless the operator's own folder has the same ones.
  */
 async function dirtyEntries(folder: string, repo: string): Promise<string[] | null> {
   try {
@@ -336,7 +341,7 @@ async function dirtyEntries(folder: string, repo: string): Promise<string[] | nu
 }
 
 async function committedAt(worktree: string): Promise<number> {
-  // A setting can put what git thinks of the commit's signature in front of the time.
+  // A setting could make git print the commit's signature before the time.
   const question = ["log", "-1", "--no-show-signature", "--format=%cI", "HEAD"];
   const answer = await tryGit(worktree, question);
   const time = Date.parse(answer?.trim() ?? "");
@@ -344,8 +349,8 @@ async function committedAt(worktree: string): Promise<number> {
 }
 
 /**
- * Git's own records of each worktree, read from the repository's side: the folder of a worktree may be
- * gone while its records are still there.
+ * Finds git's own folder for each worktree from the side of the repository, because a worktree's
+ * folder may be gone while git still lists it.
  */
 async function adminDirsByWorktreePath(repo: string): Promise<Map<string, string>> {
   const found = new Map<string, string>();
@@ -356,7 +361,7 @@ async function adminDirsByWorktreePath(repo: string): Promise<Map<string, string
     const folder = path.join(records, name);
     const text = await readRegularFile(path.join(folder, "gitdir"), "utf8").catch(() => "");
     const gitFile = printedPath(text);
-    // Newer versions of git can be set to write it relative to this folder.
+    // Newer versions of git may write a path relative to this folder.
     if (gitFile) found.set(normalizedPath(path.dirname(path.resolve(folder, gitFile))), folder);
   }
   return found;

@@ -21,31 +21,38 @@ export type AcceptGateVerdict =
   | {
       green: true;
       reason: "";
-      /** The passing verification. */
+      /** The id of the passing verification. */
       recordId?: string;
       recordAt?: string;
-      /** The pinned copy. */
+      /** The copy that the lane's dispatch names. */
       workspace: string;
-      /** The commit that the checks graded. */
+      /** The commit that the checks ran on. */
       verifiedHead: string;
-      /** What a merge of that commit would have changed then. */
+      /** What merging that commit would have changed at the time. */
       verifiedMerge?: MergeNote;
     };
 
 export interface GateOptions {
-  /** The copy that the caller believes holds the work. It narrows the choice and is never trusted. */
+  /**
+   * The copy that the caller believes to hold the work. It only narrows the search and is never
+   * trusted.
+   */
   claimedWorkspace?: string;
-  /** The lane's agent, by registry id. */
+  /** The lane's agent, by its id in the agent list. */
   agentId?: string;
   /** The commit that the caller is about to merge. Default: the one that a merge would take now. */
   laneHead?: string;
-  /** Whoever holds the append lock passes the plain walk. Default: a second look under the lock. */
+  /**
+   * A caller that already holds the append lock must pass the plain walk. The default may take the
+   * lock itself.
+   */
   walk?: (eventPath: string) => Promise<AnchoredEventChainWalk>;
 }
 
 /**
- * Whether the validated record shows a lane's current work as verified. The first reason against it
- * is the answer. Order on the record is the only time that counts. Writes nothing.
+ * Whether the validated record shows that a lane's current work passed its checks. Answers with the
+ * first reason against it. "Newer" always means later on the record; clock times aren't used.
+ * Writes nothing.
  */
 export async function resolveChainAcceptGate(
   boardFolderPath: string,
@@ -90,17 +97,17 @@ export async function resolveChainAcceptGate(
   }
 }
 
-/** A reason against the pass; it never leaves this module. */
+/** Carries a reason against the pass to the function above, which catches it. */
 class GateRefusal extends Error {}
 
 function refuse(reason: string): never {
   throw new GateRefusal(reason);
 }
 
-/** The dispatch that opened the lane's current assignment. */
+/** The dispatch that began the lane's current assignment. */
 interface CurrentDispatch {
   taskId: string;
-  /** As a registry id or slug. */
+  /** The agent's id or slug. */
   agent: string;
   position: number;
   pin: JsonObject;
@@ -174,7 +181,7 @@ function currentDispatch(
   return { ...dispatch, workspace };
 }
 
-/** The newest verification of the copy, if it passed and nothing came after it. */
+/** The newest verification of the copy, if it passed and is still up to date. */
 function passingVerify(
   chained: readonly BoardEventRecord[],
   { taskId, agent, position, workspace }: CurrentDispatch,
@@ -187,7 +194,7 @@ function passingVerify(
   );
   const verify = chained[newest];
   if (!verify) refuse("no verification has been recorded for the dispatched sandbox");
-  // A copy is used again, so an older pass says nothing about the new round.
+  // Copies are reused, so a pass from before the newest dispatch says nothing about the new work.
   if (newest + 1 < position) {
     refuse(
       "the newest verification predates the newest dispatch for this lane - re-run the checks",
@@ -208,7 +215,7 @@ function passingVerify(
   return verify;
 }
 
-/** In the order in which they are judged. */
+/** In the order in which the reasons are checked. */
 const VERIFY_REASONS: [keyof typeof VERIFY_FAULTS, (verify: BoardEventRecord) => string][] = [
   ["uncounted", () => "the newest verify record predates check counting — re-run the checks"],
   ["noChecks", () => "the exam ran zero checks — nothing was executed"],
@@ -236,7 +243,7 @@ const VERIFY_REASONS: [keyof typeof VERIFY_FAULTS, (verify: BoardEventRecord) =>
   ],
 ];
 
-/** The commit that the declared adversary found safe; undefined when no review is required. */
+/** The commit that the adversarial review found safe; undefined when no review is required. */
 function reviewedHead(chained: readonly BoardEventRecord[], laneId: string): string | undefined {
   const arming = evaluateGauntletArming(chained);
   if (!arming.valid) {
@@ -282,7 +289,10 @@ function reviewedHead(chained: readonly BoardEventRecord[], laneId: string): str
   return verdict.reviewedHead;
 }
 
-/** Where the lane's branch is now; undefined when its copy is gone, and the record alone decides. */
+/**
+ * The last commit of the lane's branch. Undefined when the copy is gone; then the record alone
+ * decides.
+ */
 async function commitToMerge({ workspace, pin }: CurrentDispatch): Promise<string | undefined> {
   const branch = textOf(pin.sandboxBranch);
   if (branch === undefined || !(await pathPresent(workspace))) return undefined;
@@ -291,7 +301,7 @@ async function commitToMerge({ workspace, pin }: CurrentDispatch): Promise<strin
   return head.value;
 }
 
-/** The commit that the checks saw, if a merge would take this very one. */
+/** The commit that the checks ran on, provided that a merge would take the same one. */
 function gradedHead(
   { workspaceHead, workspaceClean, offBranch }: BoardEventRecord,
   laneHead: string | undefined,

@@ -13,20 +13,23 @@ import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 import { returningAgent } from "../returns/laneReturn.js";
 
-/** The work that the operator took of one task. */
+/** The accepted work of one task. */
 interface TakenWork extends AcceptedTask {
-  /** The agents, as slugs, whose next return is new work. What others say of the task is a note. */
+  /**
+   * Slugs of the agents whose next return counts as new work. What other agents write on the task
+   * is only a note.
+   */
   awaited: Set<string>;
 }
 
 /**
- * The tasks whose work the operator has taken, by id. Every agent can write a packet, so only the
- * validated record says so.
+ * The tasks whose work the operator accepted, by id. This comes from the validated record, because
+ * every agent can write to a packet.
  */
 export const acceptedTasksOf = rememberedWithWalk(
   (records: readonly BoardEventRecord[]): ReadonlyMap<string, AcceptedTask> => {
     const taken = new Map<string, TakenWork>();
-    /** The agents that had each task, as slugs. */
+    /** The slugs of all agents that had each task. */
     const sentTo = new Map<string, Set<string>>();
     records.forEach((record, index) => {
       const { taskId } = record;
@@ -72,8 +75,9 @@ export const acceptedTasksOf = rememberedWithWalk(
 );
 
 /**
- * How to read a packet so that its State counts: one that claims an accept which isn't on the record
- * is a return that nobody has looked at. While the record can't be trusted, the packet's word stands.
+ * Returns a function that corrects a packet's State: a packet that claims an acceptance which isn't
+ * on the record is read as an unreviewed return. While the record can't be trusted, the packet is
+ * read as written.
  */
 export async function packetAsRecorded(
   packet: string,

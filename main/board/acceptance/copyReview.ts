@@ -10,7 +10,7 @@ import { canonicalTaskId } from "../lanes/fields.js";
 import { requestObject } from "../packets/packetRequest.js";
 import { findPinnedDispatch, originOf, type PinnedDispatchLookup } from "./pinnedDispatch.js";
 
-/** What an agent did in its copy, for the operator's eyes. Nothing here is recorded. */
+/** Shows the operator what an agent did in its copy. Nothing here is recorded. */
 
 const ENFORCE = "enforceReturnedPacketPolicy";
 
@@ -25,14 +25,14 @@ export async function enforceReturnedPacketPolicy(input: unknown): Promise<Polic
     throw new Error(`${ENFORCE}: workspacePath must be absolute`);
   }
   const lookup = await lookUpLane(input);
-  // A pass that rests on a start which nobody can be sure of would be none.
+  // Without a reliable start of the lane, a passed policy check would mean nothing.
   if (lookup?.kind === "none" && lookup.result.status === "pin_unverifiable") {
     return policyNotChecked(workspacePath, lookup.result.details.join("; "));
   }
   return await enforceWorkspacePolicy(workspacePath, lookup && originOf(lookup));
 }
 
-/** null: the request names no board and task. */
+/** Null when the request names no board and task. */
 async function lookUpLane(input: unknown): Promise<PinnedDispatchLookup | null> {
   const { workspacePath, boardFolderPath, taskId } = isJsonObject(input) ? input : {};
   if (typeof workspacePath !== "string" || !path.isAbsolute(workspacePath)) return null;

@@ -13,7 +13,7 @@ import { previewMerge } from "../../verify/mergePreview.js";
 import { type MergeNote, noteOfMerge } from "./mergeNote.js";
 import { originOf, type PinnedDispatchLookup, resolveExamPin } from "./pinnedDispatch.js";
 
-/** A copy at one moment: its exam, and its commit when git could tell. */
+/** The state of a copy at one moment: its exam, and its commit if git could tell. */
 interface GradedWork {
   exam: ExamPinGrade;
   commit: FoundCommit | undefined;
@@ -21,21 +21,21 @@ interface GradedWork {
 
 interface FoundCommit {
   head: string;
-  /** The names of what the copy holds otherwise than the commit, or besides it. */
+  /** Files that differ from the commit or aren't in it. */
   beyond: string[];
-  /** Those of them that the agent's own git leaves out of a commit. */
+  /** Those of them that git ignores in the copy. */
   ignored: string[];
-  /** What only the agent's own ignore rules leave out. */
+  /** Files that only the agent's own ignore rules exclude. */
   leftOut: string[];
   /** When each file of the commit was last changed. */
   changeTimes: ReadonlyMap<string, number>;
-  /** Only after the checks, as is the rest. */
+  /** This and the next member are set only after the checks ran. */
   merge: MergeNote | undefined;
-  /** The commit isn't on the lane's branch: a sentence without its full stop. */
+  /** Says that the commit isn't on the lane's branch. A sentence without its full stop. */
   offBranch: string | undefined;
 }
 
-/** `isAfterwards`: the checks ran by now. */
+/** Pass `isAfterwards` once the checks have run. */
 export async function readGradedWork(
   workspace: string,
   lookup: PinnedDispatchLookup,
@@ -72,7 +72,7 @@ async function readFoundCommit(
   });
 }
 
-/** Agents like to make a branch of their own, and a merge takes the lane's. */
+/** Agents often create a branch of their own, but a merge takes the lane's branch. */
 async function offBranchText(
   folder: string,
   head: string,
@@ -90,18 +90,18 @@ async function offBranchText(
   return `the work is on ${place}; a merge takes ${laneBranch} — ${advice}`;
 }
 
-/** What checks have graded. */
+/** What the checks were run on. */
 export interface Graded {
   exam: ExamPinGrade;
-  /** undefined: git couldn't tell. */
+  /** Undefined when git couldn't tell. */
   commit: (Pick<FoundCommit, "head" | "merge" | "offBranch"> & { clean: boolean }) | undefined;
-  /** Why a merge of the commit would not be what the checks saw. */
+  /** Reasons why merging the commit could bring in something that the checks didn't see. */
   caveats: string[];
 }
 
 /**
- * What checks have graded, from the copy as they found it and as they left it. An agent may still be
- * at work there, and a commit that came while they ran has not been checked.
+ * Combines the state of the copy before and after the checks. An agent may still be working there,
+ * and a commit made during the checks wasn't checked.
  */
 export function gradedThroughout(found: GradedWork, left: GradedWork): Graded {
   const exam = found.exam.status === "intact" ? left.exam : found.exam;

@@ -2,26 +2,26 @@ import { isTextList, type JsonValue, membersOf } from "../../../common/lib/json.
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import type { MergePreview } from "../../verify/mergePreview.js";
 
-/** What a merge of the checked work would have changed, as the `merge` of a verify record. */
+/** What merging the checked work would have changed. Stored as `merge` in a verify record. */
 export interface MergeNote {
-  /** The operator's branch, and its last commit then. */
+  /** The operator's branch, and its last commit at the time. */
   into: string;
   onto: string;
-  /** Both names of a renamed file. Null: too many to note. */
+  /** Includes both names of a renamed file. Null when there were too many files to store. */
   files: string[] | null;
 }
 
-/** Each read of the board reads all of its record. */
+/** The limit keeps records small, because every read of a board reads its whole record. */
 const NOTED_FILES = 500;
 
-/** undefined: there was no branch to merge into. */
+/** Undefined when there was no branch to merge into. */
 export function noteOfMerge({ into, onto, changes }: MergePreview): MergeNote | undefined {
   if (into === null || onto === null) return undefined;
   const files = namesIn(changes);
   return { into, onto, files: files.length > NOTED_FILES ? null : files };
 }
 
-/** undefined: the record is of an earlier version, which noted none. */
+/** Undefined for records of an earlier version, which stored no such note. */
 export function mergeNoteOf(value: JsonValue | undefined): MergeNote | undefined {
   const { into, onto, files } = membersOf(value);
   const isNoted = typeof into === "string" && typeof onto === "string";
@@ -29,8 +29,8 @@ export function mergeNoteOf(value: JsonValue | undefined): MergeNote | undefined
 }
 
 /**
- * What speaks against a merge that the checks have seen on another commit of the operator's; undefined
- * when it would change no other files than then.
+ * The operator's branch has moved since the checks. Returns the reason why their result no longer
+ * applies, or undefined if the merge would still change no other files.
  */
 export function reasonAgainstOtherMerge(
   noted: MergeNote | undefined,

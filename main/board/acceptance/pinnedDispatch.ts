@@ -12,7 +12,7 @@ import { readConfigHashes } from "../../verify/examPin.js";
 import type { CheckInputsBasis } from "../../verify/verifyWorkspace.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 
-/** The dispatch whose pin names a copy, or the grade that says why there is none. */
+/** The dispatch that belongs to a copy, or the reason why none can be used. */
 export type PinnedDispatchLookup =
   | {
       kind: "match";
@@ -20,7 +20,7 @@ export type PinnedDispatchLookup =
       exam: ExamConfigHashes;
       checkInputs: JsonValue | undefined;
       realWorkspace: string;
-      /** The one that a merge takes; null when none was pinned. */
+      /** The branch that a merge takes; null when the dispatch recorded none. */
       branch: string | null;
       origin: LaneOrigin;
     }
@@ -29,8 +29,8 @@ export type PinnedDispatchLookup =
 type NoPinStatus = "unpinned" | "workspace_mismatch" | "pin_unverifiable";
 
 /**
- * The newest dispatch into this copy: sent out again, a copy is pinned anew. The copy decides, since
- * each agent has its own. Whoever holds the append lock passes the plain walk.
+ * Finds the newest dispatch that used this copy. The search goes by copy, since every agent has its
+ * own. A caller that already holds the append lock must pass the plain walk.
  */
 export async function findPinnedDispatch(
   eventPath: string,
@@ -95,7 +95,7 @@ function textOrNull(value: JsonValue | undefined): string | null {
   return typeof value === "string" ? value : null;
 }
 
-/** null: the record doesn't name the copy, or can't be trusted. */
+/** Null when the record doesn't name the copy or can't be trusted. */
 export function originOf(lookup: PinnedDispatchLookup): LaneOrigin | null {
   return lookup.kind === "match" ? lookup.origin : null;
 }
@@ -109,7 +109,7 @@ export function brokenLineOf({ valid, brokenAt }: AnchoredEventChainWalk): strin
   return valid || brokenAt === null ? "?" : String(brokenAt);
 }
 
-/** undefined: the pin lacks a part of it. */
+/** Undefined when a part of the exam is missing. */
 export function pinnedExam({
   verifyConfig,
   policyConfig,
@@ -127,7 +127,7 @@ function isConfigHash(value: JsonValue | undefined): value is JsonObject & ExamC
   );
 }
 
-/** Tells whether a copy was sent out again between two lookups. */
+/** Identifies the dispatch, to notice when the copy was dispatched again between two lookups. */
 export function dispatchIdentity(lookup: PinnedDispatchLookup): string {
   return lookup.kind === "match" ? `match:${lookup.dispatchId}` : `none:${lookup.result.status}`;
 }
@@ -154,7 +154,10 @@ const NOT_NOTED: Record<NoPinStatus, string> = {
   unpinned: "nothing was noted when the task started",
 };
 
-/** Compares the copy's exam with the pinned one. What was absent then and is there now is drift. */
+/**
+ * Compares the exam in the copy with the one that was fixed at the dispatch. A file that has
+ * appeared since counts as a change too.
+ */
 export async function resolveExamPin(
   lookup: PinnedDispatchLookup,
   graded: Exam,

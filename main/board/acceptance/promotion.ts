@@ -48,8 +48,9 @@ interface Promotion {
 }
 
 /**
- * Merges a lane's checked commit into the branch that the operator's repository has checked out.
- * Nothing merges on its own, and no other act on the lane comes between the decision and the merge.
+ * Merges a lane's checked commit into the branch that is checked out in the operator's repository.
+ * Only the operator's request starts a merge. The lane stays locked from the decision until the
+ * merge is done.
  */
 export async function promoteLaneBranch(
   input: unknown,
@@ -63,7 +64,7 @@ export async function promoteLaneBranch(
     throw new Error("the folders of the board and the repo must be absolute paths");
   }
   assertBoardPathSafe(boardFolderPath);
-  // What the agent said since the last check speaks against it.
+  // A return that has arrived since the last check can make that check outdated.
   await takeInReturns(boardFolderPath);
   return await withLaneVerbWrite(
     boardFolderPath,
@@ -87,7 +88,7 @@ async function promoteLocked(
   assertSeparate(repoPath, boardFolderPath);
   assertLaneFree("promotion", await heldLanesFromEventPath(eventPath), taskId, agentId);
   if (!required(await isWorkTree(repoPath))) throw new Error(`not a git work tree: ${repoPath}`);
-  // The merge writes to all of the repository, whichever folder of it was chosen.
+  // A merge writes to the whole repository, even if the operator chose a folder within it.
   const repository = required(await topFolder(repoPath));
   assertSeparate(repository, boardFolderPath);
   const { laneBranch, checkout } = await readLanePin(promotion);
@@ -137,7 +138,8 @@ async function promoteLocked(
     const { warning } = await appendEventLine(eventPath, record, { assumeLocked: true, effects });
     return withLandedWarning({ ...result, chainRecorded: true }, warning);
   } catch (error) {
-    // The merge stands. A refusal would invite a second one.
+    // The merge is done, so this isn't reported as a refusal: the operator would merge a second
+    // time.
     const note = `the merge LANDED (${merged.commit.slice(0, 10)}) but the chain append failed — the event log is missing this promotion: ${errorMessageOf(error)}`;
     return { ...result, chainRecorded: false, note };
   }
@@ -159,7 +161,7 @@ function nothingMerged(
   };
 }
 
-/** Refuses what git can't merge, before anything is recorded or begun. */
+/** Refuses a merge that git can't make, before anything is recorded or begun. */
 function assertMergeable({ conflicts, obstacle }: MergePlan, baseBranch: string): void {
   if (obstacle !== null) throw new Error(`nothing was merged: ${obstacle}`);
   if (conflicts.length > 0) {
@@ -172,7 +174,7 @@ function assertMergeable({ conflicts, obstacle }: MergePlan, baseBranch: string)
   }
 }
 
-/** The words of a reason, without those that nobody sees. */
+/** Trims a reason, also of invisible characters. */
 function visibleTrim(value: unknown): string {
   return typeof value === "string" ? value.replace(/[\u200b-\u200d\u2060\ufeff]/g, "").trim() : "";
 }
@@ -184,7 +186,7 @@ function assertSeparate(repository: string, boardFolderPath: string): void {
   );
 }
 
-/** What the lane's current dispatch has pinned. An agent never inherits another lane's branch. */
+/** What the lane's current dispatch recorded. An agent never gets another lane's branch. */
 async function readLanePin({
   eventPath,
   taskId,
@@ -206,14 +208,17 @@ async function readLanePin({
   );
 }
 
-/** Named in full, so that neither a tag of that name nor an option is taken for the branch. */
+/** The full ref name keeps a tag or an option of the same name from being used instead. */
 async function laneHeadOf(repoPath: string, laneBranch: string): Promise<string> {
   const commit = orNull(await commitAt(repoPath, `refs/heads/${laneBranch}`));
   if (commit !== null) return commit;
   throw new Error(`lane branch does not exist in the repo: ${laneBranch}`);
 }
 
-/** The branch that gets the merge. Refuses a repository that the merge could mix with other work. */
+/**
+ * The branch that receives the merge. Refuses a repository in which the merge would get mixed up
+ * with other work.
+ */
 async function readyBaseBranch(repoPath: string, laneBranch: string): Promise<string> {
   const baseBranch = required(await currentBranch(repoPath));
   if (baseBranch === "HEAD") {
@@ -235,7 +240,7 @@ async function readyBaseBranch(repoPath: string, laneBranch: string): Promise<st
   return baseBranch;
 }
 
-/** The reason is on the record before anything is merged. */
+/** Puts the operator's reason on the record before anything is merged. */
 async function recordOverride(
   { eventPath, taskId, agentId, effects }: Promotion,
   laneHead: string,

@@ -3,16 +3,16 @@ import { eventPathOf } from "../../record/headRecords.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { resolveChainAcceptGate } from "./acceptGate.js";
 
-/** What the record shows as verified, as an evidence pack states it. */
+/** What the record shows as verified, in the form that an evidence pack contains. */
 export interface VerifyAttestation {
   computedAt: string;
   source: "tavrin-event-chain";
   chainValid: boolean;
-  /** Nothing was ever recorded on the board, so nothing is broken either. */
+  /** The board has no record yet, so an invalid chain doesn't mean damage. */
   chainNotBegun?: true;
-  /** In the order in which they were asked for. */
+  /** In the order in which they were requested. */
   lanes: AttestedLane[];
-  /** Verifications of tasks that no listed lane is about. */
+  /** The number of verifications for tasks that aren't among the listed lanes. */
   unlistedVerifyRecordCount: number;
   /** How many lanes the export left out. */
   truncatedLaneCount?: number;
@@ -29,8 +29,8 @@ interface AttestedLane {
 }
 
 /**
- * Asks the accept gate about each lane, so that an exported pack and the accept button can't
- * disagree. An agent that the board doesn't know fails the whole answer.
+ * Asks the accept gate about each lane, so that an exported pack never disagrees with the accept
+ * button. Fails if any agent isn't in the board's agent list.
  */
 export async function computeVerifyAttestation(
   boardFolderPath: string,
@@ -70,7 +70,7 @@ export async function computeVerifyAttestation(
     computedAt,
     source: "tavrin-event-chain",
     chainValid: trusted !== undefined,
-    // Where only the log is gone, the head records still tell of it.
+    // If only the log was deleted, the head records still show that there was one.
     ...(!hasLog && whole && { chainNotBegun: true }),
     lanes: attested,
     unlistedVerifyRecordCount: unlisted.length,

@@ -52,13 +52,13 @@ export class VerifyDispatchMovedError extends Error {
   }
 }
 
-/** By copy. A second run beside it would fail on the files of the first. */
+/** Running verifications by copy. Two at once in the same copy would disturb each other's files. */
 const underWay = new Map<string, Promise<PacketVerification>>();
 
 /**
- * Runs the repository's own checks on returned work and records what they said. It reports only:
- * the State stays, and the operator decides. The checks run without any lock. Whoever asks again
- * while they run gets their answer.
+ * Runs the repository's own checks on returned work and records the results. The task's State
+ * doesn't change; the operator decides. No lock is held while the checks run. Anybody who asks for
+ * the same verification meanwhile gets the same answer.
  */
 export async function verifyReturnedPacket(input: unknown): Promise<PacketVerification> {
   const request = requestObject(VERIFY, input);
@@ -82,7 +82,8 @@ async function verifyCopy(
   workspacePath: string,
 ): Promise<PacketVerification> {
   const eventPath = eventPathOf(boardFolderPath);
-  // The return that is checked must not come onto the record after its check.
+  // Puts waiting returns on the record first. The return that is being checked must not come after
+  // its check.
   await takeInReturns(boardFolderPath);
   const lookup = await findPinnedDispatch(eventPath, taskId, workspacePath);
   const basis = checkInputsBasis(lookup);
@@ -102,7 +103,7 @@ async function verifyCopy(
   const checkInputs = { ...compared, caveats: [...compared.caveats, ...graded.caveats] };
   const answer = { ...outcome, checkInputs, policy, configPin: graded.exam, filePath };
   const packet = await readForeignText(filePath);
-  // A result can't be recorded honestly on a record that is broken already.
+  // The record is already broken, so the result can't be recorded.
   if (!writable) return { ...answer, hash: sha256(packet), signalAppended: false };
 
   const record = verifyRecord(taskId, answer, graded.commit);
@@ -138,7 +139,10 @@ async function verifyCopy(
   );
 }
 
-/** An exam that is gone or damaged is what the verification must show, so it is an outcome too. */
+/**
+ * A missing or damaged exam is something that the verification has to report, so it gives an
+ * outcome and doesn't throw.
+ */
 async function checksOutcome(workspace: string, options: VerifyOptions): Promise<VerifyOutcome> {
   try {
     return await verifyWorkspace(workspace, options);
@@ -171,7 +175,7 @@ type Judged = Pick<
   "workspace" | "allPassed" | "summary" | "checks" | "checkInputs" | "policy" | "configPin"
 >;
 
-/** The members in their written order. */
+/** Members stand in the order in which they are written. */
 function verifyRecord(taskId: string, judged: Judged, graded: Graded["commit"]) {
   const { policy, configPin, checkInputs, checks } = judged;
   const at = new Date();
@@ -191,14 +195,15 @@ function verifyRecord(taskId: string, judged: Judged, graded: Graded["commit"]) 
     pinDetails: configPin.details,
     checkCount: checks.length,
     failCount: countOf("fail"),
-    // No verdict on the work: the environment kept the check from giving one.
+    // These checks gave no verdict on the work, because the environment kept them from finishing.
     infraCount: countOf("infra", "timeout"),
     workspaceHead: graded?.head,
     workspaceClean: graded?.clean,
     merge: graded?.merge,
     offBranch: graded?.offBranch,
     checkInputs: { status: checkInputs.status, caveats: checkInputs.caveats },
-    // Without this, the pass itself has to bear out a packet that says accepted.
+    // Marks that acceptances get their own record. In older records, a passing check has to stand
+    // for one.
     acceptLeavesRecord: true,
     at: at.toISOString(),
   };
@@ -216,7 +221,10 @@ function verifyBlock(taskId: string, packet: string, judged: Judged): string {
   });
 }
 
-/** The agent's work decides how long these get, and a board shows no packet over a megabyte. */
+/**
+ * The agent's work decides how long these texts get, and a packet of more than a megabyte isn't
+ * shown.
+ */
 const PACKET_TEXT_MAX = 8000;
 
 function shortened(text: string): string {

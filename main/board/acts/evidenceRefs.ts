@@ -14,7 +14,10 @@ import { lineOf } from "./packetAct.js";
 
 const APPEND = "appendEvidenceRef";
 
-/** Ties a packet to outside evidence. It is the packet's content, so the record gets no entry. */
+/**
+ * Adds a reference to outside evidence to a packet. It is part of the packet's text and gets no
+ * entry on the record.
+ */
 export async function appendEvidenceRef(input: unknown): Promise<EvidenceRefResult> {
   const request = requestObject(APPEND, input);
   const target = packetTargetOf(request);

@@ -13,8 +13,8 @@ import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { type ActOutcome, lineOf, type PacketAct, refusal } from "./packetAct.js";
 
 /**
- * Takes the work as it is, and puts that on the record: a packet's own word proves no accept. When
- * the gate is red, the operator's reason for going on stands there.
+ * Accepts the returned work as it is and records that, because a packet's own text doesn't prove an
+ * acceptance. If the work failed the gate, the operator's reason to accept it is recorded too.
  */
 export async function acceptReturn(act: PacketAct): Promise<ActOutcome> {
   const { name, taskId, request } = act;
@@ -31,11 +31,11 @@ export async function acceptReturn(act: PacketAct): Promise<ActOutcome> {
 
   const standing = await standingAccept(act, agentId);
   if (standing) {
-    // Its packet couldn't be written then.
+    // The acceptance is on the record from an earlier attempt, whose packet couldn't be written.
     return { echo: { overrideRecorded: standing.type === "accept_override" }, mayRepeat: true };
   }
 
-  // The append lock is held, and the second look would wait for it.
+  // The append lock is held here, and `walkWithSecondLook` would wait for it forever.
   const gate = await consultGate(act, agentId, walkAnchoredEventChain);
   const at = new Date();
   if (gate.green) {
@@ -69,7 +69,7 @@ export async function acceptReturn(act: PacketAct): Promise<ActOutcome> {
   return { echo: { overrideRecorded: true }, warning };
 }
 
-/** The accept that is on the record already, and that nothing has ended since. */
+/** An earlier acceptance on the record that nothing has ended since. */
 async function standingAccept(
   { eventPath, taskId }: PacketAct,
   agentId: string | undefined,
@@ -81,7 +81,10 @@ async function standingAccept(
   return isAccept && (record.agent ?? undefined) === agentId ? record : undefined;
 }
 
-/** Sends the work back. What the gate says of it is kept, and refuses nothing. */
+/**
+ * Sends the work back to its agent. The gate's verdict is recorded but doesn't matter for this
+ * action.
+ */
 export async function requestChanges(act: PacketAct): Promise<ActOutcome> {
   const { name, taskId, request } = act;
   const asked = request.changeRequestReason;
@@ -124,7 +127,7 @@ function consultGate(
   return resolveChainAcceptGate(boardFolderPath, taskId, { claimedWorkspace, agentId, walk });
 }
 
-/** The round that is being answered; null when the record can't say. */
+/** The dispatch whose work is sent back. Null when the record can't tell. */
 async function newestDispatchId(
   { eventPath, taskId }: PacketAct,
   agentId: string | undefined,

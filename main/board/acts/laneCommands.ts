@@ -26,13 +26,13 @@ import {
   requiredAssignment,
 } from "./packetAct.js";
 
-/** A command as it is bound to the very assignment that the operator saw. */
+/** A command together with the assignment that the operator saw. */
 interface BoundCommand {
   lanes: LaneProjection;
   records: readonly BoardEventRecord[];
   assignment: LaneAssignment;
   requestId: string;
-  /** The board's command that carries this request id already. */
+  /** A command with the same request id that is already on the record. */
   earlier: LaneCommand | undefined;
 }
 
@@ -67,7 +67,7 @@ async function bindCommand(act: PacketAct): Promise<BoundCommand> {
   return { lanes, records, assignment, requestId, earlier };
 }
 
-/** Attaches a note that the lane's next dispatch must carry. */
+/** Records a note that the lane's next dispatch must carry. */
 export async function steerLane(act: PacketAct): Promise<ActOutcome> {
   const { records, assignment, requestId, earlier } = await bindCommand(act);
   const note = operatorText(act.request.steeringNote);
@@ -116,7 +116,7 @@ function steered(
   };
 }
 
-/** Moves the task to another agent's lane. What is pending, and a hold, goes with it. */
+/** Gives the task to another agent. Pending notes and a hold move to the new lane. */
 export async function reassignLane(act: PacketAct): Promise<ActOutcome> {
   const { taskId, name, request } = act;
   const { lanes, records, assignment, requestId, earlier } = await bindCommand(act);

@@ -19,7 +19,10 @@ import {
   requiredAgent,
 } from "./packetAct.js";
 
-/** Stops every act on a lane, or lets it go on. A release ends exactly the hold that it cites. */
+/**
+ * Holds a lane, which stops every action on it, or releases it. A release ends only the hold that
+ * it names.
+ */
 export async function holdOrReleaseLane(act: PacketAct): Promise<ActOutcome> {
   const { name, taskId, filePath, eventPath } = act;
   const reason = operatorText(act.request.operatorReason);
@@ -35,7 +38,8 @@ export async function holdOrReleaseLane(act: PacketAct): Promise<ActOutcome> {
   const lane = laneTarget(taskId, agentId, filePath);
   const hold = findHeldLane(lanes.heldLanes, taskId, agentId);
   const assigned = lanes.assignments.some(({ laneId }) => laneId === lane.laneId);
-  // A hold can stand on a lane without an assignment: it came first, or the task was moved away.
+  // A lane without an assignment can be held: the hold may be older than the assignment, or the
+  // task was given to another agent.
   const releasesAlone = name === "operator_release" && hold !== undefined && !assigned;
   if (!releasesAlone) requireLaneOfTask(act, lanes, lane);
 
@@ -52,7 +56,7 @@ export async function holdOrReleaseLane(act: PacketAct): Promise<ActOutcome> {
   return await recorded(act, releaseRecord(lane, hold, reason), "release");
 }
 
-/** Before its first dispatch a task has no lane yet, and any agent's can be held. */
+/** A task that was never dispatched has no lane yet, so any agent's lane can be held. */
 function requireLaneOfTask(act: PacketAct, lanes: LaneProjection, lane: LaneTarget): void {
   const assignment = boundAssignment(act, lanes, lane);
   if (assignment || lanes.assignments.every(({ taskId }) => taskId !== lane.taskId)) return;
@@ -81,8 +85,8 @@ async function recorded(
 }
 
 /**
- * The way out of lane control that can't be validated. It never trusts the broken records: every
- * lane that they could concern is held until the operator releases it.
+ * The way out when the records of holds can't be validated. The repair doesn't trust them: every
+ * lane that they may concern is held until the operator releases it.
  */
 export async function repairLaneControl(act: PacketAct): Promise<ActOutcome> {
   const { name, taskId, filePath, eventPath } = act;

@@ -14,24 +14,24 @@ import { isBlank } from "../lanes/fields.js";
 import { formerAssigneeRefusal, laneRefusal } from "../lanes/refusals.js";
 import type { PacketTarget } from "../packets/packetRequest.js";
 
-/** One act, once the request is checked and the packet read. */
+/** One action, after the request was validated and the packet read. */
 export interface PacketAct extends PacketTarget {
   /** The action in lower case, as refusals name it. */
   name: string;
   request: JsonObject;
-  /** The packet's text at the start of the act. */
+  /** The packet's text at the start of the action. */
   packet: string;
   eventPath: string;
   append<Event extends NewBoardEvent>(record: Event): Promise<AppendedEvent>;
 }
 
-/** What an act did, for the packet and for the answer. */
+/** The effect of an action on the packet and on the answer. */
 export interface ActOutcome {
-  /** The act's own members of the packet's block. */
+  /** Values that this action adds to the packet's signal block. */
   block?: Partial<SignalFields>;
   echo: Partial<PacketEventResult>;
   warning?: string;
-  /** The record was there already, so its block may be too. */
+  /** The record already existed, so the packet may already have its signal block. */
   mayRepeat?: boolean;
 }
 
@@ -39,25 +39,25 @@ export function refusal({ name }: PacketAct, reason: string): Error {
   return laneRefusal(name, reason);
 }
 
-/** A field's text on one line; empty when it is absent or no text. */
+/** The text of a field on one line; empty when the field isn't a string. */
 export function lineOf(value: unknown): string {
   return typeof value === "string" ? singleLine(value) : "";
 }
 
-/** The operator's own words, recorded as they are; empty when they say nothing. */
+/** The operator's own text, recorded unchanged. Empty when it is blank. */
 export function operatorText(value: unknown): string {
   const text = typeof value === "string" ? value.slice(0, OPERATOR_TEXT_MAX) : "";
   return isBlank(text) ? "" : text;
 }
 
-/** The registry id of the lane's agent. `what` is explicit by it. */
+/** The id of the lane's agent. `what` completes the refusal when the request names none. */
 export async function requiredAgent(act: PacketAct, what = "the governed lane"): Promise<string> {
   const agentId = lineOf(act.request.agentId);
   if (agentId === "") throw new Error(`${act.name} requires agentId so ${what} is explicit.`);
   return await resolveStableAgentId(act.boardFolderPath, "", agentId);
 }
 
-/** The lane's current assignment. Refuses a lane without one, and one of another packet. */
+/** The lane's current assignment. Refuses a lane without one, or with one for another packet. */
 export function requiredAssignment(
   act: PacketAct,
   lanes: LaneProjection,
@@ -69,7 +69,7 @@ export function requiredAssignment(
   throw refusal(act, `${lane.laneId} has no current chain-projected assignment. ${advice}`);
 }
 
-/** The same, where a lane may have none. */
+/** Like `requiredAssignment`, for actions that allow a lane without an assignment. */
 export function boundAssignment(
   act: PacketAct,
   lanes: LaneProjection,

@@ -48,7 +48,7 @@ const APPEND = "appendPacketEvent";
 
 type Act = (act: PacketAct) => Promise<ActOutcome>;
 
-/** From their first look at the record to the change of the packet, nobody else writes the board. */
+/** These run under the board's lock, from reading the record until the packet is changed. */
 const LANE_ACTS = new Map<string, Act>([
   ["accept", acceptReturn],
   ["operator_hold", holdOrReleaseLane],
@@ -65,8 +65,8 @@ const LANE_ACTS = new Map<string, Act>([
 const noRecord: Act = async () => ({ echo: {} });
 
 /**
- * One act of the operator on a packet. Its record, if it has one, lands before the packet changes:
- * the record is the authority, and the packet only says what happened.
+ * Carries out one action of the operator on a packet. If the action has a record, it is written
+ * before the packet changes: the record counts, and the packet only describes what happened.
  */
 export async function appendPacketEvent(
   input: unknown,
@@ -80,9 +80,9 @@ export async function appendPacketEvent(
 
   const name = lineOf(request.action).toLowerCase();
   const laneAct = LANE_ACTS.get(name);
-  // A task id that is none is refused with the packet, before anything is written.
+  // An invalid task id is refused later, before anything is written.
   if (laneAct && TASK_ID_RE.test(target.taskId)) {
-    // What the agent said since the last check speaks against it.
+    // A return that has arrived since the last check can make that check outdated.
     if (name === "accept") await takeInReturns(target.boardFolderPath);
     return await withLaneVerbWrite(
       target.boardFolderPath,
@@ -138,7 +138,7 @@ async function takeAct(
     const moved = state ? replaceOrInsertState(text, state) : text;
     return outcome.mayRepeat && holdsBlock(text, block) ? moved : appendToPacket(moved, block);
   };
-  // An act with a record stands by now, whatever became of the packet meanwhile.
+  // An action that is on the record is done, even if the packet has changed meanwhile.
   const { hash, unfinished, warning }: PacketChange = recorded
     ? await changeRecordedPacket(
         {
@@ -209,7 +209,10 @@ const SAME_BLOCK_KEYS = [
   "request_id",
 ];
 
-/** A repeated command whose first attempt reached the packet adds nothing to it. */
+/**
+ * When a command is repeated because its first attempt was interrupted, the packet may already have
+ * its block.
+ */
 function holdsBlock(packet: string, block: string): boolean {
   const identityOf = ({ payload }: { payload: SignalPayload }) =>
     JSON.stringify([

@@ -40,11 +40,11 @@ import {
   requiredAssignment,
 } from "./packetAct.js";
 
-/** The builder's lane, its review so far, and the adversary that its packet declares. */
+/** The lane under review, its rounds so far, and the adversary that its packet names. */
 interface Review {
   lane: LaneTarget;
   rounds: GauntletLane["rounds"];
-  /** The one round that waits for its verdict. */
+  /** The round that still waits for its verdict. */
   open: GauntletLane["rounds"][number] | undefined;
   adversary: string;
   priorState: string;
@@ -84,7 +84,7 @@ async function readReview(act: PacketAct): Promise<Review> {
   return { lane, rounds, open, adversary, priorState: currentStateFromMarkdown(packet) };
 }
 
-/** Opens a round for the declared adversary, bound to one commit. */
+/** Opens a round for the adversary, for exactly one commit. */
 export async function openReviewRound(act: PacketAct): Promise<ActOutcome> {
   const { lane, rounds, open, adversary, priorState } = await readReview(act);
   const { name, request } = act;
@@ -119,7 +119,7 @@ export async function openReviewRound(act: PacketAct): Promise<ActOutcome> {
   );
 }
 
-/** Records what the adversary said about the open round's commit. */
+/** Records the adversary's verdict on the commit of the open round. */
 export async function recordReviewVerdict(act: PacketAct): Promise<ActOutcome> {
   const { lane, open, priorState } = await readReview(act);
   const { name, request } = act;
@@ -150,7 +150,9 @@ export async function recordReviewVerdict(act: PacketAct): Promise<ActOutcome> {
   );
 }
 
-/** Records that the operator confirmed a verdict. Only a confirmed SAFE one opens the gate. */
+/**
+ * Records that the operator confirmed a verdict. Only a confirmed "SAFE" lets the work be accepted.
+ */
 export async function confirmReviewVerdict(act: PacketAct): Promise<ActOutcome> {
   const { lane, rounds, priorState } = await readReview(act);
   const verdictId = lineOf(act.request.gauntletVerdictRecordId);
@@ -178,7 +180,7 @@ export async function confirmReviewVerdict(act: PacketAct): Promise<ActOutcome> 
   );
 }
 
-/** Ends a lane's duty to be reviewed: the only way out of it. */
+/** Ends a lane's need for an adversarial review. There is no other way to do that. */
 export async function standDownReview(act: PacketAct): Promise<ActOutcome> {
   const { name, taskId, filePath, eventPath } = act;
   const reason = operatorText(act.request.operatorReason);
@@ -205,8 +207,8 @@ export async function standDownReview(act: PacketAct): Promise<ActOutcome> {
       `${lane.laneId} is not ARMED for adversarial review by any chain-validated dispatch — there is nothing to stand down.`,
     );
   }
-  // A reassignment can make the adversary the builder, and a record that names one agent as both
-  // would close every lane of the board for good.
+  // After a reassignment, the adversary can be the agent that does the work. A record that names
+  // one agent as both would make every lane of the board invalid for good.
   if (adversary === agentId) {
     throw refusal(
       act,

@@ -17,33 +17,38 @@ import { bindPin } from "./examBinding.js";
 import { claimCopy } from "./foreignWork.js";
 import { type RevisionRepo, resolveRevisionRepo, revalidateRevisionRepo } from "./revisionRepo.js";
 
-/** The repository's copy for one agent and task, with the exam that its work will be judged by. */
+/**
+ * A copy of the repository for one agent and task, with the exam by which the work will be judged.
+ */
 interface AgentCopy {
   workspace: string;
   branch: string;
   pin: DispatchPin;
   conflict: MergeConflict | null;
-  /** What went wrong and didn't keep the copy from being made. */
+  /** A problem that didn't prevent the copy. */
   warning: string | undefined;
 }
 
-/** A copy that no start rests on yet. */
+/** A copy that no recorded dispatch uses yet. */
 export interface MadeCopy {
-  /** With the exam as it lies there. null: the task was given no repository. */
+  /** The copy with its current exam. Null when the task has no repository. */
   copy: {
     prepared: PreparedWorkspace;
     found: DispatchPin;
-    /** Between the work that is there already and the operator's branch. */
+    /** Conflicts between work that is already in the copy and the operator's branch. */
     conflict: MergeConflict | null;
   } | null;
-  /** Only for a change-request round. */
+  /** Set only when the operator asked for changes. */
   revisionRepo: RevisionRepo | undefined;
 }
 
-/** Two starts at the same moment would make one copy twice. */
+/** Prevents two dispatches at the same time from creating the same copy twice. */
 const copiesInWork = createKeyedQueue();
 
-/** Makes the copy, or takes the one that is there, while the board stays open to others. */
+/**
+ * Creates the copy or reuses the existing one. The board isn't locked meanwhile, because this can
+ * take long.
+ */
 export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Promise<MadeCopy> {
   const { boardFolderPath, taskId, mode } = asked;
   const revisionRepo =
@@ -75,7 +80,7 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
   });
 }
 
-/** The start has left no record. Other programs know it by the words in brackets. */
+/** The refusal when no copy could be made. Other programs recognise it by the words in brackets. */
 function workspaceNotMadeRefusal(cause: Error): RefusalError {
   const detail = cause.message.trim();
   return new RefusalError("WORKSPACE_NOT_MADE", `[isolated copy not made] ${detail}`, detail, {
@@ -83,7 +88,10 @@ function workspaceNotMadeRefusal(cause: Error): RefusalError {
   });
 }
 
-/** Ties the copy to a start. Runs under the lock, since the record decides which exam binds it. */
+/**
+ * Fixes the exam for a dispatch. Runs under the board's lock, since the record decides which exam
+ * applies.
+ */
 export async function bindAgentCopy(
   { copy, revisionRepo }: MadeCopy,
   { boardFolderPath, taskId }: AskedDispatch,

@@ -8,7 +8,7 @@ import type { StateRead } from "../../../common/board/packet/states.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import type { MergeConflict } from "../../verify/mergePreview.js";
 
-/** What the agent is given for one dispatch. */
+/** The content of the brief that an agent gets with a dispatch. */
 export interface BriefInput {
   taskId: string;
   title: string;
@@ -18,19 +18,19 @@ export interface BriefInput {
   reviewer?: string;
   agentId: string;
   dispatchId: string;
-  /** The display label. */
+  /** The agent's name as shown to the operator. */
   agent: string;
   mode: DispatchMode;
   note?: string;
   packetPath: string;
-  /** Of the packet's text before the dispatch changed it. */
+  /** SHA-256 of the packet's text before the dispatch changed it. */
   packetHash: string;
   boardFolderPath: string;
   at: string;
   wendrelBundle?: WendrelBundle;
   continuityCanon?: DispatchCanon;
   revision?: DispatchRevision;
-  /** In chain order, as are the regrounds. */
+  /** In the order of the record, as are the regrounds. */
   steeringNotes: readonly BriefNote[];
   regroundNotes: readonly (BriefNote & { regroundedDecisionId: string })[];
   sandbox?: { workspace: string; branch: string } | null;
@@ -49,7 +49,10 @@ const MODE_SENTENCES: Record<DispatchMode, string> = {
   continue: "Continue the task from the packet. Preserve existing context and state.",
 };
 
-/** The brief as Markdown. Every section ends with an empty line; one without input isn't there. */
+/**
+ * The brief as Markdown. Each section ends with an empty line; sections without content are left
+ * out.
+ */
 export function buildDispatchMarkdown(input: BriefInput): string {
   const lines = [
     ...headerLines(input),
@@ -67,8 +70,8 @@ export function buildDispatchMarkdown(input: BriefInput): string {
 }
 
 /**
- * A text of somebody else, word for word but for the marker of a return. The next board read looks
- * for returns in this very file, and a quoted old one would count as the answer to this dispatch.
+ * Quotes somebody else's text, with signal markers made harmless. The next read of the board
+ * searches this file for returns, and a quoted old one would count as the answer to this dispatch.
  */
 function quoted(text: string): string {
   return text.replace(/(tavrin)_(signal)/gi, "$1-$2");
@@ -177,7 +180,7 @@ export function buildCanonSection(canon: DispatchCanon | undefined): string[] {
   ];
 }
 
-/** "Signed" is said only together with the means to check it. */
+/** Says "signed" only if the agent also gets the address at which to check the signature. */
 function canonSource({ snapshotRecordId, snapshotVerifyUrl }: DispatchCanon): string {
   if (!snapshotRecordId) return "Source: local canon (unsigned)";
   const id = quoted(snapshotRecordId);
@@ -242,7 +245,7 @@ function conflictLine({ into, files }: MergeConflict): string {
   return `\`${into}\` and this branch changed the same lines of ${quoted(namesInWords(files))}, so your work can't be merged as it is. Merge \`${into}\` into this branch, settle the conflicts so that what both sides meant holds, and commit the merge.`;
 }
 
-/** The block that the agent fills in and hands back: the one return that this text holds. */
+/** The signal block that the agent fills in and returns. It is the only one in the brief. */
 function returnContractLines(input: BriefInput): string[] {
   return [
     "## Return Contract",

@@ -5,8 +5,8 @@ import { singleLine } from "../../../common/board/signalText.js";
 import { isJsonObject } from "../../../common/lib/json.js";
 
 /**
- * Two optional parts of the brief come from the page and are checked here. A bad one is left out and
- * logged: it never blocks a dispatch.
+ * Validates two optional parts of the brief that come from the page. An invalid one is logged and
+ * left out, and never stops a dispatch.
  */
 
 export function sanitizeWendrelBundle(raw: unknown): WendrelBundle | undefined {
@@ -62,7 +62,7 @@ export function sanitizeContinuityCanon(raw: unknown): DispatchCanon | undefined
     if (!Array.isArray(raw.lines)) throw new BadInput("lines is not an array");
     const lines = raw.lines.map((line: unknown, index) => {
       if (typeof line !== "string") throw new BadInput(`lines[${index}] not a string`);
-      // A line break could open a section of its own in the brief.
+      // A line break could start a new section in the brief.
       return line.replace(/[\r\n]+/g, " ");
     });
     const total = lines.reduce((sum, line) => sum + line.length + 1, 0);

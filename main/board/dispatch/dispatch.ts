@@ -39,9 +39,9 @@ import { recordStart } from "./recordStart.js";
 import { reviewToState } from "./reviewPolicy.js";
 
 /**
- * Hands a task to an agent: its copy of the repository, its brief, the record, and only then the
- * packet. Making the copy can take minutes, so others write the board meanwhile; what they wrote is
- * judged again, and from then to the last write nobody else does. A refused start may leave a copy.
+ * Hands a task to an agent. It makes the agent's copy, then writes the brief, the record and last
+ * the packet. Making the copy can take minutes, so the board isn't locked until it is done; then
+ * everything is checked again under the lock. A refused dispatch may leave its copy behind.
  */
 export async function dispatchPacketToAgent(
   request: unknown,
@@ -54,7 +54,8 @@ export async function dispatchPacketToAgent(
   assertPacketFile(DISPATCH, asked);
   const { orders } = await judgeStart(asked, agentId);
   const made = await makeAgentCopy(asked, agentId);
-  // The agent's hand-off file is written anew, and what it returned there would go with the old text.
+  // The dispatch rewrites the agent's hand-off file, so a return that was written there must be put
+  // on the record first.
   await takeInReturns(boardFolderPath);
   return await withLaneVerbWrite(
     boardFolderPath,
@@ -64,7 +65,7 @@ export async function dispatchPacketToAgent(
   );
 }
 
-/** What the start rests on. Refuses a lane that can't be given this task now. */
+/** Collects what the dispatch is based on. Refuses a lane that can't get this task now. */
 async function judgeStart(asked: AskedDispatch, agentId: string) {
   const { boardFolderPath, filePath, taskId } = asked;
   const packet = await readPacketOfTask(filePath, taskId);
@@ -89,7 +90,7 @@ async function dispatchLocked(
 ): Promise<DispatchResult> {
   const { boardFolderPath, filePath, taskId, agent, mode, note } = asked;
   const { packet, orders, review, revision } = await judgeStart(asked, agentId);
-  // Two clicks, or two programs, mean one start.
+  // Two clicks, or two programs, must not start the task twice.
   if (orders.assignmentId !== made.assignmentId) {
     throw new Error(
       `dispatch refused: ${taskId} was given to ${agentId} by another start meanwhile. Look at the task before you start it again.`,

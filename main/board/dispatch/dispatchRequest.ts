@@ -4,12 +4,12 @@ import { requireString, singleLine } from "../../../common/board/signalText.js";
 import { isJsonObject } from "../../../common/lib/json.js";
 import { type PacketTarget, packetTargetOf, requestObject } from "../packets/packetRequest.js";
 
-/** The name at the front of the refusals. */
+/** The operation's name, with which refusals begin. */
 export const DISPATCH = "dispatchPacketToAgent";
 
-/** A dispatch as it was asked for. What is `unknown` is judged where it is used. */
+/** A dispatch as requested. Members of type `unknown` are validated where they are used. */
 export interface AskedDispatch extends PacketTarget {
-  /** The display label. */
+  /** The agent's name as shown to the operator. */
   agent: string;
   agentId: string | undefined;
   mode: DispatchMode;
@@ -48,7 +48,10 @@ function isDispatchMode(mode: unknown): mode is DispatchMode {
   return mode === "execute" || mode === "review" || mode === "continue";
 }
 
-/** Never left out when it is bad: it is the instruction of a change-request round. */
+/**
+ * The request for changes. An invalid one is refused and not left out, because it is the agent's
+ * instruction.
+ */
 export function askedRevision(revision: unknown): DispatchRevision | undefined {
   if (revision === undefined) return undefined;
   const { reason, requestedAt } = isJsonObject(revision) ? revision : {};

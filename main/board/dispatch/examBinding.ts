@@ -8,9 +8,10 @@ import { readConfigHashes } from "../../verify/examPin.js";
 import { pinnedExam } from "../acceptance/pinnedDispatch.js";
 
 /**
- * The pin that binds a start, from the one that was taken of the copy as it is. An agent may have
- * changed the exam there, and starting the task again must not approve that: an exam file counts as
- * found only when the operator's own repository has the same, and otherwise stays as it was pinned.
+ * The exam that a new dispatch fixes, given the one found in the copy. An agent may have changed
+ * the exam files there, and dispatching the task again must not approve that. A changed file is
+ * accepted only if the operator's own repository has the same version; otherwise the earlier one
+ * stays in force.
  */
 export async function bindPin(
   found: DispatchPin,
@@ -34,7 +35,10 @@ export async function bindPin(
   };
 }
 
-/** The pin of the newest start in a copy. A record that doesn't verify gives none, and no start. */
+/**
+ * What the newest dispatch into a copy recorded. Undefined when the record doesn't verify; such a
+ * dispatch is refused elsewhere.
+ */
 async function lastPin(
   eventPath: string,
   taskId: string,

@@ -13,9 +13,9 @@ import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 const claims = createKeyedQueue();
 
 /**
- * Gives a copy to a board, or refuses one that is another's. Copies go by agent and task number, and
- * every board has a first task: the work of another board would pass for this one's, and none of it
- * would show as a change.
+ * Marks a copy as belonging to this board, or refuses one that belongs to another. Copies are named
+ * after agent and task number, and every board has a first task. Without this check, another
+ * board's work would pass for this one's.
  */
 export function claimCopy(
   copy: PreparedWorkspace,
@@ -42,7 +42,7 @@ function wayOut(branch: string): string {
   return `Merge the branch ${branch}, or remove the copy and its branch with git, then start again.`;
 }
 
-/** Whether somebody worked there before this board gave the task to the agent. */
+/** Refuses a copy that holds work from before this board gave the task to the agent. */
 async function refuseForeignWork(
   { repo, workspace, branch, created }: PreparedWorkspace,
   boardFolderPath: string,

@@ -2,15 +2,15 @@ import type { AutoReground, LaneTarget, SteerCommand } from "../../../common/boa
 import { assertLaneFree } from "../lanes/laneControls.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 
-/** What the lane's next dispatch must carry, in chain order: all of it and nothing else. */
+/** Everything that the lane's next dispatch must carry, in the order of the record. */
 export interface LaneOrders {
-  /** The lane's assignment so far, if it has one. */
+  /** The lane's current assignment, if it has one. */
   assignmentId: string | undefined;
   steering: SteerCommand[];
   regrounds: AutoReground[];
 }
 
-/** Refuses a lane that can't be dispatched now. Only the record is asked, never the packet. */
+/** Refuses a lane that can't be dispatched now. Only the record decides, never the packet. */
 export async function readLaneOrders(eventPath: string, lane: LaneTarget): Promise<LaneOrders> {
   const { laneId, taskId, agent, packetPath } = lane;
   const lanes = await heldLanesFromEventPath(eventPath);

@@ -19,8 +19,8 @@ import {
 const DISPATCH_UNCONFIRMED_WARNING = `${SAVED_PREFIX}the record couldn't be checked after this start was written, so the board may ask for Repair before its next change. The start stands and its task instructions were kept: don't start this task again.`;
 
 /**
- * Writes the brief to both of its files and then the record, under the append lock. When the record
- * doesn't land, the files are taken back. Answers with the warning of a record that landed.
+ * Writes the brief to its two files and then the record, under the append lock. If the record can't
+ * be written, the files are removed again. Returns a warning when something failed after that.
  */
 export async function recordStart(
   boardFolderPath: string,
@@ -57,7 +57,7 @@ export async function recordStart(
   }
 }
 
-/** A failed append doesn't tell whether its line landed, and a start must not be made twice. */
+/** A failed append may still have written its line, and a task must not be dispatched twice. */
 async function settleFailedAppend(
   start: UnlandedStart,
   dispatchId: string,

@@ -11,14 +11,14 @@ import type { DispatchRecord } from "../lanes/dispatchRecord.js";
 type StatedReview = Pick<DispatchRecord, "reviewPolicy" | "adversary">;
 
 /**
- * What the dispatch states about adversarial review. A packet declares it and a dispatch makes it
- * binding, so a lane that is armed can't lose it by a line going missing.
+ * What a dispatch records about adversarial review. A packet asks for the review and the dispatch
+ * makes it binding, so that deleting a line from the packet can't remove it.
  */
 export async function reviewToState(
   packet: string,
   { laneId, agent, packetPath }: LaneTarget,
   armedLane: GauntletArmedLane | undefined,
-  /** The registry id that a text names; rejects when it names none. */
+  /** Finds the id of the agent that a text names. Rejects when there is none. */
   resolveAgentId: (text: string) => Promise<string>,
 ): Promise<StatedReview> {
   const written = packetFieldFromMarkdown(packet, "review_policy");

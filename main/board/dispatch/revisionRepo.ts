@@ -11,16 +11,17 @@ import { findRegistration } from "../../verify/agentBridge.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 
 /**
- * Where a change-request round works: in the copy that the task was started in, whatever repository
- * the page offers by now. A copy that is gone or lies elsewhere is refused, never replaced in silence.
+ * Where an agent makes requested changes: in the copy in which it began the task, whatever
+ * repository the page names now. If that copy is gone or in an unexpected place, the dispatch is
+ * refused.
  */
 export type RevisionRepo =
   | { kind: "repo"; repo: string; workspace: string }
-  /** The lane never had a copy of its own. */
+  /** The lane never had its own copy. */
   | { kind: "none" }
   | { kind: "refused"; message: string };
 
-/** Asks git, so it runs before any lock is taken. Never fails. */
+/** Calls git, so it runs before any lock is taken. Never rejects. */
 export async function resolveRevisionRepo(
   boardFolderPath: string,
   taskId: string,
@@ -45,7 +46,9 @@ export async function resolveRevisionRepo(
   }
 }
 
-/** Runs under the lane lock, right before anything is written: only compares. Never fails. */
+/**
+ * Runs under the lane's lock, just before anything is written, and only compares. Never rejects.
+ */
 export async function revalidateRevisionRepo(
   boardFolderPath: string,
   taskId: string,
@@ -81,7 +84,10 @@ const misplaced = (workspace: string) =>
 const gone = (workspace: string) =>
   `the isolated copy this task was started in (${workspace}) is gone. Start the task again to make a new copy.`;
 
-/** As recorded. A chain that doesn't verify gives none; the dispatch refuses that by itself. */
+/**
+ * The copy that the newest dispatch recorded. A record that doesn't verify gives none; the dispatch
+ * is then refused elsewhere.
+ */
 function newestCopy(
   walk: AnchoredEventChainWalk | undefined,
   taskId: string,
@@ -96,8 +102,8 @@ function newestCopy(
 }
 
 /**
- * Judges a recorded path by its text alone, before anything touches it: a forged one could name a
- * network share. null: it isn't where copies for this agent and task are made.
+ * Checks a recorded path by its text alone, before any file access, because a forged one could name
+ * a network share. Null when it isn't a place for copies of this agent and task.
  */
 export function canonicalPinnedWorkspace(
   workspace: string,
@@ -110,9 +116,9 @@ export function canonicalPinnedWorkspace(
     workspace === "" ||
     /^(?:[\\/]{2}|\\\?\?\\)/.test(workspace) ||
     !syntax.isAbsolute(workspace) ||
-    // The path that is checked and the path that is used could differ.
+    // With such segments, the checked path and the path that is used could differ.
     workspace.split(/[\\/]+/).some((segment) => segment === "." || segment === "..") ||
-    // Without a drive letter it would depend on the current drive.
+    // Without a drive letter, the path would depend on the current drive.
     (platform === "win32" && !/^[a-z]:[\\/]/i.test(workspace))
   ) {
     return null;

@@ -12,15 +12,15 @@ import { laneProjectionFromWalk } from "../lanes/laneProjection.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { assertLaneNotHeld } from "../lanes/spawnBrake.js";
 
-/** What the check reads of a run's start. */
+/** The members of a run's start that are checked. */
 export type RunDispatchClaim = Pick<
   RunStartInput,
   "boardFolderPath" | "taskId" | "agent" | "workspace" | "packetPath" | "handoffPath" | "mode"
 >;
 
 /**
- * Refuses a supervised run that isn't for its lane's current dispatch, with the copy, the packet,
- * the instruction file and the mode that its record names. Writes nothing.
+ * Refuses a supervised run that doesn't match its lane's current dispatch: same copy, packet,
+ * instruction file and mode. Writes nothing.
  */
 export async function assertRunDispatchMatches(run: RunDispatchClaim): Promise<void> {
   const { boardFolderPath, taskId, agent } = run;

@@ -8,27 +8,30 @@ import { writeFileAtomic } from "../../platform/wholeFiles.js";
 import { type BoardEffects, realEffects } from "../../record/effects.js";
 
 /**
- * A start writes its two instruction files before its record. When the record doesn't land, they
- * must not stay: an agent could be given them. The companion program says the same sentences.
+ * A dispatch writes two instruction files before its record. If the record can't be written, they
+ * must go, because an agent could be given them. A companion program uses the same sentences.
  */
 
-/** How long a file that another program holds open is retried before it is set aside. */
+/** How long to retry while another program holds the file open. After that the file is renamed. */
 const RETRY = { pauseMs: 25, budgetMs: 2000 };
-/** Agents are only ever given `.md` files. */
+/** Agents are only ever given `.md` files, so this ending puts a file out of reach. */
 const SET_ASIDE_SUFFIX = ".not-started";
 
-/** The files of a start that isn't on the record yet. */
+/** The files of a dispatch that isn't on the record yet. */
 export interface UnlandedStart {
   boardFolderPath: string;
   instructionPath: string;
   handoffPath: string;
-  /** The hand-off file's bytes before this start; undefined when there was none. */
+  /** The content of the hand-off file before this dispatch; undefined when it didn't exist. */
   earlierHandoff: Uint8Array | undefined;
 }
 
 type DispatchOnRecord = "landed" | "absent" | { unknown: string };
 
-/** Whether a dispatch is on the record after its append failed. A torn line doesn't count. */
+/**
+ * Whether a dispatch got onto the record although its append failed. An incomplete line doesn't
+ * count.
+ */
 export async function findDispatchOnRecord(
   eventPath: string,
   dispatchId: string,
@@ -49,7 +52,10 @@ export async function findDispatchOnRecord(
   return found ? "landed" : "absent";
 }
 
-/** Ends with the error that started it, and names each file that an agent could still be given. */
+/**
+ * Removes the files, then throws the original error. The message names each file that couldn't be
+ * removed.
+ */
 export async function takeBackUnlanded(
   start: UnlandedStart,
   error: unknown,
@@ -83,7 +89,10 @@ export async function takeBackUnlanded(
   throw new Error([message, ...sentences].join(" "), { cause: error });
 }
 
-/** null once no agent can be given the file; otherwise the code of what kept it. */
+/**
+ * Null when no agent can be given the file any more, otherwise the code of the error that prevented
+ * it.
+ */
 export async function withdrawStartFile(
   file: string,
   effects = realEffects,
@@ -104,7 +113,7 @@ export async function withdrawStartFile(
 
 type Restored = { outcome: "restored" } | { outcome: "removed" | "left"; code: string };
 
-/** Puts the earlier words back. When that can't be, this start's words must not stay either. */
+/** Restores the earlier text. If that fails, the new text must not stay either. */
 async function restoreStartFallback(
   file: string,
   earlier: Uint8Array | undefined,
@@ -130,7 +139,7 @@ function codeOf(error: unknown): string {
   return errorCodeOf(error) || "unknown error";
 }
 
-/** With forward slashes, and nothing in it that could reorder or break a sentence. */
+/** Relative to the board, with forward slashes and without misleading characters. */
 function boardRelativePath(boardFolderPath: string, file: string): string {
   return shownName(path.relative(boardFolderPath, file).split(path.sep).join("/"));
 }
@@ -143,7 +152,7 @@ export function dispatchStateUnknownText(code: string): string {
   return `This start may or may not have been saved: the board's record couldn't be read back to check (${code}). Its task instructions were kept, so an agent can still be given them. Check the board's record (Verify chain) to see whether it was recorded before you start this task again.`;
 }
 
-/** Refuses a start whose failure couldn't be undone. */
+/** The refusal of a dispatch that couldn't be undone if it failed. */
 export function fallbackUnreadableText(
   { boardFolderPath, handoffPath }: Pick<UnlandedStart, "boardFolderPath" | "handoffPath">,
   error: unknown,

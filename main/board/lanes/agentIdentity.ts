@@ -4,8 +4,8 @@ import { singleLine } from "../../../common/board/signalText.js";
 import { agentRegistryPathOf, readAgentRegistryFile } from "../../agents/agentRegistry.js";
 
 /**
- * The registry id of the agent that is named by its id or, without one, by its display label.
- * Two labels of one configured agent give one id, so they never make two lanes.
+ * Finds an agent's id in the board's agent list, by the id itself or by the agent's name. Two names
+ * for one configured agent give the same id, so that they share a lane.
  */
 export async function resolveStableAgentId(
   boardFolderPath: string,
@@ -17,7 +17,10 @@ export async function resolveStableAgentId(
   return stableAgentIdIn(agents, displayAgent, id);
 }
 
-/** The id of a very long name can be cut after a hyphen. No record may carry it: none would count. */
+/**
+ * Shortening a very long name can leave a hyphen at its end. Records with such an id would be
+ * invalid, so it is refused.
+ */
 function stable(id: string): string {
   if (id !== "" && id === safeAgentSlug(id)) return id;
   throw new Error(`agentId must be the stable lowercase configured id; got ${id}.`);

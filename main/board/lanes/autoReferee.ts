@@ -19,7 +19,7 @@ import {
 } from "./refereeRecord.js";
 import { type Append, answered, underAppendLock } from "./systemRecords.js";
 
-/** Records what an independent referee found about one return. Never rejects. */
+/** Records an independent referee's verdict on one return. Never rejects. */
 export function appendAutoReferee(
   request: AutoRefereeRecordRequest,
 ): Promise<AutoRefereeRecordResult> {
@@ -42,7 +42,7 @@ async function referee(
       "the event chain does not verify; system evidence must not build on an untrusted history.",
     );
   }
-  // One verdict for one return, whatever the new one says.
+  // Each return gets only one verdict; a later one is ignored.
   const earlier = walk.chained.find(
     ({ type, action, signalId }) =>
       type === "system_evidence" && action === "auto_referee" && signalId === verdict.signalId,

@@ -17,7 +17,7 @@ import { laneCommandFits } from "./laneAuthority.js";
 import { heldLanesFromEventPath, lanesWithRecords } from "./laneProjection.js";
 import { type Append, answered, underAppendLock } from "./systemRecords.js";
 
-/** Attaches a recorded decision to the lane's assignment. Never rejects. */
+/** Records that the lane's agent gets a decision again with its next dispatch. Never rejects. */
 export function appendAutoReground(request: AutoRegroundRequest): Promise<AutoRegroundResult> {
   return answered(async () => {
     const taskId = canonicalTaskId(request.taskId);
@@ -87,7 +87,8 @@ async function reground(
     );
   }
   const { chainHash, chainPosition, warning } = await append(record);
-  // After a landed write with a warning, reading back could only answer "unverifiable".
+  // After a write with a warning, the record can't be verified at the moment, so reading it back
+  // proves nothing.
   if (!warning) {
     const { pendingRegrounds } = await heldLanesFromEventPath(eventPath);
     if (!pendingRegrounds.some(({ id }) => id === record.id)) {

@@ -23,8 +23,8 @@ import {
 } from "./fields.js";
 
 /**
- * Steers, reassignments and automatic regrounds: how they are written, and what makes a written one
- * count. Every member stands in its written order, and one that doesn't fit makes every lane refuse.
+ * How steers, reassignments and automatic regrounds are written and validated. Members stand in the
+ * order in which they are written. A single invalid record blocks every lane of the board.
  */
 
 export function steerRecord(
@@ -193,7 +193,7 @@ export function autoRegroundFromTrustedRecord(
   );
 }
 
-/** What every command carries. */
+/** The members that every command has. */
 function commandFields(record: BoardEventRecord) {
   const fields = textFields(record, "id", "taskId", "packetPath", "priorState", "at");
   return fields &&
@@ -206,7 +206,7 @@ function commandFields(record: BoardEventRecord) {
     : undefined;
 }
 
-/** What attaches a note to one assignment of a lane. */
+/** The members that tie a note to one assignment of a lane. */
 function attachedFields(record: BoardEventRecord, taskId: string) {
   const fields = textFields(record, "laneId", "agent", "assignmentId", "note");
   return fields &&

@@ -21,8 +21,8 @@ import {
 } from "./fields.js";
 
 /**
- * Holds, releases and repairs: how they are written, and what makes a written one count. Every
- * member stands in its written order, and one that doesn't fit makes every lane of the board refuse.
+ * How holds, releases and repairs are written and validated. Members stand in the order in which
+ * they are written. A single invalid record blocks every lane of the board.
  */
 
 export function holdRecord(
@@ -67,7 +67,7 @@ export function releaseRecord(
   };
 }
 
-/** A lane that a repair holds, in the order in which its members are written. */
+/** A lane that a repair puts on hold. Members stand in the order in which they are written. */
 export interface RecoveredHold extends LaneTarget {
   holdRecordId: string;
 }
@@ -80,7 +80,7 @@ interface LaneControlRepair extends LaneTarget {
   strategy: "hold_all_implicated_lanes";
   reason: string;
   level: typeof FULL_HUMAN_HOLD_LEVEL;
-  /** The last record before this one: a repair covers exactly the stretch that it saw. */
+  /** The last record before the repair. It marks how far back the repair applies. */
   repairedThroughChainHash: string;
   repairedThroughChainPosition: number;
   invalidRecordCount: number;
@@ -89,7 +89,10 @@ interface LaneControlRepair extends LaneTarget {
   at: string;
 }
 
-/** Written for the whole validated chain as it is now, under the lock that appends it. */
+/**
+ * Builds a repair for the whole validated record. Call it under the lock with which it will be
+ * appended.
+ */
 export function repairRecord(
   target: LaneTarget,
   reason: string,
@@ -119,20 +122,20 @@ export function repairRecord(
   };
 }
 
-/** What a repair goes by. The lanes are listed by lane id. */
+/** What a repair is based on. The lanes are sorted by lane id. */
 export interface RepairGround {
   /** The hold in force on each lane. */
   active: ReadonlyMap<string, HeldLane>;
-  /** The lanes that invalid records name, since lane control was last valid. */
+  /** Lanes that are named by invalid records since the holds were last valid. */
   implicated: ReadonlyMap<string, LaneTarget>;
   invalidRecordCount: number;
-  /** How many of those name no exact lane. */
+  /** How many of these records name no exact lane. */
   unidentifiedRecordCount: number;
 }
 
 /**
- * Every lane that may have been held, with the one the operator names. Whoever writes a repair and
- * whoever reads it must get the same list.
+ * Every lane that may have been held, including the one that the operator names. Writer and reader
+ * of a repair must get the same list.
  */
 export function expectedRepairHolds(
   repairId: string,
@@ -206,7 +209,7 @@ export function laneControlFromTrustedRecord(
   return undefined;
 }
 
-/** The exact lane that a record names, whatever else is wrong with it. */
+/** The exact lane that a record names, even if the record is invalid otherwise. */
 export function laneControlCandidateFromRaw(record: BoardEventRecord): LaneTarget | undefined {
   const fields = textFields(record, "laneId", "taskId", "agent", "packetPath");
   return fields && isLaneTarget(fields) ? fields : undefined;

@@ -10,7 +10,10 @@ import type { StateRead } from "../../../common/board/packet/states.js";
 import type { DispatchPin } from "../../verify/dispatchPin.js";
 import { isAgentId, isCanonicalTaskId, isOneLine, textFields } from "./fields.js";
 
-/** The record of one dispatch. It is the lane's new assignment, and every later gate goes by it. */
+/**
+ * The record of one dispatch. It begins a new assignment of the lane, on which all later checks are
+ * based.
+ */
 export interface DispatchRecord {
   id: string;
   type: "dispatch";
@@ -18,30 +21,33 @@ export interface DispatchRecord {
   title: string;
   /** The packet's State after the dispatch. */
   state: StateRead;
-  /** The registry id; older records lack it. */
+  /** The agent's id; missing in older records. */
   agentId: string;
-  /** The display label. */
+  /** The agent's name as shown to the operator. */
   agent: string;
   mode: DispatchMode;
   inboxPath: string;
   handoffPath: string;
   packetPath: string;
-  /** Only when this dispatch started the task. */
+  /** Present only when this dispatch began the task. */
   startedFrom?: StateRead;
   note?: string;
   revisionReason?: string;
-  /** All that was pending for the lane, in chain order; absent when nothing was. */
+  /**
+   * Everything that was pending for the lane, in the order of the record. Absent when there was
+   * nothing.
+   */
   steeringRecordIds?: string[];
   regroundRecordIds?: string[];
-  /** Always stated: a dispatch that says nothing would be a way around a review. */
+  /** Always present: a dispatch that could leave it out would be a way around a review. */
   reviewPolicy: typeof GAUNTLET_REVIEW_POLICY | typeof GAUNTLET_REVIEW_POLICY_NONE;
   adversary?: string;
   at: string;
-  /** Only with a copy of the repository. */
+  /** Present only with a copy of the repository. */
   pin?: DispatchPin;
 }
 
-/** The members in their written order. */
+/** Members stand in the order in which they are written. */
 export function dispatchRecord(fields: Omit<DispatchRecord, "type">): DispatchRecord {
   const listed = (ids: string[] | undefined) => (ids?.length ? ids : undefined);
   return {
@@ -68,22 +74,22 @@ export function dispatchRecord(fields: Omit<DispatchRecord, "type">): DispatchRe
   };
 }
 
-/** A dispatch as the lanes see it. `agent` is the registry id, or the label of an older record. */
+/** A dispatch as lanes see it. `agent` is the agent's id, or its name in an older record. */
 export interface ProjectedDispatch extends LaneTarget {
   id: string;
   at: string;
   chainPosition: number;
 }
 
-/** The agent that a dispatch was sent to, as a registry id or, for older records, as a slug. */
+/** The agent to which a dispatch was sent: its id or, for older records, its slug. */
 export function dispatchedAgent({ agentId, agent }: BoardEventRecord): string {
   if (typeof agentId === "string") return agentId;
   return safeAgentSlug(typeof agent === "string" ? agent : "");
 }
 
 /**
- * The agent that a dispatch names for its lane. A registry id that is there but malformed never falls
- * back to the display label.
+ * The agent that determines the dispatch's lane. If the record has an id but it is invalid, the
+ * name isn't used in its place.
  */
 export function dispatchLaneAgentId(record: BoardEventRecord): string | undefined {
   const { agent, agentId } = record;

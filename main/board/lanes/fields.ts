@@ -14,14 +14,14 @@ import type { JsonObject } from "../../../common/lib/json.js";
 import { compactTimestamp } from "../../platform/times.js";
 
 /**
- * The tests that lane records share. A validator never cleans a value, it compares the value with
- * its clean form: a record that any reader could take in two ways is not trusted at all.
+ * Checks that the lane records share. A value must already be in its clean form and is never
+ * cleaned here, so that no record can be read in two ways.
  */
 
-/** A record as it is written, before the chain gives it its place. */
+/** A record before it has its place on the chain. */
 export type Unchained<Validated extends ChainPlace> = Omit<Validated, keyof ChainPlace>;
 
-/** The named members, when every one of them is text. */
+/** The named members, or undefined unless all of them are strings. */
 export function textFields<Key extends string>(
   record: JsonObject,
   ...keys: Key[]
@@ -50,7 +50,7 @@ export function isOneLine(text: string): boolean {
   return text !== "" && singleLine(text) === text;
 }
 
-/** An agent as a registry id. */
+/** Whether the text has the form of an agent's id. */
 export function isAgentId(text: string): boolean {
   return isOneLine(text) && safeAgentSlug(text) === text;
 }
@@ -63,12 +63,12 @@ export function canonicalTaskId(taskId: string): string {
   return singleLine(taskId).toUpperCase();
 }
 
-/** A note or reason of the operator. */
+/** Whether the text can be a note or reason of the operator. */
 export function isOperatorText(text: string): boolean {
   return !isBlank(text) && text.length <= OPERATOR_TEXT_MAX;
 }
 
-/** One agent's lane of one task, named without any doubt. */
+/** Whether the members name one lane exactly and agree with each other. */
 export function isLaneTarget({ laneId, taskId, agent, packetPath }: LaneTarget): boolean {
   return (
     isCanonicalTaskId(taskId) &&
@@ -87,7 +87,7 @@ export function chainPlaceOf(record: BoardEventRecord, chainPosition: number): C
   return { chainHash, chainPrev, chainPosition };
 }
 
-/** The id of a record that is written at this moment. */
+/** A new id that contains the current time. */
 export function newRecordId(kind: string, taskId: string, at: Date): string {
   return `${kind}-${compactTimestamp(at)}-${randomBytes(3).toString("hex")}-${taskId}`;
 }

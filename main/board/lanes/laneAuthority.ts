@@ -15,16 +15,19 @@ import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { autoRegroundFromTrustedRecord, laneCommandFromTrustedRecord } from "./commandRecords.js";
 import { dispatchFromTrustedRecord, type ProjectedDispatch } from "./dispatchRecord.js";
 
-/** An assignment as the evaluation keeps it. */
+/** An assignment with what the evaluation needs to remember. */
 interface TrackedAssignment extends LaneAssignment {
-  /** Every lane that it passed through, its own included. */
+  /** Every lane that the assignment passed through, including the current one. */
   lineageLaneIds: string[];
   pendingSteering: SteerCommand[];
   pendingRegrounds: AutoReground[];
 }
 
 export interface LaneCommandEvaluation {
-  /** False: one record doesn't fit, and no assignment can be trusted. No later record mends it. */
+  /**
+   * False once a single record is invalid. Then no assignment can be trusted, and no later record
+   * repairs that.
+   */
   valid: boolean;
   commands: LaneCommand[];
   /** By lane id. */
@@ -36,8 +39,8 @@ export interface LaneCommandEvaluation {
 }
 
 /**
- * Who holds each lane, and what its next dispatch must carry. `records` are the validated ones of an
- * anchored walk, oldest first. Don't change the answer.
+ * Works out who has each lane, and what its next dispatch must carry. `records` are the validated
+ * records, oldest first. The result is shared, so don't change it.
  */
 export const evaluateLaneCommands = rememberedWithWalk(
   (records: readonly BoardEventRecord[]): LaneCommandEvaluation => {
@@ -62,8 +65,8 @@ export const evaluateLaneCommands = rememberedWithWalk(
 );
 
 /**
- * Whether lanes can still be trusted once this command is recorded. A malformed dispatch of an older
- * version is harmless until a board's first command, and from then on it locks every lane for good.
+ * Whether lanes stay valid if this command is recorded. An invalid dispatch of an older version
+ * does no harm until the board's first command, which would then block every lane for good.
  */
 export function laneCommandFits(
   records: readonly BoardEventRecord[],
@@ -110,7 +113,7 @@ function applyRecord(
   }
 }
 
-/** The assignment that a command names, if it is still its lane's current one. */
+/** The assignment that a command names, if it is still the current one of its lane. */
 function currentAssignment(
   { assignments }: LaneCommandEvaluation,
   { laneId, assignmentId, packetPath }: SteerCommand | AutoReground,
@@ -205,7 +208,7 @@ function idsOf(records: { id: string }[] = []): string[] {
   return records.map(({ id }) => id);
 }
 
-/** Nothing expected: absent or an empty list. Otherwise exactly these texts in this order. */
+/** Whether the value is exactly this list. An absent value counts as an empty list. */
 function sameStringList(actual: unknown, expected: string[]): boolean {
   if (actual === undefined) return expected.length === 0;
   return (

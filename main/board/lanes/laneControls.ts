@@ -26,15 +26,15 @@ import {
   laneControlUnverifiableRefusal,
 } from "./refusals.js";
 
-/** Which lanes are held, as far as the record can say it. */
+/** The lanes that are held, as far as the record can tell. */
 export interface LaneControlEvaluation extends RepairGround {
-  /** False: nobody can know what is held, and every lane refuses. */
+  /** False when it isn't known which lanes are held. Then every lane is blocked. */
   valid: boolean;
   active: Map<string, HeldLane>;
   implicated: Map<string, LaneTarget>;
 }
 
-/** `records` are the validated ones of an anchored walk, oldest first. Don't change the answer. */
+/** `records` are the validated records, oldest first. The result is shared, so don't change it. */
 export const evaluateLaneControls = rememberedWithWalk(
   (records: readonly BoardEventRecord[]): LaneControlEvaluation => {
     const evaluation: LaneControlEvaluation = {
@@ -71,7 +71,7 @@ function applyRecord(
   }
 }
 
-/** A release ends exactly the hold that it cites, so an old one can't clear a newer hold. */
+/** A release ends only the hold that it names, so that an old release can't end a newer hold. */
 function applyLaneControl(
   record: BoardEventRecord,
   chainPosition: number,
@@ -88,7 +88,10 @@ function applyLaneControl(
   return hold?.id === control.holdRecordId && active.delete(control.laneId);
 }
 
-/** A reassignment takes the hold to the new lane, so it is no way around one. */
+/**
+ * A hold moves along when the task is reassigned. Otherwise a reassignment would be a way around
+ * it.
+ */
 function carryHoldAlong(
   record: BoardEventRecord,
   chainPosition: number,
@@ -115,8 +118,9 @@ function markLaneControlInvalid(evaluation: LaneControlEvaluation, record: Board
 }
 
 /**
- * Takes a repair that fits what is known at this point, and holds every lane that it names. It must
- * directly follow the record that it binds: anything between would go unseen.
+ * Applies a repair that agrees with what is known at this point, and holds every lane that it
+ * names. The repair must directly follow the record that it refers to, or it could miss something
+ * in between.
  */
 function applyLaneControlRepair(
   record: BoardEventRecord,
@@ -176,7 +180,7 @@ export function laneControlSchemaValid(records: readonly BoardEventRecord[]): bo
   return evaluateLaneControls(records).valid;
 }
 
-/** Newest first; none when the evaluation is not valid. */
+/** Newest first; empty when the evaluation isn't valid. */
 export function deriveHeldLanes(records: readonly BoardEventRecord[]): HeldLane[] {
   const { valid, active } = evaluateLaneControls(records);
   if (!valid) return [];
@@ -185,7 +189,7 @@ export function deriveHeldLanes(records: readonly BoardEventRecord[]): HeldLane[
   );
 }
 
-/** Without an agent: a hold on any lane of the task. */
+/** Without an agent, any held lane of the task is returned. */
 export function findHeldLane(
   heldLanes: readonly HeldLane[],
   taskId: string,
@@ -201,8 +205,8 @@ export function findHeldLane(
 }
 
 /**
- * Refuses a lane that isn't its agent's any more, that is held, or of which nobody can know either.
- * Without an agent, a hold on any lane of the task counts.
+ * Refuses a lane that is held, that was given to another agent, or whose state isn't known. Without
+ * an agent, a hold on any lane of the task counts.
  */
 export function assertLaneFree(
   verb: string,

@@ -5,12 +5,15 @@ import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { deriveLaneAuthority } from "./laneAuthority.js";
 import { deriveHeldLanes, laneControlSchemaValid } from "./laneControls.js";
 
-/** What every lane gate reads. Takes no lock and never fails: a problem reads as unverifiable. */
+/**
+ * The state of all lanes, on which every lane check is based. Takes no lock and never rejects: if
+ * anything goes wrong, the lanes count as unverifiable.
+ */
 export async function heldLanesFromEventPath(eventPath: string): Promise<LaneProjection> {
   return (await lanesWithRecords(eventPath)).lanes;
 }
 
-/** The same with the records it was made from, for a writer that has to try its own on them. */
+/** The same with the records it is based on, for a writer that has to try out its own record. */
 export async function lanesWithRecords(
   eventPath: string,
 ): Promise<{ lanes: LaneProjection; records: readonly BoardEventRecord[] }> {

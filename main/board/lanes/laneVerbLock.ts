@@ -12,8 +12,8 @@ import { canonicalTaskId } from "./fields.js";
 const laneVerbs = createKeyedQueue();
 
 /**
- * Runs a lane verb whole while no other verb of this task, and no other writer of this board,
- * runs. Not re-entrant: inside, append with `assumeLocked`. Default purpose: `lane-verb`.
+ * Runs a lane action while no other action on the task and no other writer of the board runs.
+ * Appends inside it must pass `assumeLocked`, and it can't be nested. Default purpose: `lane-verb`.
  */
 export function withLaneVerbLock<Result>(
   boardFolderPath: string,
@@ -30,7 +30,7 @@ export function withLaneVerbLock<Result>(
   );
 }
 
-/** The same, with the warning of the lock's release joined to the result's own. */
+/** The same, with any warning about releasing the lock added to the result. */
 export async function withLaneVerbWrite<Result extends object>(
   boardFolderPath: string,
   taskId: string,

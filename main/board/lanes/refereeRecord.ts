@@ -16,7 +16,7 @@ import {
   type Unchained,
 } from "./fields.js";
 
-/** What a referee said about one return. */
+/** A referee's verdict on one return. */
 export type RefereeVerdict = Pick<
   AutoReferee,
   | "taskId"
@@ -71,7 +71,7 @@ export function isRefereeOutcome(outcome: unknown): outcome is RefereeOutcome {
   return outcome === "confirmed" || outcome === "no_contradiction" || outcome === "unavailable";
 }
 
-/** Only a confirmed contradiction has any to count. */
+/** Whether the count fits the outcome: only a confirmed contradiction has a count above zero. */
 export function isCoherentCount(
   count: AutoRefereeRecordRequest["contradictionCount"],
   outcome: RefereeOutcome,

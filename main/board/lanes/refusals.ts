@@ -3,7 +3,7 @@ import { singleLine } from "../../../common/board/signalText.js";
 import { endSentence } from "../../../common/lib/endSentence.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 
-/** The sentences that all lane gates share. The caller throws them; `verb` names what it refuses. */
+/** Refusals that all lane checks share. The caller throws them; `verb` names the refused action. */
 
 const atPosition = (position: number | undefined) =>
   position === undefined ? "" : ` at chain #${position}`;

@@ -15,16 +15,17 @@ import { isAgentId, isBlank, isCanonicalTaskId, textFields } from "./fields.js";
 import { gauntletStandDownFromTrustedRecord } from "./reviewRecords.js";
 
 export interface GauntletArmingEvaluation {
-  /** False: one record doesn't fit, and every lane of the board may need a review. */
+  /** False once a single record is invalid. Then any lane of the board may need a review. */
   valid: boolean;
-  /** By lane id: the lanes that ever stated a policy, or were given one by a reassignment. */
+  /** By lane id: lanes that ever recorded a review policy, or took one over in a reassignment. */
   lanes: Map<string, GauntletArmedLane>;
   standDowns: GauntletStandDown[];
 }
 
 /**
- * Which lanes require an adversarial review. What a packet says binds nothing until a dispatch has
- * stated it, and then only a recorded stand-down ends it. Don't change the answer.
+ * Works out which lanes need an adversarial review. A packet's request becomes binding when a
+ * dispatch records it; after that only the operator's recorded stand-down ends it. The result is
+ * shared, so don't change it.
  */
 export const evaluateGauntletArming = rememberedWithWalk(
   (records: readonly BoardEventRecord[]): GauntletArmingEvaluation => {
@@ -66,7 +67,8 @@ function applyDispatch(record: BoardEventRecord, lanes: Map<string, GauntletArme
   const slug = safeAgentSlug(agent);
   const lane = lanes.get(laneId);
 
-  // Older dispatches state nothing. On a lane that once did, silence would be a way to disarm it.
+  // Older dispatches have no policy. On a lane that once had one, its absence would be a way to
+  // avoid the review.
   if (!states) return !lane?.armed && !lane?.declaredEver;
   if (reviewPolicy === GAUNTLET_REVIEW_POLICY) {
     if (typeof adversary !== "string" || !isAgentId(adversary) || adversary === slug) return false;
@@ -86,7 +88,10 @@ function applyDispatch(record: BoardEventRecord, lanes: Map<string, GauntletArme
   return true;
 }
 
-/** A reassignment takes the arming to the new lane, so it is no way around a review. */
+/**
+ * The need for a review moves along when the task is reassigned. Otherwise a reassignment would be
+ * a way around it.
+ */
 function carryArmingAlong(
   record: BoardEventRecord,
   chainPosition: number,
@@ -103,7 +108,7 @@ function carryArmingAlong(
   return true;
 }
 
-/** Ends exactly the arming that it cites, as a release ends exactly its hold. */
+/** Ends only the review requirement that the record names. */
 function standDown(
   record: BoardEventRecord,
   chainPosition: number,
@@ -133,7 +138,7 @@ function standDown(
   return true;
 }
 
-/** Takes no lock and never fails. */
+/** Takes no lock and never rejects. */
 export async function gauntletArmingFromEventPath(
   eventPath: string,
 ): Promise<GauntletArmingProjection> {

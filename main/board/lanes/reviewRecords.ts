@@ -23,8 +23,8 @@ import {
 } from "./fields.js";
 
 /**
- * The records of adversarial review: how they are written, and what makes a written one count.
- * Every member stands in its written order, and one that doesn't fit makes no review count.
+ * How the records of adversarial reviews are written and validated. Members stand in the order in
+ * which they are written. A single invalid record makes all reviews of the board invalid.
  */
 
 export function roundOpenedRecord(
@@ -194,7 +194,7 @@ export function gauntletStandDownFromTrustedRecord(
   return { ...fields, ...discharge, type, action, state, actor, ...place };
 }
 
-/** The builder's lane and the adversary, which is never the builder. */
+/** The lane under review and its adversary, which must be another agent. */
 function reviewFields(record: BoardEventRecord) {
   const fields = textFields(
     record,

@@ -12,16 +12,16 @@ import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { gauntletFromTrustedRecord } from "./reviewRecords.js";
 
 export interface GauntletEvaluation {
-  /** False: one record doesn't fit, and no review of the board counts. */
+  /** False once a single record is invalid. Then no review of the board counts. */
   valid: boolean;
-  /** By lane id, in order of first appearance. */
+  /** By lane id, in the order in which they first occur. */
   lanes: Map<string, GauntletLane>;
   records: GauntletRecord[];
 }
 
 /**
- * The review rounds of every lane. Computed from the whole chain, so a verdict never ages out of
- * view. Don't change the answer.
+ * The review rounds of every lane, from the whole record, so that old verdicts count too. The
+ * result is shared, so don't change it.
  */
 export const evaluateGauntletRounds = rememberedWithWalk(
   (chained: readonly BoardEventRecord[]): GauntletEvaluation => {
@@ -55,7 +55,10 @@ function applyRound(record: GauntletRecord, lanes: Map<string, GauntletLane>): b
   }
 }
 
-/** Only after the last round's verdict: a bad verdict can't be retired by a quiet new round. */
+/**
+ * A round can begin only after the previous one has its verdict, so that a bad verdict can't be
+ * replaced quietly.
+ */
 function openRound(record: GauntletRoundOpened, lanes: Map<string, GauntletLane>): boolean {
   const { taskId, laneId, agent, packetPath, round } = record;
   const lane = lanes.get(laneId) ?? { taskId, laneId, agent, packetPath, rounds: [] };
@@ -90,12 +93,12 @@ function confirmVerdict(record: GauntletOperatorVerified, lane: GauntletLane | u
   return true;
 }
 
-/** A verdict counts for the commit and the adversary that it names, and for no other. */
+/** A verdict applies only to the commit and adversary that it names. */
 function isSameReview(a: GauntletRecord, b: GauntletRecord): boolean {
   return a.round === b.round && a.adversary === b.adversary && a.reviewedHead === b.reviewedHead;
 }
 
-/** Takes no lock and never fails. */
+/** Takes no lock and never rejects. */
 export async function gauntletFromEventPath(eventPath: string): Promise<GauntletProjection> {
   try {
     return gauntletFromWalk(await walkAnchoredEventChain(eventPath));

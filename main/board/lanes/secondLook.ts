@@ -4,15 +4,19 @@ import { type AnchoredEventChainWalk, walkAnchoredEventChain } from "../../recor
 
 interface Options {
   effects?: BoardEffects;
-  /** The first walk checks every record again. The second goes on from there, so that nobody waits long. */
+  /**
+   * The first walk checks every record again. The second continues from there, so that it holds the
+   * lock only briefly.
+   */
   fresh?: boolean;
 }
 
 /**
- * The anchored walk for readers without the append lock. Between another writer's line and its
- * head records the two disagree for a moment; so a walk that fails or does not verify is done once
- * more under the lock, and that answer is believed. When the lock can't be had, the first stands.
- * Never call it while holding the lock: take `walkAnchoredEventChain` there.
+ * Reads the chain for callers that don't hold the append lock. While another program is writing,
+ * the log and its head records disagree for a moment. A walk that fails or doesn't verify is
+ * therefore repeated under the lock, and the second result counts. If the lock isn't available, the
+ * first result stands. A caller that holds the lock must use `walkAnchoredEventChain`, or it waits
+ * for itself.
  */
 export async function walkWithSecondLook(
   eventPath: string,

@@ -12,19 +12,19 @@ import { walkWithSecondLook } from "./secondLook.js";
 interface SpawnRequest {
   boardFolderPath: string;
   taskId?: string;
-  /** A display label. */
+  /** The agent's name as shown to the operator. */
   agent?: string;
-  /** The registry id. */
+  /** The agent's id. */
   agentId?: string;
-  /** As the refusal names it: "supervised run" or "agent wake". */
+  /** The refused action: "supervised run" or "agent wake". */
   verb: string;
 }
 
-/** Refuses to start an agent on a lane that is held, or when nobody can know whether it is. */
+/** Refuses to start an agent on a lane that is held, or whose state isn't known. */
 export async function assertLaneAdmitsSpawn(request: SpawnRequest): Promise<void> {
   const { boardFolderPath, agent = "", agentId, verb } = request;
   const taskId = canonicalTaskId(request.taskId ?? "");
-  // A start without a task belongs to no lane.
+  // A start without a task doesn't belong to any lane.
   if (!path.isAbsolute(boardFolderPath) || !TASK_ID_RE.test(taskId)) return;
 
   const stableId = await resolveStableAgentId(boardFolderPath, agent, agentId);
@@ -33,7 +33,7 @@ export async function assertLaneAdmitsSpawn(request: SpawnRequest): Promise<void
   assertLaneNotHeld(lanes, taskId, stableId, verb);
 }
 
-/** The same for a caller that has just walked the record, and knows the lane by its registry id. */
+/** The same for a caller that has just read the record and knows the agent's id. */
 export function assertLaneNotHeld(
   lanes: LaneProjection | undefined,
   taskId: string,

@@ -8,7 +8,10 @@ import { withEventLogLock } from "../../record/appendLock.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { eventPathOf } from "../../record/headRecords.js";
 
-/** These writers serve the page's loop over new returns, which no recording problem may break. */
+/**
+ * Returns an error as an answer. The page calls these functions in a loop over new returns, which
+ * no failed write may stop.
+ */
 export async function answered<Answer>(
   write: () => Promise<Answer>,
 ): Promise<Answer | { ok: false; reason: string }> {
@@ -19,10 +22,13 @@ export async function answered<Answer>(
   }
 }
 
-/** Appends under the lock that is held. */
+/** Appends a record under the lock that is already held. */
 export type Append = (record: NewBoardEvent) => Promise<AppendedEvent>;
 
-/** From the reading that a record builds on to the reading that confirms it, nobody else writes. */
+/**
+ * Holds the append lock from reading the record that a new one depends on until the new one was
+ * confirmed.
+ */
 export async function underAppendLock<Answer extends object>(
   boardFolderPath: string,
   write: (eventPath: string, append: Append) => Promise<Answer>,

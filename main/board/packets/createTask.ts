@@ -23,14 +23,14 @@ import { eventPathOf } from "../../record/headRecords.js";
 import { readTaskIdSources } from "./taskIdSources.js";
 import { allocateTaskId, sameNameTaskFileText } from "./taskNumbers.js";
 
-/** Adds one packet to the board's queue, under a number that the board has never used. */
+/** Adds a packet to the board's queue, under a number that the board has never used. */
 export async function createTaskPacket(request: unknown): Promise<CreateTaskResult> {
   const { boardFolderPath, task } = taskOf(request);
   await requireStartedBoard(boardFolderPath);
   if (await eventLogMissingButAnchored(eventPathOf(boardFolderPath))) {
     throw new EventLogMissingError();
   }
-  // The tool server of the agents creates tasks too, in a process of its own.
+  // The agents' tool server also creates tasks, in a process of its own.
   return withEventLogLock(eventPathOf(boardFolderPath), async () => {
     const queuePath = path.join(boardFolderPath, "queue");
     const allocation = allocateTaskId(await readTaskIdSources(boardFolderPath, queuePath));
@@ -54,7 +54,7 @@ interface NewTask {
   state: PacketState;
   acceptance: string[];
   dontDo: string[];
-  /** Who asks for the task, in the packet's words. */
+  /** The author of the task, as the packet names it. */
   author: string;
 }
 
@@ -105,7 +105,7 @@ function packetText(taskId: string, task: NewTask, now: Date): string {
     ...(criteria.length > 0 ? criteria : [ACCEPTANCE_NONE_RECORDED]),
   ].join("\n");
   return [
-    // Or else a pasted block would count as somebody's return.
+    // Otherwise a signal block that was pasted into the request would count as a return.
     withoutSignalMarkers(asked),
     "",
     signalBlock({

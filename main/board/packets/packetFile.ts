@@ -24,31 +24,32 @@ import { replaceUnlessChanged } from "../../platform/wholeFiles.js";
 export const PACKET_CHANGED = "Packet changed on disk. Refresh before writing.";
 
 interface PacketWrite {
-  /** The packet's text as it now stands. */
+  /** The packet's current text. */
   text: string;
   hash: string;
-  /** False: there was nothing to write. */
+  /** False when there was nothing to write. */
   written: boolean;
 }
 
 const changes = createKeyedQueue();
-/** How long others may keep changing a packet before a change of ours gives up. */
+/** How long to retry while others keep changing the packet. */
 const PATIENCE_MS = 3000;
-/** Windows doesn't, so nobody can write to a file that was replaced there. */
+/** Windows doesn't allow this, so nobody can still be writing to a replaced file there. */
 const REPLACES_OPEN_FILES = process.platform !== "win32";
 
 /**
- * The one way to change a packet. `change` gets the text as it is on the disk and answers with the
- * new one, with undefined when there is nothing to write, or throws to refuse. It may be asked
- * several times: whatever somebody else saves meanwhile is kept, and the change is made on top.
+ * Every change of a packet goes through this function. `change` gets the current text and returns
+ * the new one, or undefined when there is nothing to write. It throws to refuse. It may be called
+ * several times, because text that others save meanwhile is kept and the change is applied to it
+ * again.
  *
- * This is the innermost of all locks: `change` takes no other, and changes no packet itself.
+ * This lock is always taken last: `change` must not take another one or change another packet.
  */
 export async function changePacketFile(
   packetPath: string,
   change: (text: string) => string | undefined,
 ): Promise<PacketWrite> {
-  // A linked packet is replaced at its target.
+  // If the packet is a link, replace the file that it points to.
   const target = await realpath(packetPath);
   return changes.run(target, async () => {
     const options = { mode: (await stat(target)).mode & 0o7777 };
@@ -61,7 +62,7 @@ export async function changePacketFile(
         const bytes = await readOpenFileUpTo(replaced, target, FOREIGN_TEXT_MAX_BYTES);
         if (!REPLACES_OPEN_FILES) await replaced.close();
         const before = foreignTextOf(bytes);
-        // Nothing is in a packet only while somebody is saving it.
+        // A packet is empty only while somebody is saving it.
         const after = before && next(before);
         if (before && (after === undefined || after === before)) {
           return landed ?? { text: before, hash: sha256(before), written: false };
@@ -71,7 +72,7 @@ export async function changePacketFile(
           continue;
         }
         landed = { text: after, hash: sha256(after), written: true };
-        // Whoever had opened the old file by then has written to it, and not to the new one.
+        // A program that had opened the old file may have written to it after it was replaced.
         const late = REPLACES_OPEN_FILES
           ? await readOpenFileUpTo(replaced, target, FOREIGN_TEXT_MAX_BYTES)
           : bytes;
@@ -89,7 +90,7 @@ export async function changePacketFile(
   });
 }
 
-/** Once the change stands, only text of others is left to be brought over. */
+/** Our own change is already written, so only text of others is added. */
 function withLateText(
   text: string,
   before: string,
@@ -104,14 +105,14 @@ function withLateText(
   }
 }
 
-/** The packet with a block at its end, as every act appends one. */
+/** The packet with a signal block at its end, which is how every action adds one. */
 export function appendToPacket(text: string, block: string): string {
   return `${text.trimEnd()}\n\n${block}\n`;
 }
 
 /**
- * Writes the State that an agent's return gives its packet, and answers with it; undefined when the
- * return moves nothing. Never rejects: the return's record stands, whatever becomes of the packet.
+ * Sets the State that an agent's return gives its packet. Returns that State, or undefined when it
+ * stays the same. Never rejects, because the return is already on the record.
  */
 export async function advancePacketStateForArrival(
   packetPath: string,
@@ -132,8 +133,8 @@ export async function advancePacketStateForArrival(
 }
 
 /**
- * The rule behind it, for a change that writes the return and its State at once. Undefined also
- * for a file that isn't this task's packet.
+ * The State that `advancePacketStateForArrival` would set, for a change that writes it together
+ * with the return. Undefined for a file that isn't this task's packet.
  */
 export function arrivalStateOf(
   packetPath: string,
@@ -147,7 +148,10 @@ export function arrivalStateOf(
   return arrivalPacketState(currentStateFromMarkdown(text), claimedState, options);
 }
 
-/** Whether a file lies in the board's queue or a folder of it, by the paths' texts alone. */
+/**
+ * Whether a path lies in the board's queue, at any depth. Compares the paths only and reads no
+ * file.
+ */
 export function isQueueChildPath(boardFolderPath: string, filePath: string): boolean {
   return isPathInside(path.resolve(filePath), path.resolve(boardFolderPath, "queue"), {
     dottedNames: false,

@@ -13,8 +13,8 @@ import { canonicalTaskId } from "../lanes/fields.js";
 import { assertQueueChild } from "./packetFile.js";
 
 /**
- * The checks that every request about one packet begins with: operator acts, dispatches, evidence
- * references and verifications. `name` is the operation, as its refusals begin.
+ * Checks with which every request about one packet begins: operator actions, dispatches, evidence
+ * references and verifications. `name` is the operation, with which refusals begin.
  */
 
 export function requestObject(name: string, request: unknown): JsonObject {
@@ -51,7 +51,7 @@ export function assertPacketFile(name: string, { boardFolderPath, filePath }: Pa
   }
 }
 
-/** The packet's text, once its heading and its name both say that it is this task's. */
+/** Reads a packet after checking that its heading and file name belong to the task. */
 export async function readPacketOfTask(filePath: string, taskId: string): Promise<string> {
   const text = await readForeignText(filePath);
   assertPacketTaskId(filePath, taskId, text);
@@ -73,7 +73,7 @@ export function assertPacketTaskId(filePath: string, taskId: string, text: strin
   );
 }
 
-/** Refuses to act on a text that the caller has never seen. Without a hash it knows none. */
+/** Refuses to change a text that the caller hasn't seen. A caller without a hash isn't checked. */
 export function assertExpectedHash(
   text: string,
   expectedHash: unknown,

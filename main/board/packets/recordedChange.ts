@@ -10,15 +10,15 @@ export type PacketChange = Pick<DispatchResult, "hash" | "unfinished" | "warning
 
 interface RecordedAct {
   packetPath: string;
-  /** The packet's text before the act. */
+  /** The packet's text before the action. */
   textBefore: string;
-  /** What stands on the record, and what the operator should do about the file: whole sentences. */
+  /** What is on the record, and what the operator should do about the file. Whole sentences. */
   stands: string;
 }
 
 /**
- * Writes to the packet what is on the record by now. Nothing that fails here fails the act, or it would
- * be done twice. What others wrote to the packet meanwhile stays.
+ * Updates a packet after its action was recorded. A failure here doesn't fail the action, because
+ * it would then be done twice. Text that others wrote to the packet meanwhile is kept.
  */
 export async function changeRecordedPacket(
   { packetPath, textBefore, stands }: RecordedAct,

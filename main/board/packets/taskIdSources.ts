@@ -8,8 +8,8 @@ import { TORN_LOG_PREFIX } from "../../record/keptFiles.js";
 import { maxRecordTaskNumber, type TaskIdSources, type UnreadableSource } from "./taskNumbers.js";
 
 /**
- * Reads every place that can still name a task's number. What isn't there counts as empty; what is
- * there and can't be read ends the reading, and no number may be given out then.
+ * Reads every place that can still contain a task's number. A missing place counts as empty. If one
+ * exists but can't be read, reading stops and no new number may be given out.
  */
 export async function readTaskIdSources(
   boardFolderPath: string,
@@ -48,7 +48,7 @@ export async function readTaskIdSources(
   return sources;
 }
 
-/** An entry that isn't a folder is a name itself. */
+/** An entry that isn't a folder counts as a file name itself. */
 function inboxNamesOf(boardFolderPath: string, entry: string): Promise<string[]> {
   return readSource("inbox", `inbox/${entry}`, async () => {
     try {
@@ -71,7 +71,7 @@ class UnreadableSourceError extends Error {
   }
 }
 
-/** undefined: it isn't there. */
+/** Undefined when the place doesn't exist. */
 async function readSource<Result>(
   source: UnreadableSource,
   relative: string,

@@ -1,28 +1,31 @@
 import { byCodePoint, shownName } from "../../../common/board/signalText.js";
 
-/** The highest task number given out; its nine digits are also the most that a number can have. */
+/** The highest task number, and so also the longest. */
 export const TASK_NUMBER_MAX = 999_999_999;
 
 /**
- * Where a task's number can outlive its packet, in the order in which a refusal names the place of
- * a used-up number: nothing can be moved out of the record.
+ * Places in which a task's number can outlive its packet. If the highest number is used up, the
+ * refusal names the first place that contains it. The record comes first, because nothing can be
+ * removed from it.
  */
 export const TASK_NUMBER_SOURCES = ["record", "queue", "claims", "inbox", "torn"] as const;
 type TaskNumberSource = (typeof TASK_NUMBER_SOURCES)[number];
 
-/** A place that couldn't be read; `record-folder` is the listing that finds the partial records. */
+/**
+ * A place that couldn't be read. `record-folder` is the list of the folder with partial records.
+ */
 export type UnreadableSource = Exclude<TaskNumberSource, "queue"> | "record-folder";
 
 export interface TaskIdSources {
-  /** Entry names, folders included. */
+  /** Names of files and folders. */
   queueNames: string[];
   adjudicationNames: string[];
-  /** `<folder>/<file>`, or the name of a file that lies in `inbox` itself. */
+  /** `<folder>/<file>`, or the name of a file directly in `inbox`. */
   inboxNames: string[];
   tornLogs: { name: string; highest: number }[];
   /** The highest number in the record. */
   recordHighest: number;
-  /** The first source that is there and can't be read. */
+  /** The first place that exists but can't be read. */
   unreadable?: { source: UnreadableSource; path: string; code: string };
 }
 
@@ -56,7 +59,7 @@ interface UsedNumber {
 }
 
 const TASK_NUMBER_RE = /^TASK-(\d+)/i;
-/** Instruction files begin with a time stamp, and the task follows a hyphen. */
+/** The names of instruction files begin with a time stamp, followed by a hyphen and the task id. */
 const INBOX_TASK_NUMBER_RE = /(?:^|-)TASK-(\d+)/gi;
 
 function usedNumbers(sources: TaskIdSources): UsedNumber[] {
@@ -86,7 +89,7 @@ function usedNumbers(sources: TaskIdSources): UsedNumber[] {
   ];
 }
 
-/** 0 for a number that is larger than any that is given out: nothing can collide with it. */
+/** Returns 0 for a number beyond the highest allowed one, which no new task can collide with. */
 export function taskNumberFromDigits(digits: string): number {
   const significant = digits.replace(/^0+/, "");
   return significant.length > String(TASK_NUMBER_MAX).length ? 0 : Number(significant);
@@ -96,8 +99,8 @@ const RECORD_SCAN_CHUNK_BYTES = 1024 * 1024;
 const LINE_FEED = 0x0a;
 
 /**
- * The highest number that a `taskId` in these bytes names. Lines that the chain doesn't trust count
- * too: that can only skip a number, never repeat one. Ends each turn after about a megabyte.
+ * The highest task number in these bytes. Lines that aren't validated count too: they can only make
+ * a number be skipped, never used twice. Yields to other work after about each megabyte.
  */
 export async function maxRecordTaskNumber(
   bytes: Buffer,
@@ -108,7 +111,7 @@ export async function maxRecordTaskNumber(
   while (start < bytes.length) {
     const lineFeed = bytes.indexOf(LINE_FEED, start + RECORD_SCAN_CHUNK_BYTES);
     const end = lineFeed === -1 ? bytes.length : lineFeed + 1;
-    // One character for each byte: text that isn't valid UTF-8 can't hide a number.
+    // Latin-1 gives one character per byte, so invalid UTF-8 can't hide a number.
     for (const [, digits = ""] of bytes
       .toString("latin1", start, end)
       .matchAll(RECORD_TASK_ID_RE)) {
@@ -123,7 +126,7 @@ export async function maxRecordTaskNumber(
 
 const ESCAPED_DIGIT_RE = /\\u003([0-9])/g;
 
-/** `"taskId": "TASK-…"`, where JSON lets every character be written as an escape as well. */
+/** Matches `"taskId": "TASK-…"`, including any JSON escapes. */
 const RECORD_TASK_ID_RE = new RegExp(
   `"${[..."taskId"].map(orEscaped).join("")}"[ \\t\\r]*:[ \\t\\r]*"` +
     `${[..."TASK"].map((letter) => `(?:${orEscaped(letter)}|${orEscaped(letter.toLowerCase())})`).join("")}` +

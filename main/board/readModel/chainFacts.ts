@@ -20,8 +20,8 @@ import { formerAssigneeReturnFromTrustedRecord } from "../returns/withheldReturn
 import { taskTimesOf } from "./taskTimes.js";
 
 /**
- * What lanes are judged by comes from the whole validated record: on a busy board a hold or a verdict
- * would age out of the recent lists.
+ * These facts decide about lanes, so they come from the whole validated record. In the recent lists
+ * of a busy board, an old hold or verdict would no longer appear.
  */
 
 const RECENT_MAX = 30;
@@ -43,7 +43,7 @@ const controlsAndDispatches = rememberedWithWalk(
   (
     records: readonly BoardEventRecord[],
   ): Pick<LaneFacts, "recentLaneControls" | "taskDispatchCounts"> => {
-    // A dispatch whose packet couldn't be written counts as well.
+    // Dispatches whose packet couldn't be updated count too.
     const counts = new Map<string, number>();
     for (const { type, taskId } of records) {
       if (type !== "dispatch") continue;
@@ -116,7 +116,7 @@ function armedStanding(lane: GauntletArmedLane): GauntletArmedStanding[] {
     : [];
 }
 
-/** `records` are the validated ones, none when the chain doesn't verify. */
+/** `records` are the validated ones; none when the record doesn't verify. */
 export const allTimeFactsOf = rememberedWithWalk(
   (records: readonly BoardEventRecord[]): AllTimeFacts => ({
     formerAssigneeReturns: validated(records, formerAssigneeReturnFromTrustedRecord).reverse(),
@@ -158,7 +158,7 @@ export const allTimeFactsOf = rememberedWithWalk(
   }),
 );
 
-/** Every record that the reader accepts, oldest first. */
+/** Everything that `read` recognises, oldest first. */
 function validated<Entry>(
   records: readonly BoardEventRecord[],
   read: (record: BoardEventRecord, chainPosition: number) => Entry | null | undefined,

@@ -9,9 +9,9 @@ import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { returningAgent } from "../returns/laneReturn.js";
 
 /**
- * The latest return of the open lanes and of those that the recent dispatches name, and the end of
- * each recent run. From the whole validated record: returns of other lanes can't push one out of view
- * and leave an old pass looking fresh.
+ * The latest return of each open or recently dispatched lane, and when each recent run ended. Uses
+ * the whole validated record: in a recent list, other lanes' returns could push one out, and an
+ * outdated check would look up to date.
  */
 export function laneReturnsOf(
   records: readonly BoardEventRecord[],
@@ -36,7 +36,10 @@ export function laneReturnsOf(
   };
 }
 
-/** An agent's words can fill a file, and every open lane sends its own with each look at the board. */
+/**
+ * An agent's text can be long, and the page gets one for each open lane whenever it reads the
+ * board.
+ */
 const WORDS_MAX = 4000;
 
 /** Each lane's returns, oldest first. */
@@ -73,7 +76,7 @@ function addTo<Entry>(lists: Map<string, Entry[]>, key: string, entry: Entry): v
   else lists.set(key, [entry]);
 }
 
-/** A run ends with its own return: the last one before the lane's next dispatch. */
+/** A run ends with the last return before the lane's next dispatch. */
 function runOf(
   { id, chainPosition, pin }: RecentDispatch,
   dispatched: readonly number[],

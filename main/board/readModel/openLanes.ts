@@ -17,8 +17,8 @@ interface OpenLanes extends Omit<OpenLaneFacts, "latestLaneReturns"> {
 }
 
 /**
- * The lanes whose work may still be judged or merged, with what decides it: on a busy board it would
- * leave the recent lists before anybody looks. `records` are the validated ones.
+ * Lanes whose work can still be judged or merged, with the records that this depends on. In the
+ * recent lists of a busy board they might no longer appear. `records` are the validated ones.
  */
 export const openLanesOf = rememberedWithWalk((records: readonly BoardEventRecord[]): OpenLanes => {
   const { valid, assignments } = evaluateLaneCommands(records);
@@ -58,22 +58,25 @@ export const openLanesOf = rememberedWithWalk((records: readonly BoardEventRecor
   };
 });
 
-/** Every open lane has an entry, and the inputs are most of it. Only the checks themselves read them. */
+/**
+ * The inputs are most of a dispatch's size and matter only to the checks, so the page doesn't get
+ * them.
+ */
 function withoutCheckInputs(dispatch: RecentDispatch): RecentDispatch {
   if (!dispatch.pin) return dispatch;
   const { checkInputs, ...pin } = dispatch.pin;
   return { ...dispatch, pin };
 }
 
-/** Chain positions. What concerns all lanes of a task stands under the task's id. */
+/** Chain positions, by lane id or, for records that concern all lanes of a task, by task id. */
 interface Places {
-  /** The newest record that gives a lane something to decide on. */
+  /** The newest record that gives the operator something to decide. */
   opened: Map<string, number>;
-  /** Its newest promotion. */
+  /** The newest promotion. */
   merged: Map<string, number>;
-  /** Each lane's newest dispatch with a copy. */
+  /** The newest dispatch with a copy, for each lane. */
   pinned: Map<string, number>;
-  /** Each task's verifications, oldest first. */
+  /** The verifications of each task, oldest first. */
   verified: Map<string, number[]>;
 }
 

@@ -35,8 +35,8 @@ import { openLanesOf } from "./openLanes.js";
 import { recentFeedsOf } from "./recentFeeds.js";
 
 /**
- * The whole board in one answer. On a started board the read first takes in what agents returned;
- * any other folder reads as the empty board that it is, and nothing is created in it.
+ * Reads everything that the page shows of a board. If the board has been started, new returns are
+ * put on its record first. Any other folder is read as an empty board and isn't changed.
  */
 export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnapshot> {
   const board = requireBoardPath(boardFolderPath, "readOpsSnapshot");
@@ -53,7 +53,7 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
   };
   if (started) {
     const folders = [paths.inboxRoot, below("handoffs"), below(".tavrin"), paths.screenshotsPath];
-    // A full disk, or a file in a folder's place, must not keep the operator from what is there.
+    // The board is shown even if a folder can't be created, for example because the disk is full.
     await Promise.allSettled(folders.map((folder) => mkdir(folder, { recursive: true })));
   }
 
@@ -95,7 +95,7 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
   };
 }
 
-/** A damaged list says nothing about the record and the tasks: these are shown all the same. */
+/** A damaged agent list doesn't affect the record and the tasks, so they are still shown. */
 async function readAgentList(
   registryPath: string,
   board: string,
@@ -124,7 +124,7 @@ function recordOf(ingested: IngestedBoard): BoardRecord {
   return { ...ingested, status };
 }
 
-/** Usually there is no record at all, and the record of an empty board is in order. */
+/** Such a folder usually has no record, and an empty record is valid. */
 async function recordOfOtherFolder(eventPath: string): Promise<BoardRecord> {
   const report = structuredClone(EMPTY_SIGNAL_INGEST_REPORT);
   try {

@@ -35,8 +35,8 @@ type RecentFeeds = Pick<
 const FEED_MAX = 30;
 
 /**
- * The record's last lines sorted into feeds, newest first by their place in the file. A line that the
- * chain doesn't cover is listed as well, but nothing in it counts as proof.
+ * Sorts the last lines of the record into lists, newest first by their place in the file. Lines
+ * that aren't validated are listed too, but nothing in them counts as proof.
  */
 export function recentFeedsOf(
   recentLines: readonly RecordLine[],
@@ -67,7 +67,7 @@ export function recentFeedsOf(
   return feeds;
 }
 
-/** Whatever is validated among the last lines is among the last records too. */
+/** Finds the chain position of the last lines. Only the last records need to be searched. */
 function placesOfLast(
   count: number,
   chained: readonly BoardEventRecord[],
@@ -112,7 +112,7 @@ function addUpTo<Entry>(max: number, feed: Entry[], entry: Entry | undefined): v
   if (feed.length < max) add(feed, entry);
 }
 
-/** The newest line with an id counts. */
+/** If several lines have the same id, the newest one counts. */
 function addNew<Entry extends { id: string }>(feed: Entry[], entry: Entry | undefined): void {
   if (!feed.some(({ id }) => id === entry?.id)) addUpTo(FEED_MAX, feed, entry);
 }
@@ -135,7 +135,7 @@ export function dispatchOf(line: JsonObject, place: TrustedPlace): RecentDispatc
       revisionReason: textOrAbsent(line.revisionReason),
       steeringRecordIds: textsOrAbsent(line.steeringRecordIds),
       regroundRecordIds: textsOrAbsent(line.regroundRecordIds),
-      // A forged pin is never shown.
+      // The pin is shown only for a validated record, because it could be forged otherwise.
       ...(place.chainHash && isJsonObject(pin) && { pin }),
       ...place,
     }
@@ -170,7 +170,7 @@ export function verifyOf(line: JsonObject, place: TrustedPlace): RecentVerify | 
   );
 }
 
-/** Whatever can't be read gets the strongest warning, never the softest. */
+/** Data that can't be read leads to the strongest warning. */
 function pinOfVerify(
   line: JsonObject,
   place: TrustedPlace,
@@ -223,7 +223,7 @@ function signalOf(line: JsonObject, place: TrustedPlace): RecentSignal | undefin
   );
 }
 
-/** What a block said, and when it was taken in. */
+/** What a signal block says, and when it was put on the record. */
 function reportedIn(line: JsonObject, at: string) {
   return {
     action: textOrAbsent(line.action),

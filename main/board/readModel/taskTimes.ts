@@ -21,11 +21,11 @@ export function taskTimesOf(records: readonly BoardEventRecord[]): Record<string
   return Object.fromEntries(times);
 }
 
-/** In one form, so that times can be compared as texts. */
+/** In one format, so that times can be compared as strings. */
 function timeOf({ at, ingestedAt }: BoardEventRecord): string | undefined {
   const said = Date.parse(textOrAbsent(at) ?? "");
   if (Number.isNaN(said)) return undefined;
-  // An agent's clock may be wrong: nothing was returned after it was taken in.
+  // An agent's clock may be wrong, but its return can't be later than its record.
   const takenIn = Date.parse(textOrAbsent(ingestedAt) ?? "") || said;
   return new Date(Math.min(said, takenIn)).toISOString();
 }

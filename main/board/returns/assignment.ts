@@ -10,11 +10,11 @@ import type { LaneCommandEvaluation } from "../lanes/laneAuthority.js";
 import { reportEvidenceFromSignal } from "./signalRecord.js";
 
 /**
- * Ties a return to the assignment that it answers. What can't be tied is never dropped: it goes on
- * the record withheld, moves nothing, and waits for the operator.
+ * Finds the assignment that a return answers. A return without one isn't dropped: it is recorded as
+ * withheld, changes nothing, and waits for the operator.
  *
- * Any agent can write any packet, so a packet's block that names a dispatch proves nothing and is
- * withheld, even one that names the right dispatch. That is intended.
+ * Any agent can write to any packet, so a dispatch id in a packet's signal block proves nothing.
+ * Such a return is withheld on purpose, even if the id is right.
  */
 export function classifyAgentSignalAssignment(
   signal: AgentSignalRecord,
@@ -34,7 +34,7 @@ export function classifyAgentSignalAssignment(
     : bindByDispatch(signal, signal.dispatchId, authority, task);
 }
 
-/** What one scanned signal is recorded as. */
+/** The record to write for a signal that was found on the board. */
 export function scannedSignalRecord(
   signal: AgentSignalRecord,
   authority: LaneCommandEvaluation,
@@ -45,7 +45,7 @@ export function scannedSignalRecord(
 }
 
 interface TaskNow {
-  /** Who works on the task, in words. */
+  /** A description of who works on the task. */
   assignedAgent: string;
   assignmentRecordId: string;
   reassigned: boolean;
@@ -154,7 +154,10 @@ function bindByLane(
   });
 }
 
-/** Unless a rule says otherwise, the return is its own agent's and was judged against the task. */
+/**
+ * The defaults say that the return came from the agent it names, and was compared with the task's
+ * current assignment.
+ */
 function withheld(
   signal: AgentSignalRecord,
   { assignedAgent, assignmentRecordId }: TaskNow,

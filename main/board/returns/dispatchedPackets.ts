@@ -12,7 +12,7 @@ interface DispatchedPackets {
   byTask: ReadonlyMap<string, DispatchedPacket>;
 }
 
-/** Which packet each dispatch handed out. `records` are the validated ones, oldest first. */
+/** The packet that belongs to each dispatch. `records` are the validated ones, oldest first. */
 export const dispatchedPacketsOf = rememberedWithWalk(
   (records: readonly BoardEventRecord[]): DispatchedPackets => {
     const byDispatch = new Map<string, DispatchedPacket>();

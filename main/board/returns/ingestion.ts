@@ -37,18 +37,18 @@ import {
 } from "./signalRecord.js";
 
 /**
- * Agents return their work by writing into the board's files. Each read of the board first takes in
- * what is new there: once, tied to the assignment that it answers, and in portions, so that another
- * program's HOLD never waits long for the lock.
+ * Agents return work by writing to the board's files. Every read of the board first puts new
+ * returns on the record: each one once, linked to the assignment that it answers. It does so in
+ * portions, so that another program that wants to hold a lane never waits long for the lock.
  */
 
 export const MAX_SIGNAL_INGESTS_PER_PASS = 200;
 export const SIGNAL_INGEST_LOCK_BUDGET_MS = 1500;
 
 export interface IngestedBoard {
-  /** The record as this read left it, walked under the lock. */
+  /** The record after this read, validated under the lock. */
   walk: AnchoredEventChainWalk;
-  /** Its last 200 lines, oldest first, proven or not. */
+  /** The last 200 lines, oldest first, whether validated or not. */
   recentLines: readonly RecordLine[];
   report: SignalIngestReport;
 }
@@ -87,7 +87,7 @@ export async function readEventLinesWithIngestion(
   ).catch(async (error: unknown) => {
     const notTakenIn = whyUnwritable(refusalOf(error)?.detail ?? errorCodeOf(error));
     if (notTakenIn === undefined) throw error;
-    // Nobody writes there, so the record can be read without the lock.
+    // The board can't be written to, so its record can be read without the lock.
     const { walk, lines } = await readRecord(eventPath);
     const report = { ...reportOf(scan, NOTHING_TAKEN_IN), complete: false, notTakenIn };
     return { walk, recentLines: lines.recent, report };
@@ -96,8 +96,8 @@ export async function readEventLinesWithIngestion(
 }
 
 /**
- * Hears what agents have returned by now, before an act that rests on it or writes over it. Never fails:
- * a record that takes nothing is judged by the act itself.
+ * Puts new returns on the record before an action that depends on them or overwrites them. Never
+ * rejects: if the record can't be written, the action itself will report that.
  */
 export async function takeInReturns(boardFolderPath: string): Promise<void> {
   await readEventLinesWithIngestion(boardFolderPath, eventPathOf(boardFolderPath)).catch(() => {});
@@ -121,7 +121,7 @@ async function scanBoard(
     root: path.join(boardFolderPath, name),
     maxDepth,
   });
-  // A registry that can't be read has its own refusal, in the page; returns are read all the same.
+  // The page reports an agent list that can't be read. Returns are processed all the same.
   const agents = await readAgentRegistryFile(
     agentRegistryPathOf(boardFolderPath),
     boardFolderPath,
@@ -139,16 +139,19 @@ async function scanBoard(
 
 interface IngestionPass {
   appended: number;
-  /** New returns that the budget left for the next pass. */
+  /** New returns that were left for the next pass because of the time limit. */
   deferred: number;
-  /** New returns that wait for the board's repair. */
+  /** New returns that wait until the board has been repaired. */
   waiting: number;
   warnings: (string | undefined)[];
 }
 
 const NOTHING_TAKEN_IN: IngestionPass = { appended: 0, deferred: 0, waiting: 0, warnings: [] };
 
-/** One pass over returns in the order in which they were read. The caller holds the append lock. */
+/**
+ * One pass over the returns, in the order in which they were read. The caller holds the append
+ * lock.
+ */
 async function ingestAgentSignals(
   boardFolderPath: string,
   eventPath: string,
@@ -189,11 +192,12 @@ async function ingestAgentSignals(
       if (record.type === "agent_signal" && returningAgent(record) !== undefined) {
         noteArrival(arrivals, record);
       }
-      // After the append: a pass that finds something new always records one.
+      // Checked after the append, so that a pass with new returns always records at least one.
       spent = taken.size >= MAX_SIGNAL_INGESTS_PER_PASS || clock() >= deadline;
     }
   } finally {
-    // Also when an append failed: what landed is known from now on and won't come back as new.
+    // This must also run after a failed append, so that returns already on the record don't count
+    // as new again.
     const packets = dispatchedPacketsOf(trusted);
     for (const { taskId, dispatchId, state, sourceKind, sourcePath } of arrivals.values()) {
       const packetPath =
@@ -208,7 +212,10 @@ async function ingestAgentSignals(
   return { appended: taken.size, deferred: deferred.size, waiting: waiting.size, warnings };
 }
 
-/** Of a task's returns the latest moves its packet; of two with one time, the one read later. */
+/**
+ * The latest return of a task decides its packet's State. If two have the same time, the one read
+ * later counts.
+ */
 function noteArrival(arrivals: Map<string, AgentSignalRecord>, record: AgentSignalRecord): void {
   const earlier = arrivals.get(record.taskId);
   if (!earlier || Date.parse(record.at) >= Date.parse(earlier.at)) {

@@ -10,8 +10,8 @@ type Return = ActClaims & {
 };
 
 /**
- * The agent whose lane a record returns, as a slug; undefined for any other record. The trace of an act
- * is no return, and one that is withheld changes nothing until the operator decides.
+ * The slug of the agent whose work a record returns, or undefined for any other record. Traces of
+ * an action aren't returns, and a withheld return has no effect until the operator decides.
  */
 export function returningAgent(record: Return): string | undefined {
   const { type, agent, state, assignmentStatus } = record;

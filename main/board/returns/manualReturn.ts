@@ -33,13 +33,13 @@ import { dispatchedPacketsOf } from "./dispatchedPackets.js";
 import { returnFromPayload } from "./signalRecord.js";
 
 /**
- * Keeps a return that the operator pasted: its text whole in a report file, one record on the chain,
- * and the State of its packet.
+ * Saves a return that the operator pasted: the whole text in a report file, one entry on the
+ * record, and the packet's new State.
  */
 export async function ingestManualAgentReturn(request: unknown): Promise<ManualReturnResult> {
   const ingest = async () => ingestPaste(pasteOf(request));
   const lane = laneNamedBy(request);
-  // A request that names none is refused by its checks, without a lock.
+  // A request without a lane is refused by the validation and needs no lock.
   return lane ? withLaneVerbWrite(lane.boardFolderPath, lane.taskId, ingest) : ingest();
 }
 
@@ -48,11 +48,13 @@ interface Paste {
   projectId: string;
   taskId: string;
   agentId: string;
-  /** As the page shows it. */
+  /** The agent's name as the page shows it. */
   agentLabel: string;
   body: string;
   dispatchId?: string;
-  /** The rest counts only when the text holds no block for the task. */
+  /**
+   * This and the following members are used only when the text has no signal block for the task.
+   */
   state?: string;
   verdict?: string;
   next?: string;
@@ -98,7 +100,7 @@ function lineOrAbsent(value: JsonObject[string]): string | undefined {
   return (typeof value === "string" && singleLine(value)) || undefined;
 }
 
-/** The caller holds the lane's verb lock, and with it the append lock. */
+/** The caller holds the lane's lock, and with it the append lock. */
 async function ingestPaste(paste: Paste): Promise<ManualReturnResult> {
   const { boardFolderPath, taskId } = paste;
   await requireStartedBoard(boardFolderPath);
@@ -128,12 +130,13 @@ async function ingestPaste(paste: Paste): Promise<ManualReturnResult> {
   }
   const { warning } = await appendEventLine(eventPath, signal, { assumeLocked: true });
 
-  // The lock is held since the walk, so it knows every dispatch.
+  // The lock has been held since the record was read, so every dispatch is known.
   const { byDispatch, byTask } = dispatchedPacketsOf(walk.chained);
   const named = byDispatch.get(signal.dispatchId ?? "");
   const packetPath = (named?.taskId === taskId ? named : byTask.get(taskId))?.packetPath;
   if (packetPath !== undefined && isQueueChildPath(boardFolderPath, packetPath)) {
-    // The paste is the operator's own act: it moves the packet even when the return is withheld.
+    // Pasting is the operator's own action, so it changes the packet even when the return is
+    // withheld.
     const claimed = normalizeStateForRead(signal.state);
     const state = ARRIVAL_GRADE_STATES.has(claimed) ? claimed : "RETURNED_UNREVIEWED";
     await advancePacketStateForArrival(packetPath, state, taskId, { operatorPaste: true });
@@ -157,8 +160,9 @@ async function configuredAgentOf(paste: Paste): Promise<AgentEntry> {
 }
 
 /**
- * The first block of the text that returns this task. The operator says who it is from; what the
- * console wrote counts only when there is nothing else, for agents forget their name.
+ * The first signal block in the text that returns this task. The operator says which agent it is
+ * from. A block that looks like the console's own is used only if there is no other, because agents
+ * sometimes forget to name themselves.
  */
 function returnFromBlock(
   { boardFolderPath, taskId, agentId, dispatchId, body }: Paste,
@@ -181,7 +185,7 @@ function returnFromBlock(
   );
 }
 
-/** How much of a text without a verdict is its verdict, in UTF-16 code units. */
+/** If a text names no verdict, this much of its beginning serves as one, in UTF-16 code units. */
 const VERDICT_FROM_BODY = 240;
 
 function returnFromRequest(
@@ -213,7 +217,10 @@ const SOURCE_LINE = "Source: Ostrand manual/bridge return ingestion";
 const OUTPUT_HEADING = "\n## Agent Output\n";
 const SIGNAL_HEADING = "\n## Ostrand Captured Signal\n";
 
-/** What the agent wrote, out of a report that was made of a paste. Any other report stays whole. */
+/**
+ * The agent's own text from a report that was created by pasting. Any other report is returned
+ * whole.
+ */
 export function pastedTextOf(report: string): string {
   const start = report.indexOf(OUTPUT_HEADING);
   if (start < 0 || !report.slice(0, start).includes(SOURCE_LINE)) return report;

@@ -9,27 +9,32 @@ import type { EventChainWalk } from "../../record/eventChain.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import type { FoundReturn } from "./signalRecord.js";
 
-/** How far back the recent lists of a board look. */
+/** How many lines the recent lists of a board cover. */
 const RECENT_LINES = 200;
 
-/** What a record's lines say, whether the chain vouches for them or not. */
+/** The content of a record's lines, whether validated or not. */
 export interface RecordLines {
   /**
-   * Of the validated records, and of the lines from before the chain began. A line that was slipped
-   * in later must not silence a return by its id.
+   * From the validated records, and from lines written before the chain began. Lines inserted later
+   * are left out: with a copied id, they could keep a real return from being recorded.
    */
   known: KnownRecords;
-  /** The last lines, oldest first. Lines that hold no object are left out. */
+  /** The last lines, oldest first. Lines that aren't JSON objects are left out. */
   recent: readonly RecordLine[];
 }
 
 interface KnownRecords {
   ids: Set<string>;
-  /** Where the board lay when they were recorded, each path with its last separator. */
+  /**
+   * The folders in which the board lay when records were written. Each path ends with a separator.
+   */
   boardFolders: Set<string>;
 }
 
-/** Also a return that was recorded before its board was moved here, or by an earlier version. */
+/**
+ * Whether a return is on the record, also if it was recorded before the board was moved, or by an
+ * earlier version.
+ */
 export function isOnRecord(
   { signal, formerIdIn }: FoundReturn,
   { known: { ids, boardFolders } }: RecordLines,
@@ -40,8 +45,8 @@ export function isOnRecord(
 }
 
 /**
- * The lines behind a walk that was just made; the caller holds the append lock. Where every line is
- * a validated record, which is the normal case, the log isn't read again.
+ * The lines of a record that was just validated. The caller holds the append lock. If every line is
+ * a validated record, as is normal, the log isn't read again.
  */
 export async function recordLinesOf(eventPath: string, walk: EventChainWalk): Promise<RecordLines> {
   if (walk.valid && walk.length === walk.chained.length) return linesOfRecords(walk.chained);
@@ -65,7 +70,7 @@ function knownOf(records: readonly JsonObject[]): KnownRecords {
   return known;
 }
 
-/** Before the folders in which returns are found. */
+/** Finds the end of the board's path, which is followed by a folder for returns. */
 const BOARD_FOLDER_END = /[\\/](?=(?:queue|inbox|handoffs)[\\/])/g;
 
 function addRecord({ id, sourcePath }: JsonObject, { ids, boardFolders }: KnownRecords): void {
@@ -77,7 +82,7 @@ function addRecord({ id, sourcePath }: JsonObject, { ids, boardFolders }: KnownR
   }
 }
 
-/** Boards from before the chain keep their old lines for ever. */
+/** Boards from before the chain keep their old lines forever. */
 const linesWithUnchained = new WeakMap<readonly BoardEventRecord[], RecordLines>();
 
 const LINES_PER_TURN = 2000;
@@ -99,7 +104,7 @@ async function readLines(
     const record = parseJson(line);
     if (isJsonObject(record)) {
       chainBegan ||= typeof record.chainHash === "string" && record.chainHash !== "";
-      // A broken record takes no entry, and what stands behind the break isn't new.
+      // Nothing can be appended to a broken record, so lines after the break don't matter.
       if (!(valid && chainBegan)) addRecord(record, known);
       if (index >= lines.length - RECENT_LINES) recent.push(withPresentPlaces(record, board));
     }

@@ -7,12 +7,13 @@ import { isJsonObject } from "../../../common/lib/json.js";
 import { isPathInside } from "../../platform/paths.js";
 import { openRegularFile } from "../../platform/regularFiles.js";
 
-/** The most of a report that is ever read, in bytes. */
+/** How much of a report is read at most, in bytes. */
 export const RETURN_REPORT_READ_CAP = 65_536;
 
 /**
- * The beginning of the report that a return names. The path is an agent's text, so only files below
- * the board or the task's own source are read. Never rejects: a return can be judged without it.
+ * Reads the beginning of the report that a return names. Agents choose the path, so only files
+ * below the board or the task's own source are read. Never rejects, because a return can be judged
+ * without its report.
  */
 export async function readReturnReportBody(request: unknown): Promise<ReturnReportResult> {
   try {
@@ -42,7 +43,7 @@ export async function readReturnReportBody(request: unknown): Promise<ReturnRepo
   };
 }
 
-/** Strictly inside, by the paths' texts alone. */
+/** Whether a path lies below the root. Compares the paths only and reads no file. */
 export function isUnderRoot(root: string, target: string): boolean {
   return isPathInside(path.resolve(target), path.resolve(root), {
     self: false,
@@ -56,7 +57,7 @@ async function readBelow(
 ): Promise<{ body: string; truncated: boolean } | undefined> {
   for (const root of roots) {
     if (!isUnderRoot(root, candidate)) continue;
-    // A link on the board must not hand out any file of this computer.
+    // A link on the board must not give access to other files of this computer.
     const file = await realpath(candidate);
     if (isUnderRoot(await realpath(root), file)) return readBeginning(file);
   }

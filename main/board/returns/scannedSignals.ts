@@ -11,12 +11,15 @@ import { sha256 } from "../../platform/sha256.js";
 import type { ScannedSignalSource } from "../signalScan.js";
 import { type FoundReturn, returnFromPayload } from "./signalRecord.js";
 
-/** The returns of each board's files as last read, by the file's path and the SHA-256 of its text. */
+/**
+ * The returns in each board's files when they were last read, by the file's path and the SHA-256 of
+ * its text.
+ */
 const readFiles = new Map<string, Map<string, FoundReturn[]>>();
 
 const TURN_MS = 10;
 
-/** The returns that the files report, in the order of the files and of their blocks. */
+/** The returns in the given files, in the order of the files and of their blocks. */
 export async function returnsInSources(
   boardFolderPath: string,
   sources: ScannedSignalSource[],
@@ -34,7 +37,7 @@ export async function returnsInSources(
     const known = before?.get(key);
     const returns = known ?? [];
     if (!known) {
-      // One file can hold tens of thousands of blocks.
+      // A single file can contain tens of thousands of blocks.
       for (const found of returnsIn(boardFolderPath, source)) {
         returns.push(found);
         await leaveATurn();
@@ -57,14 +60,14 @@ function* returnsIn(
   const file = { boardFolderPath, sourcePath, sourceMtime, origin, fileDispatchId };
   for (const block of countedBlocks(content)) {
     const found = returnFromPayload({ ...file, ...block });
-    // A packet speaks for its own task alone: its objective may quote a return of another one.
+    // A packet counts only for its own task, since its text may quote another task's return.
     const { sourceKind, taskId: about } = found?.signal ?? {};
     const quoted = sourceKind === "packet" && taskId && about !== taskId;
     if (found && !quoted) yield found;
   }
 }
 
-/** Two blocks that agree in these say the same. */
+/** Blocks with the same values for these keys say the same. */
 const TELLING_KEYS = [
   ...["task", "taskid", "id", "agent", "owner", "reviewer", "dispatch_id", "dispatchid"],
   ...["state", "action", "verdict", "report", "next", "at"],
@@ -75,7 +78,9 @@ interface CountedBlock {
   repetition?: number;
 }
 
-/** Each block once, however many searches found it, and blocks that say the same with their count. */
+/**
+ * Yields each block once, even if several searches found it. Blocks that say the same are numbered.
+ */
 function* countedBlocks(content: string): Generator<CountedBlock> {
   const seen = new Set<string>();
   const counts = new Map<string, number>();

@@ -19,33 +19,33 @@ import { sha256 } from "../../platform/sha256.js";
 import { isIsoDateTime } from "../../platform/times.js";
 import type { SignalOrigin } from "../signalScan.js";
 
-/** What a signal block becomes on the record, and what is known about who wrote it. */
+/** Turns a signal block into a record, and works out who wrote it. */
 
 interface FoundSignal {
   boardFolderPath: string;
   sourcePath: string;
-  /** When the source file was last changed. */
+  /** When the file was last changed. */
   sourceMtime: Date;
   payload: SignalPayload;
   /** Absent for a pasted return. */
   origin?: SignalOrigin;
-  /** The how-manieth block of the file that says the same; absent for the first. */
+  /** Numbers the blocks of a file that say the same; absent for the first. */
   repetition?: number;
-  /** The dispatch that a file says it was written for. */
+  /** The dispatch for which the file was written, according to its text. */
   fileDispatchId?: string;
 }
 
 export interface FoundReturn {
-  /** Not yet tied to an assignment. */
+  /** The return before it is linked to an assignment. */
   signal: AgentSignalRecord;
   /**
-   * Its id by earlier versions, whose ids rest on the whole path of the file, for a board that lay in
-   * this folder. The folder's path ends with its separator.
+   * The id that earlier versions gave the return while the board lay in `boardFolder`. Their ids
+   * depended on the file's whole path. The folder's path must end with a separator.
    */
   formerIdIn(boardFolder: string): string;
 }
 
-/** The return that a block reports; null when it reports none. */
+/** The return that a block reports, or null. */
 export function returnFromPayload(found: FoundSignal): FoundReturn | null {
   const { boardFolderPath, sourcePath, sourceMtime, payload, origin, repetition } = found;
   const namedTask = payload.get("task") ?? payload.get("taskid") ?? payload.get("id");
@@ -63,8 +63,8 @@ export function returnFromPayload(found: FoundSignal): FoundReturn | null {
   const state = normalizeStateForRead(payload.get("state"));
   const ownTime = payload.get("at");
   const at = ownTime !== undefined && isIsoDateTime(ownTime) ? ownTime : undefined;
-  // The file's time stays out of the id: every later change of the file would record the return anew.
-  // An agent may return twice in the same words, though, and each dispatch writes the hand-off anew.
+  // The id doesn't include the file's time, or every later change of the file would record the
+  // return again. It includes the dispatch, because an agent may return twice with the same text.
   const said = [
     taskId,
     agent,
@@ -81,10 +81,11 @@ export function returnFromPayload(found: FoundSignal): FoundReturn | null {
   const idAt = (place: string) =>
     `signal-${sha256([place, ...said].map((part) => part ?? "").join("\n")).slice(0, 24)}`;
   const onBoard = segmentsBelow(boardFolderPath, sourcePath);
-  // Reports of a repository lie elsewhere.
+  // Report folders of a repository lie outside the board.
   const isOnBoard = onBoard[0] !== ".." && !path.isAbsolute(onBoard.join(path.sep));
   const signal: AgentSignalRecord = {
-    // By its place on the board: one that is moved or copied brings no new returns.
+    // Depends on the file's place within the board, so that moving or copying a board doesn't make
+    // its returns look new.
     id: idAt(isOnBoard ? onBoard.join("/") : sourcePath),
     type: "agent_signal",
     taskId,
@@ -105,14 +106,18 @@ export function returnFromPayload(found: FoundSignal): FoundReturn | null {
 }
 
 /**
- * A slot of a template that nobody filled in, such as `<one line>`. A whole return would be lost if the
- * types, tags and comparisons that agents write about passed for one.
+ * Whether the value is an unfilled placeholder of the template, such as `<one line>`. The pattern
+ * is strict because a match drops the whole return, and agents often write about types, tags and
+ * comparisons.
  */
 function holdsPlaceholder(value = ""): boolean {
   return /^<[^<>]+>$|(?<!\S)<[\w|/-]+(?:\s+[\w|/-]+)+>/.test(value);
 }
 
-/** Below the board only: a board may itself lie under a folder named `audits`. */
+/**
+ * Only folders below the board count, because the board itself may lie under a folder named
+ * `audits`.
+ */
 export function signalSourceKind(
   boardFolderPath: string,
   sourcePath: string,
@@ -136,7 +141,9 @@ interface SignalProvenance {
   declaredAgent?: string;
 }
 
-/** A place that the console gave to one agent says more than the block's own words. */
+/**
+ * If the console assigned the file's place to one agent, that counts more than what the block says.
+ */
 export function inferSignalProvenance(
   boardFolderPath: string,
   sourcePath: string,
@@ -173,8 +180,8 @@ export function inferSignalProvenance(
 }
 
 /**
- * The names of instruction files in one agent's inbox folder. The folder's name is part of the
- * pattern, so the hyphens of an agent's id never run into the task's.
+ * Matches the names of instruction files in an agent's inbox folder. The folder's name is part of
+ * the pattern, because agent ids and task ids both contain hyphens.
  */
 export function dispatchInboxFileReFor(folder: string): RegExp {
   const agent = literally(folder);
@@ -191,8 +198,8 @@ function dispatchIdOfFile(folder: string, fileName: string): string | undefined 
 }
 
 /**
- * Nothing ties a file in a report folder to a dispatch, so its claim never counts as a return. It
- * keeps the id: a file is recorded once, whichever way it is read.
+ * Nothing links a file in a report folder to a dispatch, so it never counts as a return. It keeps
+ * the return's id, so that it is recorded only once.
  */
 export function reportEvidenceFromSignal(signal: AgentSignalRecord): ReportEvidenceRecord {
   const { id, taskId, state, agent, dispatchId, sourcePath, action, verdict, report, next } =
@@ -214,12 +221,12 @@ export function reportEvidenceFromSignal(signal: AgentSignalRecord): ReportEvide
   };
 }
 
-/** The record's own folder, and the one where agents' output is kept, hold no returns. */
+/** The folder of the record and the one for saved output contain no returns. */
 export function isExcludedSignalPath(file: string, separator = path.sep): boolean {
   return [".tavrin", "artifacts"].some((name) => file.includes(`${separator}${name}${separator}`));
 }
 
-/** Where a packet says that its task's reports are written. */
+/** The place where reports are written, according to a packet. */
 export function reportTargetFromBoardMarkdown(raw: string): string | null {
   for (const field of ["Mission source target", "Mission source", "Source"]) {
     const target = packetFieldFromMarkdown(raw, field);

@@ -12,8 +12,8 @@ import { textOrAbsent } from "../../../common/lib/json.js";
 import { textFields } from "../lanes/fields.js";
 
 /**
- * A return that waits for the operator, from one record of the validated chain; null for any other
- * record. In spite of its name it covers every return that couldn't be tied to an assignment.
+ * Reads a withheld return from a validated record; null for any other record. Despite the
+ * function's name, this includes every return that couldn't be linked to an assignment.
  */
 export function formerAssigneeReturnFromTrustedRecord(
   record: BoardEventRecord,
@@ -22,7 +22,7 @@ export function formerAssigneeReturnFromTrustedRecord(
   const { type, state } = record;
   const assignmentStatus = ASSIGNMENT_STATUSES.find((known) => known === record.assignmentStatus);
   if (type !== "agent_signal" || state !== NEEDS_OPERATOR || !assignmentStatus) return null;
-  // Older versions withheld these as well.
+  // Older versions withheld these by mistake.
   if (isConsoleAct(record)) return null;
   const fields = textFields(
     record,

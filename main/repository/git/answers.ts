@@ -2,7 +2,7 @@ import path from "node:path";
 import type { ProgramResult } from "../../platform/processes.js";
 import { AgentBridgeError } from "../agentBridgeError.js";
 
-/** What became of one call of git. */
+/** The result of one git command. */
 export type GitAnswer<T = string> = GitDone<T> | GitFailure;
 
 interface GitDone<T = string> {
@@ -14,36 +14,45 @@ interface GitDone<T = string> {
 
 export interface GitFailure {
   ok: false;
-  /** Why, in one line. Empty when the time limit stopped git. */
+  /** The reason in one line. Empty when git exceeded its time limit. */
   detail: string;
-  /** The whole of it for the operator, with the command. */
+  /** The whole error message for the operator, including the command. */
   message: string;
-  /** All that git said. Empty when it didn't end by itself: that is no reason then. */
+  /**
+   * Everything that git printed. Empty when git was stopped, because the output doesn't explain
+   * that.
+   */
   said: string;
-  /** Git's exit code, when it ended by itself. */
+  /** Git's exit code, unless git was stopped. */
   code?: number;
-  /** Beside an exit code: some commands answer by both, as a merge with conflicts does. */
+  /**
+   * The output, if any. Some commands report a result with an exit code other than 0, for example a
+   * merge with conflicts.
+   */
   stdout?: string;
-  /** There is no git. */
+  /** Git isn't installed. */
   missing?: true;
   timedOut?: true;
-  /** Git found a lock of its own. */
+  /** Another git command holds a lock. */
   busy?: true;
   lockFile?: string;
 }
 
-/** What was asked for. A failure is thrown in git's own words. */
+/** The value of a successful answer. Throws git's error message otherwise. */
 export function required<T>(answer: GitAnswer<T>): T {
   if (answer.ok) return answer.value;
   throw new AgentBridgeError(answer.message);
 }
 
-/** What was asked for, or null when git gave no answer. */
+/** The value of a successful answer, or null. */
 export function orNull<T>(answer: GitAnswer<T>): T | null {
   return answer.ok ? answer.value : null;
 }
 
-/** The answer as what was asked for. `read` gives undefined for a text that isn't one. */
+/**
+ * Converts the text of a successful answer. `read` returns undefined for a text that it can't
+ * convert.
+ */
 export function readAs<T>(answer: GitAnswer, read: (text: string) => T | undefined): GitAnswer<T> {
   if (!answer.ok) return answer;
   const value = read(answer.value);
@@ -52,12 +61,12 @@ export function readAs<T>(answer: GitAnswer, read: (text: string) => T | undefin
   return { ok: false, detail, message: detail, said: "" };
 }
 
-/** A path as git printed it. It may itself begin or end in white space. */
+/** Removes only the line end, because a path may itself begin or end with white space. */
 export function printedPath(text: string): string | undefined {
   return text.replace(/\n$/, "") || undefined;
 }
 
-/** Git says that the folder belongs to no repository. */
+/** Whether git reported that the folder belongs to no repository. */
 export function saysNoRepository(failure: GitFailure): boolean {
   return /not a git repository/i.test(failure.said);
 }
@@ -105,13 +114,13 @@ export function answerOf({ end, stdout, stderr }: ProgramResult, call: Call): Gi
   }
 }
 
-/** A tail begins somewhere in a line. */
+/** When only the end of the output was kept, its first line is incomplete. */
 function withoutFirstLine(text: string): string {
   const end = text.indexOf("\n");
   return end === -1 ? "" : text.slice(end + 1);
 }
 
-/** Why git refused, in one line. Git may print any number of warnings before the reason. */
+/** Git's reason for a refusal, in one line. Any number of warnings may precede it. */
 export function gitReason(text: string): string {
   const lines = text
     .split("\n")
@@ -131,7 +140,7 @@ const CONFIG_LOCK_HELD = /could not lock config file (.+?): File exists/i;
 function heldLock(stderr: string, folder: string): Pick<GitFailure, "busy" | "lockFile"> {
   if (!LOCK_HELD.test(stderr)) return {};
   const named = LOCK_HELD_FILE.exec(stderr)?.[1];
-  // Git names the settings file, and takes its lock beside it.
+  // Here git names the settings file. Its lock is the same path with `.lock`.
   const settings = CONFIG_LOCK_HELD.exec(stderr)?.[1];
   const lock = named ?? (settings === undefined ? undefined : `${settings}.lock`);
   return { busy: true, ...(lock !== undefined && { lockFile: path.resolve(folder, lock) }) };

@@ -1,7 +1,9 @@
 import { type GitAnswer, readAs } from "./answers.js";
 import { askGit, type GitOptions } from "./runner.js";
 
-/** The branch that a folder is on, also before its first commit; `HEAD` when it is on none. */
+/**
+ * The branch of a folder, which may not have a commit yet. `HEAD` when no branch is checked out.
+ */
 export async function currentBranch(folder: string, options?: GitOptions): Promise<GitAnswer> {
   const answer = await askGit(folder, ["branch", "--show-current"], options);
   return readAs(answer, (text) => text.trim() || "HEAD");

@@ -2,18 +2,18 @@ import path from "node:path";
 import { type GitAnswer, printedPath, readAs } from "./answers.js";
 import { askGit, type GitOptions } from "./runner.js";
 
-/** Where git keeps the records of a work tree alone. */
+/** The git folder that belongs to one work tree only. */
 export async function ownGitFolder(folder: string, options?: GitOptions): Promise<GitAnswer> {
   return readAs(await askGit(folder, ["rev-parse", "--absolute-git-dir"], options), printedPath);
 }
 
-/** Where git keeps the records that all work trees of a repository share. */
+/** The git folder that all work trees of a repository share. */
 export async function sharedGitFolder(folder: string, options?: GitOptions): Promise<GitAnswer> {
   const question = ["rev-parse", "--path-format=absolute", "--git-common-dir"];
   return readAs(await askGit(folder, question, options), printedPath);
 }
 
-/** Whether a folder lies among git's own records. Fails outside every repository. */
+/** Whether a folder lies inside a `.git` folder. Fails outside of any repository. */
 export async function isInGitFolder(
   folder: string,
   options?: GitOptions,
@@ -22,7 +22,7 @@ export async function isInGitFolder(
   return readAs(answer, (text) => text.trim() === "true");
 }
 
-/** Where git keeps files of its own, as absolute paths in the order asked. */
+/** The absolute paths of git's own files, in the given order. */
 export async function gitFilePaths(
   folder: string,
   names: readonly string[],

@@ -1,7 +1,10 @@
 import { type GitAnswer, readAs } from "./answers.js";
 import { askGit, type GitOptions } from "./runner.js";
 
-/** The full id of the commit that a folder is at. Its exit code is 1 when there is none yet. */
+/**
+ * The full id of the current commit of a folder. Fails with exit code 1 when there is no commit
+ * yet.
+ */
 export function headCommit(folder: string, options?: GitOptions): Promise<GitAnswer> {
   return commitAt(folder, "HEAD", options);
 }
@@ -15,7 +18,7 @@ export function commitAt(
   return objectAt(folder, revision, "commit", options);
 }
 
-/** The id of all that a commit holds: two commits with the same files have the same. */
+/** The id of a commit's content. Commits with the same files have the same tree. */
 export function treeAt(folder: string, revision: string, options?: GitOptions): Promise<GitAnswer> {
   return objectAt(folder, revision, "tree", options);
 }

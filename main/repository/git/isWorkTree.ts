@@ -1,7 +1,7 @@
 import { type GitAnswer, readAs } from "./answers.js";
 import { askGit, type GitOptions } from "./runner.js";
 
-/** Whether a folder belongs to a repository's files. Fails outside every repository. */
+/** Whether a folder lies in a repository's work tree. Fails outside of any repository. */
 export async function isWorkTree(
   folder: string,
   options?: GitOptions,

@@ -1,11 +1,11 @@
 import { AgentBridgeError } from "../agentBridgeError.js";
 import type { GitOptions } from "./runner.js";
 
-/** Reads git's lists of changed names, as they come with `-z`: no name is quoted or cut in two. */
+/** Parsers for git's lists of files in the `-z` format, in which names are never quoted. */
 
 export interface NameStatusEntry {
   code: string;
-  /** One name, or the old and the new one of a rename or copy. */
+  /** One name, or the old and the new name of a renamed or copied file. */
   paths: [string] | [string, string];
 }
 
@@ -26,10 +26,10 @@ export function nameStatusEntries(text: string): NameStatusEntry[] {
 }
 
 export interface StatusEntry {
-  /** Two letters: the index and the work tree. */
+  /** Two letters: the status in the index and in the work tree. */
   code: string;
   name: string;
-  /** The old name of a rename or copy. */
+  /** The old name of a renamed or copied file. */
   source: string | null;
 }
 
@@ -50,7 +50,7 @@ export function statusEntries(text: string): StatusEntry[] {
 }
 
 export interface TrackedEntry {
-  /** Six octal digits; `SUBMODULE_MODE` for the commit of another repository. */
+  /** Six octal digits. `SUBMODULE_MODE` stands for a commit of another repository. */
   mode: string;
   id: string;
   name: string;
@@ -58,10 +58,10 @@ export interface TrackedEntry {
 
 export const SUBMODULE_MODE = "160000";
 
-/** Asks git in one place, and gives its standard output. */
+/** Runs git in a fixed folder and returns its output. */
 export type BoundGit = (gitArguments: readonly string[], options?: GitOptions) => Promise<string>;
 
-/** What git's index holds. */
+/** The content of git's index. */
 export async function trackedEntries(git: BoundGit): Promise<TrackedEntry[]> {
   const text = await git(["ls-files", "--stage", "-z"]);
   return text.split("\0").flatMap((field) => {
@@ -70,7 +70,10 @@ export async function trackedEntries(git: BoundGit): Promise<TrackedEntry[]> {
   });
 }
 
-/** What the second side of `git diff --raw -z --no-renames --no-abbrev` has; mode 0 when nothing. */
+/**
+ * The second side of the output of `git diff --raw -z --no-renames --no-abbrev`. The mode is 0 for
+ * a file that doesn't exist there.
+ */
 export function rawEntries(text: string): TrackedEntry[] {
   const fields = text.split("\0");
   const entries: TrackedEntry[] = [];
@@ -81,7 +84,7 @@ export function rawEntries(text: string): TrackedEntry[] {
   return entries;
 }
 
-/** The input of `git update-index -z --index-info`. */
+/** The input for `git update-index -z --index-info`. */
 export function indexInfo(entries: readonly TrackedEntry[]): string {
   return entries.map(({ mode, id, name }) => `${mode} ${id}\t${name}\0`).join("");
 }

@@ -4,41 +4,49 @@ import { killProcessTree } from "../../platform/processStops.js";
 import { answerOf, type GitAnswer, orNull, required } from "./answers.js";
 
 /**
- * How git is started, everywhere: by its full path, since agents write in the folders it runs in, and
- * without the variables that would make it answer for another repository. What several modules ask has
- * a file of its own beside this one.
+ * Runs git. It is always started by its full path, because agents write in the folders where it
+ * runs, and without environment variables that would point it to another repository. Questions that
+ * several modules ask have their own files in this folder.
  */
 
 const MIB = 1024 * 1024;
 export const GIT_MAX_BUFFER = 4 * MIB;
-/** For the lists that name every untracked file: about a million names. */
+/** For lists of all untracked files: enough for about a million names. */
 export const OBSERVE_MAX_BUFFER = 64 * MIB;
 const GIT_OUTPUT_KEEP_BYTES = 64 * 1024;
 
 export interface GitOptions {
-  /** Default: two minutes, and an hour for a merge or a new work tree. */
+  /** Default: two minutes, or an hour for a merge or a new work tree. */
   timeLimitMs?: number;
-  /** More output on either stream fails the call: nothing is judged by a part of a list. */
+  /**
+   * The command fails if either stream gets longer, because an incomplete list must not be used.
+   */
   atMost?: number;
-  /** Instead, any amount is fine: the first 64 KiB are kept, and the last of the error output. */
+  /**
+   * Accepts any amount of output instead, and keeps only the first 64 KiB and the end of the error
+   * output.
+   */
   keepPart?: boolean;
-  /** Gets the whole standard output, of which nothing is kept then. */
+  /** Receives the standard output, which isn't kept then. */
   onStdout?: (chunk: Buffer) => void;
   /** Written to git's standard input. */
   input?: string | Uint8Array;
-  /** Git's settings for this call, by their names. They outrank those of every file. */
+  /** Git settings for this command. They override those of every file. */
   settings?: Record<string, string>;
-  /** Laid over git's environment. */
+  /** Added to git's environment. */
   variables?: Record<string, string>;
-  /** Reads commits alone: an agent can write grafts, and the graph that git keeps for speed. */
+  /**
+   * Use only the commits themselves for the history. Agents can change the files for grafts and the
+   * cached commit graph.
+   */
   realHistory?: boolean;
-  /** Settings files that the environment names don't count. */
+  /** Ignore settings files that environment variables name. */
   standardSettingsFiles?: boolean;
-  /** Cleaned of git's own variables. Default: this process's own. */
+  /** Git's own variables are removed from it. Default: the environment of this process. */
   environment?: NodeJS.ProcessEnv;
 }
 
-/** Runs git in a folder. Never fails: whatever became of it is in the answer. */
+/** Runs git in a folder. Never rejects: errors are part of the answer. */
 export async function askGit(
   folder: string,
   gitArguments: readonly string[],
@@ -49,7 +57,7 @@ export async function askGit(
   return answerOf(result, { folder, command: `git ${gitArguments.join(" ")}`, atMost });
 }
 
-/** Git's standard output. Fails in git's own words. */
+/** Git's standard output. Throws git's error message. */
 export async function runGit(
   folder: string,
   gitArguments: readonly string[],
@@ -58,7 +66,7 @@ export async function runGit(
   return required(await askGit(folder, gitArguments, options));
 }
 
-/** Git's standard output, or null when git gave no answer. */
+/** Git's standard output, or null on any error. */
 export async function tryGit(
   folder: string,
   gitArguments: readonly string[],
@@ -68,9 +76,9 @@ export async function tryGit(
 }
 
 /**
- * Storing what it learnt, git would take the index lock, and an agent's own git would fail. And the
- * repository's settings are anybody's: a file monitor can say that nothing changed, and without a
- * file's full times and numbers an edit of the same length can pass for the old text.
+ * Options for commands that only look. Git must not take the index lock to save what it learned, or
+ * an agent's own git commands would fail. Settings of the repository that an agent could use to
+ * hide changes are overridden.
  */
 const OBSERVING = [
   "--no-optional-locks",
@@ -79,7 +87,7 @@ const OBSERVING = [
   ...["-c", "core.checkStat=default"],
 ];
 
-/** How often git may look: it gives up when an agent cuts a file short while git reads it. */
+/** Git fails when an agent shortens a file while git reads it, so the command is repeated. */
 const OBSERVING_TRIES = 5;
 
 function foundFileCutShort({ end, stderr }: ProgramResult): boolean {
@@ -88,8 +96,8 @@ function foundFileCutShort({ end, stderr }: ProgramResult): boolean {
 }
 
 /**
- * Git waits for ever on a named pipe that stands in the place of one of its files, and the board's
- * lock may be held meanwhile. Checking out or merging a large repository is honest work for long.
+ * Git waits forever if a named pipe has taken the place of one of its files, possibly while the
+ * board is locked. Checking out or merging a large repository can take long legitimately.
  */
 const QUESTION_LIMIT_MS = 2 * 60_000;
 const WORK_LIMIT_MS = 60 * 60_000;
@@ -116,7 +124,7 @@ async function startGit(
       stdout: onStdout ? { stream: onStdout } : kept ? { keep: "head", ...kept } : { atMost },
       stderr: kept ? { keep: "tail", ...kept } : { atMost },
       ownGroup: true,
-      // Asked first, git removes its own lock files.
+      // When git is asked to stop first, it removes its own lock files.
       stop: killProcessTree,
     });
     if (tries === 1 || !foundFileCutShort(result)) return result;
@@ -131,7 +139,9 @@ const KEPT_GIT_SETTINGS_FILES: readonly string[] = [
   "GIT_CONFIG_NOSYSTEM",
 ];
 
-/** With a word about the graft file, git's own reason would be hard to find. */
+/**
+ * Without the second setting, advice about the graft file would hide git's actual error message.
+ */
 const REAL_HISTORY = { "core.commitGraph": "false", "advice.graftFileDeprecated": "false" };
 
 function environmentOf(options: GitOptions): NodeJS.ProcessEnv {
@@ -139,7 +149,8 @@ function environmentOf(options: GitOptions): NodeJS.ProcessEnv {
   const settings = { ...(realHistory && REAL_HISTORY), ...options.settings };
   return {
     ...gitRunEnvironment(environment, standardSettingsFiles ? [] : KEPT_GIT_SETTINGS_FILES),
-    // Nobody may put another commit in the place of the one that was checked and is merged.
+    // Otherwise a replacement object could stand in for the commit that was checked and is being
+    // merged.
     GIT_NO_REPLACE_OBJECTS: "1",
     ...(realHistory && { GIT_GRAFT_FILE: devNull }),
     ...settingsVariables(settings),
@@ -147,7 +158,10 @@ function environmentOf(options: GitOptions): NodeJS.ProcessEnv {
   };
 }
 
-/** Unlike the option `-c`, they can hold a branch with an equals sign in its name. */
+/**
+ * Passed as variables because the option `-c` can't express a branch with an equals sign in its
+ * name.
+ */
 function settingsVariables(settings: Record<string, string>): Record<string, string> {
   const entries = Object.entries(settings);
   const variables = entries.flatMap(([name, value], at) => [
@@ -160,8 +174,8 @@ function settingsVariables(settings: Record<string, string>): Record<string, str
 }
 
 /**
- * The environment of a git that answers as the person's own would: it reads the same settings files,
- * and its messages are the English ones that are recognised here.
+ * An environment in which git reads the operator's own settings files, and answers in English,
+ * since some of its messages are recognised.
  */
 export function gitRunEnvironment(
   base: NodeJS.ProcessEnv = process.env,

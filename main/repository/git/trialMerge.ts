@@ -2,13 +2,13 @@ import type { GitAnswer } from "./answers.js";
 import { askGit, type GitOptions, OBSERVE_MAX_BUFFER } from "./runner.js";
 
 interface TrialMerge {
-  /** The tree that a merge would commit. A file with a conflict holds both versions there. */
+  /** The tree that the merge would commit. A file with conflicts contains both versions. */
   tree: string;
-  /** The files that git can't merge by itself. */
+  /** Files that git can't merge automatically. */
   conflicts: string[];
 }
 
-/** Merges two commits without touching any file, index or branch. */
+/** Merges two commits without changing any file, index or branch. */
 export async function trialMerge(
   folder: string,
   ours: string,
@@ -29,5 +29,5 @@ export async function trialMerge(
 }
 
 const HAS_CONFLICTS = 1;
-/** Git's code for arguments that it doesn't know. */
+/** Git's exit code for arguments that it doesn't know. */
 const USAGE = 129;

@@ -10,14 +10,14 @@ export interface WorktreeRegistration {
   bare: boolean;
   locked: boolean;
   lockedReason: string;
-  /** Git can't find the worktree's folder any more. */
+  /** The worktree's folder is missing. */
   prunable: boolean;
   prunableReason: string;
 }
 
 const LIST_MAX_BYTES = 8 * 1024 * 1024;
 
-/** The worktrees that git knows of a repository. Fails in git's words. */
+/** The worktrees that git lists for a repository. Throws git's error message. */
 export async function readWorktrees(
   repository: string,
   options?: GitOptions,
@@ -29,12 +29,12 @@ export async function readWorktrees(
 
 const WORKTREE_LIST = ["worktree", "list", "--porcelain"];
 
-/** Git's list with NUL characters between the lines. Only newer versions of git can print it. */
+/** Git's list in the `-z` format, which only newer versions support. */
 export function listWorktrees(repository: string, options?: GitOptions): Promise<GitAnswer> {
   return askGit(repository, [...WORKTREE_LIST, "-z"], options);
 }
 
-/** Of a list with NUL characters between the lines, or of plain lines. */
+/** Parses the list in either format. */
 export function parseWorktreePorcelain(text: string): WorktreeRegistration[] {
   const entries: WorktreeRegistration[] = [];
   for (const line of text.split(text.includes("\0") ? "\0" : /\r?\n/)) {
