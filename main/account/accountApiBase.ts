@@ -4,8 +4,8 @@ import { DEFAULT_API_BASE } from "../../common/product.js";
 import { sha256 } from "../platform/sha256.js";
 
 /**
- * The one origin that receives the operator's credentials. Only a developer's run can choose
- * another; what isn't a plain origin counts as not set.
+ * The origin of the hosted service, the only one that receives the operator's credentials. Only a
+ * development build can use another one, and anything but a plain origin is ignored.
  */
 export function getApiBase(isPackaged: boolean, environment = process.env): string {
   const configured = environment.CORVANE_API_BASE?.trim().replace(/\/+$/, "");
@@ -17,8 +17,8 @@ export function resolveAccountApiBase(isPackaged: boolean, configured: string): 
 }
 
 /**
- * Credentials belong to the service that gave them. Another one would be sent the real session, and
- * its refusal would end it.
+ * Each service has its own credentials folder. Otherwise another service would be sent the real
+ * session, and its refusal would end it.
  */
 export function credentialFolder(dataFolder: string, apiBase: string): string {
   if (apiBase === DEFAULT_API_BASE) return dataFolder;

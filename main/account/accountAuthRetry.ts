@@ -6,17 +6,17 @@ export type AccountRefreshOutcome<Response> =
 
 export interface AccountRefreshDependencies {
   getToken(): Promise<string | null>;
-  /** Changes whenever the account behind the token may be another one. */
+  /** Changes whenever the token may belong to another account. */
   getSessionGeneration?(): number;
-  /** The generation that the caller's request belongs to. */
+  /** The generation when the caller's request began. */
   expectedSessionGeneration?: number;
-  /** True when it rotated the tokens. */
+  /** True when it got new tokens. */
   refreshAuth?(generation: number): Promise<boolean>;
 }
 
 /**
- * Makes a call with the account's token, and once more with a new one when it is refused. An answer
- * that one account's token brought is never handed to the next account.
+ * Makes a call with the account's token and, if that is refused, once more with a new one. An
+ * answer to one account's token is never given to another account.
  */
 export async function runWithAccountRefresh<Response = AccountFetchResponse>(
   dependencies: AccountRefreshDependencies,
@@ -40,7 +40,7 @@ export async function runWithAccountRefresh<Response = AccountFetchResponse>(
   const first = await callWith(firstToken);
   if (!first.ok || !refreshAuth || !isUnauthorized(first.value)) return first;
 
-  // Another caller may have rotated the tokens meanwhile; then no refresh is spent.
+  // Another caller may have renewed the tokens meanwhile, which saves a refresh.
   const present = await getToken();
   if (hasMoved()) return superseded;
   if (present && present !== firstToken) return callWith(present);

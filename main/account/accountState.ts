@@ -3,68 +3,74 @@ import type { KeyedQueue } from "../../common/lib/keyedQueue.js";
 import type { CredentialStore } from "./operatorCreds.js";
 import type { AccountIdentity, SupabaseProject } from "./sessionRecord.js";
 
-/** The operator's account with one hosted service, as this process knows it. */
+/** What this process knows of the operator's account with one hosted service. */
 export interface Account {
-  /** The origin of the service. Its credentials go nowhere else. */
+  /** The origin of the service. Credentials are sent nowhere else. */
   apiBase: string;
   isPackaged: boolean;
   fetch: typeof globalThis.fetch;
   store: CredentialStore;
 
-  /** One at a time: whatever reads or writes several credential files. */
+  /** Whoever reads or writes several credential files waits in this queue. */
   queue: KeyedQueue;
-  /** Written by `credentialLock`, sign-in and sign-out. */
+  /** Changed by `credentialLock`, sign-in and sign-out. */
   credentials: CredentialMutationState;
   refreshInFlight: Promise<TokenRefreshResult> | undefined;
   signIn: BrowserSignInProgress;
 }
 
-/** What an operation compares to learn whether something newer overtook it. */
+/** Counters that let an operation notice that something newer has overtaken it. */
 export interface CredentialMutationState {
-  /** Advances when tokens are written, put back or cleared, and when a sign-out begins. */
+  /** Increases when tokens are written, restored or cleared, and when signing out begins. */
   version: number;
-  /** Advances when a session ends. A sign-in under way must not commit over that. */
+  /**
+   * Increases when a session ends, so that a sign-in in progress doesn't store its result
+   * afterwards.
+   */
   invalidation: number;
   /**
-   * The account session generation: advances when the stored credentials may come to belong to
-   * another account, and never when their tokens are merely renewed.
+   * The session generation. Increases whenever the stored credentials may belong to another
+   * account, but not when tokens are merely renewed.
    */
   accountEpoch: number;
-  /** Stands for the marker, and outlives one that couldn't be written. */
+  /** Blocks the account like the marker file, and still does if that file couldn't be written. */
   isQuarantined: boolean;
-  /** Only the sign-out itself may lift the quarantine then. */
+  /** While this is true, only signing out may unblock the account. */
   logoutPending: boolean;
 }
 
 interface BrowserSignInProgress {
-  /** Advances with every begin and cancel: whoever still works for an older one is superseded. */
+  /** Increases when a sign-in begins or is cancelled. Work for an older one is then dropped. */
   generation: number;
   pending?: PendingBrowserSignIn | undefined;
-  /** All who ask at once share one look at the service. */
+  /** All callers at the same time share one request to the service. */
   poll?: { grant: PendingBrowserSignIn; answer: Promise<BrowserSignInState> } | undefined;
-  /** The last question that nobody answered in time, so that a late answer is told why. */
+  /** The last confirmation that wasn't answered in time, so that a late answer can be explained. */
   expiredConfirmationId?: string | undefined;
 }
 
 export interface PendingBrowserSignIn {
-  /** With the verifier it is worth a session: both are secrets. */
+  /** A secret: together with the verifier, it can be exchanged for a session. */
   requestToken: string;
   verifier: string;
   expiresAt: string;
   interval: number;
-  /** How the account stood when this sign-in began. It commits only if nothing came in between. */
+  /**
+   * The state of the account when this sign-in began. Its result is stored only if nothing has
+   * changed since.
+   */
   generation: number;
   credentialInvalidation: number;
   accountEpoch: number;
-  /** Only while a second identity provider is offered. */
+  /** Present only while a second identity provider is offered. */
   plan?: SignInPlan;
-  /** A session that waits for the operator's answer. */
+  /** A session that waits for the operator's confirmation. */
   awaiting?: HeldBrowserSession | undefined;
 }
 
 export interface SignInPlan {
   project?: SupabaseProject;
-  /** The operator is asked whether this is the account he means. */
+  /** The operator is asked whether this is the right account. */
   confirm: boolean;
 }
 
@@ -76,13 +82,13 @@ export interface SessionTokens {
 export interface MintedSession {
   tokens: SessionTokens;
   identity: AccountIdentity;
-  /** Ends the session where it was made. Its failure changes nothing. */
+  /** Ends the session at the service that created it. A failure is ignored. */
   revoke(): Promise<void>;
 }
 
 export interface HeldBrowserSession extends MintedSession {
   mintedAt: number;
-  /** Set before the first wait, so that nobody revokes a session that is being stored. */
+  /** Set before anything is awaited, so that a session that is being stored isn't revoked. */
   answered: boolean;
   confirmationId: string;
   expiryTimer: NodeJS.Timeout;

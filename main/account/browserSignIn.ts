@@ -1,7 +1,7 @@
 /**
- * Signing in through the system's browser: the hosted service hands out a grant that is bound to
- * this process, the operator confirms it on the service's page, and the grant is then exchanged for
- * a session. The page learns how far it is, never a token.
+ * Signing in through the system's browser. The hosted service gives this process a grant, the
+ * operator confirms it on the service's website, and the grant is exchanged for a session. The page
+ * learns about the progress but never gets a token.
  */
 
 import { createHash, randomBytes } from "node:crypto";
@@ -66,7 +66,7 @@ export async function beginBrowserSignIn(
   const start = replaceSignIn(account);
   const isReplaced = () => signIn.generation !== start.generation;
 
-  // Better now than after the operator has confirmed the sign-in by e-mail.
+  // It is better to fail here than after the operator has confirmed the sign-in by email.
   const canStore = await store.secrets.available({ anew: true });
   if (isReplaced()) return BEGIN_REPLACED;
   if (!canStore) return failure("credential_storage", STORE_UNAVAILABLE_MESSAGE);
@@ -93,7 +93,7 @@ export async function beginBrowserSignIn(
   return { ok: true, expiresAt: grant.expiresAt, interval: grant.interval };
 }
 
-/** Ends the sign-in that may be under way, and every account call that belongs to the time before. */
+/** Ends any sign-in in progress, and makes account calls that began earlier invalid. */
 function replaceSignIn(account: Account) {
   const { credentials, signIn } = account;
   signIn.generation += 1;
@@ -115,7 +115,7 @@ async function planSignIn({ apiBase, fetch }: Account): Promise<SignInPlan> {
 }
 
 type GrantOffer = Pick<PendingBrowserSignIn, "requestToken" | "expiresAt" | "interval"> & {
-  /** Where the operator confirms. */
+  /** The address at which the operator confirms. */
   address: string;
 };
 
@@ -180,7 +180,7 @@ function pollInterval(value: unknown): number {
   return Math.min(Math.max(seconds, POLL_INTERVAL_S.least), POLL_INTERVAL_S.most);
 }
 
-/** The product's own account page with this one request, and nothing else in the address. */
+/** Accepts only the product's own account page, with this request as its only parameter. */
 export function allowedVerificationUrl(address: string, requestToken: string): boolean {
   const url = parseUrl(address);
   if (!url) return false;
@@ -233,7 +233,7 @@ async function pollBrowserSignInOnce(
       { secrets, fetch: account.fetch },
     );
   } catch (error) {
-    // The grant stays: the next look may get through.
+    // The grant is kept, since the next attempt may succeed.
     return failure("network", `Waiting for Ostrand accounts: ${errorMessageOf(error)}`);
   }
   if (account.signIn.pending !== grant) return POLL_REPLACED;
@@ -255,7 +255,7 @@ async function pollBrowserSignInOnce(
   return completeOwnGrant(account, grant, response.data);
 }
 
-/** The hosted service's own session. */
+/** A session of the hosted service itself. */
 async function completeOwnGrant(
   account: Account,
   grant: PendingBrowserSignIn,
@@ -278,7 +278,10 @@ async function completeOwnGrant(
   return holdForConfirmation(account, grant, { tokens, identity, revoke: async () => {} });
 }
 
-/** A one-time code of the second identity provider, exchanged there with this request's verifier. */
+/**
+ * A one-time code of the second identity provider, which is exchanged there together with this
+ * request's verifier.
+ */
 async function completeSupabaseGrant(
   account: Account,
   grant: PendingBrowserSignIn,
@@ -329,7 +332,7 @@ function refuseGrant(
   return failure("backend_error", message, status);
 }
 
-/** Answers at once; what must be revoked at the service is nobody's to wait for. */
+/** Answers immediately and revokes the session at the service in the background. */
 export function cancelBrowserSignIn(account: Account): { ok: true } {
   void abandonPendingSignIn(account);
   return { ok: true };

@@ -1,6 +1,6 @@
 /**
- * A sign-in may end with the question "Continue as …?" before anything is stored, so that nobody
- * finishes it as somebody else. Meanwhile the session exists in memory alone.
+ * A sign-in may end with the question "Continue as …?", so that nobody signs in with somebody
+ * else's account. Until it is answered, the session exists only in memory.
  */
 
 import { randomBytes, timingSafeEqual } from "node:crypto";
@@ -35,7 +35,7 @@ export function holdForConfirmation(
     mintedAt: Date.now(),
     answered: false,
     confirmationId: randomBytes(CONFIRMATION_ID_BYTES).toString("base64url"),
-    // Without it the session would live on when nobody looks again.
+    // Revokes the session if nobody answers or asks again.
     expiryTimer: setTimeout(() => {
       if (grant.awaiting === held && !held.answered) void expire(account, grant, held);
     }, CONFIRMATION_WINDOW_MS).unref(),
@@ -72,7 +72,7 @@ function expire(
   return endHold(grant, held);
 }
 
-/** Drops a session that nobody has answered for. Done when it is revoked. */
+/** Discards a session that wasn't confirmed. Resolves when it is revoked. */
 export async function discardAwaitingConfirmation(
   grant: PendingBrowserSignIn | undefined,
 ): Promise<void> {
@@ -86,7 +86,7 @@ async function endHold(grant: PendingBrowserSignIn, held: HeldBrowserSession): P
   await held.revoke().catch(() => {});
 }
 
-/** The operator's answer to the question. The page sends null for what is no answer or no id. */
+/** Handles the operator's answer. The page sends null for an invalid answer or id. */
 export async function confirmBrowserSignIn(
   account: Account,
   accept: unknown,
@@ -133,7 +133,7 @@ function sameConfirmationId(expected: string, given: unknown): boolean {
   return one.length === other.length && timingSafeEqual(one, other);
 }
 
-/** Done when a session that waited for an answer is revoked. */
+/** Resolves when any session that waited for an answer is revoked. */
 export async function abandonPendingSignIn({ credentials, signIn }: Account): Promise<void> {
   signIn.generation += 1;
   const grant = signIn.pending;
@@ -143,7 +143,9 @@ export async function abandonPendingSignIn({ credentials, signIn }: Account): Pr
   await discardAwaitingConfirmation(grant);
 }
 
-/** For the end of the process: a session that waits for an answer would live on at its service. */
+/**
+ * Called before the process ends. Otherwise an unconfirmed session would stay valid at its service.
+ */
 export async function revokeHeldBrowserSignIn(account: Account): Promise<void> {
   const held = account.signIn.pending?.awaiting;
   if (!held || held.answered) return;

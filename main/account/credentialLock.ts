@@ -1,8 +1,7 @@
 /**
- * A session lies in several files that no single write can change together. So every change holds
- * this lock, and a marker on the disk blocks the account from before the first write until the end
- * state is known to be whole. A crash in between leaves the marker, never half a session that passes
- * for a whole one.
+ * A session consists of several files that can't be changed in one step. Every change holds this
+ * lock, and a marker file blocks the account from before the first write until all files are known
+ * to be complete. After a crash the marker remains, so that an incomplete session is never used.
  */
 import type { Account } from "./accountState.js";
 import {
@@ -14,7 +13,7 @@ import {
 
 const CREDENTIALS = "credentials";
 
-/** Not re-entrant: whoever holds the lock calls nothing that takes it. */
+/** Can't be nested: the operation must not call anything that takes this lock. */
 export function withCredentialMutationLock<T>(
   { queue }: Account,
   operation: () => Promise<T>,
@@ -23,8 +22,8 @@ export function withCredentialMutationLock<T>(
 }
 
 /**
- * For the end of the process. The service has spent the old token when it answers a refresh, so the
- * answer must still be stored: otherwise the operator is signed out at the next start.
+ * Called before the process ends. When the service answers a refresh, the old token is already
+ * invalid. If the new one weren't stored, the operator would be signed out at the next start.
  */
 export async function whenCredentialWritesSettled(account: Account): Promise<void> {
   await account.refreshInFlight;
@@ -38,7 +37,7 @@ export async function isStoreQuarantined({ credentials, store }: Account): Promi
   return credentials.isQuarantined;
 }
 
-/** False: the account stays blocked. */
+/** False when the account stays blocked. */
 export async function clearStoreQuarantine(
   { credentials, store }: Account,
   options: { allowPendingLogout?: boolean } = {},
@@ -50,8 +49,8 @@ export async function clearStoreQuarantine(
 }
 
 /**
- * Removes the tokens, and unblocks the account only when that is proven. The session record stays
- * after a fault, as the trace that there was a session.
+ * Removes the tokens, and unblocks the account only if they are certainly gone. After an error, the
+ * session record is kept to show that there was a session.
  */
 export async function clearCredentialMaterial(
   account: Account,

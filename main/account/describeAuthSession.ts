@@ -6,10 +6,13 @@ import { readAccountSession } from "./operatorCreds.js";
 
 const ISSUER_KINDS = { orvel: "email_link", supabase: "supabase" } as const;
 
-/** What the page may know. It waits for a change under way, which would read as signed out. */
+/**
+ * What the page may know of the account. Waits for changes in progress, during which the account
+ * would look signed out.
+ */
 export async function describeAuthSession(account: Account): Promise<AccountSessionDescription> {
   const { store } = account;
-  // Not under the lock: the system's unlock dialog can stay open for long.
+  // Asked before taking the lock, because the system's unlock dialog may stay open for long.
   const storeAvailable = await store.secrets.available();
   const identity = await withCredentialMutationLock(account, async () => {
     const session = await readAccountSession(store).catch(() => null);

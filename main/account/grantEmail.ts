@@ -1,4 +1,6 @@
-/** Which account a sign-in names. Two that read alike must not pass for each other. */
+/**
+ * Validates the email address that names an account. Two different addresses must not look alike.
+ */
 import { isDisplaySafe } from "../../common/lib/displayText.js";
 
 const MAX_EMAIL_LENGTH = 320;
@@ -10,7 +12,7 @@ export const HIDDEN_CHARACTER_EMAIL_MESSAGE =
 export const CASE_FOLDING_EMAIL_MESSAGE =
   'Ostrand refused this sign-in because the account email contains a character that turns into a plain Latin letter when the address is lower-cased (such as the Kelvin sign, which becomes "k"), or unusual spacing at its start or end, either of which could disguise another address. Nothing was saved; start sign-in again.';
 
-/** The address as it is stored; absent when it is none. */
+/** The address as it is stored, or undefined when it isn't valid. */
 export function normalizeGrantEmail(raw: unknown): string | undefined {
   if (typeof raw !== "string") return undefined;
   const address = raw.trim().toLowerCase();
@@ -30,22 +32,25 @@ export function normalizeGrantEmail(raw: unknown): string | undefined {
   return isAddress ? address : undefined;
 }
 
-/** The same for an address that the operator is asked about by name. */
+/** The same for an address that the operator has to confirm. */
 export function confirmableGrantEmail(raw: unknown): string | undefined {
   const address = normalizeGrantEmail(raw);
   const isPlain = address !== undefined && isDisplaySafe(address) && !disguisedEmailMessage(raw);
   return isPlain ? address : undefined;
 }
 
-/** Why an address that looks right is refused. Absent when nothing disguises it, or it is none. */
+/**
+ * Why an otherwise valid address is refused. Undefined when nothing disguises it, or when it isn't
+ * valid.
+ */
 export function disguisedEmailMessage(raw: unknown): string | undefined {
   if (typeof raw !== "string" || normalizeGrantEmail(raw) === undefined) return undefined;
-  // Judged as it came: trimming would drop a byte-order mark or a line separator.
+  // Checks the original text, because trimming would remove a byte-order mark or a line separator.
   if (!isDisplaySafe(raw)) return HIDDEN_CHARACTER_EMAIL_MESSAGE;
   return normalizesOnlyAscii(raw) ? undefined : CASE_FOLDING_EMAIL_MESSAGE;
 }
 
-/** Trimming and lower-casing change nothing but ASCII characters. */
+/** Whether trimming and lower-casing change only ASCII characters. */
 function normalizesOnlyAscii(raw: string): boolean {
   const trimmed = raw.trim();
   if (raw.replace(/^[\t-\r ]+|[\t-\r ]+$/g, "") !== trimmed) return false;

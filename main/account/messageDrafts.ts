@@ -1,6 +1,6 @@
 /**
- * Unsent messages to other people, kept over restarts for the account that wrote them. A message whose
- * delivery wasn't confirmed keeps its id, so that sending it again doesn't send it twice.
+ * Unsent messages to other people, kept across restarts for the account that wrote them. A message
+ * whose delivery wasn't confirmed keeps its id, so that sending it again doesn't deliver it twice.
  */
 import { join } from "node:path";
 import {
@@ -18,7 +18,7 @@ import { readsAsDate } from "../platform/times.js";
 import { readSealed, removeOwnFile, type SealedContent, writeSealed } from "./sealedFiles.js";
 
 export interface DraftsPlace {
-  /** Of the account's files. */
+  /** The folder of the account's files. */
   folder: string;
   secrets: Secrets;
   /** Null while nobody is signed in. */
@@ -41,7 +41,10 @@ const UNAVAILABLE = refusal(
   "This system has no secure storage, so drafts are kept only until the app closes.",
 );
 
-/** Every operation changes or reads the whole file: one at a time, in the order of the calls. */
+/**
+ * Every operation reads or writes the whole file, so they run one at a time, in the order of the
+ * calls.
+ */
 const turns = createKeyedQueue();
 
 export function readDraft(place: DraftsPlace, scope: unknown): Promise<DraftReadResult> {
@@ -54,13 +57,13 @@ export function readDraft(place: DraftsPlace, scope: unknown): Promise<DraftRead
   });
 }
 
-/** Saving blank text deletes the draft, unless its sending was begun. */
+/** Saving blank text deletes the draft, unless sending it had begun. */
 export function saveDraft(
   place: DraftsPlace,
   scope: unknown,
   draft: unknown,
 ): Promise<DraftResult> {
-  // Now, and not in its turn: all saves that come while the unlock dialog is open share it.
+  // Called before waiting in the queue, so that all saves during one unlock dialog share it.
   const look = isScope(scope) ? place.secrets.available({ anew: true }) : undefined;
   return turns.run(place.folder, async () => {
     if (!isScope(scope)) return UNKNOWN_SCOPE;
@@ -90,7 +93,7 @@ export function saveDraft(
   });
 }
 
-/** Removes a delivered draft. With an id, only the message that bears it. */
+/** Removes a delivered draft. If an id is given, only the message with that id. */
 export function clearDraft(
   place: DraftsPlace,
   scope: unknown,
@@ -114,12 +117,12 @@ export function clearDraft(
   });
 }
 
-/** Whoever wrote them. */
+/** Removes the drafts of every account. */
 export function clearAllDrafts({ folder }: Pick<DraftsPlace, "folder">): Promise<boolean> {
   return turns.run(folder, () => removeOwnFile(join(folder, DRAFTS_FILENAME)));
 }
 
-/** The file tells one account from another, and never holds an address. */
+/** Distinguishes accounts in the file without storing their addresses. */
 export function draftAccountKey(email: string): string {
   return sha256(`ostrand.drafts.v1\n${email.trim().toLowerCase()}`);
 }
@@ -128,7 +131,7 @@ async function currentAccount({
   secrets,
   accountEmail,
 }: DraftsPlace): Promise<string | DraftFailure> {
-  // Asked first: without the key store nobody can tell who is signed in.
+  // Checked first, because without the key store it isn't known who is signed in.
   if (!(await secrets.available())) return UNAVAILABLE;
   const email = await accountEmail().catch(() => null);
   if (email?.trim()) return draftAccountKey(email);
@@ -139,7 +142,7 @@ function readDraftFile({ folder, secrets }: DraftsPlace): Promise<SealedContent>
   return readSealed(join(folder, DRAFTS_FILENAME), secrets);
 }
 
-/** Those of this account: another one's are never merged. */
+/** The drafts of this account. Those of another one are ignored. */
 function draftsOf(content: SealedContent, account: string): Drafts {
   if (content.state === "damaged" || content.state === "out_of_reach") {
     console.error("[messageDrafts] read failed:", content.state);
@@ -163,7 +166,7 @@ function storedDraftOf(value: JsonValue | undefined): StoredDraft | undefined {
   return isMessageId(messageId) ? { text, messageId, savedAt } : undefined;
 }
 
-/** The newest first, without those that nobody will send any more. */
+/** Newest first, without drafts that are too old. */
 function prune(drafts: Drafts, now: number): Drafts {
   const ageOf = ([, { savedAt }]: [string, StoredDraft]) => now - Date.parse(savedAt);
   const fresh = [...drafts].filter((entry) => ageOf(entry) <= DRAFT_MAX_AGE_MS);

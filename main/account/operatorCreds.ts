@@ -1,7 +1,7 @@
 /**
- * The credential files of one account: sealed tokens, the session record, and the quarantine marker
- * that blocks them all. No state is kept in memory. Whoever changes more than one file, or reads
- * several that belong together, holds the lock of `credentialLock.ts`.
+ * The credential files of one account: sealed tokens, the session record, and a marker that blocks
+ * them all. Nothing is cached in memory. To change several files, or read several that belong
+ * together, hold the lock of `credentialLock.ts`.
  */
 import { join } from "node:path";
 import type {
@@ -30,13 +30,13 @@ import {
 export interface CredentialStore {
   folder: string;
   secrets: Secrets;
-  /** A developer's own token, which no installed build has. */
+  /** A developer's own token. Installed builds have none. */
   devToken: string | null;
-  /** Whether sessions of the second identity provider count. */
+  /** Whether sessions of the second identity provider are accepted. */
   acceptSupabase: boolean;
 }
 
-/** In the order in which a clear names what is left. */
+/** In the order in which files that couldn't be removed are reported. */
 const FILE_NAMES = {
   access: "operator-creds.bin",
   refresh: "operator-refresh.bin",
@@ -47,7 +47,7 @@ const FILE_NAMES = {
 type CredentialFile = keyof typeof FILE_NAMES;
 const MARKER_NAME = "operator-quarantine.json";
 
-/** Each issuer's tokens have files of their own, so that none is ever sent to the other. */
+/** Each issuer's tokens have their own files, so that they are never sent to the other issuer. */
 const PAIRS = {
   orvel: { access: "access", refresh: "refresh" },
   supabase: { access: "oidc_access", refresh: "oidc_refresh" },
@@ -79,7 +79,7 @@ export async function setToken(
   }
 }
 
-/** Null: there is none. Fails while one is there that can't be read now but may be later. */
+/** Null when there is none. Rejects when there is one that can't be read at the moment. */
 export async function getToken(
   store: CredentialStore,
   issuer: Issuer,
@@ -99,12 +99,12 @@ export async function getToken(
 
 // The session as a whole
 
-/** The access token of a complete session that nothing blocks. */
+/** The access token of a complete session that isn't blocked. */
 export async function getStoredAccountAccessToken(store: CredentialStore): Promise<string | null> {
   return (await readAccountSession(store))?.access ?? null;
 }
 
-/** Null while the marker blocks, and when any part is missing. */
+/** Null while the account is blocked or any part of the session is missing. */
 export async function readAccountSession(
   store: CredentialStore,
 ): Promise<{ identity: AccountIdentity; access: string } | null> {
@@ -120,7 +120,7 @@ export async function readAccountSession(
 
 // The operator's token outside a session
 
-/** The stored access token, whatever else is there, or the developer's own. */
+/** The stored access token, even of an incomplete session, or the developer's own. */
 export async function getOperatorJwt(store: CredentialStore): Promise<string | null> {
   return (await getToken(store, "orvel", "access").catch(() => null)) ?? store.devToken;
 }
@@ -141,7 +141,7 @@ export async function describeOperatorJwt(store: CredentialStore): Promise<Opera
 
 // The session record
 
-/** A record of the second identity provider is none while that provider is off. */
+/** While the second identity provider is switched off, its session record counts as absent. */
 export async function readSessionIdentity(store: CredentialStore): Promise<SessionIdentity> {
   let bytes: Buffer | undefined;
   try {
@@ -161,12 +161,12 @@ export async function writeSessionIdentity(
   await writeOwnFile(pathOf(store, "session"), sessionRecordText(identity));
 }
 
-// The quarantine marker. Whatever can't be proven here blocks.
+// The marker that blocks the account. In case of doubt, the account counts as blocked.
 
 type QuarantineReason =
   "credential_update_in_progress" | "credential_clear_unverified" | "logout_pending";
 
-/** Only its existence counts. The content is for people who look at the folder. */
+/** Only the file's existence matters. Its content is for people who look into the folder. */
 export async function markAccountQuarantined(
   store: CredentialStore,
   reason: QuarantineReason,
@@ -184,7 +184,7 @@ export async function isAccountQuarantined(store: CredentialStore): Promise<bool
   return !(await isProvenAbsent(markerPath(store)));
 }
 
-/** True only when the marker is proven gone. */
+/** True only when the marker is certainly gone. */
 export function clearAccountQuarantine(store: CredentialStore): Promise<boolean> {
   return removeOwnFile(markerPath(store));
 }
@@ -192,8 +192,8 @@ export function clearAccountQuarantine(store: CredentialStore): Promise<boolean>
 // All files together
 
 /**
- * Removes the tokens of every issuer, whichever sign-in wrote them. The marker stays. Answers what
- * isn't proven gone.
+ * Removes the tokens of every issuer, but not the marker. Returns the files that aren't certainly
+ * gone.
  */
 export async function clearTokens(
   store: CredentialStore,
@@ -210,7 +210,7 @@ export async function removeTokenPair(store: CredentialStore, issuer: Issuer): P
   return (await Promise.all(gone)).every(Boolean);
 }
 
-/** What every credential file holds, sealed as it stands, so that it can be put back exactly. */
+/** The sealed bytes of every credential file, so that they can be restored exactly. */
 export type CredentialSnapshot = ReadonlyMap<CredentialFile, Buffer | undefined>;
 
 export async function snapshotCredentials(store: CredentialStore): Promise<CredentialSnapshot> {
@@ -231,7 +231,7 @@ export async function restoreCredentials(
   }
 }
 
-/** What stands in a credential's place and can't be read, such as a folder. */
+/** The path of something that can't be read in place of a credential file, such as a folder. */
 export async function unreadableCredential(store: CredentialStore): Promise<string | undefined> {
   const places = [...credentialFiles().map((file) => pathOf(store, file)), markerPath(store)];
   const failures = await Promise.all(

@@ -1,6 +1,6 @@
 /**
- * The operator's own keys for model providers, in one sealed file. They come in from the page once
- * and never go back there, nor to the hosted service.
+ * The operator's own API keys for model providers, in one sealed file. The page sends them once.
+ * They are never returned to the page or sent to the hosted service.
  */
 import { join } from "node:path";
 import {
@@ -29,10 +29,10 @@ export interface ProviderKeysPlace {
 
 const KEYS_FILENAME = "operator-provider-keys.bin";
 
-/** Each write stores all keys as it read them, so writes take turns. */
+/** Each write stores all keys again, so writes run one at a time. */
 const writes = createKeyedQueue();
 
-/** An empty key clears the stored one. */
+/** An empty key removes the stored one. */
 export async function setProviderKey(
   place: ProviderKeysPlace,
   rawProvider: unknown,
@@ -52,7 +52,7 @@ export async function setProviderKey(
   return writes.run(file, async () => {
     const isAvailable = await look;
     const content = await readSealed(file, place.secrets);
-    // What can't be read now holds the other keys.
+    // The file contains the other keys too, so it must not be replaced while it can't be read.
     if (content.state === "out_of_reach") {
       return { ok: false, reason: content.reason, message: content.message };
     }
@@ -85,7 +85,7 @@ export async function describeProviderKeys(
   };
 }
 
-/** For calls to the providers themselves. The page must have no way to it. */
+/** For calls to the providers themselves. The page must have no access to this. */
 export async function getProviderKeys(place: ProviderKeysPlace): Promise<ProviderKeys> {
   const content = await readSealed(join(place.dataFolder, KEYS_FILENAME), place.secrets);
   if (content.state === "damaged" || content.state === "out_of_reach") {

@@ -24,7 +24,7 @@ type LoginResult =
       status?: number;
     };
 
-/** The older sign-in by e-mail and password. The page has no way to it. */
+/** The older sign-in with email and password. The page offers no way to use it. */
 export async function handleLogin(
   account: Account,
   email: unknown,
@@ -78,7 +78,8 @@ export async function handleLogin(
   const accountEmail = resolveEmail(data) ?? typedEmail;
   const outcome = await persistCredentialBundle(account, {
     accessToken,
-    // The one of the previous account would bring that account back under the new name.
+    // Keeping the previous account's refresh token would bring that account back under the new
+    // name.
     refreshToken: filledText(data.refresh_token) ?? "",
     issuer: "orvel",
     identity: { kind: "orvel", email: accountEmail },

@@ -21,32 +21,35 @@ interface CredentialBundle {
   accessToken: string;
   refreshToken: string;
   issuer: Issuer;
-  /** Of a sign-in. Renewed tokens leave the session record as it stands. */
+  /** Set for a sign-in. When tokens are renewed, the session record stays as it is. */
   identity?: AccountIdentity;
   /**
-   * What becomes of the account when a write fails: a sign-in puts the previous session back. After
-   * a refresh there is none left, since the service has spent its token.
+   * What happens when a write fails. A failed sign-in restores the previous session. A failed
+   * refresh can't, because the old token is already invalid.
    */
   failureMode: "restore" | "clear";
-  /** False as soon as a newer sign-in, sign-out or refresh has overtaken this one. */
+  /** False once a newer sign-in, sign-out or refresh has overtaken this one. */
   canCommit(): boolean;
-  /** The stored refresh token must still be this one. */
+  /** Only replace the tokens if this refresh token is still the stored one. */
   expectedRefresh?: string;
 }
 
 export type CredentialRecovery =
-  /** Nothing was touched: something newer came first. */
+  /** Nothing was changed, because something newer came first. */
   | "superseded"
-  /** Nothing was touched: the present state could not be read, or the account not be blocked. */
+  /**
+   * Nothing was changed, because the current state couldn't be read or the account couldn't be
+   * blocked.
+   */
   | "unchanged"
   | "restored"
   | "cleared"
-  /** Neither was confirmed: the account stays blocked. */
+  /** Neither result could be confirmed, so the account stays blocked. */
   | "uncertain";
 
 export type CredentialBundleOutcome = { ok: true } | { ok: false; recovery: CredentialRecovery };
 
-/** Stores the tokens and the identity of a session, all or nothing. */
+/** Stores the tokens and the identity of a session, either completely or not at all. */
 export function persistCredentialBundle(
   account: Account,
   bundle: CredentialBundle,
@@ -87,7 +90,7 @@ function refused(recovery: CredentialRecovery): CredentialBundleOutcome {
   return { ok: false, recovery };
 }
 
-/** False as soon as a step fails or something newer came in between. */
+/** False when a step fails or something newer has overtaken this write. */
 async function writeBundle(account: Account, bundle: CredentialBundle): Promise<boolean> {
   const { store } = account;
   const { issuer, identity, canCommit } = bundle;
@@ -98,14 +101,17 @@ async function writeBundle(account: Account, bundle: CredentialBundle): Promise<
   if (identity) {
     const other = issuer === "orvel" ? "supabase" : "orvel";
     const isEmptied = await removeTokenPair(store, other);
-    // While the second provider is off, nobody reads what an earlier build left of it.
+    // While the second provider is switched off, files that an earlier build left of it don't
+    // matter.
     if (!isEmptied && store.acceptSupabase) return false;
     await writeSessionIdentity(store, identity);
   }
   return canCommit() && (await clearStoreQuarantine(account)) && canCommit();
 }
 
-/** `previous` is absent when it was blocked: half a session must not come back as a whole one. */
+/**
+ * `previous` is absent when the account was already blocked, because its session may be incomplete.
+ */
 async function recover(
   account: Account,
   { failureMode }: CredentialBundle,
@@ -117,12 +123,12 @@ async function recover(
     credentials.accountEpoch += 1;
   } else if (previous) {
     try {
-      // What came in between may have found the account unblocked already.
+      // Another operation may have unblocked the account meanwhile.
       await block(account);
       await restoreCredentials(store, previous);
       return (await clearStoreQuarantine(account)) ? "restored" : "uncertain";
     } catch {
-      // Half a session is worse than none.
+      // An incomplete session is worse than none, so everything is cleared.
     }
   }
   return clearCredentialMaterial(account, { keepSessionEmail: true });

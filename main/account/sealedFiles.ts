@@ -1,6 +1,6 @@
 /**
- * Small files that only this operator on this machine can open: tokens, provider keys and drafts.
- * A reader meets the old content or the new.
+ * Small files that only this operator on this machine can open: tokens, API keys and drafts. Files
+ * are replaced as a whole, so readers never see a partial one.
  */
 import { lstat, mkdir, readdir, unlink, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
@@ -10,7 +10,7 @@ import { type FileEffects, realFileEffects } from "../platform/fileEffects.js";
 import { errorCodeOf, isHeldHandleCode } from "../platform/heldFiles.js";
 import { readBytes, writeFileAtomic } from "../platform/wholeFiles.js";
 
-/** Nobody else on this machine reads or writes them. */
+/** Readable and writable by this user only. */
 const OWN_FILE = 0o600;
 
 export const STORE_UNAVAILABLE_MESSAGE =
@@ -19,9 +19,9 @@ export const STORE_UNAVAILABLE_MESSAGE =
 export type SealedContent =
   | { state: "missing" }
   | { state: "read"; text: string }
-  /** The key store answers, and yet the bytes don't open: nobody will ever read them again. */
+  /** The key store works, but the content can't be decrypted. It is lost for good. */
   | { state: "damaged" }
-  /** It may be read another time, so nothing may take its place. */
+  /** The content may be readable later, so the file must not be replaced. */
   | { state: "out_of_reach"; reason: "unavailable" | "write_failed"; message: string };
 
 export async function readSealed(file: string, secrets: Secrets): Promise<SealedContent> {
@@ -45,8 +45,8 @@ export async function writeSealed(file: string, text: string, secrets: Secrets):
 }
 
 /**
- * Replaces a file of the account whole. One that another program keeps open is written over in the
- * end: a token that the service has just given out must not be lost to a virus scanner.
+ * Replaces one of the account's files. If another program keeps it open, it is overwritten in place
+ * as a last resort: a new token must not be lost because of a virus scanner.
  */
 export async function writeOwnFile(
   file: string,
@@ -62,7 +62,10 @@ export async function writeOwnFile(
   }
 }
 
-/** Removes the file and what interrupted writes left beside it. True when all is proven gone. */
+/**
+ * Removes the file and anything that interrupted writes left beside it. True when all of it is
+ * certainly gone.
+ */
 export async function removeOwnFile(file: string): Promise<boolean> {
   const folder = dirname(file);
   const isLeftover = (name: string) => name.startsWith(`${basename(file)}.tmp-`);
@@ -73,7 +76,7 @@ export async function removeOwnFile(file: string): Promise<boolean> {
   return absent.every(Boolean);
 }
 
-/** Only the system's word that there is no such file counts. Any other failure may hide one. */
+/** Only an explicit "no such file" counts, because any other error may hide an existing file. */
 export async function isProvenAbsent(file: string): Promise<boolean> {
   try {
     await lstat(file);

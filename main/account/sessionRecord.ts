@@ -1,7 +1,7 @@
 /**
- * The plain file that says which sign-in gave the stored tokens, and for whom. A second identity
- * provider's sign-in has a mark of its own, so that whoever doesn't know it sees no account at all,
- * and never sends its tokens to the hosted service.
+ * An unencrypted file that says which service issued the stored tokens, and to whom. The second
+ * identity provider has its own format, so that a version which doesn't know it sees no account and
+ * never sends those tokens to the hosted service.
  */
 import { filledText, isJsonObject, parseJson } from "../../common/lib/json.js";
 
@@ -18,10 +18,10 @@ export interface SupabaseProject {
 export type AccountIdentity =
   { kind: "orvel"; email: string } | { kind: "supabase"; email: string; project: SupabaseProject };
 
-/** Whose tokens they are. */
+/** The service that issued the tokens. */
 export type Issuer = AccountIdentity["kind"];
 
-/** A record that exists and can't be understood is never taken for none. */
+/** A record that exists but can't be understood must not count as absent. */
 export type SessionIdentity = AccountIdentity | { kind: "absent" } | { kind: "unreadable" };
 
 export function sessionRecordText(identity: AccountIdentity, now = new Date()): string {

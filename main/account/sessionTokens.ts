@@ -1,14 +1,17 @@
 import { isJsonObject, type JsonObject, parseJson } from "../../common/lib/json.js";
 
-/** Access and refresh tokens alike. */
+/** Applies to access and refresh tokens. */
 export const MAX_SESSION_TOKEN_LENGTH = 65_536;
 
-/** A text that can only be kept and sent back as it came. */
+/**
+ * Whether the value is a token of acceptable length without white space. Its content isn't
+ * interpreted.
+ */
 export function isBoundedOpaqueToken(value: unknown, maxLength: number): value is string {
   return typeof value === "string" && value.length <= maxLength && /^\S+$/.test(value);
 }
 
-/** What a token says of itself. Only the service can tell whether it is true. */
+/** The claims in a token. They aren't verified, which only the service can do. */
 export function decodeJwtClaims(token: string): JsonObject | null {
   const [, payload] = token.split(".");
   const claims = parseJson(Buffer.from(payload ?? "", "base64url").toString());

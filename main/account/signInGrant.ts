@@ -9,7 +9,7 @@ import { unreadableCredential } from "./operatorCreds.js";
 import { type CredentialRecovery, persistCredentialBundle } from "./persistCredentials.js";
 import type { AccountIdentity } from "./sessionRecord.js";
 
-/** Stores the session, unless a cancel, a newer sign-in or a sign-out came in between. */
+/** Stores the session, unless it was cancelled or overtaken by another sign-in or a sign-out. */
 export async function commitBrowserGrant(
   account: Account,
   grant: PendingBrowserSignIn,
@@ -35,12 +35,12 @@ export async function commitBrowserGrant(
   return { ok: true, state: "complete", email: displayText(identity.email) };
 }
 
-/** Why a sign-in could not be stored, and what became of the account. */
+/** Why a sign-in couldn't be stored, and the state in which the account is now. */
 export async function notCommittedText(
   { store }: Account,
   recovery: CredentialRecovery,
 ): Promise<string> {
-  // Starting again would end in the same way.
+  // Trying again would fail in the same way.
   const blocked = recovery === "unchanged" && (await unreadableCredential(store));
   return blocked
     ? `Ostrand could not save this account, because it can't read what stands at ${blocked}. Move it to another place, then start sign-in again.`

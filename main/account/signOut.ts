@@ -4,8 +4,8 @@ import { clearCredentialMaterial, withCredentialMutationLock } from "./credentia
 import { markAccountQuarantined } from "./operatorCreds.js";
 
 /**
- * Ends the session on this machine. Everybody else finds the account blocked from the first moment,
- * and answers of calls that are still out store nothing.
+ * Ends the session on this machine. The account is blocked immediately, and answers to earlier
+ * calls no longer store anything.
  */
 export async function handleLogout(account: Account): Promise<LogoutResult> {
   const { credentials, store } = account;
@@ -14,7 +14,8 @@ export async function handleLogout(account: Account): Promise<LogoutResult> {
   credentials.version += 1;
   credentials.invalidation += 1;
   credentials.accountEpoch += 1;
-  // Before the wait for the lock: a process that ends meanwhile must not start signed in.
+  // Written before waiting for the lock. If the process ends meanwhile, the next start must not be
+  // signed in.
   await markAccountQuarantined(store, "logout_pending");
   try {
     const cleared = await withCredentialMutationLock(account, () =>

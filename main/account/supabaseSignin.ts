@@ -1,6 +1,7 @@
 /**
- * The second identity provider: a Supabase project whose one-time code the hosted service relays.
- * The project's key and tokens go to the project alone, and those of the hosted service never there.
+ * The second identity provider: a Supabase project whose one-time code the hosted service passes
+ * on. The project's key and tokens are sent only to the project, and those of the hosted service
+ * never are.
  */
 
 import {
@@ -21,7 +22,7 @@ import {
 type Fetch = typeof globalThis.fetch;
 
 export const GRANT_SUPABASE_PKCE = "supabase_pkce";
-/** The hosted service's mark for its own tokens, which no project may bear. */
+/** The issuer of the hosted service's own tokens, which no project may use. */
 const ISSUER_ORVEL = "orvel";
 const AUTH_CONFIG_PATH = "/v1/public/corvane/auth-config";
 const AUTH_CONFIG_TIMEOUT_MS = 5000;
@@ -34,7 +35,7 @@ const LOCAL_DEV_HOSTS = ["localhost", "127.0.0.1"];
 
 // Which projects are trusted
 
-/** A project that this application talks to; absent when it must not. */
+/** The project if this application may connect to it, else undefined. */
 export function trustedProject(
   { issuer, supabaseUrl, anonKey }: { [Field in keyof SupabaseProject]: unknown },
   apiBase: string,
@@ -46,7 +47,7 @@ export function trustedProject(
   return { issuer: ownIssuer, supabaseUrl: address, anonKey: key };
 }
 
-/** Only the one spelling that the parser itself would write. */
+/** Accepts an address only in its canonical spelling. */
 export function canonicalProjectUrl(raw: unknown, apiBase: string): string | undefined {
   const text = withoutSlashes(boundedField(raw, MAX_URL_LENGTH));
   const url = text && parseUrl(text);
@@ -54,7 +55,7 @@ export function canonicalProjectUrl(raw: unknown, apiBase: string): string | und
   if (url.protocol !== "https:" && !(isLocalHttp(url) && isLocalHttp(new URL(apiBase)))) {
     return undefined;
   }
-  // Whatever else the address had, a user name or a query, is missing here.
+  // Drops a user name or query, so that an address with one doesn't match.
   const canonical = withoutSlashes(url.origin + url.pathname);
   return canonical === text ? canonical : undefined;
 }
@@ -78,9 +79,9 @@ function withoutSlashes(text: string | undefined): string | undefined {
 
 export type AuthConfigVerdict =
   | { kind: "enabled"; project: SupabaseProject }
-  /** A definite no. */
+  /** The service stated that it doesn't offer this sign-in. */
   | { kind: "dark_confirmed" }
-  /** `refused`: something was published that must not be trusted. */
+  /** `refused` means that the published settings can't be trusted. */
   | { kind: "unconfirmed"; refused: boolean; reason: string };
 
 export async function fetchAuthConfig(apiBase: string, fetch: Fetch): Promise<AuthConfigVerdict> {
@@ -131,7 +132,7 @@ function refused(reason: string): AuthConfigVerdict {
 
 type Failure = { ok: false; message: string };
 
-/** Judges what the hosted service relayed. Nothing is sent before it passes. */
+/** Checks what the hosted service passed on, before anything is sent to the project. */
 export function checkRelayedAnswer(
   answer: JsonObject,
   project: SupabaseProject,
@@ -158,7 +159,7 @@ export function checkRelayedAnswer(
 interface GoTrueSession {
   accessToken: string;
   refreshToken: string;
-  /** As it came: whoever shows or stores it judges it first. */
+  /** Unchanged, so it must be validated before it is shown or stored. */
   rawEmail: unknown;
 }
 
@@ -191,7 +192,7 @@ export async function exchangePkceCode(
   };
 }
 
-/** The claims are read without a test of the signature: the services test it at every call. */
+/** The signature isn't checked here, because the services check it with every call. */
 export function goTrueSessionFrom(
   body: JsonObject | null,
   project: SupabaseProject,
@@ -216,7 +217,7 @@ export function goTrueSessionFrom(
   return { ok: true, session: { accessToken, refreshToken, rawEmail } };
 }
 
-/** The project's own words about a refusal, or the empty text. */
+/** The reason that the project gave for a refusal, or an empty text. */
 export function goTrueReason(body: JsonObject | null, secrets: readonly string[]): string {
   const { msg, error_description, message, error_code, error } = body ?? {};
   for (const words of [msg, error_description, message, error_code, error]) {
@@ -239,7 +240,7 @@ export function refreshAtGoTrue(
   );
 }
 
-/** Ends a session that was never stored. Its token also expires, so no answer matters. */
+/** Ends a session that was never stored. A failure doesn't matter, since the token also expires. */
 export async function revokeSupabaseSession(
   project: SupabaseProject,
   accessToken: string,

@@ -24,7 +24,10 @@ import type { SupabaseProject } from "./sessionRecord.js";
 import { isBoundedOpaqueToken, MAX_SESSION_TOKEN_LENGTH } from "./sessionTokens.js";
 import { goTrueSessionFrom, refreshAtGoTrue, trustedProject } from "./supabaseSignin.js";
 
-/** The service rotates the token when it answers: an answer lost to a short limit ends the session. */
+/**
+ * The service replaces the token when it answers. If a short time limit lost that answer, the
+ * session would end.
+ */
 const REFRESH_TIMEOUT_MS = 30_000;
 
 const SUPERSEDED: TokenRefreshResult = {
@@ -34,8 +37,8 @@ const SUPERSEDED: TokenRefreshResult = {
 };
 
 /**
- * Renews the tokens of the account. All who ask at once share one refresh: the service takes each
- * refresh token once.
+ * Renews the account's tokens. All callers at the same time share one refresh, because the service
+ * accepts each refresh token only once.
  */
 export function refreshAccessToken(
   account: Account,
@@ -51,7 +54,7 @@ export function refreshAccessToken(
   return account.refreshInFlight;
 }
 
-/** The access token of a complete account session, renewed once when it is missing. */
+/** The access token of a complete session. If it is missing, it is renewed once. */
 export async function getAccountJwtWithRefresh(account: Account): Promise<string | null> {
   const { credentials } = account;
   const read = () =>
@@ -60,7 +63,8 @@ export async function getAccountJwtWithRefresh(account: Account): Promise<string
       const isBlocked = await isStoreQuarantined(account);
       return { token: isBlocked ? null : token, epoch: credentials.accountEpoch };
     });
-  // Not under the lock, where a sign-out would wait for the system's unlock dialog.
+  // Asked before taking the lock. Otherwise, signing out would have to wait for the system's unlock
+  // dialog.
   await account.store.secrets.available();
   const first = await read();
   if (first.token) return first.token;
@@ -69,13 +73,13 @@ export async function getAccountJwtWithRefresh(account: Account): Promise<string
   return renewed.epoch === first.epoch ? renewed.token : null;
 }
 
-/** The same, and in a developer's run whatever other token there is. */
+/** The same, but a development build falls back to any other token. */
 export async function getOperatorJwtWithRefresh(account: Account): Promise<string | null> {
   const token = await getAccountJwtWithRefresh(account);
   return token ?? (account.isPackaged ? null : await tokenOutsideSession(account));
 }
 
-/** For automatic audits, which refresh nothing. */
+/** For automatic audits, which don't renew tokens. */
 export async function getAutoAuditToken(account: Account): Promise<string | null> {
   const { store } = account;
   const token =
@@ -83,7 +87,7 @@ export async function getAutoAuditToken(account: Account): Promise<string | null
   return token || (await tokenOutsideSession(account));
 }
 
-/** What a blocked account holds is never sent, only what a developer brought himself. */
+/** While the account is blocked, only a developer's own token may be sent. */
 async function tokenOutsideSession(account: Account): Promise<string | null> {
   const token = await getOperatorJwt(account.store);
   return (await isStoreQuarantined(account)) ? account.store.devToken : token;
@@ -93,7 +97,7 @@ export function getAccountSessionGeneration({ credentials }: Account): number {
   return credentials.accountEpoch;
 }
 
-/** What `runWithAccountRefresh` needs of the account. */
+/** What `runWithAccountRefresh` needs from the account. */
 export function accountRefreshDependencies(
   account: Account,
   expectedSessionGeneration?: number,
@@ -106,7 +110,7 @@ export function accountRefreshDependencies(
   };
 }
 
-/** Runs a hosted call, and once more after a refresh when its sign-in has expired. */
+/** Runs a hosted call. If the sign-in has expired, it is renewed and the call repeated once. */
 export async function withAuthRefreshRetry<Answer extends { ok: boolean; error?: unknown }>(
   account: Account,
   run: () => Promise<Answer>,
@@ -118,14 +122,14 @@ export async function withAuthRefreshRetry<Answer extends { ok: boolean; error?:
 
 // One refresh
 
-/** What is about to be spent, and how the account stood when it was read. */
+/** The refresh token to use, and the state of the account when it was read. */
 interface RefreshSnapshot {
   refreshToken: string;
-  /** Of the second identity provider: its tokens are renewed there and nowhere else. */
+  /** Set for the second identity provider, whose tokens can be renewed only there. */
   project: SupabaseProject | undefined;
-  /** The stored tokens are still those that were read. */
+  /** Whether the stored tokens are still the ones that were read. */
   isStored(): boolean;
-  /** No other sign-in has begun since. */
+  /** Whether no other sign-in has begun since. */
   isSameGeneration(): boolean;
 }
 
@@ -153,13 +157,14 @@ async function refreshAccessTokenOnce(
     return failure("network", `Network error during token refresh: ${errorMessageOf(error)}`);
   }
   const { status, statusText, isForeign } = response;
-  // If the token was spent all the same, the next refresh is refused, and ends the session then.
+  // The token may have been used up nevertheless. The next refresh is then refused, which ends the
+  // session.
   if (isForeign || (response.ok && response.json === undefined)) {
     const message = `Network error during token refresh: ${UNREADABLE_ANSWER_MESSAGE}`;
     return failure("network", message, status);
   }
 
-  // Its gateway judges the key that was sent along, not the refresh token.
+  // This status concerns the project's key and not the refresh token.
   if (project && status === 401) {
     return failure(
       "backend_error",
@@ -193,7 +198,8 @@ async function refreshAccessTokenOnce(
     refreshToken: rotatedToken,
     issuer: project ? "supabase" : "orvel",
     failureMode: "clear",
-    // A sign-in that has only begun may be cancelled, and the old tokens are spent.
+    // A new sign-in may have begun, but it may still be cancelled, and the old tokens are already
+    // invalid.
     canCommit: read.isStored,
     expectedRefresh: refreshToken,
   });
@@ -261,7 +267,7 @@ function failure(
   return { ok: false, error, message, ...(status !== undefined && { status }) };
 }
 
-/** How a session ends whose refresh token is spent, and what is said when its removal isn't proven. */
+/** What to report when a session has ended, depending on whether its removal is certain. */
 interface SessionEnd {
   error: "invalid_refresh" | "backend_error";
   cleared: string;
@@ -289,7 +295,10 @@ const SESSION_ENDS = {
   },
 } satisfies Record<string, SessionEnd>;
 
-/** Clears the credentials, but only those that were sent: a newer sign-in is never erased. */
+/**
+ * Clears the credentials only if they are still the ones that were sent, so that a newer sign-in is
+ * never erased.
+ */
 function endSession(
   account: Account,
   { refreshToken, project, isStored, isSameGeneration }: RefreshSnapshot,
@@ -326,6 +335,6 @@ const NOT_ROTATED: Record<CredentialRecovery, TokenRefreshResult> = {
     "credential_storage",
     "Ostrand could not read the secure session before rotation. No credentials were changed; sign in again.",
   ),
-  // A refresh never restores: the service has spent the previous token.
+  // A refresh can't restore anything, because the previous token is invalid.
   restored: SUPERSEDED,
 };

@@ -26,7 +26,10 @@ const ACCESS_REGISTRY: RegistryKind<AccessEntry> = {
   defaults: (boardFolderPath) => defaultAccessRegistry(boardFolderPath).entries,
 };
 
-/** The places, tools and rules that the board's agents share. A first read creates the file. */
+/**
+ * Reads the list of places, tools and rules that the board's agents share. The first read creates
+ * the file.
+ */
 export function readAccessRegistryFile(
   accessRegistryPath: string,
   boardFolderPath: string,
@@ -38,7 +41,7 @@ export function enrichAccessProfiles(entries: readonly AccessEntry[]): AccessPro
   return entries.map((entry) => ({ ...entry }));
 }
 
-/** Adds an entry or replaces it. Its path and command stay off the record. */
+/** Adds or replaces an entry. Its path and command aren't put on the record. */
 export async function saveAccessProfile(input: unknown): Promise<SaveAccessProfileResult> {
   const request = isJsonObject(input) ? input : {};
   const board = requireBoardPath(request.boardFolderPath, "saveAccessProfile");

@@ -7,19 +7,19 @@ import { isMissing } from "../platform/heldFiles.js";
 import { pathSyntaxOf } from "../platform/paths.js";
 import { readRegularTextSync } from "../platform/regularFiles.js";
 
-/** How the probes read the machine. */
+/** Access to the machine, which tests replace. */
 export interface ProbeIo {
   /** The user's home folder. */
   home(): string;
   env(name: string): string | undefined;
   exists(path: string): boolean;
-  /** undefined: there is no such file. Other failures are thrown. */
+  /** Undefined when the file doesn't exist. Other errors are thrown. */
   readText(path: string): string | undefined;
   platform: NodeJS.Platform;
 }
 
 interface ProbeOptions {
-  /** The run's work folder, whose own settings can supply a sign-in. */
+  /** The work folder of the run, because settings there can supply a sign-in. */
   projectDir?: string | null;
 }
 
@@ -48,8 +48,9 @@ const PROBES: Record<KnownAgent, (io: ProbeIo, options: ProbeOptions) => Answer>
 };
 
 /**
- * Whether each agent program looks signed in, judged from files and the environment alone. It runs
- * no program, contacts no service, and its answers hold no credential. Never fails.
+ * Whether each agent program seems to be signed in, judged by files and environment variables only.
+ * It starts no program and contacts no service, and the answer contains no credentials. Never
+ * throws.
  */
 export function probeAgentAuth(io = realMachine, options: ProbeOptions = {}): AgentAuthState[] {
   return KNOWN_AGENTS.map((id) => {
@@ -65,10 +66,10 @@ function unknown(evidence: string): Answer {
   return { state: "unknown", evidence };
 }
 
-/** Gives a sentence when it finds evidence, and throws when it can't look. */
+/** Returns a sentence when it finds evidence. Throws when it can't look. */
 type Look = () => string | undefined;
 
-/** The first evidence found; `failed` when some look before it couldn't tell. */
+/** The first evidence found. `failed` is true when an earlier look couldn't tell. */
 function firstFound(looks: readonly Look[]): { evidence?: string; failed: boolean } {
   let failed = false;
   for (const look of looks) {
@@ -82,7 +83,10 @@ function firstFound(looks: readonly Look[]): { evidence?: string; failed: boolea
   return { failed };
 }
 
-/** Evidence wins, doubt comes next, and only a clean absence says that a login is needed. */
+/**
+ * Evidence means ready. Without any, a failed look means unknown, and only otherwise is a sign-in
+ * needed.
+ */
 function verdictFromLooks(looks: readonly Look[], absent: string, unreadable: string): Answer {
   const { evidence, failed } = firstFound(looks);
   if (evidence !== undefined) return { state: "ready", evidence };
@@ -100,7 +104,7 @@ function fileThere(io: ProbeIo, path: string, evidence: string): Look {
   return () => (io.exists(path) ? evidence : undefined);
 }
 
-/** Blank text counts as nothing. */
+/** Blank text counts as absent. */
 function envText(io: ProbeIo, name: string): string | undefined {
   return io.env(name)?.trim() || undefined;
 }
@@ -176,7 +180,7 @@ const CLAUDE_ROUTE_FLAGS = [
   ],
 ] as const;
 
-/** A sign-in that works and can't be seen from here must not be called missing. */
+/** Some sign-ins work but can't be checked from here. They must not be reported as missing. */
 function claudeUnverifiableRoute(
   io: ProbeIo,
   home: string,
@@ -246,7 +250,7 @@ function claudeManagedSettingsPaths(io: ProbeIo): string[] {
   }
 }
 
-/** The keys that supply or redirect Claude Code's credentials from its settings. */
+/** Settings through which Claude Code gets its credentials or sends them elsewhere. */
 const CLAUDE_AUTH_ENV_KEYS = [
   "ANTHROPIC_API_KEY",
   "ANTHROPIC_AUTH_TOKEN",
@@ -314,8 +318,8 @@ function probeCodex(io: ProbeIo): Answer {
 }
 
 /**
- * A provider other than `openai`, a table of providers, or a key taken from the environment. The
- * white space before it ends with its line: across many blank lines the search would take minutes.
+ * Matches a provider other than `openai`, a table of providers, or a key from the environment. The
+ * white space before it must not span lines, or many blank lines would take minutes to search.
  */
 const CODEX_CUSTOM_PROVIDER =
   /^[^\S\r\n]*(?:model_provider[ \t]*=[ \t]*(?!["']?openai["']?[ \t]*(?:#.*)?$)["']?[^\s"']+|\[model_providers[.\]]|env_key[ \t]*=)/m;

@@ -4,15 +4,17 @@ import path from "node:path";
 import { KNOWN_AGENTS, type KnownAgent } from "../../common/agents/agentPrograms.js";
 import { findCommandProgram } from "../platform/commandLaunch.js";
 
-/** The agent programs of this machine that the console can drive. None is run. */
+/** The supported agent programs on this machine. None of them is started. */
 export function detectInstalledAgents(): KnownAgent[] {
   return KNOWN_AGENTS.filter(
-    // Each agent's program has its id for a name.
+    // Each agent's program has the same name as its id.
     (agent) => findCommandProgram(agent) !== null || (agent === "claude" && claudeLocalBinExists()),
   );
 }
 
-/** Where its own installer puts it, often without an entry on the search path. */
+/**
+ * The program's own installer puts it there, often without adding the folder to the search path.
+ */
 function claudeLocalBinExists(): boolean {
   try {
     const folder = path.join(homedir(), ".local", "bin");

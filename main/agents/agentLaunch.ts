@@ -24,9 +24,9 @@ import { builtinWake, type LaunchContext, type Wake } from "./wakeCommands.js";
 import { launchFolderFor } from "./workFolder.js";
 
 /**
- * Opens an agent's own program at its task, or with no task at all, and records the wake. From then
- * on the program is on its own. `consentStoreFolder` holds the operator's approvals and never comes
- * from a request.
+ * Opens an agent's own program, with or without a task, and records that. The program isn't
+ * supervised. `consentStoreFolder` holds the operator's approvals and must never come from a
+ * request.
  */
 export async function launchConfiguredAgent(
   input: unknown,
@@ -42,7 +42,7 @@ export async function launchConfiguredAgent(
   }
   const { name, kind } = entry;
 
-  // The stored command of a built-in kind never counts: agents can write it.
+  // For a built-in kind, the stored command is ignored, because agents can edit it.
   const wakeFor = isKnownAgent(kind)
     ? (context: LaunchContext) => builtinWake(kind, context)
     : await approvedWake(entry, consentStoreFolder);
@@ -52,7 +52,8 @@ export async function launchConfiguredAgent(
 
   const eventPath = eventPathOf(board);
   const woken = { agentId, agent: name, kind, bridgeCapability: bridgeCapabilityForAgent(entry) };
-  // A record that can't take the entry refuses before anything runs: nobody starts an agent twice.
+  // If the record can't take the entry, nothing is started. Otherwise the operator might start the
+  // agent twice.
   await withEventLogLock(eventPath, async () => {
     await requireVerifiableRecord(eventPath);
     await orSayWhyNot(name, wake, start);
@@ -95,7 +96,7 @@ function launchRequestOf(input: unknown): Partial<LaunchAgentRequest> {
   return Object.fromEntries(texts.map((field) => [field, request[field]]));
 }
 
-/** Finds the program now, so that nobody waits for that under the record's lock. */
+/** Finds the program in advance, so that the record isn't locked for that long. */
 function prepareStart(wake: Wake, folder: string): () => Promise<void> {
   const { program, args, verbatimArguments } = processOfCommand(wake);
   const environment = { ...process.env, ...wake.environment };

@@ -43,8 +43,8 @@ export function agentRegistryPathOf(boardFolderPath: string): string {
 }
 
 /**
- * The board's agents. A first read on a started board creates the file; a bad file is refused and
- * keeps its bytes.
+ * Reads the board's agent list. The first read on a started board creates the file. An invalid file
+ * is refused and not changed.
  */
 export function readAgentRegistryFile(
   agentRegistryPath: string,
@@ -54,8 +54,8 @@ export function readAgentRegistryFile(
 }
 
 /**
- * A failure gives null: callers then go by the agent's name alone. Of an agent that only a damaged
- * list can tell of, they hear that.
+ * Returns null on errors, so that callers go by the agent's name alone. If the list is damaged and
+ * the agent isn't a known one, it throws.
  */
 export async function findAgentRegistryEntry(
   boardFolderPath: string,
@@ -76,7 +76,10 @@ export async function findAgentRegistryEntry(
   }
 }
 
-/** An entry from whatever the file holds; `index` only names an entry without a name. */
+/**
+ * Makes a valid entry from whatever the file contains. `index` is used only to name an entry
+ * without a name.
+ */
 export function normalizeAgentEntry(value: unknown, index: number): AgentEntry {
   const raw: JsonObject = isJsonObject(value) ? value : {};
   const name = trimmedText(raw.name) ?? `Agent ${index + 1}`;
@@ -117,7 +120,7 @@ function hasManagedRunForAgent(entry: Pick<AgentEntry, "kind" | "headlessExec">)
   return entry.headlessExec !== undefined || isManagedRunAgent(entry.kind);
 }
 
-/** The agents as the page sees them. Pass the dispatch records newest first. */
+/** The agents as the page shows them. The dispatch records must be sorted newest first. */
 export function enrichAgentProfiles(
   boardFolderPath: string,
   entries: readonly AgentEntry[],
@@ -149,7 +152,7 @@ export function agentProfileOf(
   };
 }
 
-/** What a new board starts with. Its people are the operator's to add. */
+/** The agent list of a new board. The operator adds people himself. */
 export function defaultAgentRegistry(boardFolderPath: string): {
   version: 1;
   agents: AgentEntry[];
@@ -178,7 +181,7 @@ export function defaultAgentRegistry(boardFolderPath: string): {
   };
 }
 
-/** The order of a board's list. */
+/** Sorts a board's agent list. */
 export function sortAgents(agents: readonly AgentEntry[]): AgentEntry[] {
   return sortedEntries(agents, ["codex", "claude", "cursor"]);
 }

@@ -16,9 +16,9 @@ import { gitStorageOf, repositoryOfFolder } from "../repository/repositoryOfFold
 export { boardOverlap };
 
 /**
- * The name of an agent kind that changes files without asking; none for every other kind. Such an
- * agent is never started where it could reach the board, and a check that gave no answer is never
- * taken as passed.
+ * The name of an agent kind that changes files without asking, or undefined for other kinds. Such
+ * an agent is never started where it could reach the board. If that can't be checked, it isn't
+ * started either.
  */
 export function writesWithoutAskingLabel(kind: string): string | undefined {
   const key = kind.trim().toLowerCase();
@@ -27,7 +27,7 @@ export function writesWithoutAskingLabel(kind: string): string | undefined {
   return writesWithoutAsking ? shortName : undefined;
 }
 
-/** Throws the refusal. Call it before anything is spawned or recorded. */
+/** Throws if the folder overlaps the board. Call it before anything is started or recorded. */
 export async function assertWorkdirOutsideBoard(
   kind: string,
   workdir: string,
@@ -57,10 +57,10 @@ export async function assertRepositoryOutsideBoard(
 
 export type BoardOverlapFinding =
   | { subject: "folder" | "repository"; overlap: BoardOverlap }
-  /** Git gave no usable answer: about the folder's repository, or about the board's side. */
+  /** Git gave no usable answer, either for the folder or for the board. */
   | { subject: "unchecked" | "board-unchecked"; reason: string };
 
-/** What speaks against a start in this folder. */
+/** Why an agent must not be started in this folder, or undefined. */
 export async function runFolderOverlap(
   folder: string,
   boardFolderPath: string,
@@ -85,8 +85,8 @@ async function repositoryOverlap(
 }
 
 /**
- * Asks from the board upwards. Git keeps no note of every folder that leads to a repository: a
- * `.git` file written by hand above the board shows only from this side.
+ * Searches upwards from the board. Git doesn't know every folder that refers to a repository: a
+ * `.git` file that was written by hand above the board can be found only from this side.
  */
 async function boardSideOverlap(
   storage: string,
@@ -106,7 +106,7 @@ async function boardSideOverlap(
   return { subject: "repository", overlap: boardOverlap(found, boardFolderPath) ?? "holds" };
 }
 
-/** Looks for the traces by which git itself finds a repository in a folder. */
+/** Looks for anything by which git recognises a repository in a folder. */
 function gitCouldFindOneIn(folder: string): boolean {
   const mayHold = (name: string) => {
     try {
@@ -126,7 +126,7 @@ const CHOOSE_OUTSIDE =
 const CHOOSE_ANOTHER =
   "Nothing was started. To run it, choose a repository folder that does not contain your board folder, or move your board folder out of this project and open it from its new place, then start it again.";
 
-/** The companion program refuses its own starts in the same words. */
+/** The companion program uses the same sentences. */
 function refusalFor(
   label: string,
   finding: BoardOverlapFinding,

@@ -8,12 +8,13 @@ import { isJsonObject, type JsonValue, parseJson, textOfJson } from "../../commo
 import { pathSyntaxOf } from "../platform/paths.js";
 import type { ProgramResult } from "../platform/processes.js";
 
-/*
- * The console's side of the connection helper, an outside program that wires the operator's coding
- * tools to the board. Everything here is pure; `connectRunner.ts` has the disk and the process.
+/**
+ * Prepares and interprets calls of the connection helper, a separate program that connects the
+ * operator's coding tools to the board. This module has no side effects; `connectRunner.ts` uses
+ * the disk and starts the program.
  */
 
-/** The installer lays the programs out under these names, and the helper looks beside itself. */
+/** The installer uses these names, and the helper looks for the other programs beside itself. */
 export const BUNDLED_CONNECT_DIR = "connect";
 export const PROVISIONER_EXE = "corvane-connect.exe";
 const SERVER_EXE = "tavrin-mcp.exe";
@@ -21,21 +22,21 @@ const HOOK_DIR = "corvane-hook";
 export const HOOK_EXE = "corvane-hook.exe";
 const HOOK_CONTENTS = "_internal";
 const HOOK_LIBRARY = "base_library.zip";
-/** The versioned runtime; the stable-interface `python3.dll` doesn't count. */
+/** Matches the versioned runtime but not the stable-interface `python3.dll`. */
 const HOOK_RUNTIME = /^python3\d+\.dll$/i;
 
-/** What a build without an installer calls the helper. */
+/** The helper's name in a build without an installer. */
 export const DEV_PROVISIONER = "corvane-connect";
 
-/** The installed programs, as absolute paths. */
+/** The absolute paths of the installed programs. */
 interface BundledConnect {
   provisioner: string;
-  /** The tool server for agents, which the helper writes into every tool's settings. */
+  /** The tool server for agents, which the helper adds to every tool's settings. */
   serverCommand: string;
   hookProgram: string;
 }
 
-/** None in a development build: it must not point a tool at programs that it doesn't have. */
+/** Undefined in a development build, which must not refer a tool to programs that don't exist. */
 export function resolveBundledConnect(
   resourcesPath: string,
   isPackaged: boolean,
@@ -51,7 +52,7 @@ export function resolveBundledConnect(
   };
 }
 
-/** How `hookFolderMissing` looks at the disk. Nothing fails: what can't be seen isn't there. */
+/** How `hookFolderMissing` examines the disk. Anything that can't be read counts as missing. */
 export interface HookProbe {
   isFile(path: string): boolean;
   isDirectory(path: string): boolean;
@@ -59,8 +60,8 @@ export interface HookProbe {
 }
 
 /**
- * The parts that the one-folder guard program lacks, named from the connect folder. Without any one
- * of them it can't start, and a guard that never runs protects nobody.
+ * The missing parts of the guard program, relative to the connect folder. Without any one of them
+ * the guard can't start, and so protects nobody.
  */
 export function hookFolderMissing(
   hookProgram: string,
@@ -81,10 +82,10 @@ export function hookFolderMissing(
   return missing;
 }
 
-/** What one run of the helper is about. */
+/** The input for one run of the helper. */
 export interface ProvisionJob {
   board: string;
-  /** The project to connect; without one every tool is connected for the user. */
+  /** The project to connect. When absent, every tool is connected for the user. */
   repo?: string;
   targets?: string[];
   force?: boolean;
@@ -107,11 +108,11 @@ function buildProvisionArgs(
 type ProvisionInvocation =
   { command: string; args: string[]; source: "bundled" | "dev" } | { report: ProvisionReport };
 
-/** What there is to run, as far as it was found on the disk. */
+/** The programs that were found on the disk. */
 export interface FoundConnect {
   bundled?: BundledConnect;
   devProvisioner?: string;
-  /** Installed programs that aren't there. */
+  /** Installed programs that are missing. */
   missing: string[];
 }
 
@@ -124,7 +125,7 @@ export function buildProvisionInvocation(
     return { command: bundled.provisioner, args, source: "bundled" };
   }
   if (devProvisioner) {
-    // A development install finds the tool server itself.
+    // A development build's helper finds the tool server itself.
     return { command: devProvisioner, args: buildProvisionArgs(job), source: "dev" };
   }
   return {
@@ -138,7 +139,7 @@ export function buildProvisionInvocation(
   };
 }
 
-/** What an installed build lacks when it can't even say where its resources are. */
+/** What to report as missing when an installed build can't find its resources. */
 export const BUNDLED_PROGRAM_NAMES: readonly string[] = [PROVISIONER_EXE, SERVER_EXE];
 
 function helperNotFound(what: string, connectorProblem: ConnectorProblem): ProvisionReport {
@@ -152,12 +153,12 @@ function fileName(path: string): string {
 }
 
 const RAW_CAP = 4000;
-/** The system refused to run a file that is there. */
+/** The system refused to run an existing file. */
 const BLOCKED_START_CODES = ["EACCES", "EPERM"];
-/** The system couldn't start it: an antivirus block, or a file that is no program. */
+/** The system couldn't start the file: an antivirus program blocked it, or it isn't a program. */
 const UNSTARTABLE_START_CODES = ["UNKNOWN", "EFTYPE"];
 
-/** Reads how a run of the helper ended. */
+/** Interprets the result of a run of the helper. */
 export function reportOfRun(
   { end, stdout, stderr }: ProgramResult,
   command: string,
@@ -179,7 +180,7 @@ export function reportOfRun(
       );
     }
   }
-  // It ran and failed, so the tools' settings may have changed.
+  // The helper ran but failed, so the tools' settings may have changed.
   const raw = [stdout.text, stderr.text].filter(Boolean).join("\n").slice(0, RAW_CAP);
   return provisionFailure(source, stderr.text.trim() || failureOf(end), raw ? { raw } : {});
 }

@@ -18,13 +18,13 @@ import {
 const TIME_LIMIT_MS = 60_000;
 const OUTPUT_LIMIT = 8 * 1024 * 1024;
 
-/** From the platform layer, never from a request. */
+/** Comes from the platform layer, never from a request. */
 export interface ApplicationPlace {
   isPackaged: boolean;
   resourcesPath: string;
 }
 
-/** Runs the connection helper for the board. Never fails: every outcome is a report. */
+/** Runs the connection helper for the board. Never rejects: every outcome is a report. */
 export async function provisionAgents(
   place: ApplicationPlace,
   job: ProvisionJob,
@@ -41,7 +41,7 @@ export async function provisionAgents(
   return reportOfRun(result, command, source);
 }
 
-/** An installed build runs its own helper or none: one on the search path never stands in for it. */
+/** An installed build runs only its own helper, never one from the search path. */
 function findConnect({ isPackaged, resourcesPath }: ApplicationPlace): FoundConnect {
   const bundled = resolveBundledConnect(resourcesPath, isPackaged);
   if (bundled) {
@@ -52,7 +52,7 @@ function findConnect({ isPackaged, resourcesPath }: ApplicationPlace): FoundConn
   return { devProvisioner: findDevProvisioner(resourcesPath), missing: [] };
 }
 
-/** The one that was built with this application, or else one on the search path. */
+/** The helper that was built with this application, or else one on the search path. */
 function findDevProvisioner(resourcesPath: string): string | undefined {
   const built = findProgram(join(resourcesPath, BUNDLED_CONNECT_DIR, DEV_PROVISIONER));
   if (built) return built;

@@ -10,8 +10,8 @@ import { commandPreviewOf, isLaunchCommandApproved } from "./launchConsent.js";
 import type { LaunchContext, Wake } from "./wakeCommands.js";
 
 /**
- * The wake of an agent with a launch command of its own, once the operator has approved exactly
- * this text. The values of the launch come later.
+ * Prepares the custom launch command of an agent, provided that the operator has approved exactly
+ * this text. The returned function fills in the values of a launch.
  */
 export async function approvedWake(
   { id, name, launchCommand }: AgentEntry,
@@ -40,7 +40,7 @@ function customWake(name: string, command: string, context: LaunchContext): Wake
     );
   }
   const [program = "", ...args] = launchWords(command, context);
-  // Quotes and variables can hide a name from the test of the text.
+  // Checked again after filling in, because quotes and variables can hide a program's name.
   if (!isAllowedProgram(program)) refuseUnsafe(name);
   return { program, args };
 }

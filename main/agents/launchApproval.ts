@@ -17,17 +17,20 @@ import {
   revokeLaunchCommand,
 } from "./launchConsent.js";
 
-/** The launch command that the board configures for an agent right now. */
+/** The launch command that the board currently configures for an agent. */
 interface CustomLaunchTemplate {
   boardFolderPath: string;
   agentId: string;
-  /** null: none is configured, or the console's own is used. */
+  /** Null when none is configured, or when the console uses its own. */
   command: string | null;
-  /** The console writes this kind's command itself, so there is nothing to approve. */
+  /** The console provides the command for this kind, so no approval is needed. */
   builtIn: boolean;
 }
 
-/** The page names the agent, never the command: only what the board holds can be approved. */
+/**
+ * The page names only the agent. The command is read from the board, so that nothing else can be
+ * approved.
+ */
 async function resolveCustomLaunchTemplate(input: unknown): Promise<CustomLaunchTemplate> {
   const request = isJsonObject(input) ? input : {};
   const boardFolderPath = requireBoardPath(request.boardFolderPath, "launchCommand consent");
@@ -66,7 +69,7 @@ export async function readLaunchCommandApprovalState(
   };
 }
 
-/** Approves the command that was shown, and no other that has taken its place since. */
+/** Approves the command that was shown. If it has changed since, nothing is approved. */
 export async function approveConfiguredLaunchCommand(
   input: unknown,
   storeFolder: string,

@@ -5,10 +5,10 @@ import {
 import { singleLine } from "../../common/board/signalText.js";
 import type { LaunchContext } from "./wakeCommands.js";
 
-/*
- * A custom launch command is one line of the operator's own: a program, its options, and
- * placeholders. It lies on the board, where agents can write, so it is tested and approved before
- * it runs. No shell reads it: this module cuts it into words, and a value never leaves its word.
+/**
+ * A custom launch command is one line: a program, its options, and placeholders. It is stored on
+ * the board, where agents can edit it, so it is checked and must be approved before it runs. No
+ * shell is involved: this module splits it into words, and a value always stays within its word.
  */
 
 const PLACEHOLDERS = [
@@ -27,7 +27,10 @@ const PLACEHOLDERS = [
 
 const PLACEHOLDER_RE = new RegExp(`\\{(${PLACEHOLDERS.join("|")})\\}`, "g");
 
-/** No chaining, redirection or substitution, and no program that runs any code it is given. */
+/**
+ * Whether the command has no chaining, redirection or substitution, and doesn't begin with a
+ * program that runs arbitrary code.
+ */
 export function isSafeCustomLaunchCommand(command: string): boolean {
   return !/[&|;<>`\r\n]|\$\(|\$\{/.test(command) && isAllowedProgram(leadingWord(command));
 }
@@ -43,7 +46,10 @@ function leadingWord(command: string): string {
   return word[0] ?? "";
 }
 
-/** The names a program may go by: its first folder, which catches `cmd/c …`, and its file. */
+/**
+ * The names by which a program may be known: its file name, and the first part of its path, which
+ * catches `cmd/c …`.
+ */
 function programNames(program: string): string[] {
   const segments = program.split(/[\\/]/).filter(Boolean);
   return [segments.at(0), segments.at(-1)]
@@ -51,7 +57,10 @@ function programNames(program: string): string[] {
     .filter(Boolean);
 }
 
-/** The text with its placeholders filled. A whole command so filled is only tested, never run. */
+/**
+ * The text with its placeholders filled in. Use the result for a whole command only to check it,
+ * never to run it.
+ */
 export function expandLaunchCommand(command: string, context: LaunchContext): string {
   return command.replace(PLACEHOLDER_RE, (_, name: (typeof PLACEHOLDERS)[number]) =>
     singleLine(context[name] ?? ""),
@@ -63,7 +72,7 @@ interface LaunchMachine {
   env: NodeJS.ProcessEnv;
 }
 
-/** The program and its arguments. An empty value leaves an empty argument. */
+/** The program and its arguments. An empty value gives an empty argument. */
 export function launchWords(
   command: string,
   context: LaunchContext,
@@ -71,12 +80,15 @@ export function launchWords(
 ): string[] {
   return cutIntoWords(command, machine).map((word) => {
     const filled = expandLaunchCommand(word, context);
-    // No value may pass for an option.
+    // Keeps a value from being read as an option.
     return filled.startsWith("-") && !word.startsWith("-") ? ` ${filled}` : filled;
   });
 }
 
-/** As the platform's shell would: quotes hold a word together, variables and `~/` are filled in. */
+/**
+ * Splits like the platform's shell: quotes hold a word together, and variables and `~/` are
+ * replaced.
+ */
 export function cutIntoWords(command: string, { platform, env }: LaunchMachine): string[] {
   return platform === "win32" ? windowsWords(command, env) : posixWords(command, env);
 }
@@ -86,7 +98,7 @@ function windowsWords(command: string, env: NodeJS.ProcessEnv): string[] {
   return (text.match(/(?:"[^"]*(?:"|$)|[^\s"])+/g) ?? []).map((word) => word.replaceAll('"', ""));
 }
 
-/** One piece of a command: a quoted text, an escaped character, a variable, blanks, or plain text. */
+/** One part of a command: quoted text, an escaped character, a variable, blanks, or plain text. */
 const POSIX_PIECE =
   /'(?<single>[^']*)(?:'|$)|"(?<double>(?:\\.|[^"\\])*)(?:"|$)|\\(?<escaped>.?)|\$(?<variable>[A-Za-z_]\w*)|(?<blank>\s+)|(?<plain>[^\s'"\\$]+|\$)/g;
 
@@ -106,7 +118,7 @@ function posixWords(command: string, env: NodeJS.ProcessEnv): string[] {
     if (blank !== undefined) {
       endWord();
     } else if (variable !== undefined) {
-      // Unquoted, a variable can hold several words, or none.
+      // Without quotes, a variable can give several words or none.
       for (const piece of (env[variable] ?? "").split(/(\s+)/)) {
         if (/^\s+$/.test(piece)) endWord();
         else if (piece !== "") add(piece);

@@ -6,32 +6,32 @@ import { readRegularFile } from "../platform/regularFiles.js";
 import { sha256 } from "../platform/sha256.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
 
-/*
- * The commands that the operator approved. The store lies in the per-user data folder, never on a
- * board, and the main process alone says where: agents can write the board, and the page is not
- * asked. Launch commands and run commands share it, each under a scope of its own.
+/**
+ * Stores which commands the operator approved. The file lies in the user's data folder and never on
+ * a board, where agents could edit it, and only the main process chooses its place. Launch commands
+ * and run commands share the file, each with its own scope.
  */
 
 interface LaunchConsentRecord {
-  /** The scope of the approval; for a launch command, the agent's id. */
+  /** The scope of the approval. For a launch command, that is the agent's id. */
   agentId: string;
   commandPreview: string;
   approvedAt: string;
 }
 
-/** How much of a command its approval keeps, and a first look shows. */
+/** How much of a command is stored with its approval and shown at first. */
 const PREVIEW_LENGTH = 200;
 
 export function commandPreviewOf(template: string): string {
   return template.slice(0, PREVIEW_LENGTH);
 }
 
-/** Also the fingerprint that the operator's approval carries back. */
+/** Also serves as the fingerprint that the operator's approval refers to. */
 export function launchConsentKey(scope: string, template: string): string {
   return sha256(`${scope}\n${template}`);
 }
 
-/** Never fails: a store that can't be read, or none at all (""), approves nothing. */
+/** Never rejects. Without a readable store, nothing counts as approved. */
 export async function isLaunchCommandApproved(
   storeFolder: string,
   scope: string,
@@ -60,7 +60,7 @@ export function approveLaunchCommand(
   });
 }
 
-/** False: there was nothing to revoke. */
+/** False when there was nothing to revoke. */
 export function revokeLaunchCommand(
   storeFolder: string,
   scope: string,
@@ -74,7 +74,7 @@ export function revokeLaunchCommand(
   });
 }
 
-/** Two changes at once would lose one of them. */
+/** Prevents simultaneous changes, of which one would be lost. */
 const changes = createKeyedQueue();
 
 type Approvals = Map<string, JsonObject[string]>;

@@ -8,8 +8,8 @@ import { prettyJson, type RegistryFile, withRegistryWrite } from "./registryFile
 import { folderWakeCommand } from "./wakeCommands.js";
 
 /**
- * Older versions put this person into every new board. The entry goes from boards where nobody
- * edited it and nothing refers to it; nothing ever writes it.
+ * Older versions added this person to every new board. The entry is removed from boards where
+ * nobody edited it and nothing refers to it. It is no longer added.
  */
 export const LEGACY_FOUNDER_AGENT = {
   id: "bostel",
@@ -22,10 +22,13 @@ export const LEGACY_FOUNDER_AGENT = {
   launchHint: "Review the decision brief, approve or redirect, then send the next packet.",
 } as const;
 
-/** The id as a word of its own: in branches, file names, lane ids and lines of packets. */
+/** Matches the id as a separate word in branches, file names, lane ids and lines of packets. */
 const FOUNDER_ID_REFERENCE = /(?<![a-z0-9])bostel(?![a-z0-9])/i;
 
-/** The raw entries to go on with. The companion program reads the file too, so it is corrected. */
+/**
+ * Returns the remaining entries, and corrects the file too, because the companion program also
+ * reads it.
+ */
 export async function withoutLegacyFounder(file: RegistryFile): Promise<readonly JsonValue[]> {
   const kept = file.entries.filter((entry) => !isUnmodifiedLegacyFounderAgent(entry));
   if (kept.length === file.entries.length) return file.entries;
@@ -47,7 +50,7 @@ function isUnmodifiedLegacyFounderAgent(raw: unknown): boolean {
   return typeof launchCwd === "string" && launchCommand === folderWakeCommand(launchCwd);
 }
 
-/** Never over another write; a failure leaves the file as it was, and a later read tries again. */
+/** Doesn't overwrite somebody else's change. If it fails, a later read tries again. */
 async function persistLegacyFounderRemoval(
   { path: registryPath, text, content }: RegistryFile,
   agents: JsonValue[],
@@ -57,10 +60,10 @@ async function persistLegacyFounderRemoval(
   ).catch(() => {});
 }
 
-/** Boards that keep the entry, remembered until the application ends. */
+/** Boards that keep the entry, remembered until the application quits. */
 const boardsReferencingFounder = new Set<string>();
 
-/** Every doubt counts as a reference: a wrong yes only keeps the entry. */
+/** In case of doubt it answers yes, which merely keeps the entry. */
 async function boardReferencesLegacyFounder(boardFolderPath: string): Promise<boolean> {
   const board = path.resolve(boardFolderPath);
   if (boardsReferencingFounder.has(board)) return true;
@@ -79,14 +82,14 @@ const EXAMINED_TREES = [
   ...[".tavrin/run-history", ".tavrin/orchestration", ".tavrin/disputes"],
   ".tavrin/manual-returns",
 ] as const;
-/** What agents print into their run logs is no reference; a log's name is one. */
+/** In run logs only the file names count, because their content is whatever agents printed. */
 const TREES_BY_NAME = [".tavrin/runs"] as const;
 
 async function scanBoardForFounderReference(board: string): Promise<boolean> {
   const files = EXAMINED_FILES.map((file) => path.join(board, file));
   let seen = 0;
 
-  /** True: a name refers to the id, or there are too many to tell. */
+  /** True when a name refers to the id, or when there are too many files to check. */
   const walk = async (folder: string, depth: number, examine: boolean): Promise<boolean> => {
     for (const entry of await listFolder(folder)) {
       seen++;

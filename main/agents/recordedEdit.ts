@@ -20,7 +20,7 @@ import {
 
 interface RegistryChange<Entry, Result> {
   entries: Entry[];
-  /** What the board's record says about the change. */
+  /** The record of the change. */
   record: NewBoardEvent;
   result: Result;
 }
@@ -31,13 +31,13 @@ interface RegistryPaths {
 }
 
 interface EditOptions {
-  /** A damaged registry is kept under another name, and the defaults take its place. */
+  /** A damaged list is kept under another name and replaced by the defaults. */
   replaceDamaged?: boolean;
 }
 
 /**
- * Changes a registry, together with the record of the change. What `change` throws refuses it.
- * `kept`: the name under which a damaged file was kept.
+ * Changes one of the board's lists and records the change. `change` throws to refuse. `kept` is the
+ * name under which a damaged file was kept.
  */
 export function editRegistry<Entry, Result>(
   kind: RegistryKind<Entry>,
@@ -65,8 +65,8 @@ export function editRegistry<Entry, Result>(
 const edits = createKeyedQueue();
 
 /**
- * The board's record is locked and checked before the registry is even read, so a record that can't
- * take the entry refuses the change while nothing has happened.
+ * Locks and checks the board's record before the list is read. If the record can't take an entry,
+ * nothing has been changed yet.
  */
 async function withRegistryRecordedEdit<Result>(
   registryPath: string,
@@ -91,14 +91,17 @@ async function withRegistryRecordedEdit<Result>(
 }
 
 function refuseUnverified(error: unknown): never {
-  // This one names the repair.
+  // This error's own message tells how to repair the record.
   if (error instanceof EventLogCrashLeftoversError) throw error;
   throw new Error(
     "This folder’s record can’t be checked, so it can’t take a new entry and the change was not saved. Nothing was changed.",
   );
 }
 
-/** A lock that the disk refuses to make, or that a dead process left, says more in its own words. */
+/**
+ * Other lock errors explain more in their own message: the disk refused the lock, or a process that
+ * has ended still holds it.
+ */
 function isLockBusy(error: unknown): boolean {
   const refusal = refusalOf(error);
   return refusal?.code === "EVENT_LOCK_BUSY" && refusal.detail === undefined;

@@ -26,9 +26,9 @@ import {
 } from "./agentRegistry.js";
 import { editRegistry } from "./recordedEdit.js";
 
-/*
- * The operator's three ways to change a board's agents. Each change is one record of the board,
- * which never repeats a launch command or a headless declaration.
+/**
+ * The three ways in which the operator can change a board's agent list. Each change is recorded,
+ * without the launch command or run command.
  */
 
 /** Adds an agent or replaces its whole entry. */
@@ -59,7 +59,7 @@ export async function saveAgentProfile(input: unknown): Promise<AgentEditResult>
   }));
 }
 
-/** Changes what the operator says about an agent, and nothing of what is started for it. */
+/** Changes an agent's role or companies, but nothing about how it is started. */
 export async function setAgentDeclaration(input: unknown): Promise<AgentEditResult> {
   const request = isJsonObject(input) ? input : {};
   const board = requireBoardPath(request.boardFolderPath, "setAgentDeclaration");
@@ -100,8 +100,8 @@ export async function setAgentDeclaration(input: unknown): Promise<AgentEditResu
 }
 
 /**
- * Restores the launch fields of the built-in agents and brings back those that are missing. A damaged
- * list is replaced only when asked to: the operator's own agents are in it.
+ * Restores the launch settings of the built-in agents, and adds those that are missing. A damaged
+ * list is replaced only on request, because it contains the operator's own agents.
  */
 export async function repairAgentRegistryDefaults(
   boardFolderPath: unknown,
@@ -141,16 +141,16 @@ export async function repairAgentRegistryDefaults(
   );
 }
 
-/** The very same entry when it needs no repair. */
+/** Returns the same object when nothing needs to be repaired. */
 function withDefaultLaunch(entry: AgentEntry, own: AgentEntry): AgentEntry {
   const { launchHint, launchCommand, launchCwd } = own;
   const name = entry.id === "claude" && entry.name === "Claude" ? own.name : entry.name;
   const restored = { ...entry, name, launchHint, launchCommand, launchCwd };
-  // Every read makes a stored command one line, so the two are compared in that form.
+  // Stored commands are converted to one line when read, so the comparison uses that form.
   return isDeepStrictEqual(normalizeAgentEntry(restored, 0), entry) ? entry : restored;
 }
 
-/** The company ids of a typed list. A name that can't be stored is refused, never dropped. */
+/** The company ids of a typed list. A name that can't be stored is refused, not left out. */
 export function assertDeclaredModelVendors(list: unknown): string[] {
   if (!Array.isArray(list)) return refuse("The list of companies could not be read.");
   const companies = list.flatMap((name: unknown) =>

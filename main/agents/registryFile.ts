@@ -15,25 +15,25 @@ import { compactTimestamp } from "../platform/times.js";
 import { createWholeFile, writeFileAtomic } from "../platform/wholeFiles.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../record/boardPathSafety.js";
 
-/*
- * A board keeps two lists that the operator edits: its agents and its shared places. Both are one
- * JSON file in a folder that agents can write, read and written the same way.
+/**
+ * A board has two lists that the operator edits: its agents and its shared places. Each is a JSON
+ * file in a folder to which agents can write, and both are read and written in the same way.
  */
 
 export interface RegistryKind<Entry> {
-  /** As refusals name it. */
+  /** The name that refusals use. */
   name: string;
-  /** In the board's record folder. */
+  /** The file in the board's record folder. */
   file: string;
-  /** The member of the file that holds the list. */
+  /** The member of the file that contains the list. */
   list: string;
   normalize(raw: unknown, index: number): Entry;
   defaults(boardFolderPath: string): Entry[];
-  /** May leave raw entries out before they are normalised. */
+  /** Can leave out stored entries before they are validated. */
   select?(file: RegistryFile): Promise<readonly JsonValue[]>;
 }
 
-/** A registry as it was read. */
+/** A list as read from its file. */
 export interface RegistryFile {
   path: string;
   boardFolderPath: string;
@@ -42,14 +42,16 @@ export interface RegistryFile {
   entries: readonly JsonValue[];
 }
 
-/** The file is there and can be read, but holds no list. */
+/** The file can be read but contains no valid list. */
 export class DamagedRegistryError extends Error {}
 
 export function registryPathOf(kind: RegistryKind<unknown>, boardFolderPath: string): string {
   return path.join(boardFolderPath, ".tavrin", kind.file);
 }
 
-/** The first read on a started board creates the file. A bad file is refused and keeps its bytes. */
+/**
+ * The first read on a started board creates the file. An invalid file is refused and not changed.
+ */
 export async function readRegistry<Entry>(
   kind: RegistryKind<Entry>,
   registryPath: string,
@@ -62,7 +64,7 @@ export async function readRegistry<Entry>(
   );
 }
 
-/** undefined: there is no file. */
+/** Undefined when the file doesn't exist. */
 async function readExisting<Entry>(
   kind: RegistryKind<Entry>,
   registryPath: string,
@@ -99,7 +101,7 @@ function parseRegistry(
   return { content, entries };
 }
 
-/** Keeps a damaged registry under another name, which is answered. The next read makes a new one. */
+/** Renames a damaged list and returns the new name. The next read creates a new list. */
 export async function setRegistryAside(registryPath: string): Promise<string> {
   const { dir, name, ext } = path.parse(registryPath);
   const kept = `${name}.damaged-${compactTimestamp()}${ext}`;
@@ -116,7 +118,7 @@ async function seed<Entry>(
   await requireStartedBoard(boardFolderPath);
   await mkdir(path.dirname(registryPath), { recursive: true });
   await createWholeFile(registryPath, registryText(kind, defaults));
-  // When another writer was first, its list counts.
+  // If another writer created the file first, its list counts.
   return (await readExisting(kind, registryPath, boardFolderPath)) ?? normalized(kind, defaults);
 }
 
@@ -124,7 +126,7 @@ function normalized<Entry>(kind: RegistryKind<Entry>, raw: readonly unknown[]): 
   return raw.map((entry, index) => kind.normalize(entry, index));
 }
 
-/** Replaces the list. Never starts a board. */
+/** Replaces the list. Fails when the folder isn't a started board. */
 export async function writeRegistry<Entry>(
   kind: RegistryKind<Entry>,
   registryPath: string,
@@ -139,7 +141,7 @@ export async function writeRegistry<Entry>(
 
 const writes = createKeyedQueue();
 
-/** One write of a registry at a time: the innermost of all locks, and not re-entrant. */
+/** Allows one write to a list at a time. This lock is always taken last and can't be nested. */
 export function withRegistryWrite<Result>(
   registryPath: string,
   action: () => Promise<Result>,
@@ -155,7 +157,7 @@ export function prettyJson(value: object): string {
   return `${JSON.stringify(value, null, 2)}\n`;
 }
 
-/** Entries with these ids first, in this order; then all others by name. */
+/** Entries with these ids come first, in this order; all others are sorted by name. */
 export function sortedEntries<Entry extends { id: string; name: string }>(
   entries: readonly Entry[],
   firstIds: readonly string[],
@@ -167,14 +169,14 @@ export function sortedEntries<Entry extends { id: string; name: string }>(
   );
 }
 
-// The shapes that both registries read their fields in
+// Shared by both lists to validate their fields
 
-/** Text without the blanks around it; undefined when nothing is left, or when it isn't text. */
+/** The trimmed text, or undefined when it is blank or not a string. */
 export function trimmedText(value: unknown): string | undefined {
   return (typeof value === "string" && value.trim()) || undefined;
 }
 
-/** The same, made one line. */
+/** The same, on one line. */
 export function oneLine(value: unknown): string | undefined {
   return (typeof value === "string" && singleLine(value)) || undefined;
 }

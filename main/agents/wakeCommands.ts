@@ -5,10 +5,13 @@ import type { ProgramCommand } from "../platform/commandLaunch.js";
 import { pathSyntaxOf } from "../platform/paths.js";
 import { windowsFolder } from "../platform/processFacts.js";
 
-/** What a launch is filled from. */
+/** The values for a launch command. */
 export type LaunchContext = Partial<LaunchAgentRequest> & { workingDirectory?: string };
 
-/** The values of a built-in wake. They travel as environment variables: data, never code. */
+/**
+ * The values for a built-in launch. They are passed as environment variables, so that they can't be
+ * run as code.
+ */
 type BuiltinLaunchEnv = Record<
   | "CORVANE_LAUNCH_WD"
   | "CORVANE_LAUNCH_BOARD"
@@ -19,7 +22,7 @@ type BuiltinLaunchEnv = Record<
   string
 >;
 
-/** `launchCommand` and `launchCwd` of an agent as the console itself writes them. */
+/** The `launchCommand` and `launchCwd` that the console gives an agent by default. */
 interface DefaultWake {
   launchCommand: string;
   launchCwd: string;
@@ -36,12 +39,12 @@ export function defaultWakeForAgent(kind: AgentKind, boardFolderPath: string): D
   return { launchCommand, launchCwd: boardFolderPath };
 }
 
-/** The program that opens an agent, with the values it gets beside the console's environment. */
+/** The program that opens an agent, and the variables to add to its environment. */
 export interface Wake extends ProgramCommand {
   environment?: Record<string, string>;
 }
 
-/** The console opens the programs that it knows on Windows only; any other one by its own command. */
+/** Known programs can be opened on Windows only; any other agent through its own command. */
 export function canWake(
   { kind, launchCommand }: Pick<AgentEntry, "kind" | "launchCommand">,
   platform: NodeJS.Platform = process.platform,
@@ -50,14 +53,15 @@ export function canWake(
   return isKnownAgent(kind) ? platform === "win32" : Boolean(launchCommand?.trim());
 }
 
-/** Nothing but PowerShell reads the statements. */
+/** These commands are written for PowerShell only. */
 export function builtinWake(
   kind: KnownAgent,
   context: LaunchContext,
   platform: NodeJS.Platform = process.platform,
 ): Wake {
   return {
-    // On Windows a bare name is looked for in the work folder too, where an agent can put a file.
+    // On Windows a bare name is also searched for in the work folder, where an agent could place a
+    // file.
     program:
       platform === "win32"
         ? path.win32.join(windowsFolder(), "System32\\WindowsPowerShell\\v1.0\\powershell.exe")
@@ -84,7 +88,7 @@ function builtinLaunchEnv(
     CORVANE_LAUNCH_FALLBACK: boardFolderPath
       ? pathSyntaxOf(platform).join(boardFolderPath, "handoffs", "FOR-CLAUDE-NOW.md")
       : workingDirectory,
-    // One line, with two blanks behind each path.
+    // One line, with two blanks after each path.
     CORVANE_LAUNCH_PROMPT: [
       `Ostrand packet ready for ${agentPrograms[kind].shortName}.`,
       "Read this handoff file from disk first, then execute exactly from the packet:",
@@ -97,11 +101,11 @@ function builtinLaunchEnv(
 }
 
 /**
- * The statements that PowerShell runs. Each list puts the prompt on the clipboard first, so that a
- * missing agent program never loses it. Boards store these texts: not a byte may change.
+ * The PowerShell commands. Each list first copies the prompt to the clipboard, so that it isn't
+ * lost if the agent's program is missing. Boards store these texts, so they must never change.
  */
 const WAKE_STATEMENTS: Record<KnownAgent, string> = {
-  // No further folder may be written: the board is never a folder that codex may change.
+  // No further folder may be made writable here, so that codex can never change the board.
   codex: inNewWindow([
     "$prompt = $env:CORVANE_LAUNCH_PROMPT",
     "Set-Clipboard -Value $prompt",
@@ -151,18 +155,18 @@ const WAKE_STATEMENTS: Record<KnownAgent, string> = {
   ]),
 };
 
-/** The window stays open when the statements have run. */
+/** The window stays open after the commands. */
 function inNewWindow(statements: readonly string[]): string {
   const options = ["-NoExit", ...POWERSHELL_OPTIONS].map(psLiteral).join(",");
   return `Start-Process powershell -ArgumentList ${options},${psLiteral(statements.join("; "))}`;
 }
 
-/** Opens the folder with the desktop's own program: the wake of people and custom agents. */
+/** Opens the folder in the system's file manager. Used for people and custom agents. */
 export function folderWakeCommand(folder: string): string {
   return psCommand(`Start-Process -LiteralPath ${psLiteral(folder)}`);
 }
 
-/** None of the statements holds a double quote. */
+/** The commands must not contain double quotes. */
 function psCommand(statements: string): string {
   return `powershell ${POWERSHELL_OPTIONS.join(" ")} "${statements}"`;
 }

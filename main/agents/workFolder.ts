@@ -9,8 +9,9 @@ import {
 } from "./boardWorkdir.js";
 
 /**
- * The folder an agent is opened in: that of the task's source, else the agent's own, else the
- * board. An agent that changes files without asking is refused every folder that touches the board.
+ * The folder in which an agent is opened: that of the task's source, else the agent's own, else the
+ * board. An agent that changes files without asking must not be opened in a folder that overlaps
+ * the board.
  */
 export async function launchFolderFor(
   entry: AgentEntry,
@@ -31,7 +32,7 @@ export async function launchFolderFor(
     isTaskFreeLaunch(request) &&
     (await runFolderOverlap(folder, boardFolderPath))
   ) {
-    // A test open asks for no work, so an empty folder serves as well as the board.
+    // Without a task, an empty folder will do.
     folder = await mkdtemp(path.join(tmpdir(), "ostrand-test-open-"));
   }
   await assertWorkdirOutsideBoard(entry.kind, folder, boardFolderPath);
@@ -48,8 +49,8 @@ async function resolveLaunchWorkingDirectory(
 }
 
 /**
- * Where a run that is named by this path would work: the folder itself, or the one that holds the
- * file. None for anything but the full path of something that exists.
+ * The folder itself, or the one that contains the file. Undefined unless the text is the absolute
+ * path of something that exists.
  */
 export async function existingFolderOf(place: unknown): Promise<string | undefined> {
   const target = typeof place === "string" ? place.trim() : "";
@@ -61,7 +62,7 @@ export async function existingFolderOf(place: unknown): Promise<string | undefin
   }
 }
 
-/** The operator only tries whether the agent opens. */
+/** Whether the agent is opened without a task, just to try it. */
 function isTaskFreeLaunch(request: Partial<LaunchAgentRequest>): boolean {
   const { taskId, packetPath, handoffPath, inboxPath, sourcePath } = request;
   return [taskId, packetPath, handoffPath, inboxPath, sourcePath].every((text) => !text?.trim());

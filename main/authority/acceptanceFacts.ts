@@ -1,4 +1,7 @@
-/** What the board's validated record says about accepted work, for signing and for release. */
+/**
+ * What the validated record says about accepted work. Used to sign acceptances and to release tasks
+ * that depend on them.
+ */
 import { randomBytes } from "node:crypto";
 import path from "node:path";
 import type {
@@ -57,7 +60,7 @@ function taskIdOf(text: string): string {
 
 // Signing
 
-/** The records that an acceptance rests on. Only verified work has them all. */
+/** Collects the records on which an acceptance is based. Only verified work has all of them. */
 export async function collectAcceptanceEvidence({
   boardFolderPath,
   taskId: givenTaskId,
@@ -88,7 +91,7 @@ export async function collectAcceptanceEvidence({
   );
   const verify = records[verifyIndex];
   if (!verify) return refused("the passing verify record is not on the chain");
-  // Several agents can work on a task, each in a copy of his own.
+  // Several agents can work on a task, each in its own copy.
   const dispatch = records.slice(0, verifyIndex).findLast((record) => {
     const { sandboxWorkspace } = membersOf(record.pin);
     return (
@@ -121,16 +124,16 @@ export async function collectAcceptanceEvidence({
 
 interface SignedReceipt {
   boardFolderPath: string;
-  /** What was sent to be signed. */
+  /** What was sent for signing. */
   body: AcceptanceSigningRequest;
-  /** What came back. */
+  /** What the service returned. */
   signed: JsonObject;
   keys: readonly AcceptanceKey[];
   anchors?: readonly string[];
   now?: Date;
 }
 
-/** The task may have moved on while the service signed; then nothing is recorded. */
+/** If the task has changed while the service was signing, nothing is recorded. */
 export async function appendOperatorAcceptance({
   boardFolderPath,
   body,
@@ -176,7 +179,7 @@ export async function appendOperatorAcceptance({
   return answer.ok ? withLandedWarning(answer, releaseWarning) : answer;
 }
 
-/** The newest one that still stands. */
+/** Finds the newest acceptance that is still valid. */
 export async function readSignedAcceptanceForTask(request: {
   boardFolderPath: string;
   taskId: string;
@@ -219,10 +222,12 @@ export async function readDependencyRelease(
 // Plans
 
 const MAX_STEPS = 20;
-/** Waits for one task alone, so that its release says whether that task is accepted. */
+/**
+ * A made-up task that depends on one real task. If it can be released, the real task is accepted.
+ */
 const PROBE_TASK = "__orchestration_probe__";
 
-/** By task. */
+/** By task id. */
 export async function collectOrchestrationFacts(request: {
   boardFolderPath: string;
   steps: readonly { taskId: string; agentId?: string; dependsOn: readonly string[] }[];

@@ -1,6 +1,6 @@
 /**
- * Has the hosted service sign an acceptance, and puts the receipt on the board's record. The
- * acceptance itself never waits for it.
+ * Has the hosted service sign an acceptance and records the receipt. The acceptance itself doesn't
+ * depend on it.
  */
 
 import { fetchAccountJson, jsonPost } from "../../common/account/accountFetch.js";

@@ -11,8 +11,8 @@ import { nominationPlanFor } from "./arbitratorNomination.js";
 type Step = Extract<NominationOutcome, { status: "not_nominated" }>["step"];
 
 /**
- * Puts the signed acceptance of a task before the reviewers of a shared workspace. Done again after a
- * lost answer it makes no second nomination, since the receipt's id goes along.
+ * Submits the signed acceptance of a task to the reviewers of a shared workspace. It can be
+ * repeated after a lost answer: the receipt's id prevents a second nomination.
  */
 export async function nominateAcceptedTask(
   account: Account,
@@ -68,7 +68,7 @@ export async function nominateAcceptedTask(
     applicabilityHash,
     sourceManifestHash: plan.sourceManifestHash,
   });
-  // 409: this very version is there already, as after a lost answer.
+  // Status 409 means that this version already exists, for example after a lost answer.
   if (!artifact.ok && artifact.status !== 409) return stop("artifact", artifact.message);
   const nomination = await ask({
     action: "nominate",
@@ -88,6 +88,6 @@ export async function nominateAcceptedTask(
 
 interface NominationOptions {
   isEnabled?: boolean;
-  /** Fingerprints of the keys that may have signed. */
+  /** Fingerprints of the keys that are accepted for signatures. */
   anchors?: readonly string[];
 }

@@ -4,7 +4,9 @@ import { sha256 } from "../platform/sha256.js";
 import { acceptanceSigningBytes } from "./signedAcceptance.js";
 import { signingCanonicalJson } from "./signingCanonicalJson.js";
 
-/** What of a signed acceptance competes for the crown of its task, and which receipt it is bound to. */
+/**
+ * What a signed acceptance enters into the comparison for its task, and the receipt that proves it.
+ */
 export interface NominationPlan {
   taskId: string;
   contractKey: string;
@@ -21,7 +23,7 @@ const TASK_CONTRACT_KEY = "ostrand.task.v1";
 const MAX_KEY_LENGTH = 255;
 const MAX_VERSION_LENGTH = 64;
 
-/** Absent when the receipt, whose signature was checked, lacks what a slot needs. */
+/** Undefined when the receipt lacks a value that is needed. Its signature was already checked. */
 export function nominationPlanFor(receipt: JsonObject): NominationPlan | undefined {
   const {
     board_id: boardId,

@@ -1,6 +1,6 @@
 /**
  * Decides a dispute by the operator's rules. The same dispute and sources always give the same
- * verdict, with every source that was asked, so that anybody can follow how it came about.
+ * verdict. It lists every source that was considered, so that anybody can follow the decision.
  */
 import type {
   AuthorityLayer,
@@ -24,7 +24,7 @@ export type PriorDecision = Pick<
 >;
 
 export interface AuthoritySources {
-  /** In the order in which they are asked. */
+  /** In the order in which they are considered. */
   canonDocs: readonly CanonDoc[];
   /** Newest first. */
   priorDecisions: readonly PriorDecision[];
@@ -88,7 +88,9 @@ function finalize(
 
 // Questions
 
-/** Alike for questions that differ in letter case, white space and closing marks alone. */
+/**
+ * The same for questions that differ only in letter case, white space and punctuation at the end.
+ */
 export function questionHash(question: string): string {
   return sha256(normalized(question)).slice(0, 24);
 }
@@ -143,13 +145,17 @@ function askOverrides(
   };
 }
 
-/** Only a decision on this very question settles it: similar words can ask for something else. */
+/**
+ * Only a decision on exactly this question counts, because similar words can ask for something
+ * else.
+ */
 function askPriorDecisions(
   { question, candidates }: DisputeRecord,
   hash: string,
   { priorDecisions }: AuthoritySources,
 ): Consultation {
-  // Those that took over another's verdict count for nothing: it may have been on another question.
+  // Decisions that were themselves taken from an earlier one are ignored, since that may have been
+  // about another question.
   const decisions = priorDecisions.filter(({ cascadeStop }) => cascadeStop !== "prior_decision");
   const same = decisions.find((prior) => prior.questionHash === hash);
   if (same) {
@@ -179,7 +185,7 @@ function askPriorDecisions(
 
 const PRIOR_OVERLAP_MIN = 0.4;
 
-/** A verdict for one side needs that side. */
+/** A verdict for one side is usable only if the dispute has that side. */
 function hasItsSide(verdict: ResolutionVerdict, candidates: readonly DisputeCandidate[]): boolean {
   if (verdict.kind !== "candidate") return true;
   const { candidateAgent, candidatePosition } = verdict;
@@ -189,7 +195,7 @@ function hasItsSide(verdict: ResolutionVerdict, candidates: readonly DisputeCand
   );
 }
 
-/** Their pages aren't read: nothing is fetched to settle a dispute. */
+/** Their content isn't considered, because nothing is downloaded to decide a dispute. */
 function countFrameworkRefs(
   _dispute: DisputeRecord,
   _hash: string,
@@ -262,7 +268,7 @@ function askDocument(doc: CanonDoc, { question, tags, candidates }: DisputeRecor
   };
 }
 
-/** The second and third level of headings, each with the text below it. */
+/** Headings of the second and third level, each with the text below it. */
 function extractCanonRules({ body }: CanonDoc): { heading: string; body: string }[] {
   const rules: { heading: string; lines: string[] }[] = [];
   for (const line of body.split(/\r?\n/)) {
@@ -287,7 +293,7 @@ function scoreCandidates(
 const TOP_SCORE_MIN = 0.1;
 const CANDIDATE_DECIDING_MARGIN = 0.15;
 
-/** A rule decides only for a candidate who clearly says what it says. */
+/** A rule decides only if it clearly supports one candidate. */
 function pickWinner(scores: readonly CandidateScore[]): CandidateScore | { tie: string } {
   const [top, second] = scores.toSorted((a, b) => b.score - a.score);
   if (!top) return { tie: "no candidates" };
@@ -299,7 +305,7 @@ function pickWinner(scores: readonly CandidateScore[]): CandidateScore | { tie: 
     : top;
 }
 
-/** Of equal scores the first one. */
+/** If several have the same score, the first one. */
 function highest<Entry>(
   entries: readonly Entry[],
   scoreOf: (entry: Entry) => number,

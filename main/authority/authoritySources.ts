@@ -1,4 +1,4 @@
-/** What decides disputes on a board, as its files say it. Reading creates and changes nothing. */
+/** Reads everything that can decide a dispute on a board. It creates and changes nothing. */
 import path from "node:path";
 import {
   AUTHORITY_LAYERS,
@@ -49,7 +49,7 @@ export async function readAuthoritySnapshot(input: unknown): Promise<AuthoritySn
   };
 }
 
-/** An absolute path that no sync program shares. Whether a board is there is the next question. */
+/** Requires an absolute path outside of synced folders. Doesn't check whether the board exists. */
 export function requireAuthorityBoard(value: unknown): string {
   const boardFolderPath = requireString(value, "boardFolderPath");
   if (!path.isAbsolute(boardFolderPath)) {
@@ -83,7 +83,7 @@ async function loadCanonDocs(boardFolderPath: string): Promise<CanonDoc[]> {
       return body === undefined ? [] : [parseCanonDoc(file, body)];
     }),
   );
-  // Their order can decide, and two machines must reach the same verdict.
+  // The order can affect a decision, so it must be the same on every machine.
   return docs.flat().sort((a, b) => byFixedCollation(a.slug, b.slug));
 }
 
@@ -114,7 +114,7 @@ async function loadFrameworkRefs(boardFolderPath: string): Promise<FrameworkRef[
 
 interface OverridesRead {
   entries: OperatorOverride[];
-  /** The file holds something else than rulings, and nobody can say what was ruled. */
+  /** The file isn't valid, so it isn't known what the operator decided. */
   damaged: boolean;
 }
 
@@ -197,7 +197,10 @@ function candidateOf(stored: JsonObject): DisputeCandidate[] {
   ];
 }
 
-/** Only a whole one: later disputes are decided by it, and later resolutions link to it. */
+/**
+ * Accepts only complete entries, because later disputes are decided by them and later resolutions
+ * refer to them.
+ */
 function resolutionOf(stored: JsonObject): ResolutionRecord[] {
   const { kind, id, disputeId, taskId, question, questionHash: hashOfQuestion } = stored;
   const { resolvedAt, prevResolutionHash = null, hash } = stored;

@@ -1,6 +1,6 @@
 /**
- * Runs one automatic audit and everything that follows from it: the lines in the project's log, a
- * dispute for each finding that the operator has to see, and the events for his own programs.
+ * Runs one automatic audit. Then it writes the entries in the project's log, files a dispute for
+ * each finding that the operator has to see, and notifies the operator's own programs.
  */
 
 import { initOfMission, type MissionEventType } from "../../common/authority/missions.js";
@@ -27,7 +27,7 @@ import { appendMissionEvent, prepareMissionAppend } from "./missionStore.js";
 
 interface AuditDependencies {
   provider: AuditProvider;
-  /** Holds the counts of audits. */
+  /** The folder with the counts of past audits. */
   usageFolder: string;
   webhooks: readonly WebhookConfig[];
   delivery?: Omit<DeliveryOptions, "at">;
@@ -43,7 +43,7 @@ export async function runAndPersistAutoAudit(
   const { missionId, transmissionId, projectId } = request;
   const title = textOrAbsent(membersOf(project).title) || projectId;
   const init = { ...initOfMission({ id: projectId, title }, missionId, at) };
-  // The auditor is paid: whatever would be refused afterwards is refused now.
+  // An audit costs money, so anything that would fail afterwards is checked first.
   await prepareMissionAppend(String(boardFolderPath ?? ""), { missionId }, init);
   const drawnId = timedId("audit");
   const result = await runAutoAudit(request, {
@@ -65,7 +65,7 @@ export async function runAndPersistAutoAudit(
       mission: { id: missionId, transmissionId },
       data: { auditId, ...data },
     });
-  /** The same facts for the log and for the receivers. */
+  /** Writes an event to the log and notifies the receivers. */
   const tell = async (moment: "invoked" | "completed" | "failed" | "skipped", data: JsonObject) => {
     const type: MissionEventType = `audit_${moment}`;
     const event = { type, missionId, transmissionId, auditId, ...data, at };
@@ -124,7 +124,10 @@ function buildAuditRequest(input: unknown): AgentAuditRequest {
 
 const LONGEST_PUBLIC_TEXT = 200;
 
-/** The page's project holds its whole conversation, its plan and pasted source. None of it leaves. */
+/**
+ * The page's project also contains the whole conversation, the plan and pasted sources. None of
+ * that may be sent.
+ */
 function publicFactsOf(project: JsonObject): JsonObject {
   const isPublic = (value: unknown) =>
     typeof value === "number" ||

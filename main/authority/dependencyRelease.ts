@@ -1,4 +1,7 @@
-/** Which tasks the signed acceptances on a board's record release. It is worked out at every read. */
+/**
+ * Works out which tasks are released by the signed acceptances on a board's record. The result is
+ * never stored.
+ */
 
 import type { DependencyRelease } from "../../common/authority/signedAcceptance.js";
 import type { BoardEventRecord } from "../../common/board/boardRecord.js";
@@ -17,7 +20,10 @@ interface RecordIndex {
   byHash: Map<string, number>;
   /** Oldest first. */
   byTask: Map<string, number[]>;
-  /** What is wrong with an acceptance, by the keys it was judged with and its place. */
+  /**
+   * The problem with each acceptance that was already checked, by its position and the trusted
+   * keys.
+   */
   judged: Map<string, string | undefined>;
 }
 
@@ -42,7 +48,7 @@ const SUPERSEDES_SIGNING: ReadonlySet<unknown> = new Set<RecordType>([
   "agent_signal",
 ]);
 
-/** Why a receipt doesn't belong to the record that has, or will have, this index. */
+/** Why a receipt doesn't belong to the record at this index, which may not be written yet. */
 export function acceptanceChainBindingProblem(
   receipt: JsonObject,
   records: Records,
@@ -90,7 +96,7 @@ function acceptanceRecordProblem(
   if (!isJsonObject(signed) || typeof publicKeyPem !== "string") {
     return "its acceptance record carries no signed receipt";
   }
-  // The record brings its own key; the pinned fingerprint is what makes it count.
+  // The record contains its own key, which counts only if its fingerprint is trusted.
   const keys = [{ key_id: String(signed.key_id), public_key_pem: publicKeyPem }];
   const verified = verifySignedAcceptance(signed, keys, undefined, anchors);
   if (!verified.ok) return `its signed acceptance does not verify (${verified.reason})`;
@@ -105,10 +111,10 @@ function acceptanceRecordProblem(
 type TaskAcceptance =
   | { state: "accepted"; record: BoardEventRecord; position: number }
   | { state: "reopened" }
-  /** The problem is that of the newest acceptance, if there is any. */
+  /** The problem with the newest acceptance, if there is one. */
   | { state: "none"; problem: string | undefined };
 
-/** The newest valid one decides: a forged one after it hides nothing. */
+/** The newest valid acceptance decides. A forged one after it has no effect. */
 export function newestAcceptance(
   records: Records,
   taskId: string,

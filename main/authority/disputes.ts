@@ -1,6 +1,6 @@
 /**
- * The operator's acts on what his agents disagree about: filing it, having it decided, and ruling on
- * it himself. Each writes its file first and its record second.
+ * What the operator can do about disagreements between agents: file a dispute, have it decided, or
+ * decide it himself. Each action writes its file first and then its record.
  */
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
@@ -29,7 +29,9 @@ import {
   requireAuthorityBoard,
 } from "./authoritySources.js";
 
-/** One act at a time on each board: a ruling must not drop another, nor a chain fork. */
+/**
+ * Allows one action at a time on each board, so that no ruling is lost and the chain doesn't fork.
+ */
 const acts = createKeyedQueue();
 
 const QUESTION_MIN_CHARS = 8;
@@ -65,7 +67,7 @@ function disputeFactsOf(request: JsonObject): Omit<DisputeRecord, "id" | "filedA
   if (!/^TASK-[A-Z0-9]+(?:-[A-Z0-9]+)?$/.test(taskId)) {
     throw new Error(`fileDispute: taskId must match TASK-XXXX; got ${String(request.taskId)}`);
   }
-  // The record's line of a dispute is handed on in evidence packs as it stands.
+  // Evidence packs contain this line of the record unchanged.
   const question = withoutSecrets(trimmed(request.question));
   if (question.length < QUESTION_MIN_CHARS) {
     throw new Error(`fileDispute: question must be at least ${QUESTION_MIN_CHARS} characters`);
@@ -107,7 +109,7 @@ const ORIGINS = [
   "auditId",
 ] as const;
 
-/** Where an automatic audit found it. */
+/** Where an automatic audit found the dispute. */
 function originOf(request: JsonObject): JsonObject {
   const given = ORIGINS.filter((key) => typeof request[key] === "string" && request[key] !== "");
   return Object.fromEntries(given.map((key) => [key, request[key]]));
@@ -154,7 +156,10 @@ export async function resolveDisputeOnDisk(input: unknown): Promise<Filed<Resolu
   });
 }
 
-/** The newest resolution is found by its time, so a clock that was set back must not count. */
+/**
+ * The newest resolution is found by its time, so a clock that was set back must not make it older
+ * than the last.
+ */
 function laterThan(predecessor: string | undefined): string {
   const earliest = Date.parse(predecessor ?? "") + 1;
   return new Date(Math.max(Date.now(), earliest || 0)).toISOString();
@@ -163,7 +168,7 @@ function laterThan(predecessor: string | undefined): string {
 export async function fileOperatorOverride(input: unknown): Promise<Filed<OperatorOverride>> {
   const request = membersOf(input);
   const boardFolderPath = requireAuthorityBoard(request.boardFolderPath);
-  // As the dispute has it, or the ruling wouldn't be found for it.
+  // Cleaned in the same way as in the dispute, or the ruling wouldn't match it.
   const question = withoutSecrets(trimmed(request.question));
   const verdict = trimmed(request.verdict);
   if (question.length < QUESTION_MIN_CHARS || verdict === "") {
@@ -198,7 +203,9 @@ export async function fileOperatorOverride(input: unknown): Promise<Filed<Operat
   });
 }
 
-/** Rules must not decide in the place of a ruling that can't be read, and no ruling replaces it. */
+/**
+ * If a ruling can't be read, nothing else may decide in its place, and it must not be overwritten.
+ */
 async function requireReadableRulings(boardFolderPath: string): Promise<OperatorOverride[]> {
   const { entries, damaged } = await readOverridesFile(boardFolderPath);
   if (!damaged) return entries;

@@ -23,8 +23,8 @@ export interface ExportDependencies {
 }
 
 /**
- * Saves the hosted service's own pack of a project where there is one, and builds one here where
- * there isn't. What the record shows is worked out now, never taken from the page.
+ * Saves the hosted service's own pack of a project or, if there is none, builds one here. What the
+ * record shows is read here and never taken from the page.
  */
 export async function exportEvidence(
   input: unknown,
@@ -70,7 +70,7 @@ async function exportHostedPack(
   const owner = token === null ? undefined : ownerOf(token);
   const projectId = await resolveTavrinProjectId(cvProjectId, dataFolder, owner);
   if (projectId === null) return { ok: false, message: "no-tavrin-project" };
-  // Refused below, with its reason.
+  // Such a request is refused below, with the reason.
   if (!path.isAbsolute(outputDir)) return { ok: false, message: "no folder to save it in" };
   const dependencies = hostedDependencies(account);
   return await withAuthRefreshRetry(account, () =>
@@ -78,7 +78,10 @@ async function exportHostedPack(
   );
 }
 
-/** The pack itself must stay as it was sealed. It is saved, whatever becomes of this. */
+/**
+ * The pack itself must stay as it was sealed, so this goes into a separate file. The pack is saved
+ * even if this fails.
+ */
 async function attestBeside(packPath: string, attestation: VerifyAttestation): Promise<void> {
   const text = `${JSON.stringify(attestation, null, 2)}\n`;
   await createWholeFile(attestationPathOf(packPath), text).catch(() => false);
@@ -97,7 +100,7 @@ async function attestLanes(board: string, listed: unknown): Promise<VerifyAttest
   return truncatedLaneCount > 0 ? { ...attestation, truncatedLaneCount } : attestation;
 }
 
-/** A bare Linux system names none. */
+/** A minimal Linux system may not name a downloads folder. */
 function downloadsFolder(facts: ExportDependencies["facts"]): string {
   try {
     return facts.folder("downloads");

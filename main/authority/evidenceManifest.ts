@@ -1,4 +1,4 @@
-/** The members have the order in which they are written. */
+/** Members stand in the order in which they are written. */
 export interface EvidenceManifest {
   schemaVersion: 1;
   kind: "corvane.evidence-pack";

@@ -1,6 +1,6 @@
 /**
- * One project's record as an archive that ordinary tools can check: its mission logs as they are,
- * the same events as a hash chain, and the disputes about it. The board is only read.
+ * Packs one project's history into an archive that ordinary tools can check: its mission logs, the
+ * same events as a hash chain, and its disputes. The board is only read.
  */
 
 import { mkdir, stat } from "node:fs/promises";
@@ -106,8 +106,9 @@ async function selectMissionLogs(board: string, projectId: string): Promise<Miss
 }
 
 /**
- * The records that name the project are its disputes. A line beside the chain could be anybody's, and
- * is left out. Of a broken record all lines are kept, since the pack says that it is broken.
+ * Records that name the project are its disputes. Lines outside the chain are left out, because
+ * anybody could have written them. If the record is broken, all lines are kept and the pack says
+ * so.
  */
 async function selectAuthorityLines(board: string, projectId: string): Promise<string[]> {
   const text = await readRegularFile(eventPathOf(board), "utf8").catch(() => "");
@@ -127,11 +128,13 @@ async function selectAuthorityLines(board: string, projectId: string): Promise<s
 
 const GENESIS_PREVHASH = "0".repeat(64);
 
-/** The members have the order in which they are written. */
+/** Members stand in the order in which they are written. */
 export interface EvidenceChainRecord {
   index: number;
   prevHash: string;
-  /** Of the previous hash and the event's line as the log has it, so that any tool can repeat it. */
+  /**
+   * A hash over the previous hash and the event's original line, so that any tool can recompute it.
+   */
   thisHash: string;
   at: string;
   type: string;
@@ -276,7 +279,7 @@ async function textOfLines<Entry>(
   return text;
 }
 
-/** Under a pack's name there is a whole pack or nothing. */
+/** Writes to a temporary name first, so that a pack is always complete. */
 async function writeArchive(
   members: readonly Member[],
   folder: string,
@@ -294,7 +297,7 @@ async function writeArchive(
       failure = error;
     }
   }).catch((error) => {
-    // A write that fails ends the archive too, and only the write says why.
+    // A failed write also ends the archive, but only the write's error tells the reason.
     throw failure ?? error;
   });
   if (failure) throw failure;

@@ -3,7 +3,10 @@ import { isSet, MAKER_URL, SUPPORT_EMAIL } from "../../common/product.js";
 import type { VerifyAttestation } from "../board/acceptance/verifyAttestation.js";
 import type { EvidenceManifest } from "./evidenceManifest.js";
 
-/** A pack explains itself. Agents wrote some of its values, and none may pass for a line of ours. */
+/**
+ * The explanation inside a pack. Some of its values were written by agents and must not look like
+ * Ostrand's own text.
+ */
 export function evidenceReadme(
   manifest: Omit<EvidenceManifest, "files">,
   attestation: VerifyAttestation | undefined,

@@ -15,7 +15,9 @@ import {
   textsIn,
 } from "../../common/lib/json.js";
 
-/** A log's lines as one mission. Null: nothing says whose it is. */
+/**
+ * Combines the lines of a log into one mission. Null when no line says which project it belongs to.
+ */
 export function replayMission(events: readonly MissionLine[]): ReplayedMission | null {
   const init = events.find(({ type }) => type === "mission_init");
   if (!init) return null;
@@ -42,7 +44,10 @@ export function replayMission(events: readonly MissionLine[]): ReplayedMission |
   };
 }
 
-/** Names that somebody else chose are keys of these maps, never members of an object. */
+/**
+ * Agents and other programs choose these keys, so they are kept in maps and not as members of an
+ * object.
+ */
 interface Folded {
   transmission: MissionTransmission;
   responses: Map<string, MissionResponse>;
@@ -159,7 +164,7 @@ const EFFECTS: Readonly<Partial<Record<MissionEventType, Effect>>> = {
   })),
 };
 
-/** An audit can end without a line that says that it began. */
+/** The line that began the audit may be missing. */
 function endAudit(
   endOf: (event: MissionLine) => Pick<MissionAudit, "state"> & Partial<MissionAudit>,
 ): Effect {

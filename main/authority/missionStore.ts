@@ -1,6 +1,6 @@
 /**
- * The log of each project's conversation, `<board>/missions/<missionId>.jsonl`. It isn't part of the
- * board's record: a line is one quick write, and a crash may lose the last one.
+ * The log of each project's conversation, `<board>/missions/<missionId>.jsonl`. It isn't part of
+ * the board's record: lines aren't flushed to disk, so a crash may lose the last one.
  */
 import { randomUUID } from "node:crypto";
 import { constants } from "node:fs";
@@ -27,10 +27,13 @@ export function generateMissionId(): string {
   return `mission-${randomUUID().replaceAll("-", "").slice(0, 12)}`;
 }
 
-/** Entered before anything is awaited, so that lines stand in the order in which they were sent. */
+/**
+ * Calls enter the queue before anything is awaited, so that lines keep the order in which they were
+ * sent.
+ */
 const appends = createKeyedQueue();
 
-/** The log is handed on in evidence packs as it stands, so no secret gets into it. */
+/** Removes secrets, because evidence packs contain the log unchanged. */
 export function appendMissionEvent(input: unknown): Promise<{ ok: true }> {
   const { boardFolderPath, ...lines } = membersOf(input);
   const { event, init } = withoutSecrets(lines);
@@ -43,7 +46,7 @@ export function appendMissionEvent(input: unknown): Promise<{ ok: true }> {
   });
 }
 
-/** Every refusal of an append, and nothing of it written. Answers the log's path. */
+/** Performs all checks of an append without writing a line. Returns the path of the log. */
 export async function prepareMissionAppend(
   boardFolderPath: string,
   event: JsonObject,
@@ -80,7 +83,7 @@ async function appendLine(log: string, event: JsonObject, first: MissionLine): P
   }
 }
 
-/** A crash can leave a line without its end; the next one must not become part of it. */
+/** After a crash, the last line may have no end. The next line must not be joined to it. */
 async function endsWithinLine(handle: FileHandle): Promise<boolean> {
   const { size } = await handle.stat();
   const { buffer, bytesRead } = await handle.read(Buffer.alloc(1), 0, 1, Math.max(0, size - 1));
@@ -96,7 +99,10 @@ export async function loadMission(input: unknown): Promise<ReplayedMission | nul
   return replayMission(await readMissionEvents(String(boardFolderPath ?? ""), missionId));
 }
 
-/** Null also when the newest log doesn't say whose it is: an older one would be another matter. */
+/**
+ * Null if the newest log doesn't say which project it belongs to. An older log isn't used, since it
+ * would show another mission.
+ */
 export async function loadMostRecentMission(
   boardFolderPath: string,
 ): Promise<ReplayedMission | null> {
@@ -104,7 +110,7 @@ export async function loadMostRecentMission(
   return newest ? await loadMission({ boardFolderPath, missionId: newest.missionId }) : null;
 }
 
-/** The one that was written last comes first. */
+/** The log that was written last comes first. */
 export async function listMissions(boardFolderPath: string): Promise<MissionListEntry[]> {
   const folder = missionsFolder(boardFolderPath);
   const ids = (await namesIn(folder))
@@ -134,7 +140,7 @@ async function readMissionEvents(
   });
 }
 
-/** The id is the file's name, so it must not lead anywhere else. */
+/** The id becomes the file's name, so it must not lead to another folder. */
 function missionFilePath(boardFolderPath: string, missionId: unknown): string {
   if (typeof missionId !== "string" || !MISSION_ID.test(missionId)) {
     throw new Error(

@@ -1,4 +1,4 @@
-/** The rules of a board's plans, and their files. */
+/** The rules for a board's plans, and their files. */
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import type {
@@ -35,7 +35,7 @@ function dependencyOf(text: string): string {
 
 // Steps
 
-/** The first reason why these steps are no plan. */
+/** The first reason why these steps aren't a valid plan. */
 export function planStepsProblem(steps: unknown): string | null {
   if (!Array.isArray(steps) || steps.length === 0) return "Choose at least one task.";
   if (steps.length > MAX_PLAN_STEPS) return `A plan holds at most ${MAX_PLAN_STEPS} tasks.`;
@@ -60,7 +60,7 @@ export function planStepsProblem(steps: unknown): string | null {
   return loop ? `These tasks wait on each other in a loop: ${loop.join(" → ")}.` : null;
 }
 
-/** A loop from its first task back to it. Tasks outside the plan are no part of one. */
+/** Finds tasks that depend on each other in a circle. Dependencies outside the plan are ignored. */
 function findCycle(graph: ReadonlyMap<string, readonly string[]>): string[] | undefined {
   const finished = new Set<string>();
   const follow = (taskId: string, trail: readonly string[]): string[] | undefined => {
@@ -140,11 +140,11 @@ export function recordAttempt(
 
 /** What the board's record says about a step's task. */
 export interface OrchestrationStepFacts {
-  /** Each task that it waits for carries a signed acceptance. */
+  /** Every task that it depends on has a signed acceptance. */
   released: boolean;
   blockers: string[];
   verified: boolean;
-  /** It carries one itself. */
+  /** The task itself has a signed acceptance. */
   accepted: boolean;
 }
 
@@ -231,7 +231,7 @@ export function startableTaskIds(steps: readonly (StepStatus & { taskId: string 
 
 // Files
 
-/** Everything is checked again: an agent can write there. */
+/** Validates everything again, because agents can write to the file. */
 export function parsePlan(value: unknown): OrchestrationPlan | null {
   if (!isJsonObject(value) || value.version !== 1) return null;
   const { planId, createdAt, maxAttempts, steps } = value;
@@ -283,7 +283,7 @@ export async function savePlan(boardFolderPath: string, plan: OrchestrationPlan)
   await writeFileAtomic(path.join(folder, plan.planId + PLAN_SUFFIX), text, { mode: 0o600 });
 }
 
-/** The newest valid one is the board's plan. */
+/** The newest valid plan is the board's current one. */
 export async function readLatestPlan(boardFolderPath: string): Promise<OrchestrationPlan | null> {
   const folder = plansFolder(boardFolderPath);
   const planIds = (await namesIn(folder))

@@ -1,4 +1,4 @@
-/** What the page asks of a board's plan. Every failure is an answer. */
+/** The page's requests about a board's plan. Every failure is an answer, not an error. */
 import { randomBytes } from "node:crypto";
 import type {
   CreatePlanResult,
@@ -25,7 +25,7 @@ interface PlanOptions {
   anchors?: readonly string[];
 }
 
-/** One change of a board's plan at a time: each writes it whole. */
+/** Allows one change at a time, because each writes the whole plan. */
 const changes = createKeyedQueue();
 
 export async function createOrchestrationPlanForIpc(

@@ -1,9 +1,12 @@
-/** Where packs lie, whoever made them. */
+/** Where evidence packs are saved, whoever made them. */
 import path from "node:path";
 import { sweepAbandonedFiles } from "../platform/abandonedFiles.js";
 import { pathPresent, placeNewFile } from "../platform/wholeFiles.js";
 
-/** What the record showed when a pack was saved that can't be changed any more. */
+/**
+ * A separate file with what the record showed when the pack was saved. The pack itself can't be
+ * changed.
+ */
 export function attestationPathOf(packPath: string): string {
   return `${packPath}.verify-attestation.json`;
 }
@@ -11,12 +14,12 @@ export function attestationPathOf(packPath: string): string {
 const UNFINISHED_PACK =
   /^(?:corvane-evidence-.+|release-pack|.+\.verify-attestation\.json)\.tmp-(\d+)-[0-9a-f]{8}$/;
 
-/** Removes what an export left that was ended half-way. */
+/** Removes partial files that an interrupted export left. */
 export async function sweepUnfinishedPacks(folder: string): Promise<void> {
   await sweepAbandonedFiles(folder, UNFINISHED_PACK);
 }
 
-/** Gives a finished pack the first free name of its folder, and answers its path. */
+/** Moves a finished pack to the first free name in its folder, and returns the path. */
 export async function placePack(
   finished: string,
   folder: string,
@@ -27,7 +30,7 @@ export async function placePack(
   for (let copy = 1; ; copy++) {
     const name = copy === 1 ? filename : `${stem} (${copy})${ending}`;
     const target = path.join(folder, name);
-    // An earlier pack's statement must not pass for one about this pack.
+    // The statement about an earlier pack must not be mistaken for one about this pack.
     if (await pathPresent(attestationPathOf(target))) continue;
     if (await placeNewFile(finished, target)) return target;
   }

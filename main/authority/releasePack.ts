@@ -1,4 +1,7 @@
-/** Whether a pack unpacks to exactly what the hosted service sealed. It is read, never unpacked. */
+/**
+ * Checks whether a pack contains exactly what the hosted service sealed. The pack is read but not
+ * unpacked.
+ */
 import { createHash, type Hash } from "node:crypto";
 import type { ReleasePackVerification } from "../../common/authority/evidencePack.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
@@ -35,7 +38,7 @@ export async function verifyReleasePackSignature(
   if (roots.size !== 1) {
     return broken(`Release pack must contain exactly one archive root; found ${roots.size}.`);
   }
-  // A seal over a list that doesn't describe the archive says nothing about it.
+  // If the sealed list doesn't match the archive, the seal proves nothing about it.
   const manifest = checkManifest(content);
   return "status" in manifest ? manifest : judgeSeal(content, manifest.bytes, trusted);
 }
@@ -102,7 +105,7 @@ function judgeSeal(
       "Signature is present but tessaly_public_key.pem is missing or unreadable; the seal is unverified.",
     );
   }
-  // Whose key it is comes first: no signature can make up for that.
+  // An untrusted key is reported first, because then even a valid signature means nothing.
   const fingerprint = releasePackKeyFingerprint(pem.bytes);
   if (!fingerprint) {
     return broken(
@@ -143,20 +146,20 @@ function judgeSeal(
 const SEAL_FILES = ["SHA256SUMS", "SHA256SUMS.sig", "tessaly_public_key.pem"] as const;
 type SealFile = (typeof SEAL_FILES)[number];
 
-/** Its bytes, or why there are none. */
+/** The content of a seal file, or the problem with it. */
 interface FoundSeal {
   bytes?: Buffer;
   problem?: string;
 }
 
 interface PackContent {
-  /** The first thing that makes unpackers disagree about the content. */
+  /** The first problem because of which two programs might unpack the archive differently. */
   shapeProblem: string | undefined;
-  /** The first components of all paths. */
+  /** The first part of each path. */
   roots: Set<string>;
-  /** Of each file, by its path. */
+  /** The hash of each file, by its path. */
   digests: Map<string, string>;
-  /** What lies directly below the root under these names. */
+  /** Members with these names directly below the top folder. */
   seals: Record<SealFile, FoundSeal[]>;
 }
 
@@ -171,7 +174,7 @@ async function readPack(packPath: string): Promise<PackContent> {
     "SHA256SUMS.sig": [],
     "tessaly_public_key.pem": [],
   };
-  /** By their names in lower case: some disks take names for one that differ in nothing else. */
+  /** By name in lower case, because some disks don't distinguish letter case. */
   const places = new Map<string, { path: string; kind: TarMember["kind"] }>();
   let shapeProblem: string | undefined;
 
@@ -191,7 +194,7 @@ async function readPack(packPath: string): Promise<PackContent> {
     const isSecondFile = kind === "file" && hashes.has(path);
     const earlier = places.get(path.toLowerCase());
     const areFolders = kind === "folder" && earlier?.kind === "folder";
-    // A seal file with something else at its name is judged as a seal.
+    // Duplicate seal files are reported with the seal and not here.
     const areSeals = sealFile !== undefined && earlier?.path === path && !isSecondFile;
     if (earlier && !areFolders && !areSeals) {
       shapeProblem ??= `Archive contains duplicate entries for ${path}`;
@@ -231,7 +234,7 @@ function invalidPath(path: string): string {
   return `Archive contains an invalid entry path: ${path}`;
 }
 
-/** Absent when unpackers could put the member somewhere else, or something else there. */
+/** Undefined when a program might unpack the member to another place or with other content. */
 function packPathOf({ path, givenPaths, isRewritten }: TarMember): string | undefined {
   if (isRewritten || givenPaths.some((given) => given !== path)) return undefined;
   const plain = path.replace(/^\.\/+/, "").replace(/\/+$/, "");

@@ -1,7 +1,8 @@
 /**
- * Whose seal on a pack counts, what a pack may contain, and how its checksum list is read. A
- * companion program judges the same packs, so every character is compared by its code point and
- * nothing is left to a library's idea of white space, letter case or line ends.
+ * Which keys are trusted to seal a pack, which paths a pack may contain, and how its list of
+ * checksums is read. A companion program checks the same packs. To agree with it, characters are
+ * compared by code point, without relying on a library's notion of white space, letter case or line
+ * ends.
  */
 import { BUILTIN_RELEASE_PACK_TRUST_ANCHORS } from "../../common/product.js";
 import { sha256 } from "../platform/sha256.js";
@@ -14,11 +15,11 @@ export const RELEASE_PACK_TRUST_ANCHOR_ENV = "CORVANE_RELEASE_PACK_KEY_FINGERPRI
 export interface TrustAnchors {
   /** Fingerprints, sorted. */
   anchors: string[];
-  /** What was set and is no fingerprint. */
+  /** Configured values that aren't fingerprints. */
   ignored: string[];
-  /** Something was set, be it of any use or not. */
+  /** Whether anything was configured, valid or not. */
   configured: boolean;
-  /** Nothing is trusted then. */
+  /** When set, no key is trusted. */
   error: string | null;
 }
 
@@ -68,7 +69,10 @@ function shownCodePoint(character: string): string {
 
 // Keys
 
-/** Of the key's DER bytes. Absent when the file is anything but one PEM block of a public key. */
+/**
+ * The fingerprint of the key's DER bytes. Undefined unless the file is exactly one PEM block with a
+ * public key.
+ */
 export function releasePackKeyFingerprint(pem: Uint8Array): string | undefined {
   const lines = asciiLines(pem) ?? [];
   const body = lines.slice(1, -1);
@@ -80,7 +84,7 @@ export function releasePackKeyFingerprint(pem: Uint8Array): string | undefined {
   return der.length > 0 && der.toString("base64") === base64 ? sha256(der) : undefined;
 }
 
-/** Absent when the text isn't ASCII. A lone carriage return ends no line. */
+/** Undefined when the text isn't ASCII. A single carriage return isn't a line end. */
 function asciiLines(bytes: Uint8Array): string[] | undefined {
   if (bytes.some((byte) => byte > 0x7f)) return undefined;
   const lines = Buffer.from(bytes).toString("latin1").split("\n");
@@ -92,7 +96,7 @@ function asciiLines(bytes: Uint8Array): string[] | undefined {
 
 const DEVICE_STEM = /^(CON|PRN|AUX|NUL|COM[1-9]|LPT[1-9])$/i;
 
-/** Why a path can't stand in a pack: some system would store it otherwise, or not at all. */
+/** Why a path isn't allowed in a pack: some system would store it differently or not at all. */
 export function releasePackPathProblem(path: string): string | undefined {
   if (path === "") return "empty path";
   if (path.length > 4096) return "path is longer than 4096 characters";
@@ -121,7 +125,7 @@ interface ManifestEntry {
   sha256: string;
 }
 
-/** Reads the very bytes that the seal is over. With any problem there are no entries. */
+/** Parses exactly the bytes that were sealed. If there is any problem, no entries are returned. */
 export function parseReleasePackManifest(
   bytes: Uint8Array,
 ): { entries: ManifestEntry[] } | { problems: string[] } {
