@@ -18,6 +18,8 @@ export interface CopyAtCommit {
   commit: string;
   /** When null or absent, git's current settings and the commit's own lists apply. */
   origin?: LaneOrigin | null;
+  /** The folder is the operator's own, even where it lies among another repository's copies. */
+  isOperators?: true;
 }
 
 /** How a lane's copy began, according to its recorded dispatches. */
@@ -32,7 +34,7 @@ export interface CommitView {
   commit: string;
   /** The top folder of the work tree. */
   top: string;
-  /** The operator's own folder. Null when `top` isn't a copy of a repository. */
+  /** The operator's own folder. Null when `top` is neither that nor a copy of it. */
   repository: string | null;
   /** The separate git folder. */
   own: string;
@@ -82,10 +84,10 @@ export async function withCopyView<T>(
 
 async function openView(
   own: string,
-  { folder, commit, origin = null }: CopyAtCommit,
+  { folder, commit, origin = null, isOperators }: CopyAtCommit,
 ): Promise<CommitView> {
   const top = topOf(await realpath(folder));
-  const repository = await repositoryOfCopy(top);
+  const repository = isOperators ? top : await repositoryOfCopy(top);
   const { common } = await gitFoldersOf(repository);
   const now = await readCheckout(top);
   const checkout = origin?.checkout ? checkoutAsNoted(now, origin.checkout) : now;
@@ -100,7 +102,7 @@ async function openView(
       GIT_CONFIG_NOSYSTEM: "1",
     },
   });
-  const copied = repository === top ? null : repository;
+  const copied = repository === top && !isOperators ? null : repository;
   return { commit, top, repository: copied, own, optionsAt, checkout, origin };
 }
 

@@ -31,8 +31,9 @@ export async function planMerge(
   { repository, commit }: Omit<LaneMerge, "into">,
   origin: LaneOrigin,
 ): Promise<MergePlan> {
-  return await withCommitView({ folder: repository, commit, origin }, async (view) => {
-    const preview = await previewMerge({ ...view, repository });
+  const own = { folder: repository, commit, origin, isOperators: true } as const;
+  return await withCommitView(own, async (view) => {
+    const preview = await previewMerge(view);
     const { into, onto } = preview;
     if (onto === null) {
       const obstacle = `${into} has no commit yet — check out the branch that is to get the work`;
