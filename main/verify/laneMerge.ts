@@ -1,12 +1,11 @@
-import type { Stats } from "node:fs";
-import { lstat } from "node:fs/promises";
 import path from "node:path";
 import { orNull, required } from "../repository/git/answers.js";
 import { commitAt, headCommit, treeAt } from "../repository/git/headCommit.js";
 import { mergeBase } from "../repository/git/mergeBase.js";
-import { askGit, type GitOptions, runGit } from "../repository/git/runner.js";
+import { askGit, type GitOptions } from "../repository/git/runner.js";
 import { hasTrackedChanges } from "./copyContent.js";
-import { type CommitView, gitAt, type LaneOrigin, withCommitView } from "./copyView.js";
+import { type CommitView, type LaneOrigin, withCommitView } from "./copyView.js";
+import { filesWritten, putBack, uncommittedInTheWay, type WrittenFiles } from "./mergedFiles.js";
 import { type MergePreview, previewMerge } from "./mergePreview.js";
 
 /** A merge into the branch that the operator has checked out. */
@@ -24,6 +23,7 @@ export interface MergePlan extends MergePreview {
   isMerged: boolean;
   /** What prevents the merge, as a sentence without its full stop, or null. */
   obstacle: string | null;
+  written: WrittenFiles;
 }
 
 /** What a merge would change, and whether git can do it. Changes no file. */
@@ -37,14 +37,15 @@ export async function planMerge(
     const { into, onto } = preview;
     if (onto === null) {
       const obstacle = `${into} has no commit yet — check out the branch that is to get the work`;
-      return { ...preview, isMerged: false, obstacle };
+      return { ...preview, isMerged: false, obstacle, written: { added: [], changed: [] } };
     }
+    const written = await filesWritten(view, onto, preview.after);
     const shared = orNull(await mergeBase(repository, onto, commit));
     const obstacle =
       shared === null
         ? `the lane and ${into} have no commit in common, and git merges no such branches`
-        : await obstacleTo(preview, repository, view);
-    return { ...preview, isMerged: shared === commit, obstacle };
+        : await obstacleTo(preview, written, repository, view);
+    return { ...preview, isMerged: shared === commit, obstacle, written };
   });
 }
 
@@ -54,13 +55,14 @@ export async function planMerge(
  */
 async function obstacleTo(
   { onto, after, conflicts }: MergePreview,
+  written: WrittenFiles,
   repository: string,
   view: CommitView,
 ): Promise<string | null> {
   if (onto === null || conflicts.length > 0) return null;
   const notCommitted = (name: string) =>
     `${name} isn't committed, and the merge would overwrite it — move it away or commit it first`;
-  const ignored = await uncommittedInTheWay(repository, await addedNames(view, onto, after));
+  const ignored = await uncommittedInTheWay(repository, written.added);
   if (ignored !== undefined) return notCommitted(ignored);
   // Otherwise a file whose time changed would count as edited.
   await askGit(repository, ["update-index", "-q", "--refresh"]);
@@ -75,52 +77,6 @@ async function obstacleTo(
   return edited
     ? `${edited} has changes that git was told to overlook, and the merge would overwrite them — let git see them again (git update-index --no-assume-unchanged or --no-skip-worktree), then commit or stash them`
     : answer.detail;
-}
-
-async function addedNames(view: CommitView, onto: string, after: string): Promise<string[]> {
-  const list = ["diff", "--name-only", "-z", "--no-renames", "--diff-filter=A", onto, after];
-  return (await gitAt(view, view.top)(list)).split("\0").filter((name) => name !== "");
-}
-
-/**
- * The operator's file at a path where the merge would create a new one. Git silently overwrites
- * files that it ignores, which may hold passwords or local data.
- */
-async function uncommittedInTheWay(
-  repository: string,
-  newNames: readonly string[],
-): Promise<string | undefined> {
-  const looked = new Map<string, Promise<Stats | null>>();
-  const look = (place: string) => {
-    const found = looked.get(place) ?? lstat(path.join(repository, place)).catch(() => null);
-    looked.set(place, found);
-    return found;
-  };
-  const asked = new Set<string>();
-  for (const name of newNames) {
-    const place = await firstInTheWay(name, look);
-    if (place === null || asked.has(place)) continue;
-    asked.add(place);
-    const list = ["ls-files", "--others", "-z", "--", place];
-    const variables = { GIT_LITERAL_PATHSPECS: "1" };
-    const [own] = (await runGit(repository, list, { variables })).split("\0");
-    if (own) return own;
-  }
-  return undefined;
-}
-
-/** The file itself, or a file in place of one of its folders. Null when the path is free. */
-async function firstInTheWay(
-  name: string,
-  look: (place: string) => Promise<Stats | null>,
-): Promise<string | null> {
-  for (let end = name.indexOf("/"); end !== -1; end = name.indexOf("/", end + 1)) {
-    const folder = name.slice(0, end);
-    const found = await look(folder);
-    if (found === null) return null;
-    if (!found.isDirectory()) return folder;
-  }
-  return (await look(name)) && name;
 }
 
 interface MergedLane {
@@ -150,6 +106,7 @@ export async function mergeLane(
     },
   };
   const before = required(await headCommit(repository));
+  const begun = Date.now();
   const whole = ["--strategy=ort", "--no-squash", "--commit", "--no-ff"];
   const call = ["merge", ...whole, "--no-edit", "-m", message, commit];
   const answer = await askGit(repository, call, options);
@@ -157,6 +114,7 @@ export async function mergeLane(
     // Hooks run after the commit, so git can report a failure although the merge is done.
     if (!(await isMergeOf(repository, before, commit))) {
       await abortMerge(repository, options);
+      if (!(await isMerging(repository))) await putBack(repository, plan.written, begun);
       throw new Error(
         `promotion merge failed and was aborted${await restoredNote(repository)}: ${answer.said || answer.message}`,
       );

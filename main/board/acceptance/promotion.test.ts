@@ -160,6 +160,27 @@ test("a merge that the repository's hook refuses leaves nothing behind, and says
   expect(await types()).toEqual(["dispatch", "verify"]);
 });
 
+test("a merge that git leaves half done is taken back", async () => {
+  const { shop, copy, target, request } = await verifiedWork();
+  shop.commit({ "old.txt": "old\n" });
+  copy.git("merge", "--quiet", "main");
+  copy.git("rm", "--quiet", "old.txt");
+  copy.commit({
+    ".gitattributes": "*.z filter=far\n",
+    "README.md": "new\n",
+    "a/new": "",
+    "b.z": "",
+  });
+  await verifyReturnedPacket(target);
+  // As one for large files does without a connection.
+  shop.git("config", "filter.far.smudge", "false");
+  shop.git("config", "filter.far.required", "true");
+  await expect(promoteLaneBranch(request)).rejects.toThrow("(working tree restored clean): error:");
+  expect(shop.git("status", "--porcelain")).toBe("");
+  shop.git("config", "filter.far.smudge", "cat");
+  expect(await promoteLaneBranch(request)).toMatchObject({ merged: true });
+});
+
 test("a hook that changes the merge doesn't go unnoticed", async () => {
   const { shop, request } = await verifiedWork();
   const hook = ".git/hooks/post-merge";

@@ -1,0 +1,99 @@
+import type { Stats } from "node:fs";
+import { lstat, unlink } from "node:fs/promises";
+import path from "node:path";
+import { askGit, OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
+import { type CommitView, gitAt } from "./copyView.js";
+
+/** What a merge writes in the operator's folder, by name. */
+export interface WrittenFiles {
+  /** Files that his branch doesn't have yet. */
+  added: string[];
+  /** Files that it has, those that the merge deletes included. */
+  changed: string[];
+}
+
+export async function filesWritten(
+  view: CommitView,
+  onto: string,
+  after: string,
+): Promise<WrittenFiles> {
+  const names = async (filter: string) => {
+    const list = ["diff", "--name-only", "-z", "--no-renames", `--diff-filter=${filter}`];
+    return namesIn(await gitAt(view, view.top)([...list, onto, after]));
+  };
+  return { added: await names("A"), changed: await names("a") };
+}
+
+function namesIn(list: string): string[] {
+  return list.split("\0").filter((name) => name !== "");
+}
+
+const LITERALLY = { GIT_LITERAL_PATHSPECS: "1" };
+
+/**
+ * Puts back what a merge left half done. Git stops in the middle when it can't write a file: the disk
+ * is full, or a filter has no connection. What was last changed before the merge is the operator's.
+ */
+export async function putBack(
+  repository: string,
+  { added, changed }: WrittenFiles,
+  begun: number,
+): Promise<void> {
+  const look = (name: string) => lstat(path.join(repository, name)).catch(() => null);
+  for (const name of added) {
+    const found = await look(name);
+    if (found && found.ctimeMs >= begun) await unlink(path.join(repository, name)).catch(() => {});
+  }
+  const left = await askGit(repository, ["diff", "--name-only", "-z", "--ignore-submodules=all"], {
+    atMost: OBSERVE_MAX_BUFFER,
+  });
+  const differing = new Set(left.ok ? namesIn(left.value) : []);
+  const names: string[] = [];
+  for (const name of changed.filter((each) => differing.has(each))) {
+    const found = await look(name);
+    if (!found || found.ctimeMs >= begun) names.push(name);
+  }
+  if (names.length === 0) return;
+  const restore = ["checkout", "--pathspec-from-file=-", "--pathspec-file-nul"];
+  await askGit(repository, restore, { variables: LITERALLY, input: names.join("\0") });
+}
+
+/**
+ * The operator's file at a path where the merge would create a new one. Git silently overwrites
+ * files that it ignores, which may hold passwords or local data.
+ */
+export async function uncommittedInTheWay(
+  repository: string,
+  newNames: readonly string[],
+): Promise<string | undefined> {
+  const looked = new Map<string, Promise<Stats | null>>();
+  const look = (place: string) => {
+    const found = looked.get(place) ?? lstat(path.join(repository, place)).catch(() => null);
+    looked.set(place, found);
+    return found;
+  };
+  const asked = new Set<string>();
+  for (const name of newNames) {
+    const place = await firstInTheWay(name, look);
+    if (place === null || asked.has(place)) continue;
+    asked.add(place);
+    const list = ["ls-files", "--others", "-z", "--", place];
+    const [own] = namesIn(await runGit(repository, list, { variables: LITERALLY }));
+    if (own !== undefined) return own;
+  }
+  return undefined;
+}
+
+/** The file itself, or a file in place of one of its folders. Null when the path is free. */
+async function firstInTheWay(
+  name: string,
+  look: (place: string) => Promise<Stats | null>,
+): Promise<string | null> {
+  for (let end = name.indexOf("/"); end !== -1; end = name.indexOf("/", end + 1)) {
+    const folder = name.slice(0, end);
+    const found = await look(folder);
+    if (found === null) return null;
+    if (!found.isDirectory()) return folder;
+  }
+  return (await look(name)) && name;
+}
