@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { redactContextSecrets, withoutSecrets } from "./redaction.js";
+import { beginningOf, redactContextSecrets, withoutSecrets } from "./redaction.js";
 
 // Put together here, so that no scanner takes this file for a leak.
 const ANTHROPIC = `sk-${"ant-api03"}-${"a1B2".repeat(6)}`;
@@ -31,6 +31,18 @@ test.each([
   "the password is long",
 ])("%j holds no credential", (text) => {
   expect(redactContextSecrets(text)).toEqual({ text, count: 0 });
+});
+
+test("a cut takes no half of a key along", () => {
+  const token = `ghp_${"k".repeat(36)}`;
+  const text = `${"I went on. ".repeat(9)}${token} ${"And on. ".repeat(900)}`;
+  const before = text.indexOf(token);
+  for (const length of [before + 8, before + 30, before + token.length]) {
+    const cut = beginningOf(text, length);
+    expect(cut).toHaveLength(length);
+    expect(cut).not.toContain("ghp_");
+  }
+  expect(beginningOf(text, text.length)).toBe(text);
 });
 
 test("a whole request is redacted, and so is what a cut left of a key", () => {

@@ -16,6 +16,15 @@ export function withoutSecrets<T>(value: T): T {
   return mapTexts(value, (text) => redactShortForms(redactContextSecrets(text).text));
 }
 
+/** No key is longer, but for those whose beginning tells what follows. */
+const LONGEST_KEY = 4096;
+
+/** At most so much of a text that may leave later. What is cut off can't take half a key along. */
+export function beginningOf(text: string, maxLength: number): string {
+  if (text.length <= maxLength) return text;
+  return withoutSecrets(text.slice(0, maxLength + LONGEST_KEY)).slice(0, maxLength);
+}
+
 export function redactContextSecrets(original: string): RedactedText {
   const { text: withoutForms, count: forms } = redactCredentialForms(original);
   let count = forms;

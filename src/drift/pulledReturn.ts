@@ -1,4 +1,5 @@
 import type { LatestLaneReturn } from "../../common/board/opsSnapshot.js";
+import { beginningOf } from "../../common/lib/redaction.js";
 import { newestAgentReturn } from "../board/agentReturn.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 
@@ -25,7 +26,7 @@ export function latestReturnOfPacket(
     .filter(([, value]) => value?.trim())
     .map(([name, value]) => `${name}: ${value}`);
   if (lines.length === 0) return null;
-  const text = lines.join("\n").slice(0, RETURN_MAX_CHARS);
+  const text = beginningOf(lines.join("\n"), RETURN_MAX_CHARS);
   return { text, agent: extras.agent || owner || null, state: state || null, at };
 }
 

@@ -2,6 +2,7 @@ import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
 import type { LatestLaneReturn, RecentDispatch } from "../../../common/board/opsSnapshot.js";
 import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
+import { returnWords } from "../../../common/board/packet/returnWords.js";
 import { wordsOrAbsent } from "../../../common/board/signalText.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
 import type { GuardRun } from "../../guard/guardActivity.js";
@@ -36,12 +37,6 @@ export function laneReturnsOf(
   };
 }
 
-/**
- * An agent's text can be long, and the page gets one for each open lane whenever it reads the
- * board.
- */
-const WORDS_MAX = 4000;
-
 /** Each lane's returns, oldest first. */
 const returnsByLane = rememberedWithWalk(
   (records: readonly BoardEventRecord[]): ReadonlyMap<string, LatestLaneReturn[]> => {
@@ -61,8 +56,8 @@ const returnsByLane = rememberedWithWalk(
         at: textOrAbsent(record.at),
         state: textOrAbsent(record.state),
         boundPosition: isBound ? index + 1 : returns.get(laneId)?.at(-1)?.boundPosition,
-        verdict: wordsOrAbsent(record.verdict)?.slice(0, WORDS_MAX),
-        next: wordsOrAbsent(record.next)?.slice(0, WORDS_MAX),
+        verdict: returnWords(wordsOrAbsent(record.verdict)),
+        next: returnWords(wordsOrAbsent(record.next)),
         report: textOrAbsent(record.report),
       });
     });

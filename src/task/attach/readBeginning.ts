@@ -1,3 +1,5 @@
+import { beginningOf } from "../../../common/lib/redaction.js";
+
 /** The first `limit` characters of a text file. No more of it is read, however large it is. */
 export async function readBeginning(
   file: Blob,
@@ -7,5 +9,5 @@ export async function readBeginning(
   const bytes = 3 * (limit + 1);
   const text = await file.slice(0, bytes).text();
   const isCut = text.length > limit || file.size > bytes;
-  return isCut ? { text: text.slice(0, limit), truncated: true } : { text };
+  return isCut ? { text: beginningOf(text, limit), truncated: true } : { text };
 }

@@ -7,6 +7,7 @@ import type {
 } from "../../../common/board/opsSnapshot.js";
 import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
+import { returnWords } from "../../../common/board/packet/returnWords.js";
 import { isLiveStatus, type RunRecord } from "../../../common/runs/runs.js";
 import { namesAgent } from "../../agents/assignee.js";
 import { taskDispatches } from "../../lanes/laneRecords.js";
@@ -65,15 +66,12 @@ export function recordsOfTasks(
 /** An agent that reports one of these hasn't come back. */
 const STATES_AT_WORK: ReadonlySet<string> = new Set(["IN_PROGRESS", "READY", "PROPOSED"]);
 
-/** The other list keeps as much of an agent's words, and a return must read the same in both. */
-const WORDS_MAX = 4000;
-
 function recentReturn(signal: RecentSignal): CrewReturn {
   const { id, taskId, agent, state, report, sourcePath, at, chainPosition } = signal;
   return {
     ...{ id, taskId, agent, state, report, sourcePath, at, chainPosition },
-    verdict: signal.verdict?.slice(0, WORDS_MAX),
-    next: signal.next?.slice(0, WORDS_MAX),
+    verdict: returnWords(signal.verdict),
+    next: returnWords(signal.next),
     isWithheld: signal.assignmentStatus !== undefined,
     claim:
       signal.assignmentStatus === "assignment_unbound" && signal.originalState && signal.dispatchId

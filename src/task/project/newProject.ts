@@ -1,3 +1,4 @@
+import { beginningOf } from "../../../common/lib/redaction.js";
 import { workflowDefaultAgents } from "../../agents/workflowDefaultAgents.js";
 import { clockTime } from "../../lib/times.js";
 import { CREW_READY_ITEM, readyLane } from "../crewStatus.js";
@@ -72,7 +73,7 @@ export function newProjectRecord(input: NewProject, suffix: string): ProjectReco
 
 function titleOf(ask: string, workflow: Workflow): string {
   if (!ask) return `New ${workflow} project`;
-  return ask.length > WHOLE_ASK_CHARS ? `${ask.slice(0, CUT_ASK_CHARS)}…` : ask;
+  return ask.length > WHOLE_ASK_CHARS ? `${beginningOf(ask, CUT_ASK_CHARS)}…` : ask;
 }
 
 function firstMessages(
