@@ -16,8 +16,8 @@ export interface AccountFetchResponse {
   /** The body as any JSON value; undefined when it isn't JSON. */
   json: JsonValue | undefined;
   /**
-   * The body isn't JSON, for example a maintenance page: something in front of the service
-   * answered.
+   * There is no JSON where some should be, for example on a maintenance page: something in front of
+   * the service answered.
    */
   isForeign: boolean;
   retryAfter?: string;
@@ -76,7 +76,7 @@ export async function fetchAccountJson(
     statusText: serviceWords(answer.statusText, bounds.secrets),
     data: isJsonObject(json) ? json : null,
     json,
-    isForeign: json === undefined && answer.text.trim() !== "",
+    isForeign: json === undefined && (answer.ok || answer.text.trim() !== ""),
     ...(retryAfter && { retryAfter: retryAfter.slice(0, RETRY_AFTER_MAX_LENGTH) }),
   };
 }

@@ -133,6 +133,10 @@ describe("waiting for the operator", () => {
     await confirmSignIn();
     service.before.set(path, async () => ({ status: 307, headers: { location: "/elsewhere" } }));
     expect(await pollBrowserSignIn(account)).toMatchObject({ error: "network" });
+    for (const status of [200, 503]) {
+      service.before.set(path, async () => ({ status, text: "<html>Back soon" }));
+      expect(await pollBrowserSignIn(account)).toMatchObject({ error: "network" });
+    }
     service.before.set(path, async () => ({ status: 400, body: { detail: " Too late. " } }));
     const refusal = { ok: false, error: "backend_error", status: 400, message: "Too late." };
     expect(await pollBrowserSignIn(account)).toEqual(refusal);

@@ -15,6 +15,7 @@ import {
   accountResponseMessage,
   fetchAccountJson,
   jsonPost,
+  UNREADABLE_ANSWER_MESSAGE,
 } from "../../common/account/accountFetch.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import type { JsonObject } from "../../common/lib/json.js";
@@ -240,6 +241,9 @@ async function pollBrowserSignInOnce(
   if (response.status === 202) {
     const { expiresAt, interval } = grant;
     return { ok: true, state: "pending", expiresAt, interval };
+  }
+  if (response.isForeign) {
+    return failure("network", `Waiting for Ostrand accounts: ${UNREADABLE_ANSWER_MESSAGE}`);
   }
   if (!response.ok) {
     const fallback = "Browser sign-in could not be completed.";

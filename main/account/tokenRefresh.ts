@@ -159,7 +159,7 @@ async function refreshAccessTokenOnce(
   const { status, statusText, isForeign } = response;
   // The token may have been used up nevertheless. The next refresh is then refused, which ends the
   // session.
-  if (isForeign || (response.ok && response.json === undefined)) {
+  if (isForeign) {
     const message = `Network error during token refresh: ${UNREADABLE_ANSWER_MESSAGE}`;
     return failure("network", message, status);
   }
