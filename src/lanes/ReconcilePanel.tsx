@@ -6,6 +6,7 @@ import type {
   ReconcileResponse,
 } from "../../common/hosted/reconcile.js";
 import { paidCall } from "../account/credits.js";
+import { createPaidAnswers } from "../account/paidAnswers.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { Quote } from "../components/ui/Quote.js";
@@ -23,33 +24,42 @@ interface Props extends Omit<ReconcileRequest, "boardFolderPath" | "workspacePat
   boardFolderPath: string | null;
   /** The agent's isolated copy. */
   workspacePath: string | null;
+  /** Tells this return from the agent's others. */
+  returnId: string;
   disabled?: boolean;
   onReconciled?: (response: ReconcileResponse) => void;
 }
 
+interface Reconciliation {
+  /** Of the last check that could run. */
+  response: ReconcileResponse | null;
+  /** Why the newest one couldn't. */
+  failure?: string;
+}
+
+const { usePaidAnswer, ask } = createPaidAnswers<Reconciliation>();
+
 /** Holds an agent's own words against its changes and its checks. It records and gates nothing. */
 export function ReconcilePanel(props: Props) {
-  const { boardFolderPath, workspacePath, disabled, onReconciled, ...lane } = props;
-  const [isRunning, setIsRunning] = useState(false);
+  const { boardFolderPath, workspacePath, returnId, disabled, onReconciled, ...lane } = props;
+  const question = JSON.stringify([boardFolderPath, workspacePath, returnId, lane]);
+  const { isAwaited: isRunning, answer } = usePaidAnswer(question);
+  const { response = null, failure } = answer ?? {};
   const [isDismissed, setIsDismissed] = useState(false);
-  const [response, setResponse] = useState<ReconcileResponse | null>(null);
-  const [failure, setFailure] = useState<string | null>(null);
   const bridge = getTavrinBridge();
   if (!bridge || isDismissed) return null;
 
   const run = async () => {
     if (!boardFolderPath || !workspacePath) return;
-    setIsRunning(true);
-    setFailure(null);
-    const outcome = await sendAct(() =>
-      paidCall(() => bridge.reconcileLane({ ...lane, boardFolderPath, workspacePath })),
-    );
-    const answer = outcome.kind === "done" ? outcome.answer : outcome;
-    if ("response" in answer) {
-      setResponse(answer.response);
-      onReconciled?.(answer.response);
-    } else setFailure(sentenceText(answer.message));
-    setIsRunning(false);
+    await ask(question, async () => {
+      const outcome = await sendAct(() =>
+        paidCall(() => bridge.reconcileLane({ ...lane, boardFolderPath, workspacePath })),
+      );
+      const reply = outcome.kind === "done" ? outcome.answer : outcome;
+      if (!("response" in reply)) return { response, failure: sentenceText(reply.message) };
+      onReconciled?.(reply.response);
+      return { response: reply.response };
+    });
   };
   return (
     <div className="stack" data-testid="reconcile">
@@ -81,7 +91,7 @@ export function ReconcilePanel(props: Props) {
           advisory, never a gate.
         </p>
       )}
-      {failure !== null && (
+      {failure !== undefined && !isRunning && (
         <p className="alarm" role="alert">
           Reconcile could not run: {failure} Nothing was recorded.
         </p>

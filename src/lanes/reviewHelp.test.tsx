@@ -60,7 +60,7 @@ test("no command is offered for a path that a shell would read in another way", 
   }
 });
 
-test("a contradiction that only words suggest is shown as unconfirmed", async () => {
+test("a check of an agent's words outlives its panel, and shows what only words suggest as unconfirmed", async () => {
   const answer: ReconcileAnswer = {
     ok: true,
     response: {
@@ -72,9 +72,22 @@ test("a contradiction that only words suggest is shown as unconfirmed", async ()
       divergences: [{ claim: "All tests pass.", label: "contradicts", method: "lexical-fallback" }],
     },
   };
-  vi.stubGlobal("tavrin", { reconcileLane: async () => answer });
-  render(<ReconcilePanel {...lane} workspacePath="/copy" />);
+  let end = (_: ReconcileAnswer) => {};
+  const reconcileLane = vi.fn(
+    () =>
+      new Promise<ReconcileAnswer>((resolve) => {
+        end = resolve;
+      }),
+  );
+  vi.stubGlobal("tavrin", { reconcileLane });
+  const panel = <ReconcilePanel {...lane} workspacePath="/copy" returnId="1" />;
+  const { unmount } = render(panel);
   press("Reconcile");
+  unmount();
+  render(panel);
+  press("Reconciling…");
+  expect(reconcileLane).toHaveBeenCalledOnce();
+  end(answer);
   await screen.findByText("Unconfirmed by its own evidence");
   screen.getByText(/\(1 claim checked\)/);
 });

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { modelVendorLabel, REFEREE_POOL } from "../../../common/agents/agentVendors.js";
 import type { DriftCompareRequest, DriftCompareResult } from "../../../common/hosted/referee.js";
+import { createPaidAnswers } from "../../account/paidAnswers.js";
 import { useErrorShownEvent } from "../../analytics/useErrorShownEvent.js";
 import { Banner } from "../../components/ui/Banner.js";
 import { Button } from "../../components/ui/Button.js";
@@ -13,12 +14,7 @@ import { countNoun } from "../../lib/shortTexts.js";
 import { askReferee } from "./askReferee.js";
 import { useRefereeClosed } from "./refereeAccess.js";
 import { companyLabel } from "./refereeChoice.js";
-import {
-  type RefereePanelState,
-  type RefereePhase,
-  refereePanelState,
-  refereeRunBlock,
-} from "./refereeRequest.js";
+import { type RefereePanelState, refereePanelState, refereeRunBlock } from "./refereeRequest.js";
 
 interface Props {
   agentReturn: string;
@@ -28,6 +24,8 @@ interface Props {
   avoidVendors: readonly string[];
   onVendorChange: (vendor: string) => void;
 }
+
+const { usePaidAnswer, ask } = createPaidAnswers<DriftCompareResult>();
 
 /** A model of another company than the agent's reads the return against the decisions. */
 export function RefereeCheck({
@@ -39,8 +37,14 @@ export function RefereeCheck({
 }: Props) {
   const closed = useRefereeClosed();
   const [blocked, setBlocked] = useState<string | null>(null);
-  const [phase, setPhase] = useState<RefereePhase>("idle");
-  const [result, setResult] = useState<DriftCompareResult | null>(null);
+  const request: DriftCompareRequest = {
+    primaryVendor: vendor,
+    avoidVendors,
+    decisions: decisions.map((summary) => ({ summary })),
+    agentReturn,
+  };
+  const question = JSON.stringify(request);
+  const { isAwaited, answer } = usePaidAnswer(question);
   const companies = [...new Set([...REFEREE_POOL, ...(vendor ? [vendor] : [])])];
 
   async function run(): Promise<void> {
@@ -54,17 +58,7 @@ export function RefereeCheck({
       });
     setBlocked(why);
     if (why !== null) return;
-    setPhase("running");
-    setResult(null);
-    setResult(
-      await answerOf({
-        primaryVendor: vendor,
-        avoidVendors,
-        decisions: decisions.map((summary) => ({ summary })),
-        agentReturn,
-      }),
-    );
-    setPhase("done");
+    await ask(question, () => answerOf(request));
   }
 
   return (
@@ -83,8 +77,8 @@ export function RefereeCheck({
             onChange={onVendorChange}
           />
         </Field>
-        <Button busy={phase === "running"} onClick={() => void run()}>
-          {phase === "running" ? "Checking…" : "Run referee check"}
+        <Button busy={isAwaited} onClick={() => void run()}>
+          {isAwaited ? "Checking…" : "Run referee check"}
         </Button>
       </div>
       {blocked && (
@@ -92,7 +86,7 @@ export function RefereeCheck({
           {blocked}
         </p>
       )}
-      <RefereeAnswer state={refereePanelState(phase, result)} />
+      <RefereeAnswer state={refereePanelState(isAwaited, answer)} />
     </section>
   );
 }

@@ -74,8 +74,6 @@ export function refereeVendorForReturn(
   return { vendor: "", avoidVendors, note };
 }
 
-export type RefereePhase = "idle" | "running" | "done";
-
 export type RefereePanelState =
   | { kind: "ready" | "checking" }
   | { kind: "contradictions"; items: readonly Contradiction[]; refereeVendor: string }
@@ -87,11 +85,11 @@ export type RefereePanelState =
     };
 
 export function refereePanelState(
-  phase: RefereePhase,
+  isAwaited: boolean,
   result: DriftCompareResult | null,
 ): RefereePanelState {
-  if (phase === "running") return { kind: "checking" };
-  if (phase === "idle" || !result) return { kind: "ready" };
+  if (isAwaited) return { kind: "checking" };
+  if (!result) return { kind: "ready" };
   if (result.ok) {
     const { contradictions: items, refereeVendor } = result;
     return items.length > 0

@@ -84,6 +84,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
       </>
     );
   }
+  const returnId = `${evidence?.returnAnchor}:${evidence?.pin?.dispatchId}`;
   const awaited = state === "IN_PROGRESS" ? awaitedAgents(ops, taskId, agentId) : [];
   return (
     <>
@@ -124,13 +125,13 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
       />
       <Disclosure summary="More — what it touched · what it says of itself">
         {/* What was found of one return says nothing about the next. */}
-        <div key={`${evidence?.returnAnchor}:${evidence?.pin?.dispatchId}`} className="stack">
+        <div key={returnId} className="stack">
           <PolicyScopeCheck
             {...{ boardFolderPath, taskId, workspacePath }}
             disabled={isLaunching}
           />
           <ReconcilePanel
-            {...{ boardFolderPath, taskId, agentId, workspacePath }}
+            {...{ boardFolderPath, taskId, agentId, workspacePath, returnId }}
             {...(lane.reportPath && { reportPath: lane.reportPath })}
             {...(lane.returnVerdict && { narrative: lane.returnVerdict })}
             disabled={isLaunching}
