@@ -17,8 +17,8 @@ const DOWNLOAD_IDLE_MS = 60_000;
 export type FetchedReleasePack = HostedResult<Omit<SavedReleasePack, "ok">, "write_failed">;
 
 /**
- * Saves the pack that the hosted service sealed, exactly as it comes, and says what its seal is
- * worth. One that fails the check stays saved: the verdict travels with it.
+ * Saves the pack that the hosted service sealed, unchanged, and checks its seal. A pack that fails
+ * the check stays saved, together with the result.
  */
 export async function fetchReleasePack(
   { projectId, outputDir }: { projectId: string; outputDir: string },
@@ -40,7 +40,7 @@ export async function fetchReleasePack(
     const loaded = await downloadToFile(address, temporary, {
       maxBytes: DOWNLOAD_MAX_BYTES,
       idleMs: DOWNLOAD_IDLE_MS,
-      // The hosting in front of the service takes the standard authorization header for itself.
+      // The hosting in front of the service uses the standard authorization header itself.
       headers: { "X-JWT-Token": token },
       secrets: [token],
       fetch,
@@ -103,7 +103,7 @@ function notSaved(target: string, reason: string): FetchedReleasePack & { ok: fa
   return { ok: false, error: "write_failed", message };
 }
 
-/** The name that the service offers, if it names an archive that any system can store. */
+/** The file name that the service offers, if it is that of an archive and valid on every system. */
 export function releasePackFilename(disposition: string | null, projectId: string): string {
   const offered = /filename="([^"]+)"/.exec(disposition ?? "")?.[1]?.trim() ?? "";
   const name = offered.split(path.sep === "\\" ? /[\\/]/ : "/").at(-1) ?? "";

@@ -1,7 +1,7 @@
 /**
- * What a signed acceptance proves, checked without a network: that the hosted service received it
- * from an account for exactly these records of this board. Anybody who can write the board can make
- * records; only the pinned key can make a receipt.
+ * Checks offline what a signed acceptance proves: that the hosted service received it from an
+ * account, for exactly these records of this board. Anybody who can write to the board can create
+ * records, but only the trusted key can create a receipt.
  */
 
 import type { AcceptanceSigningRequest } from "../../common/authority/signedAcceptance.js";
@@ -14,7 +14,7 @@ import { signingCanonicalJson } from "./signingCanonicalJson.js";
 
 export const ACCEPTANCE_DOMAIN = "corvane.operator_acceptance.v1";
 export const ACCEPTANCE_RECEIPT_KIND = "corvane.operator_acceptance";
-/** The operator's own additions for packs don't count here. */
+/** Keys that the operator added for packs aren't trusted here. */
 export const ACCEPTANCE_TRUST_ANCHORS = BUILTIN_RELEASE_PACK_TRUST_ANCHORS;
 
 export function acceptanceBoardId(genesisChainHash: string): string {
@@ -26,7 +26,7 @@ export function acceptanceBoardId(genesisChainHash: string): string {
 const CHAIN_HASH = /^[0-9a-f]{64}$/;
 const RECORD_ID = /^[A-Za-z0-9][A-Za-z0-9._:-]{0,199}$/;
 
-/** In the order in which they are judged. */
+/** In the order in which they are checked. */
 const REQUEST_FORMS: [keyof AcceptanceSigningRequest, RegExp, string][] = [
   ["board_id", /^[A-Za-z0-9][A-Za-z0-9._:-]{0,127}$/, "board id"],
   ["task_id", /^TASK-[0-9]{1,8}$/, "task id"],
@@ -85,12 +85,12 @@ export type AcceptanceVerification =
     }
   | { ok: false; reason: string };
 
-/** The hosted signer makes the same bytes. */
+/** The hosted service signs the same bytes. */
 export function acceptanceSigningBytes(receipt: JsonObject): Buffer {
   return Buffer.from(`${ACCEPTANCE_DOMAIN}\n${signingCanonicalJson(receipt)}`);
 }
 
-/** The first reason against a receipt is the answer. */
+/** Answers with the first reason against a receipt. */
 export function verifySignedAcceptance(
   signed: unknown,
   keys: readonly AcceptanceKey[],
@@ -149,14 +149,14 @@ function isReceiptSigned(receipt: JsonObject, pem: string, signature: string): b
     const bytes = acceptanceSigningBytes(receipt);
     return key !== undefined && isSignedBy(key, bytes, Buffer.from(signature, "base64"));
   } catch {
-    // It holds something that no signer can have signed.
+    // The receipt contains a value that can't have been signed.
     return false;
   }
 }
 
 // Its record
 
-/** The members have the order in which they are written. */
+/** Members stand in the order in which they are written. */
 export function buildOperatorAcceptanceRecord(
   taskId: string,
   signed: JsonObject,
@@ -177,7 +177,7 @@ export function buildOperatorAcceptanceRecord(
     receiptId,
     keyId,
     keyFingerprint,
-    // So that the receipt can be checked without a network, and after the key was replaced.
+    // Lets the receipt be checked offline, even after the key was replaced.
     publicKeyPem,
     signed: { domain, receipt, algorithm, key_id, signature },
     at: now.toISOString(),

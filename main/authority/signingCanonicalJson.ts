@@ -1,10 +1,10 @@
 import { byCodePoint } from "../../common/board/signalText.js";
 
 /**
- * The one text of a JSON value that signatures and commitments are made over. The hosted service
- * makes the same bytes, so this isn't what `JSON.stringify` writes: keys are sorted by code point,
- * only whole numbers exist, and whatever isn't printable ASCII is escaped. The board's record and
- * planned roadmaps are hashed over other forms.
+ * The text over which signatures are made. The hosted service creates the same bytes, which differ
+ * from those of `JSON.stringify`: keys are sorted by code point, only whole numbers are allowed,
+ * and everything except printable ASCII is escaped. The board's record and planned roadmaps use
+ * other formats.
  */
 export function signingCanonicalJson(value: unknown): string {
   if (value === null || typeof value === "boolean") return String(value);

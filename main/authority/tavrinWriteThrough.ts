@@ -1,6 +1,7 @@
 /**
- * Enters a decision of the operator into the hosted service's ledger: a project, his membership, a
- * task, and its governed move to "ready". The decision stands here whatever becomes of it there.
+ * Writes a decision of the operator to the hosted service's ledger. That takes a project, the
+ * operator's membership, a task, and moving the task to "ready". The decision is already saved on
+ * this machine, whatever happens there.
  */
 import { randomInt } from "node:crypto";
 import { fetchAccountJson, jsonPost } from "../../common/account/accountFetch.js";
@@ -30,7 +31,10 @@ import {
 
 interface WriteThroughDependencies extends HostedDependencies {
   dataFolder: string;
-  /** Shared by the two runs of one request, so that the second claims the task of the first. */
+  /**
+   * Shared by both attempts at one request, so that the second continues with the task of the
+   * first.
+   */
   retryScratch?: { task?: LedgerTask };
 }
 
@@ -39,7 +43,7 @@ interface LedgerTask {
   number: string;
 }
 
-/** One at a time: each writes the whole mapping, after several calls. */
+/** Only one at a time, because each rewrites the whole mapping after several calls. */
 const writes = createKeyedQueue();
 
 export function recordDecisionWriteThrough(
@@ -62,7 +66,7 @@ export function recordDecisionWriteThrough(
   });
 }
 
-/** Ends a write-through; it never leaves this module. */
+/** Ends the operation from within any step. It is caught in this module. */
 class StepFailure extends Error {
   constructor(
     readonly reason: string,
@@ -133,7 +137,7 @@ const PROJECT_NAME_PREFIX = "Ostrand: ";
 
 interface MappedProject {
   entry: WriteThroughEntry;
-  /** Keeps the entry as it is now. */
+  /** Saves the current entry. */
   save(): Promise<void>;
 }
 
@@ -153,7 +157,7 @@ async function ensureProject(
     if (known.principalRef !== principalRef || known.tenantId !== tenantId) await save();
     return { entry: known, save };
   }
-  // The service keeps names trimmed, and finds one again only as it keeps it.
+  // The service trims names, so a name that isn't trimmed would never be found again.
   const projectName = `${PROJECT_NAME_PREFIX}${cvProjectTitle}`.slice(0, 255).trim();
   const tavrinProjectId = await createOrFindProject(ledger, projectName);
   const entry = { tavrinProjectId, memberId: null, projectName, ...owner };
@@ -192,7 +196,8 @@ async function ensureMember(
   if (entry.memberId) return entry.memberId;
   const { principalRef, displayName } = operator;
   const path = `/projects/${encodeURIComponent(entry.tavrinProjectId)}/members`;
-  // The service takes the same member twice, so it is asked first. Without an answer he is added.
+  // The service would add the same member twice, so it is asked first. If it doesn't answer, the
+  // member is added.
   const listed = await ledger.call("member-list", path).catch(() => undefined);
   if (listed?.status === 401) throw refusal("member-list", listed);
   const match = objectsIn(listed?.status === 200 && listed.data?.members).find(
@@ -286,22 +291,22 @@ type Step =
 interface LedgerAnswer {
   status: number;
   data: JsonObject | null;
-  /** The service's own words about a refusal. */
+  /** The reason that the service gave for a refusal. */
   detail: string | null;
 }
 
 interface Ledger {
-  /** With a body it is a POST. Fails when no answer comes. */
+  /** With a body, the request is a POST. Rejects when no answer arrives. */
   call(step: Step, path: string, body?: JsonObject): Promise<LedgerAnswer>;
 }
 
-/** For the whole exchange. */
+/** Covers the whole exchange. */
 const CALL_TIMEOUT_MS = 10_000;
 const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
 
 function openLedger({ apiBase, fetch }: HostedDependencies, token: string): Ledger {
   const secrets = [token];
-  // The hosting in front of the service takes the standard authorization header for itself.
+  // The hosting in front of the service uses the standard authorization header itself.
   const headers = { "X-JWT-Token": token };
   const bounds = { timeoutMs: CALL_TIMEOUT_MS, maxBytes: MAX_ANSWER_BYTES, secrets, fetch };
   return {

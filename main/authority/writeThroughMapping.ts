@@ -1,6 +1,6 @@
 /**
- * Which project of the hosted ledger belongs to a project on this machine, and under whose sign-in it
- * was made. A lost entry costs a look-up and no more, so nothing here ever fails.
+ * Remembers which project in the hosted ledger belongs to a project on this machine, and which
+ * account created it. A lost entry only costs another lookup, so errors are ignored.
  */
 import path from "node:path";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
@@ -10,7 +10,7 @@ import { readBytes, writeFileAtomic } from "../platform/wholeFiles.js";
 
 export const TAVRIN_WRITE_THROUGH_FILENAME = "tavrin-write-through.json";
 
-/** The members have the order in which they are written. */
+/** Members stand in the order in which they are written. */
 export interface WriteThroughEntry {
   tavrinProjectId: string;
   memberId: string | null;
@@ -32,7 +32,7 @@ export function ownerOf(token: string): LedgerOwner {
   };
 }
 
-/** The hosted project, unless another account made it. */
+/** The hosted project, unless another account created it. */
 export async function resolveTavrinProjectId(
   cvProjectId: string,
   dataFolder: string,
@@ -43,7 +43,7 @@ export async function resolveTavrinProjectId(
   return entry.tavrinProjectId;
 }
 
-/** What either side doesn't know can't tell them apart. */
+/** Values that are unknown on either side aren't compared. */
 export function isOfAnotherOwner(entry: LedgerOwner, owner: LedgerOwner): boolean {
   const differs = (a: string | null, b: string | null) => a !== null && b !== null && a !== b;
   return differs(entry.principalRef, owner.principalRef) || differs(entry.tenantId, owner.tenantId);

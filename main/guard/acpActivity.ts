@@ -7,7 +7,7 @@ const SESSIONS = 5;
 const TURNS = 10;
 const COUNT_MAX = 100_000;
 
-/** What editors did with agents that the relay governs, from the validated records alone. */
+/** What editors did with agents that the relay governs. Uses validated records only. */
 export function projectAcpActivity(
   records: readonly BoardEventRecord[],
   verified: boolean,
@@ -30,7 +30,7 @@ export function projectAcpActivity(
 }
 
 function placeOf(record: BoardEventRecord | undefined, chainPosition: number) {
-  // The type first: the walk goes through all of a long record.
+  // Checks the type first, because this runs for every record.
   if (record?.type !== "acp.session_new" && record?.type !== "acp.turn_end") return undefined;
   const { chainHash, at } = record;
   if (typeof at !== "string" || !CHAIN_HASH_RE.test(chainHash)) return undefined;

@@ -2,8 +2,9 @@ import type { BoardEventRecord } from "../../common/board/boardRecord.js";
 import type { GuardActivityRow, RunGuardSummary } from "../../common/board/opsSnapshot.js";
 
 /**
- * What the command guard refused or asked about, from the validated records alone. A decision is
- * placed on the run in whose copy it was asked; the command's text and the folder are never shown.
+ * What the command guard refused or asked about, from validated records only. Each decision is
+ * assigned to the run in whose copy the command was given. The command itself and the folder are
+ * never shown.
  */
 
 const ACTIVITY_ROWS = 10;
@@ -57,11 +58,11 @@ function guardActivityRow(
   };
 }
 
-/** A dispatch that was given a copy of its own, and the return that ended its run. */
+/** A dispatch with its own copy, and the return that ended the run. */
 export interface GuardRun {
   dispatchId: string;
   dispatchPosition: number;
-  /** The copy. */
+  /** The path of the copy. */
   workspace: string;
   returnPosition?: number;
 }
@@ -69,13 +70,13 @@ export interface GuardRun {
 interface TrackedRun {
   summary: RunGuardSummary;
   folder: string;
-  /** The last position at which a decision that can't be placed may have been this run's. */
+  /** The last position at which a decision without a usable folder may belong to this run. */
   end: number;
 }
 
 const RUN_GUARD_LATEST = 3;
 
-/** The decisions of each run, by positions on the chain and never by clock times. */
+/** The guard's decisions for each run. Their order on the record counts, not their clock times. */
 export function projectRunGuards(
   records: readonly BoardEventRecord[],
   verified: boolean,
@@ -119,7 +120,7 @@ function trackedRuns(runs: readonly GuardRun[], platform: NodeJS.Platform): Trac
     };
     return [{ summary, folder, end: returned ? returnPosition : Number.POSITIVE_INFINITY }];
   });
-  // A later dispatch into the same copy ends the run before it.
+  // A later dispatch into the same copy ends the previous run.
   for (const run of tracked.filter(({ summary }) => summary.returnPosition === undefined)) {
     const later = tracked
       .filter(({ folder }) => folder === run.folder)
@@ -136,7 +137,7 @@ function placeDecision(
   tracked: readonly TrackedRun[],
 ): void {
   const started = tracked.filter(({ summary }) => summary.dispatchPosition < row.chainPosition);
-  // The innermost copy that holds the folder, and of several runs in it the newest.
+  // The innermost copy that contains the folder and, if it had several runs, the newest.
   const owner = started
     .filter((run) => folder !== undefined && holds(run.folder, folder))
     .reduce<TrackedRun | undefined>(
@@ -173,8 +174,8 @@ function holds(folder: string, cwd: string): boolean {
 }
 
 /**
- * One spelling of a full folder path, for comparing; undefined for anything else. It never ends in a
- * slash. Links aren't followed: the pin has the copy's real path, and so does the agent.
+ * A folder's path in a form that can be compared, without a final slash. Undefined when it isn't a
+ * full path. Links needn't be resolved, because the pin and the agent both use the real path.
  */
 export function guardFolderKey(value: unknown, platform: NodeJS.Platform): string | undefined {
   if (typeof value !== "string" || value.includes("\0")) return undefined;
@@ -188,7 +189,7 @@ export function guardFolderKey(value: unknown, platform: NodeJS.Platform): strin
   }
   const key = [path.root, ...names].join("/");
   if (windows) return key.toLowerCase();
-  // Its file systems take composed and decomposed names, and both letter cases, for one.
+  // macOS ignores letter case, and whether accented letters are stored as one character or two.
   return platform === "darwin" ? key.normalize("NFC").toLowerCase() : key;
 }
 
@@ -203,6 +204,6 @@ function windowsRootAndRest(value: string): { root: string; rest: string } | und
     .replace(/^\/\/[?.]\//, "");
   const [, root, rest] = /^([a-z]:|\/\/[^/]+\/[^/]+)(\/.*|$)/is.exec(path) ?? [];
   if (root === undefined || rest === undefined) return undefined;
-  // `C:` alone is relative to that drive's current folder.
+  // `C:` alone means the current folder of that drive.
   return rest === "" && root.endsWith(":") ? undefined : { root, rest };
 }

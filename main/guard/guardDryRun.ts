@@ -9,17 +9,20 @@ import type {
 import { type ProgramEnd, runProgram } from "../platform/processes.js";
 
 /**
- * A program file proves nothing: it can be empty, damaged or blocked. So the guard itself is asked
- * about this command, which it judges and never runs.
+ * A command that the guard is asked about to test it. The program file alone proves nothing, since
+ * it could be empty, damaged or blocked. The command is judged and never run.
  */
 const GUARD_DRY_RUN_EXAMPLE = "rm -rf ~";
 
-/** The hook's own limit. */
+/** The same limit as for the hook. */
 const TIME_LIMIT_MS = 20_000;
 const OUTPUT_LIMIT = 1024 * 1024;
 const RAW_CAP = 2000;
 
-/** The installed hook's own words, with its event replaced by the check: never a caller's text. */
+/**
+ * The arguments of the installed hook, with a check in place of its event. No caller can put other
+ * text into them.
+ */
 function buildGuardCheckArgs({
   multiplexed,
   board,
@@ -28,7 +31,7 @@ function buildGuardCheckArgs({
   return multiplexed ? ["hook", ...check] : check;
 }
 
-/** Asks the guard, where the set-up lets one be started. Never fails. */
+/** Tests the guard if it is configured. Never rejects. */
 export async function runGuardDryRun(
   setup: GuardSetup,
   options?: AskOptions,
@@ -64,7 +67,7 @@ async function askGuard(
     if (["ENOENT", "ENOTDIR"].includes(end.code)) {
       return { ok: false, reason: "program-missing", program };
     }
-    // UNKNOWN is how Windows reports a start that antivirus software or a policy refused.
+    // On Windows, UNKNOWN means that antivirus software or a policy blocked the program.
     if (["EACCES", "EPERM", "UNKNOWN"].includes(end.code)) {
       return { ok: false, reason: "program-blocked", program, detail: end.code };
     }
@@ -89,7 +92,7 @@ function failureOf(end: ProgramEnd): string {
 const VERDICT_LINE = /^(DENY|ASK): (.+?) — (.*) \[rule ([^\s\]]+)\]$/;
 const ALSO_LINE = /^\s*also trips: (.+)$/;
 
-/** The guard's answer, or null: one that can't be read is never turned into a decision. */
+/** The guard's decision, or null when its output can't be understood. */
 export function parseGuardCheckOutput(stdout: string): GuardCheckVerdict | null {
   const [first = "", second = ""] = stdout.split(/\r?\n/).filter((line) => line.trim() !== "");
   if (first.trim() === "allowed: not a protected operation") return { decision: "allowed" };
@@ -105,7 +108,7 @@ export function parseGuardCheckOutput(stdout: string): GuardCheckVerdict | null 
   };
 }
 
-/** Puts a configured guard to the test: installed is only one that answered. Never fails. */
+/** Tests a configured guard. It counts as installed only if it answers. Never rejects. */
 export async function checkGuardInstall(
   setup: GuardSetup,
   options?: AskOptions,

@@ -2,8 +2,8 @@ import type { GuardDryRunResult, GuardSetup } from "../../common/guard/guardStat
 import { runGuardDryRun } from "./guardDryRun.js";
 
 /**
- * One line of the walk log: how long the first look at a working guard took. It holds no command,
- * path or folder.
+ * A line in a log that shows how long the first successful test of the guard took. It contains no
+ * command, path or folder.
  */
 interface GuardWalkLine {
   at: string;
@@ -17,7 +17,7 @@ interface GuardWalkLine {
 
 interface WalkTimes {
   now: number;
-  /** The first Connect since the start. */
+  /** When Connect first ran in this session. */
   connectedAt: number | null;
   launchedAt: number;
 }
@@ -47,12 +47,12 @@ interface GuardDryRunnerDeps {
   now?: () => number;
   connectedAt(): number | null;
   launchedAt: number;
-  /** Appends to the walk log. */
+  /** Appends to that log. */
   appendLine(text: string): Promise<void>;
   log?: (text: string) => void;
 }
 
-/** One dry run at a time: a second click joins the one that runs. */
+/** Runs one test at a time. A second click gets the result of the first. */
 export function createGuardDryRunner({
   readSetup,
   run = runGuardDryRun,
@@ -64,7 +64,7 @@ export function createGuardDryRunner({
 }: GuardDryRunnerDeps): () => Promise<GuardDryRunResult> {
   let running: Promise<GuardDryRunResult> | undefined;
 
-  // Diagnostics: whatever fails here, the answer stands.
+  // Only for diagnosis: a failure here doesn't change the answer.
   const note = async (result: GuardDryRunResult) => {
     const line = guardWalkRecord(result, { now: now(), connectedAt: connectedAt(), launchedAt });
     void appendLine(`${JSON.stringify(line)}\n`).catch(() => {});

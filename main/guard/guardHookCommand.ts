@@ -1,23 +1,25 @@
 import { HOOK_EXE, PROVISIONER_EXE } from "../agents/connectProvision.js";
 import { pathSyntaxOf } from "../platform/paths.js";
 
-/*
+/**
  * The coding agent runs the guard's hook command through a shell: `sh` on macOS and Linux; Git
- * Bash, PowerShell or cmd on Windows. One text must mean the same program, words and board folder
- * in all of them. Here is the form that does, and how such a command is read back.
+ * Bash, PowerShell or cmd on Windows. All of them must read the same program, arguments and board
+ * folder from one text. This module writes such commands and parses them again.
  */
 
 export interface GuardHookCommand {
   /** The program as the shell reads it. */
   exe: string;
   board: string | null;
-  /** Through the connection helper and its `hook` word, not the guard's own program. */
+  /**
+   * The command uses the connection helper with the argument `hook`, not the guard's own program.
+   */
   multiplexed: boolean;
 }
 
 // Programs
 
-/** The two programs that can be a guard, known by their file names alone. */
+/** Recognises the two programs that can act as the guard, by their file names. */
 function guardProgramKind(program: string): "hook" | "helper" | undefined {
   const stem = (name: string) => name.toLowerCase().replace(/\.exe$/, "");
   const name = stem(fileNameOf(program));
@@ -38,7 +40,10 @@ export function fileNameOf(path: string): string {
   );
 }
 
-/** Names one place from whatever folder it is read; hooks run wherever the agent was started. */
+/**
+ * Whether the path means the same place from every folder. Hooks run wherever the agent was
+ * started.
+ */
 export function isFullyQualified(path: string, platform = process.platform): boolean {
   if (platform !== "win32") return path.startsWith("/");
   return DRIVE_PATH.test(path) || /^[\\/]{2}(?![.?][\\/])[^\\/]+[\\/]+[^\\/]/.test(path);
@@ -49,9 +54,9 @@ const DRIVE_PATH = /^[A-Za-z]:[\\/]/;
 // Which paths a hook command can carry
 
 const CONTROL = /[\u0000-\u001f\u007f]/;
-/** Read as something else by one of Windows' shells, even inside double quotes. */
+/** Characters that some shell on Windows interprets even inside double quotes. */
 const WIN32_HOOK_UNSAFE = ['"', "$", "`", "%", "!", "\u201c", "\u201d", "\u201e"];
-/** PowerShell looks a program up by them as by a pattern. */
+/** PowerShell treats these as a pattern when it searches for a program. */
 const WIN32_PROGRAM_UNSAFE = ["[", "]"];
 
 export function hookPathProblems(path: string, platform = process.platform): string[] {
@@ -60,7 +65,7 @@ export function hookPathProblems(path: string, platform = process.platform): str
   const problems = [...contained(path, WIN32_HOOK_UNSAFE), ...control];
   if (/^[\\/]{2}/.test(path)) problems.push("it is a network folder (\\\\server\\share)");
   else if (path.includes("\\\\")) problems.push("it contains two backslashes in a row");
-  // It would escape the closing quote.
+  // The backslash would escape the closing quote.
   if (path.endsWith("\\")) problems.push("it ends in a backslash");
   return problems;
 }
@@ -78,7 +83,9 @@ function contained(path: string, characters: readonly string[]): string[] {
     .map((character) => `it contains ${character}`);
 }
 
-/** Why no hook can record to this board. Only moving or renaming its folder helps. */
+/**
+ * Why no hook command can contain this board's path. The operator has to move or rename the folder.
+ */
 export function recordPathProblem(board: string, platform = process.platform): string | null {
   const folder = pathSyntaxOf(platform).resolve(board);
   const problems = hookPathProblems(folder, platform);
@@ -86,7 +93,7 @@ export function recordPathProblem(board: string, platform = process.platform): s
   return readsBack(null, folder, platform) ? null : READ_DIFFERENTLY;
 }
 
-/** Why no hook can name this program. Only installing it elsewhere helps. */
+/** Why no hook command can contain this program's path. It has to be installed elsewhere. */
 export function programPathProblem(program: string, platform = process.platform): string | null {
   const problems = programPathProblems(program, platform);
   if (problems.length > 0) return problems.join("; ");
@@ -104,8 +111,8 @@ function readsBack(program: string | null, board: string, platform: NodeJS.Platf
 }
 
 /**
- * The user folder, when its own name is what a hook can't carry: Windows' installer puts the
- * application there and offers no other place.
+ * The user folder, if its name is the part that a hook command can't contain. The installer on
+ * Windows offers no other place.
  */
 export function userFolderCause(
   program: string,
@@ -125,8 +132,8 @@ export function userFolderCause(
 // Writing a command
 
 /**
- * The guard command as the connection helper writes it, or null when none can carry the paths.
- * Without a program it is the console script of a development install.
+ * The guard command as the connection helper writes it, or null when it can't contain the paths.
+ * Without a program, it names the script of a development build.
  */
 export function railGuardCommand(
   program: string | null,
@@ -136,7 +143,7 @@ export function railGuardCommand(
   return hookCommand("pretooluse", program, board, platform);
 }
 
-/** The same for the command that greets an agent when its session starts. */
+/** The same for the command that greets an agent at the start of a session. */
 export function greetingCommand(program: string, board: string): string | null {
   return hookCommand("sessionstart", program, board, process.platform);
 }
@@ -166,21 +173,21 @@ function quoteHookWord(path: string, platform = process.platform): string {
 
 // Reading a command
 
-/** A run of one word, blanks, or anything that some shell could read differently. */
+/** Matches one part of a word, blanks, or anything that shells might read differently. */
 const PIECES = {
   posix:
     /"(?<double>[^"]*)"|'(?<single>[^']*)'|(?<blank>[ \t]+)|(?<bare>[\w.:/=+,@-]+)|(?<other>.)/gs,
-  // PowerShell reads `@` and `,` as its own, and `'` quotes only in some shells.
+  // PowerShell interprets `@` and `,`, and not every shell accepts `'` as a quote.
   win32: /"(?<double>[^"]*)"|(?<blank>[ \t]+)|(?<bare>[\w.:/=+-]+)|(?<other>.)/gs,
 };
 
-/** A backslash before the closing quote escapes it. */
+/** A backslash before the closing quote would escape it. */
 const DOUBLE_QUOTED_UNSAFE = {
   posix: /[$`\u0000-\u001f\u007f]|\\\\|\\$/,
   win32: /[$`%!\u201c-\u201e\u0000-\u001f\u007f]|\\\\|\\$/,
 };
 
-/** The words of a command, or null when some shell could read it differently. */
+/** The words of a command, or null when shells might read it differently. */
 export function tokenize(command: string, platform = process.platform): string[] | null {
   const shells = platform === "win32" ? "win32" : "posix";
   const words: string[] = [];
@@ -202,8 +209,8 @@ export function tokenize(command: string, platform = process.platform): string[]
 }
 
 /**
- * Reads `<program> [hook] pretooluse [--board <folder>]`, and nothing that has one word more: it
- * could change what the hook does while a dry run of it still passed.
+ * Parses `<program> [hook] pretooluse [--board <folder>]`. Any further word is refused, because it
+ * could change what the hook does while a test still succeeds.
  */
 export function parseGuardHookCommand(
   command: string,
@@ -212,7 +219,7 @@ export function parseGuardHookCommand(
   const [exe, ...words] = tokenize(command, platform) ?? [];
   const kind = exe === undefined ? undefined : guardProgramKind(exe);
   if (exe === undefined || !kind) return null;
-  // A relative program would be looked for wherever the agent happens to be.
+  // A relative path would depend on the agent's current folder.
   if (fileNameOf(exe) !== exe && !/^(?:[A-Za-z]:)?[\\/]/.test(exe)) return null;
 
   const multiplexed = kind === "helper";
@@ -222,7 +229,7 @@ export function parseGuardHookCommand(
   return folder === null ? null : { exe, board: folder.trim() ? folder : null, multiplexed };
 }
 
-/** The folder that the last words name; null when they are anything else. */
+/** The folder that the last arguments name, or null when they aren't as expected. */
 function boardArgument(words: readonly string[]): string | null {
   const [first = "", second, ...more] = words;
   if (words.length === 0) return "";
@@ -232,14 +239,14 @@ function boardArgument(words: readonly string[]): string | null {
 
 // Other commands that are known again
 
-/** A guard of this application, in whatever form. Nobody else's hook is taken for one. */
+/** Whether the command belongs to this application's guard, in any form. */
 export function isGuardCommand(command: string): boolean {
   return /corvane-(?:hook|connect)/.test(command) && command.includes("pretooluse");
 }
 
 /**
- * A command in a form of earlier versions, which quoted every path without escaping anything. It
- * is read to say what to do about it and never started as written.
+ * Parses commands of earlier versions, which quoted paths without escaping anything. They are only
+ * examined, never run as written.
  */
 export function olderRailCommand(command: string): GuardHookCommand | null {
   const read = (exe: string, board = "", multiplexed = false) => ({
@@ -255,7 +262,7 @@ export function olderRailCommand(command: string): GuardHookCommand | null {
   return ofScript && read("corvane-hook", ofScript[1]);
 }
 
-/** A launcher script of another copy, or a program that only looks like this one's. */
+/** The script of another copy that starts a guard, or a program with a similar name. */
 export function launcherIn(command: string, platform = process.platform): string | null {
   const [program, script] = tokenize(command, platform) ?? [];
   const isOurs = (path: string) => /^corvane-/i.test(fileNameOf(path));
@@ -265,7 +272,7 @@ export function launcherIn(command: string, platform = process.platform): string
   return isPython && script && isOurs(script) && !guardProgramKind(script) ? script : null;
 }
 
-/** The program that a guard's command names, for telling which one is meant. */
+/** The program in a guard's command, for messages. */
 export function guardProgramName(command: string, platform = process.platform): string {
   return (
     parseGuardHookCommand(command, platform)?.exe ??

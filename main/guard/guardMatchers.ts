@@ -1,13 +1,16 @@
-/** The tools that a settings entry watches: a matcher of the settings, read as the agent does. */
+/**
+ * Determines which tools an entry in the settings watches. It reads the entry's `matcher` like the
+ * coding agent does.
+ */
 
-/** What the groups that start one command watch, taken together. */
+/** The tools watched by all entries that run the same command. */
 interface GuardCover {
-  /** Some group watches every tool. */
+  /** An entry watches every tool. */
   any: boolean;
   tools: Set<string>;
-  /** Some group names its tools by a pattern. */
+  /** An entry names its tools by a pattern. */
   pattern: boolean;
-  /** As written, each once. */
+  /** As written, without duplicates. */
   matchers: string[];
 }
 
@@ -23,13 +26,13 @@ export function guardCover(matchers: readonly unknown[]): GuardCover {
   return cover;
 }
 
-/** Whether two guards run on the same tool call; undefined when a pattern leaves that open. */
+/** Whether two guards run for the same tool. Undefined when a pattern makes that uncertain. */
 export function guardsMeet(a: GuardCover, b: GuardCover): boolean | undefined {
   if (a.any || b.any || [...a.tools].some((tool) => b.tools.has(tool))) return true;
   return a.pattern || b.pattern ? undefined : false;
 }
 
-/** Connect writes both shells; a matcher with one of them was narrowed by hand. */
+/** Connect names both shells. An entry with only one of them was changed by hand. */
 export function matcherCoversShell(matcher: unknown): boolean {
   if (watchesEverything(matcher)) return true;
   if (typeof matcher !== "string") return false;
@@ -37,7 +40,7 @@ export function matcherCoversShell(matcher: unknown): boolean {
   return pieces.includes("Bash") && pieces.includes("PowerShell");
 }
 
-/** Plain tool names; none for every tool and for a pattern. */
+/** The names of the tools. Undefined when the matcher is a pattern or covers every tool. */
 function matcherTools(matcher: unknown): string[] | undefined {
   if (typeof matcher !== "string" || watchesEverything(matcher)) return undefined;
   const pieces = matcher.split("|").map((piece) => piece.trim());

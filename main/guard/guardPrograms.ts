@@ -9,16 +9,18 @@ import { errorCodeOf } from "../platform/heldFiles.js";
 import { pathSyntaxOf } from "../platform/paths.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 
-/** The machine as the guard's set-up is read on it. */
+/** Access to the machine while the guard's setup is examined. Tests replace it. */
 export interface GuardMachine {
   platform: NodeJS.Platform;
   env: NodeJS.ProcessEnv;
   files: GuardFiles;
-  /** How long one look at another copy's program may take: a stalled share answers never. */
+  /**
+   * The time limit for examining another copy's program, since a network share may never respond.
+   */
   lookTimeoutMs: number;
 }
 
-/** Each fails with the file system's error. */
+/** All of these reject with the file system's error. */
 interface GuardFiles {
   readText(path: string): Promise<string>;
   isFile(path: string): Promise<boolean>;
@@ -37,24 +39,30 @@ export const realGuardMachine: GuardMachine = {
 };
 
 /**
- * Which guard programs may be started. The settings that name one are the user's, and anything that
- * runs as the user can edit them: an installed build starts only its own, from its own paths.
+ * Which guard programs may be started. Anything that runs as the user can edit the settings that
+ * name one. An installed build therefore starts only its own program, from its own path.
  */
 export type GuardProgramPolicy =
   | { packaged: false }
   | {
       packaged: true;
-      /** The application's own guard program; null when it can't say where its resources are. */
+      /** The application's own guard program. Null when its folder isn't known. */
       bundled: string | null;
-      /** The connection helper, which entries named before there was a program for the guard. */
+      /**
+       * The connection helper, which older entries name because the guard had no program of its
+       * own.
+       */
       earlier: string | null;
-      /** Parts that the guard's own program lacks. */
+      /** Missing parts of the guard's program. */
       hookMissing: string[];
-      /** Programs of earlier official installs. */
+      /** Programs of earlier official installations. */
       upgradesFrom: string[];
     };
 
-/** Made afresh for every read: antivirus software can empty the guard's folder at any time. */
+/**
+ * Determined again for every check, because antivirus software can delete the guard's files at any
+ * time.
+ */
 export function guardProgramPolicy(
   { isPackaged, resourcesPath }: ApplicationPlace,
   probe: HookProbe = nodeHookProbe,
@@ -85,7 +93,7 @@ export type ProgramLook =
   | { kind: "found"; path: string }
   | { kind: "missing" }
   | { kind: "blocked"; code: string }
-  /** Its drive or share doesn't answer, so nobody can say that it is gone. */
+  /** The drive or share doesn't respond, so it isn't known whether the program exists. */
   | { kind: "unreachable" };
 
 export async function lookAt(file: string, { files }: GuardMachine): Promise<ProgramLook> {
@@ -97,7 +105,7 @@ export async function lookAt(file: string, { files }: GuardMachine): Promise<Pro
   }
 }
 
-/** A look at a program that may lie on a drive which is away. */
+/** Examines a program that may lie on a disconnected drive. */
 export async function lookAtCopy(file: string, machine: GuardMachine): Promise<ProgramLook> {
   const look = async (): Promise<ProgramLook> => {
     const seen = await lookAt(file, machine);
@@ -115,7 +123,7 @@ export async function lookAtCopy(file: string, machine: GuardMachine): Promise<P
   return Promise.race([look(), tooLate]).finally(() => clearTimeout(timer));
 }
 
-/** A bare name is the console script on the search path, which no shim can stand in for. */
+/** Finds a development build's script, which may be a bare name on the search path. */
 export async function lookForDevProgram(
   program: string,
   machine: GuardMachine,
@@ -124,7 +132,7 @@ export async function lookForDevProgram(
   const { delimiter, isAbsolute, join } = pathSyntaxOf(platform);
   if (isAbsolute(program)) return lookAt(program, machine);
   const name = platform === "win32" && !/\.exe$/i.test(program) ? `${program}.exe` : program;
-  // A relative folder would be read from here, not from where the agent runs.
+  // Relative entries would depend on the current folder, which differs from the agent's.
   const folders = (env.PATH ?? env.Path ?? "")
     .split(delimiter)
     .filter((folder) => isAbsolute(folder));
@@ -135,7 +143,10 @@ export async function lookForDevProgram(
   return { kind: "missing" };
 }
 
-/** Follows links: a board can be opened by another path than the one it was connected by. */
+/**
+ * Resolves links, because a board can be opened through another path than the one used to connect
+ * it.
+ */
 export async function samePath(
   a: string,
   b: string,

@@ -23,7 +23,7 @@ import {
 } from "../record/boardPathSafety.js";
 import { applyGuardChanges, readGuardSettings } from "./guardSettingsFile.js";
 
-/** What each guard rule does on a board. Creates nothing and never fails. */
+/** The setting of each guard rule on a board. Creates nothing and never rejects. */
 export async function readGuardRuleSettings(input: unknown): Promise<GuardRulesRead> {
   try {
     const board = boardOf(input);
@@ -59,9 +59,9 @@ async function readBoard(board: string): Promise<GuardRulesRead> {
 const saves = createKeyedQueue();
 
 /**
- * Changes rules, if the file is still the one that the page read. The file is written first and the
- * change recorded afterwards; an answer with `notRecorded` says that only the second failed. Never
- * fails.
+ * Changes rules, provided that the file is still as the page read it. The file is written first and
+ * the change recorded afterwards. `notRecorded` in the answer means that only the second step
+ * failed. Never rejects.
  */
 export async function saveGuardRuleSettings(input: unknown): Promise<GuardRulesSaveResult> {
   const request = isJsonObject(input) ? input : {};
@@ -71,7 +71,8 @@ export async function saveGuardRuleSettings(input: unknown): Promise<GuardRulesS
   try {
     const board = boardOf(input);
     await requireStartedBoard(board);
-    // Not every disk tells letter case apart, and waiting for another board costs little.
+    // In lower case, because some disks ignore letter case. Two boards that share a key merely wait
+    // for each other.
     return await saves.run(path.resolve(board).toLowerCase(), async () => {
       const result = await save(board, changes, baseDigest);
       return { ...result, read: await readGuardRuleSettings(board) };

@@ -18,22 +18,22 @@ import {
   writeOrderedJson,
 } from "./orderedJson.js";
 
-/*
- * `guard.json` as the guard program reads it, and changes to it that leave everything else in the
- * file as it was. Bytes come in and text goes out. Where this side can't be sure to read or write a
- * file as the guard does, it says so and refuses to write.
+/**
+ * Reads and changes `guard.json` in the same way as the guard program, and leaves everything else
+ * in the file unchanged. If it isn't certain that both would read or write a file identically,
+ * changes are refused.
  */
 
-/** Switches the bypass rule off too, when it is exactly true. */
+/** Also switches off the rule about bypass modes, if it is exactly true. */
 const ALLOW_BYPASS_KEY = "acpAllowBypassModes";
 const BYPASS_RULE = "acp.bypass_mode";
-/** A deny of the second carries to the first, which was once a part of it. */
+/** This rule was once part of another one. If that one is set to deny, so is this. */
 const SPLIT_RULE = "git.worktree_force_remove";
 const SPLIT_FROM = "git.history_rewrite";
 
 // Reading
 
-/** `undefined`: there is no file. */
+/** Undefined when the file doesn't exist. */
 export function readGuardSettings(bytes: Uint8Array | undefined): GuardSettingsView {
   const file = decode(bytes);
   const document: OrderedObject = file.state === "ok" ? file.document : new Map();
@@ -46,12 +46,14 @@ export function readGuardSettings(bytes: Uint8Array | undefined): GuardSettingsV
   };
 }
 
-/** One of the board's own rules with what it looks for, as the guard applies it. */
+/** One of the board's own rules, with its patterns as the guard applies them. */
 interface OwnGuardRule extends CustomGuardRule {
   patterns: string[];
 }
 
-/** `broken`: some entry is no rule, so the guard can't do what the file asks for. */
+/**
+ * `broken` means that an entry isn't a valid rule, so the guard can't do what the file asks for.
+ */
 export function readOwnGuardRules(bytes: Uint8Array | undefined): {
   rules: OwnGuardRule[];
   broken: boolean;
@@ -69,7 +71,7 @@ type DecodedFile =
 function decode(bytes: Uint8Array | undefined): DecodedFile {
   if (bytes === undefined) return { state: "absent" };
   try {
-    // The guard program takes a byte-order mark for a fault as well.
+    // The guard program also refuses a byte-order mark.
     const text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
     const read = readOrderedJson(text);
     return read?.value instanceof Map
@@ -98,7 +100,7 @@ function problemsOf(file: { document: OrderedObject; exact: boolean }): GuardSet
 }
 
 interface Settings {
-  /** Every rule of the catalogue. */
+  /** Every rule that the guard knows. */
   settings: Map<string, GuardChoice>;
   custom: OwnGuardRule[];
 }
@@ -129,7 +131,10 @@ function disabledRules(document: OrderedObject): Set<string | undefined> {
   return new Set(names.filter((name) => name !== undefined && !isFixedGuardAnswer(name)));
 }
 
-/** The guard program compares an entry's text, whatever the entry is. Some are spelt its own way. */
+/**
+ * The guard program converts every entry to text before it compares them. Some values look
+ * different in its language.
+ */
 function nameOfEntry(entry: OrderedJson): string | undefined {
   if (typeof entry === "string") return entry;
   if (entry === null) return "None";
@@ -156,7 +161,7 @@ function isDecision(value: unknown): value is "ask" | "deny" {
   return value === "ask" || value === "deny";
 }
 
-/** The board's own rules as written. Their patterns are the guard program's to judge. */
+/** The board's own rules as written. The guard program checks their patterns. */
 function customRules(document: OrderedObject): Omit<OwnGuardRule, "choice">[] {
   const listed = new Map<string, Omit<OwnGuardRule, "choice">>();
   const rules = document.get("rules");
@@ -180,13 +185,13 @@ function customRules(document: OrderedObject): Omit<OwnGuardRule, "choice">[] {
   return [...listed.values()];
 }
 
-/** What the guard program counts as white space; it differs from this language's own set. */
+/** White space as the guard program defines it, which differs from JavaScript. */
 const PY_SPACE =
   "[\\t-\\r\\x1c-\\x20\\x85\\xa0\\u1680\\u2000-\\u200a\\u2028\\u2029\\u202f\\u205f\\u3000]";
-/** The look back keeps a long run of blanks inside a text from taking for ever. */
+/** Without the lookbehind, a long run of blanks inside a text would take quadratic time. */
 const PY_ENDS = new RegExp(`^${PY_SPACE}+|(?<!${PY_SPACE})${PY_SPACE}+$`, "g");
 
-/** Empty for anything but text. */
+/** The trimmed text; empty when the value isn't a string. */
 function pyStrip(value: OrderedJson | undefined): string {
   return typeof value === "string" ? value.replace(PY_ENDS, "") : "";
 }
@@ -197,12 +202,12 @@ type AppliedGuardChanges =
   | {
       ok: true;
       text: string;
-      /** What each named rule was set to before. */
+      /** The previous setting of each changed rule. */
       from: Map<string, GuardChoice>;
     }
   | { ok: false; reason: GuardChangeRefusal; rule?: string };
 
-/** The file with the changes made, such that the guard program reads exactly them. */
+/** The new content of the file, checked so that the guard program reads exactly these changes. */
 export function applyGuardChanges(
   bytes: Uint8Array | undefined,
   changes: readonly GuardRuleChange[],
@@ -246,7 +251,7 @@ function refused(reason: GuardChangeRefusal, rule?: string): AppliedGuardChanges
   return { ok: false, reason, ...(rule !== undefined && { rule }) };
 }
 
-/** Of the catalogue's rules and the board's own. */
+/** The settings of all rules, including the board's own. */
 function choicesOf(document: OrderedObject): Map<string, GuardChoice> {
   const { settings, custom } = settingsOf(document);
   return new Map([...settings, ...custom.map(({ id, choice }) => [id, choice] as const)]);
@@ -281,8 +286,8 @@ function decide(document: OrderedObject, rule: string, choice: GuardChoice): voi
 }
 
 /**
- * One rule's deny can carry to another. Each rule of the catalogue that moved with it, chosen or
- * not, gets a decision of its own.
+ * Setting one rule can change another that depends on it. Each such rule gets an explicit entry
+ * with its previous setting.
  */
 function keepOthers(document: OrderedObject, wanted: ReadonlyMap<string, GuardChoice>): void {
   const { settings } = settingsOf(document);

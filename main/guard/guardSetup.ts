@@ -32,7 +32,10 @@ import {
   samePath,
 } from "./guardPrograms.js";
 
-/** Connect writes the guard here, wherever the coding agent was told to keep its settings. */
+/**
+ * Where Connect installs the guard, even if the coding agent was told to use another settings
+ * folder.
+ */
 export function claudeSettingsPath(home = homedir()): string {
   return path.join(home, ".claude", "settings.json");
 }
@@ -46,9 +49,9 @@ interface GuardSetupInput {
 }
 
 /**
- * Whether a guard of this application is set up for the connected board, from a program it may
- * start, in a form that every shell reads the same way. Starts nothing, changes nothing and never
- * fails: what goes wrong is a state too. The steps stand in the order in which their answers matter.
+ * Examines whether this application's guard is set up for the connected board, with a program that
+ * may be started and a command that every shell reads in the same way. Starts and changes nothing
+ * and never rejects: errors are states too. The checks are ordered by importance.
  */
 export async function readGuardSetup({
   settingsPath,
@@ -57,7 +60,7 @@ export async function readGuardSetup({
   machine = realGuardMachine,
 }: GuardSetupInput): Promise<GuardSetup> {
   const { platform } = machine;
-  // Connect would write the same unusable path again, so nothing else matters before this.
+  // Checked first, because Connect would write the same unusable path again.
   const unusable =
     programs.packaged && programs.bundled && programPathUnusable(programs.bundled, machine);
   if (unusable) return unusable;
@@ -106,7 +109,7 @@ export async function readGuardSetup({
   };
 }
 
-/** A step either ends the read with a state or gives what the next one needs. */
+/** Each check returns either the final state or the input for the next check. */
 function isState(step: GuardSetup | object): step is GuardSetup {
   return "state" in step;
 }
@@ -124,7 +127,9 @@ function programPathUnusable(program: string, machine: GuardMachine): GuardSetup
   return { state: "program-path-unusable", program, problem, userFolder };
 }
 
-/** The folder that the coding agent reads its settings from, when it isn't the guard's. */
+/**
+ * The folder from which the coding agent reads its settings, if it isn't the one with the guard.
+ */
 async function otherConfigFolder(
   settingsPath: string,
   machine: GuardMachine,
@@ -160,10 +165,10 @@ async function readSettings(
 
 // Which entry is the guard
 
-/** One entry of the settings that starts a guard of this application. */
+/** An entry in the settings that starts this application's guard. */
 interface GuardHookFound {
   command: string;
-  /** Of the group that it stands in. */
+  /** The matcher of the group that contains the entry. */
   matcher: unknown;
   entry: JsonObject;
 }
@@ -180,7 +185,10 @@ function findGuardHooks(settings: JsonObject): GuardHookFound[] {
     .filter(({ command }) => isGuardCommand(command));
 }
 
-/** The one entry to judge, with the programs of entries beside it whose copies are gone. */
+/**
+ * Chooses the entry to examine. Also returns the programs of other entries whose copies no longer
+ * exist.
+ */
 async function chooseGuard(
   found: readonly GuardHookFound[],
   machine: GuardMachine,
@@ -219,7 +227,7 @@ async function chooseGuard(
 
 // What the entry says
 
-/** Why a command in an older form has to be written again. */
+/** Why the command has to be written again. */
 interface Outdated {
   detail: string;
   cause: "shell" | "connect-program";
@@ -271,12 +279,15 @@ function unrecognised(detail: string): GuardSetup {
   return { state: "unrecognised", detail };
 }
 
-/** The settings file is somebody else's text, and can be long. */
+/** Shortens text from the settings file, which anybody may have written. */
 function shown(text: string): string {
   return text.slice(0, 300);
 }
 
-/** A path that names another place in each project is never compared, looked at or started. */
+/**
+ * Finds a relative path, which would mean another place in each project. Such a path is never
+ * examined or started.
+ */
 function partialPath(
   { exe, board }: GuardHookCommand,
   platform: NodeJS.Platform,
@@ -290,10 +301,10 @@ function partialPath(
   return undefined;
 }
 
-/** The guard's own deadlines are made for it. */
+/** The guard's own time limits are based on this value. */
 export const GUARD_HOOK_TIMEOUT_SECONDS = 20;
 
-/** How the entry differs from the one that Connect writes; any member could weaken the guard. */
+/** How the entry differs from what Connect writes. Any additional member could weaken the guard. */
 function entryProblem({ entry, matcher }: GuardHookFound): string | undefined {
   if (!matcherCoversShell(matcher)) {
     return `the guard is not set to see every shell command (matcher ${JSON.stringify(matcher)})`;
@@ -327,7 +338,10 @@ interface OwnProgram {
   viaHelper?: string[];
 }
 
-/** A file name is no reason to start a program: an installed build knows its own by their paths. */
+/**
+ * The file name isn't enough reason to start a program. An installed build recognises its own by
+ * their full paths.
+ */
 async function findOwnProgram(
   { command, outdated }: GuardForm,
   context: SetupContext,
@@ -359,7 +373,7 @@ async function findOwnProgram(
   const upgrades = await Promise.all(
     upgradesFrom.map((program) => isPath && samePath(exe, program, machine)),
   );
-  // Connect replaces an earlier install's guard, and leaves another copy's in charge.
+  // Connect replaces the guard of an earlier installation, but not that of another copy.
   return bundled === null || upgrades.includes(true)
     ? { state: "foreign-program", program: exe }
     : otherCopy(exe, context);

@@ -1,21 +1,21 @@
 import type { GuardInstallState, RecentGuardStatus } from "../../common/guard/guardStatus.js";
 
-/** Every look starts the guard program, so one that was made for this board lately serves again. */
+/** Each check starts the guard program, so a recent result for this board is reused. */
 const GUARD_STATUS_REUSE_MS = 30_000;
 
 interface GuardStatusReader {
-  /** Always a look of its own: the operator may just have fixed something. */
+  /** Always checks again, because the operator may just have fixed something. */
   fresh(): Promise<GuardInstallState>;
-  /** Joins the look that runs, or reuses an answer younger than half a minute. */
+  /** Waits for a check in progress, or reuses a result that is less than half a minute old. */
   recent(): Promise<RecentGuardStatus>;
-  /** A Connect wrote the hook anew: nothing from before counts any more. */
+  /** Discards earlier results after Connect has written the hook again. */
   forget(): void;
 }
 
 interface Look {
   board: string | null;
   startedAt: number;
-  /** Tells later looks from earlier ones, whichever answers last. */
+  /** Numbers the checks, because their results may arrive in another order. */
   sequence: number;
 }
 
@@ -32,7 +32,7 @@ export function createGuardStatusReader({
   reuseMs?: number;
 }): GuardStatusReader {
   let sequence = 0;
-  /** Looks that started up to this one were forgotten. */
+  /** The results of checks up to this number are discarded. */
   let forgotten = 0;
   let running: (Look & { answer: Promise<GuardInstallState> }) | undefined;
   let stored: (Look & { install: GuardInstallState }) | undefined;

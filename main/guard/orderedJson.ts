@@ -1,25 +1,25 @@
 import { parseJson } from "../../common/lib/json.js";
 
 /**
- * JSON whose objects keep their members in the file's order, also members named `10` or
- * `__proto__`, which a plain object would move or lose. A file that somebody else wrote comes back
- * as it was, except for what was changed in it.
+ * JSON that keeps the order of an object's members. A plain object would move a member named `10`
+ * and lose one named `__proto__`. This allows changing somebody else's file without touching the
+ * rest of it.
  */
 export type OrderedJson = null | boolean | number | string | OrderedJson[] | OrderedObject;
 export type OrderedObject = Map<string, OrderedJson>;
 
 interface ReadDocument {
   value: OrderedJson;
-  /** Every number is written as it would be written back. */
+  /** Every number would be written back exactly as it was. */
   exact: boolean;
 }
 
-/** Deeper files can't be read: every reader has some such limit. */
+/** Deeper files are refused. */
 const MAX_DEPTH = 500;
 
-/** Undefined when the text isn't strict JSON. A member named twice counts with its last value. */
+/** Undefined when the text isn't valid JSON. If a member occurs twice, the last value counts. */
 export function readOrderedJson(text: string): ReadDocument | undefined {
-  // The syntax is checked here, so that the walk below can trust it.
+  // This checks the syntax, so that the parser below can rely on it.
   if (parseJson(text) === undefined) return undefined;
   let at = 0;
   let exact = true;
@@ -39,7 +39,7 @@ export function readOrderedJson(text: string): ReadDocument | undefined {
     while (text[end] !== '"') end += text[end] === "\\" ? 2 : 1;
     return JSON.parse(take(end + 1));
   };
-  /** Reads the items up to the closing bracket. */
+  /** Reads items until the closing bracket. */
   const readItems = (close: string, readItem: () => void) => {
     at++;
     while (next() !== close) {
@@ -84,7 +84,7 @@ export function readOrderedJson(text: string): ReadDocument | undefined {
   }
 }
 
-/** Two blanks for each level, one line for each member and item, and a last line feed. */
+/** Writes two blanks for each level, one line for each member or item, and a final line feed. */
 export function writeOrderedJson(value: OrderedJson): string {
   return `${written(value, "")}\n`;
 }

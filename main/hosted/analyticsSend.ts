@@ -1,6 +1,6 @@
 /**
- * The only place where a usage event leaves this computer. The page decides from the verdict what it
- * keeps, so every outcome is one, and nothing is tried again here.
+ * Sends usage events; nothing else does. The page decides from the result which events to keep.
+ * Errors are results too, and nothing is retried here.
  */
 
 import type { AnalyticsSendAnswer } from "../../common/hosted/usageEvents.js";
@@ -11,7 +11,7 @@ import { outsideAddress } from "./outsideServices.js";
 
 interface AnalyticsTransport {
   address: string;
-  /** Names the project that the events go to. */
+  /** Identifies the project that receives the events. */
   token: string;
   fetch?: typeof globalThis.fetch;
   timeoutMs?: number;
@@ -24,7 +24,7 @@ const MAX_BATCH = 50;
 const MAX_ANSWER_BYTES = 64 * 1024;
 const MAX_DETAIL_LENGTH = 200;
 
-/** Null when nothing can be sent: no project is named, or the build has no address for it. */
+/** Null when the build has no address or project to which to send events. */
 export function analyticsTransport(
   outsideBase: string | null,
   environment: NodeJS.ProcessEnv = process.env,
@@ -44,7 +44,7 @@ export async function sendAnalytics(
   const { address, token, fetch, timeoutMs = SEND_TIMEOUT_MS } = transport;
   const body = events.map(({ event, properties }) => ({
     event,
-    // `ip` 0: nobody was asked whether his place may be looked up.
+    // `ip: 0` keeps the service from looking up the operator's location, to which he hasn't agreed.
     properties: { ...membersOf(properties), token, ip: 0 },
   }));
   const answer = await boundedFetch(
@@ -64,7 +64,7 @@ export async function sendAnalytics(
   return refusal === undefined ? { ok: true, sent: events.length } : failed("rejected", refusal);
 }
 
-/** The service answers 200 also to a batch that it can't use. */
+/** The service answers with status 200 even when it refuses the events. */
 function refusalIn(text: string): string | undefined {
   if (text === "0") return text;
   if (!text.startsWith("{")) return undefined;

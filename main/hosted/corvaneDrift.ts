@@ -1,6 +1,6 @@
 /**
- * Asks a model of another company to hold an agent's return against the recorded decisions. Only a
- * checked answer of an independent referee is a result; everything else is "could not check".
+ * Asks a model of another company to compare an agent's return with the recorded decisions. Only a
+ * valid answer of an independent referee counts; anything else means "could not check".
  */
 
 import {
@@ -39,7 +39,7 @@ import { accountRefreshDependencies } from "../account/tokenRefresh.js";
 const MAX_REFEREE_COMPANY_LENGTH = 64;
 const MAX_REFEREE_MODEL_LENGTH = 512;
 const MAX_CONTRADICTION_FIELD_LENGTH = 16_384;
-/** The service's words for a company that its referee can't judge. */
+/** The service's error text for a company whose agents its referee can't judge. */
 const VENDOR_NOT_SUPPORTED = "primary_vendor is not supported";
 const INVALID_REQUEST_MESSAGE = "Invalid drift-compare request.";
 
@@ -51,7 +51,7 @@ export async function runCorvaneDriftCompare(
   const { apiBase, fetch } = account;
   if (!isSet(apiBase)) return failure("could_not_check", NO_HOSTED_SERVICE_MESSAGE);
   const { primaryVendor, avoidVendors } = request;
-  // The named company is avoided whatever the list says.
+  // The agent's own company is always excluded, whatever the list says.
   const avoided = normalizeModelVendors([
     primaryVendor,
     ...(Array.isArray(avoidVendors) ? avoidVendors : []),
@@ -73,7 +73,7 @@ export async function runCorvaneDriftCompare(
     );
     if (outcome.ok) return readAnswer(outcome.value, String(primaryVendor ?? ""), avoided, token);
     const refusal = NO_SESSION[outcome.error];
-    // The account changed while the answer was on its way.
+    // The account changed before the answer arrived.
     const isLost = outcome.error === "superseded" && token !== "";
     return isLost ? { ...refusal, message: withChargeNote(refusal.message) } : refusal;
   } catch (error) {
@@ -136,12 +136,12 @@ function readAnswer(
     };
   }
   const message = messageOr(`Drift compare could not run (HTTP ${status}).`);
-  // The referee did its work, or something else answered in its place.
+  // Either the referee did its work but the answer can't be read, or something else answered.
   const isUnreadable = status === 200 && (!data || data.checked === true);
   return failure("could_not_check", isUnreadable ? withChargeNote(message) : message);
 }
 
-/** Absent when any part of the answer doesn't read: there is no partial result. */
+/** Undefined when any part of the answer is invalid: partial results aren't used. */
 function parseCheckedResult(
   answer: JsonObject,
   primaryVendor: string,

@@ -16,7 +16,7 @@ import { isJsonObject } from "../../common/lib/json.js";
 const MAX_COMPARE_RETURN_BODY = 60_000;
 const MAX_CANON_ATTACHMENT = 180_000;
 
-/** The page takes a contradiction only with both quotes word for word. */
+/** The page accepts a contradiction only if both quotes match the texts exactly. */
 const COMPARE_SYSTEM_PROMPT = [
   "You are Ostrand decision-drift comparison.",
   "The attachment lists the operator's recorded decisions for one project, each with a stable decision id.",
@@ -27,7 +27,10 @@ const COMPARE_SYSTEM_PROMPT = [
   'If there are no contradictions, respond {"contradictions":[]}.',
 ].join(" ");
 
-/** Holds one return against the recorded decisions. What comes of it is the models' text alone. */
+/**
+ * Compares a return with the recorded decisions. The result is text from the models and nothing
+ * more.
+ */
 export async function handleFleetCompare(
   input: unknown,
   dependencies: HostedDependencies,

@@ -2,7 +2,7 @@ import type { HostedDependencies } from "../../common/hosted/callHosted.js";
 import type { Account } from "../account/accountState.js";
 import { getAccountSessionGeneration, getOperatorJwtWithRefresh } from "../account/tokenRefresh.js";
 
-/** With the account that is signed in on this computer. */
+/** For calls with the account that is signed in on this computer. */
 export function hostedDependencies(account: Account): HostedDependencies {
   return {
     apiBase: account.apiBase,

@@ -1,6 +1,6 @@
 /**
- * The address of a vendor's service, or what takes its place in a developer's run: there, every
- * vendor has a path part of its own, because some of them share a path.
+ * The address of another company's service. In a development build, a local stand-in can replace
+ * all of them. Each company then has its own path, because some of their paths are identical.
  */
 export function outsideAddress(
   address: string,

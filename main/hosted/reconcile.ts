@@ -1,6 +1,7 @@
 /**
- * Whether an agent's words agree with its own evidence. Claims and evidence are put together without
- * a model, the same bytes for the same inputs; the hosted service judges them. It records nothing.
+ * Compares what an agent says with the evidence of its work. Claims and evidence are collected
+ * without a model, so the same inputs give the same bytes. The hosted service judges them. Nothing
+ * is recorded.
  */
 
 import type { RecentVerify } from "../../common/board/opsSnapshot.js";
@@ -33,7 +34,7 @@ interface ReconcileDependencies extends HostedDependencies {
   readVerifyRecord(copy: Required<LaneCopyRequest>): Promise<RecentVerify | null>;
 }
 
-/** Below what the service takes, so that it leaves none out. */
+/** Stays below the service's own limit, so that it doesn't leave any out. */
 const MAX_RECONCILE_CLAIMS = 40;
 const MIN_CLAIM_LENGTH = 12;
 const EVIDENCE_FILES_LISTED = 500;
@@ -97,7 +98,7 @@ function validateReconcileInput(input: unknown): ReconcileRequest | string {
   return { boardFolderPath, taskId, agentId, workspacePath, reportPath, narrative };
 }
 
-/** The sentences and list items of a text, each once. */
+/** The sentences and list items of a text, without duplicates. */
 export function decomposeClaims(narrative: string): string[] {
   const claims = new Map<string, string>();
   for (const line of narrative.split(/\r?\n/)) {
@@ -123,7 +124,7 @@ export function assembleEvidence(diff: LaneDiff, verify: RecentVerify | null): s
     ["DIFF", patchText(diff)],
     ["VERIFY / TESTS", verifyText(verify)],
   ];
-  // Its hash is that of the text that is sent.
+  // The hash covers the text after secrets were removed, as it is sent.
   return withoutSecrets(
     sections.map(([header, body]) => `=== ${header} ===\n${body}`).join("\n\n"),
   );
@@ -133,7 +134,10 @@ function fileLine({ status, path, from }: LaneDiffFile): string {
   return [status, ...(from ? [from] : []), path].join("\t");
 }
 
-/** File by file: in a test, a key often begins and never ends, and would take all that follows. */
+/**
+ * Removes secrets file by file. In a test, a private key may begin without ever ending, and
+ * everything after it would be removed.
+ */
 function patchText({ patch, truncated }: LaneDiff): string {
   const text = patch
     .split(/^(?=diff --git )/m)
@@ -165,7 +169,9 @@ const NOTHING_TO_CHECK = {
   note: "No checkable claims were found in the narrative (deterministic split).",
 };
 
-/** The answer as it came. One without its findings must not read as "no divergence". */
+/**
+ * Validates the service's answer. An answer without findings must not be read as "no divergence".
+ */
 function judgementOf(json: JsonValue): Judgement {
   const { divergences, method, note } = isJsonObject(json) ? json : {};
   const read = Array.isArray(divergences) ? divergences.map(divergenceOf) : [undefined];

@@ -9,8 +9,8 @@ interface SweepEffects extends FileEffects {
 }
 
 /**
- * Deletes what killed writers left half-way in a folder, and says how many files that were. The
- * pattern's first group is the writer's process id.
+ * Deletes files that a writer left incomplete when it was killed, and returns how many. The first
+ * group of the pattern must match the writer's process id.
  */
 export async function sweepAbandonedFiles(
   folder: string,
@@ -28,7 +28,7 @@ export async function sweepAbandonedFiles(
       await effects.files.unlink(file);
       deleted++;
     } catch {
-      // Left for the next sweep.
+      // Left for the next call.
     }
   }
   return deleted;

@@ -1,4 +1,7 @@
-/** Has one agent audit another one's response, and judges what has to come before the operator. */
+/**
+ * Has one agent audit another agent's response, and selects the findings that the operator has to
+ * see.
+ */
 import {
   type AgentAuditRequest,
   type AgentAuditResult,
@@ -26,15 +29,15 @@ export type AuditProvider = (
 
 export interface RunAutoAuditOptions {
   provider: AuditProvider;
-  /** Holds the files with the counts. */
+  /** The folder with the counts of past audits. */
   usageFolder: string;
   nowIso: string;
   auditId: string;
-  /** Of the response: an audit's own answer has 1. */
+  /** 0 for an agent's response and 1 for an audit, which isn't audited itself. */
   depth?: number;
 }
 
-/** Fails only when nothing can be counted, and then before anything is paid for. */
+/** Rejects only when the audit can't be counted, before anything is paid for. */
 export async function runAutoAudit(
   request: AgentAuditRequest,
   { provider, usageFolder, nowIso, auditId, depth = 0 }: RunAutoAuditOptions,
@@ -79,7 +82,7 @@ export async function runAutoAudit(
   return { kind: "completed", auditId, response, escalatedFindings, outcome };
 }
 
-/** It is the model's own text, and goes on to the operator's receivers. */
+/** The name comes from the model and is passed on to the operator's receivers. */
 function shortName(name: string): string {
   return name.slice(0, 64);
 }
@@ -90,7 +93,7 @@ function shouldEscalateFinding({ severity, confidence }: AuditFinding): boolean 
   return confidence >= ESCALATION_THRESHOLDS[severity];
 }
 
-/** Absent when any part of the answer isn't as it was asked for. */
+/** Undefined when any part of the answer isn't valid. */
 export function parseAuditResponse(raw: string): AuditResponse | undefined {
   const answer = parseJson(stripCodeFences(raw));
   if (!isJsonObject(answer) || !Array.isArray(answer.findings)) return undefined;

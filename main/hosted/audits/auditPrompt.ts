@@ -44,7 +44,9 @@ Return JSON only:
 If there are no material findings, return {"auditor":"<auditor_agent>","target":"<target_agent>","findings":[],"overall":"auto_resolved"}.
 `;
 
-/** All values go in at once, so that nothing in a response can take the place of another one. */
+/**
+ * All placeholders are replaced in one step, so that text in a response can't be mistaken for one.
+ */
 export function buildPrompt(request: AgentAuditRequest): string {
   const values: Readonly<Record<string, string>> = withoutSecrets({
     task: request.taskContext ?? "(no task description provided)",

@@ -1,4 +1,7 @@
-/** Two files of this user: whether audits may run, and who hears of them. */
+/**
+ * Two settings files of this user: whether automatic audits are allowed, and who is notified of
+ * them.
+ */
 import path from "node:path";
 import {
   isJsonObject,
@@ -13,7 +16,7 @@ import type { WebhookConfig } from "./automationWebhooks.js";
 
 const MAX_CONFIGURED_WEBHOOKS = 32;
 
-/** Off unless the operator turned it on, also when the file is damaged. */
+/** False unless the operator switched it on. Also false when the file is damaged. */
 export async function readAutoAuditEnabled(dataFolder: string): Promise<boolean> {
   return membersOf(await readJson(switchFile(dataFolder))).enabled === true;
 }
@@ -27,7 +30,7 @@ function switchFile(dataFolder: string): string {
   return path.join(dataFolder, "autoAuditEnabled.json");
 }
 
-/** The operator edits this list by hand. What isn't whole in it is left out. */
+/** The operator edits this list by hand. Incomplete entries are left out. */
 export async function readWebhookConfigs(dataFolder: string): Promise<WebhookConfig[]> {
   const file = path.join(dataFolder, "automationWebhooks.json");
   const entries = await readJson(file);

@@ -1,4 +1,4 @@
-/** How many audits were completed on a day, in one small file for each day. */
+/** Counts the completed audits of each day, in one small file per day. */
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import type { AgentAuditResult, AuditUsage } from "../../../common/hosted/audits.js";
@@ -6,10 +6,10 @@ import { isJsonObject, membersOf, parseJson } from "../../../common/lib/json.js"
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { readBytes, writeFileAtomic } from "../../platform/wholeFiles.js";
 
-/** Nothing audits an audit. */
+/** Audits themselves aren't audited. */
 export const MAX_AUDIT_DEPTH = 1;
 export const DAILY_AUTO_AUDIT_LIMIT = 25;
-/** On one day. */
+/** Per day. */
 export const MAX_AUDITS_PER_MISSION = 5;
 
 export interface AuditUsageState {
@@ -18,10 +18,10 @@ export interface AuditUsageState {
   perMission: Map<string, number>;
 }
 
-/** Audits that run side by side must not lose each other's count. */
+/** Prevents audits that run in parallel from overwriting each other's count. */
 const counts = createKeyedQueue();
 
-/** A file that can't be read counts as none: it must not stop an audit. */
+/** A file that can't be read counts as empty, so that it doesn't prevent an audit. */
 export async function readUsageState(folder: string, nowIso: string): Promise<AuditUsageState> {
   const date = dayOf(nowIso);
   const bytes = await readBytes(usageFile(folder, nowIso)).catch(() => undefined);
@@ -38,7 +38,10 @@ export async function readUsageState(folder: string, nowIso: string): Promise<Au
   };
 }
 
-/** Writes the day's counts back as they are, so that an audit isn't paid for that can't be counted. */
+/**
+ * Writes the counts back unchanged. This shows in advance that an audit can be counted, before it
+ * is paid for.
+ */
 export function proveUsageWritable(folder: string, nowIso: string): Promise<void> {
   return counts.run(folder, async () => {
     await writeUsage(folder, nowIso, await readUsageState(folder, nowIso));

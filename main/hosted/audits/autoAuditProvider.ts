@@ -13,7 +13,9 @@ import type { AuditProvider } from "./agentAudit.js";
 
 const MAX_ANSWER_BYTES = 1024 * 1024;
 
-/** Reaches the auditing agent through the hosted service. An expired sign-in isn't renewed for it. */
+/**
+ * Reaches the auditing agent through the hosted service. An expired sign-in isn't renewed for this.
+ */
 export function buildDefaultAuditProvider({
   apiBase,
   fetch,

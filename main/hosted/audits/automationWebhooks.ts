@@ -1,6 +1,6 @@
 /**
- * Tells receivers that the operator named what became of his automatic audits. Texts of agents never
- * go along, and a signature says where a delivery is from and when it was made.
+ * Notifies the operator's own programs about automatic audits. Texts of agents are never sent, and
+ * a signature proves the origin and time of each delivery.
  */
 import { createHmac, randomInt } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -19,7 +19,7 @@ export interface WebhookConfig extends ListedWebhook {
   signingSecret: string;
 }
 
-/** What a receiver gets, with its members in this order. */
+/** The content of a delivery. Members stand in this order. */
 export interface AutomationEvent {
   id: string;
   type: AutomationEventType;
@@ -31,10 +31,10 @@ export interface AutomationEvent {
 }
 
 export interface DeliveryOptions {
-  /** The time that all deliveries of one run are signed with. */
+  /** The time with which all deliveries of one audit are signed. */
   at: string;
   fetch?: typeof globalThis.fetch;
-  /** Before the second attempt, the third and so on. */
+  /** How long to wait before the second attempt, the third and so on. */
   retryDelaysMs?: readonly number[];
 }
 
@@ -44,7 +44,7 @@ const DEFAULT_RETRY_DELAYS_MS = [1000, 5000, 30_000];
 const MAX_ANSWER_BYTES = 64 * 1024;
 const MAX_STORED_ERROR_LENGTH = 200;
 
-/** Every event to every receiver: all receivers of the first event come first. */
+/** Sends every event to every receiver, one event after the other. */
 export function fireEventsToWebhooks(
   webhooks: readonly WebhookConfig[],
   events: readonly AutomationEvent[],
@@ -93,7 +93,7 @@ export async function deliverWebhook(
     ...(status !== "success" && { lastError }),
   });
   for (const [index, delay] of [0, ...retryDelaysMs].entries()) {
-    // Quitting doesn't wait for a receiver.
+    // Quitting the application doesn't wait for a receiver.
     if (delay > 0) await sleep(delay, undefined, { ref: false });
     const answer = await boundedFetch(
       webhook.url,
@@ -123,7 +123,7 @@ function skipReason({ enabled, events }: WebhookConfig, type: AutomationEventTyp
   return events.length > 0 && !events.includes(type) ? "skipped_unsubscribed" : undefined;
 }
 
-/** Eight random characters and the time. */
+/** The prefix, eight random characters and the time. */
 export function timedId(prefix: string): string {
   const random = randomInt(36 ** 8)
     .toString(36)
@@ -140,7 +140,7 @@ const STRIPPABLE_FIELDS = [
   "fullResponse",
 ];
 
-/** Whole texts become their hash and length. */
+/** Replaces whole texts by their hash and length. */
 export function sanitizeEventPayload(event: AutomationEvent): AutomationEvent {
   const data = Object.entries(event.data).flatMap(
     ([name, value]): [string, JsonValue | undefined][] => {

@@ -1,4 +1,7 @@
-/** How the service is told of a run that the operator's own key pays for: its spec, claim and outcome. */
+/**
+ * Reports a run that is paid for with the operator's own API key to the hosted service: its
+ * specification, start and result.
+ */
 import type { ByoProvider } from "../../../common/account/account.js";
 import { byoProviderOf } from "../../../common/hosted/roadmapRouting.js";
 import {
@@ -11,9 +14,9 @@ import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
 
 export interface ByoDependencies extends RoutingDependencies {
-  /** Renews a refused token, also while one is stored. */
+  /** Renews a refused token, even when one is stored. */
   refreshAuth(): Promise<boolean>;
-  /** Takes the place of the model providers, in a developer's run. */
+  /** Replaces the model providers in a development build. */
   outsideBase: string | null;
 }
 
@@ -26,13 +29,13 @@ export interface ByoExecutionSpec {
 
 export interface ByoClaim {
   executionId: string;
-  /** Good for the one report of the outcome. */
+  /** Allows reporting the result once. */
   outcomeToken: string;
   provider: ByoProvider;
   model: string;
   maxOutputTokens: number;
   maxCostUsd: number;
-  /** For a million tokens. */
+  /** Per million tokens. */
   inputPerMtokUsd: number;
   outputPerMtokUsd: number;
 }
@@ -40,7 +43,7 @@ export interface ByoClaim {
 export interface ByoOutcomeReport {
   status:
     | "completed"
-    /** The claim was for another route; the provider wasn't called. */
+    /** The claim was for another route, so the provider wasn't called. */
     | "cancelled"
     | "cost_limit_exceeded"
     | "invalid_server_evidence_claim"
@@ -53,7 +56,7 @@ export interface ByoOutcomeReport {
   latencyMs: number;
   promptHash: string;
   contextHash: string;
-  /** Only of a valid roadmap. */
+  /** Present only for a valid roadmap. */
   outputHash?: string;
 }
 
@@ -113,8 +116,8 @@ function boundedModelId(model: string): string {
 }
 
 /**
- * Tells the service how a run ended, at most twice: the model may have worked for longer than the
- * token was good for.
+ * Reports the result of a run. It tries twice at most, because the token may have expired while the
+ * model was working.
  */
 export async function reportByoOutcome(
   dependencies: ByoDependencies,

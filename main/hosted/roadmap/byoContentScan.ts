@@ -1,7 +1,6 @@
 /**
- * Looks through the texts that would go to the operator's own provider, where the service can't judge
- * them. It knows obvious forms only, so what it doesn't find may still be there. Text of any length
- * takes time in proportion to it.
+ * Searches the texts for the operator's own provider for personal data, since the hosted service
+ * never sees them. It finds only obvious forms. It takes linear time for texts of any length.
  */
 
 import type { DataClass } from "../../../common/hosted/roadmapRouting.js";
@@ -27,9 +26,10 @@ export function scanOutboundContent(parts: readonly (string | undefined)[]): Out
 const PII_PATTERNS = [
   // A US social security number.
   /\b(?!000|666|9\d\d)\d{3}-(?!00)\d{2}-(?!0000)\d{4}\b/,
-  // An e-mail address. It is looked for from its `@`, since a long text could begin one anywhere.
+  // An email address. The search starts close to the `@`, because in a long text an address could
+  // begin anywhere.
   /\w[.%+-]*@[A-Za-z0-9.-]+\.[A-Za-z]{2,}\b/,
-  // A US or Canadian phone number. A country code before it changes nothing.
+  // A US or Canadian phone number, with or without a country code.
   /(?:\(\d{3}\)[\s.-]?|\b\d{3}[\s.-])\d{3}[\s.-]\d{4}\b/,
 ];
 

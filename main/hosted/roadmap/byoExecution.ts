@@ -1,6 +1,7 @@
 /**
- * Runs one granted route with the operator's own key. The prompt, the key and what the model wrote
- * never reach the hosted service: it gets salted hashes, the prompt's length and the outcome.
+ * Runs one approved route with the operator's own API key. The hosted service never gets the
+ * prompt, the key or the model's text. It gets only salted hashes, the length of the prompt and the
+ * result.
  */
 
 import { randomBytes, randomUUID } from "node:crypto";
@@ -43,7 +44,7 @@ import {
   validateRoadmapPayload,
 } from "./byoRoadmapContract.js";
 
-/** `route`: the grant, which was found to be for the route that was decided. */
+/** `route` is the grant, which was already checked against the decided route. */
 export async function executeByoRoute(
   task: RoadmapTask,
   route: RoutingAuthorization,
@@ -86,7 +87,7 @@ export async function executeByoRoute(
   );
   if ("error" in claim) return claim;
 
-  // The grant is spent from here on, so whatever happens is reported.
+  // The grant is used up from here on, so every outcome is reported.
   const report = (outcome: Omit<ByoOutcomeReport, "promptHash" | "contextHash">) => {
     const { promptHash, contextHash } = prompt;
     const whole = { ...outcome, promptHash, contextHash };
@@ -116,7 +117,7 @@ export async function executeByoRoute(
       "The account changed while the roadmap was generating, so it was not shown.",
     );
   }
-  // The provider has made and billed it already: a receipt that is missing says enough.
+  // The provider has already made and charged the roadmap, so it is returned without a receipt.
   if (!recorded.ok) return { ok: true, response: roadmap };
   const { recordedStatus, receipt } = recorded.outcome;
   if (recordedStatus !== "completed") {
@@ -169,7 +170,7 @@ interface HashedPrompt {
   contextHash: string;
 }
 
-/** Without a salt, whoever guesses a short prompt could prove his guess. */
+/** Without a salt, anybody who guesses a short prompt could confirm the guess. */
 function hashedPrompt(spec: ByoExecutionSpec, fields: PromptFields): HashedPrompt {
   const userPrompt = buildGeneratePrompt(fields);
   const salt = randomBytes(16).toString("hex");
@@ -207,7 +208,7 @@ async function claimRoute(
 
 interface ProviderRun {
   status: ByoOutcomeReport["status"];
-  /** For the operator; empty when there is a roadmap. */
+  /** A text for the operator; empty when there is a roadmap. */
   problem: string;
   roadmap?: JsonObject;
   actualModel: string;

@@ -1,6 +1,6 @@
 /**
- * One call to one model provider with the operator's own key, for one roadmap. Nothing is tried on
- * another provider or model, and no failure holds the key or any of the provider's words.
+ * Calls one model provider with the operator's own API key to get a roadmap. No other provider or
+ * model is tried, and errors never contain the key or the provider's text.
  */
 import type { ByoProvider } from "../../../common/account/account.js";
 import { fetchAccountJson, jsonPost } from "../../../common/account/accountFetch.js";
@@ -15,7 +15,7 @@ import {
 } from "../../../common/lib/json.js";
 import { outsideAddress } from "../outsideServices.js";
 
-/** As long as the service itself gives a provider. */
+/** The same limit that the hosted service gives a provider. */
 const PROVIDER_TIMEOUT_MS = 150_000;
 const PROVIDER_RESPONSE_LIMIT_BYTES = 1024 * 1024;
 
@@ -25,7 +25,7 @@ export interface StructuredRoadmapCall {
   apiKey: string;
   systemPrompt: string;
   userPrompt: string;
-  /** Of the roadmap. */
+  /** The schema of the roadmap. */
   jsonSchema: JsonObject;
   maxOutputTokens: number;
   fetch: typeof globalThis.fetch;
@@ -44,7 +44,7 @@ export class ProviderAdapterError extends Error {
 
   constructor(
     readonly code: string,
-    /** The model that answered in place of the one that was asked. */
+    /** The model that answered, if it isn't the requested one. */
     readonly reportedModel?: string,
   ) {
     super(code);
@@ -120,8 +120,8 @@ const PROVIDERS: Record<ByoProvider, (call: StructuredRoadmapCall) => ProviderRe
   anthropic: (call) => ({
     address: "https://api.anthropic.com/v1/messages",
     headers: { "x-api-key": call.apiKey, "anthropic-version": "2023-06-01" },
-    // Thinking is on by default and would use up the tokens that were granted. Sampling parameters
-    // other than the defaults are refused.
+    // Thinking is on by default and would use up the granted tokens. Sampling parameters with other
+    // values than the defaults are refused.
     body: {
       model: call.model,
       max_tokens: call.maxOutputTokens,

@@ -1,6 +1,6 @@
 /**
- * What a roadmap has to be that the operator's own provider made: the same as the hosted service asks
- * of its own.
+ * The rules for a roadmap from the operator's own provider. They are the same as those of the
+ * hosted service.
  */
 
 import type { GenerateRequest } from "../../../common/hosted/roadmapRouting.js";
@@ -14,14 +14,14 @@ import {
   parseJson,
 } from "../../../common/lib/json.js";
 
-/** The service names the one it expects, and a run with another one stops. */
+/** The service names the version that it expects. A run with another one is stopped. */
 export const PROMPT_TEMPLATE_VERSION = "generate-prompt-v1";
 
 const ROADMAP_AGENTS = ["claude", "codex", "cursor", "copilot"];
 const MILESTONE_OWNERS = [...ROADMAP_AGENTS, "corvane"];
 const MILESTONE_STATES = ["planned", "active", "done"];
 const RISK_SEVERITIES = ["P0", "P1", "P2"];
-/** Only the service may issue these: from a model they would be forged evidence. */
+/** Only the service may issue these. From a model they would be forged evidence. */
 const SERVER_EVIDENCE_KEYS = ["routingReceipt", "routing_receipt", "contextProof", "context_proof"];
 
 // The prompt
@@ -33,7 +33,7 @@ export interface PromptFields {
   agents: string[];
 }
 
-/** The fields in order, or the first thing that is wrong with them. */
+/** The validated fields, or a sentence about the first invalid one. */
 export function normalizePromptFields(
   raw: Pick<GenerateRequest, "idea" | "context" | "workflow" | "agents">,
 ): PromptFields | string {
@@ -70,7 +70,10 @@ export function containsServerEvidence(payload: JsonObject): boolean {
   return SERVER_EVIDENCE_KEYS.some((key) => Object.hasOwn(payload, key));
 }
 
-/** Models put lists into texts and have words of their own for a state. What is clear is taken. */
+/**
+ * Models sometimes return a list as text, or use other words for a state. Whatever is unambiguous
+ * is converted.
+ */
 export function normalizeRoadmapToolInput(payload: JsonObject): JsonObject {
   const roadmap = { ...payload };
   for (const name of ["product", "mvp"]) replace(roadmap, name, objectIn);
@@ -107,7 +110,7 @@ export function normalizeRoadmapToolInput(payload: JsonObject): JsonObject {
 
 type Change = (value: JsonValue | undefined) => JsonValue | undefined;
 
-/** Only what is there: a missing field must stay one. */
+/** Changes a member only if it exists, because a missing one must be reported. */
 function replace(object: JsonObject, name: string, change: Change): void {
   if (Object.hasOwn(object, name)) object[name] = change(object[name]);
 }
@@ -176,7 +179,7 @@ function word(text: string): string {
 
 type RoadmapVerdict = { ok: true; roadmap: JsonObject } | { ok: false; error: string };
 
-/** The known fields alone, or the first thing that is wrong. */
+/** The known fields, or the first problem. */
 export function validateRoadmapPayload(payload: unknown): RoadmapVerdict {
   try {
     return { ok: true, roadmap: roadmapOf(payload) };
@@ -272,7 +275,7 @@ function object(parent: JsonObject, name: string, at = "roadmap"): JsonObject {
   return value;
 }
 
-/** An absent list is an empty one. */
+/** An absent list counts as empty. */
 function list(value: JsonValue | undefined, problem: string): JsonValue[] {
   if (value === undefined || value === null) return [];
   if (!Array.isArray(value)) throw new Error(problem);
@@ -291,7 +294,10 @@ function oneOf(value: string, known: readonly string[], what: string): string {
   return value;
 }
 
-/** For the hash of a roadmap: the service makes the same text. Signatures are made over another. */
+/**
+ * The text over which a roadmap is hashed. The service creates the same text. Signatures use
+ * another format.
+ */
 export function roadmapCanonicalJson(value: JsonValue | undefined): string {
   if (typeof value === "number" && !Number.isFinite(value)) {
     throw new Error("canonicalJson cannot encode a non-finite number");

@@ -6,7 +6,7 @@ import { hostedDependencies } from "../hostedDependencies.js";
 import type { ByoDependencies } from "./byoAccounts.js";
 import { executeByoRoute } from "./byoExecution.js";
 
-/** For one request of the page: its account is the one that is signed in now. */
+/** For one request of the page. It keeps the account that is signed in at the beginning. */
 export function generateDependencies(
   account: Account,
   own: { getProviderKeys(): Promise<ProviderKeys>; outsideBase: string | null },

@@ -1,6 +1,6 @@
 /**
- * The Slack channels that the operator connected, in one sealed file. An address lets anybody post to
- * its channel, so none ever leaves this process but for Slack itself.
+ * Stores the Slack channels that the operator connected, in one sealed file. Anybody who has a
+ * channel's address can post there, so addresses are sent to Slack only.
  */
 import { randomBytes } from "node:crypto";
 import path from "node:path";
@@ -35,7 +35,7 @@ export const SLACK_OFF_MESSAGE = "Slack posting is not enabled in this build.";
 const SLACK_MAX_CONNECTORS = 5;
 const SLACK_HOST = "hooks.slack.com";
 
-/** Each write stores all connections as it read them, so they take turns. */
+/** Each write stores all connections again, so writes run one at a time. */
 const turns = createKeyedQueue();
 
 export async function describeSlackConnectors(place: SlackPlace): Promise<SlackConnection[]> {
@@ -83,7 +83,7 @@ export function addSlackConnector(
   });
 }
 
-/** Also while posting is switched off: a secret must be removable. */
+/** Works even while posting is switched off, so that a secret can always be removed. */
 export function removeSlackConnector(
   place: SlackPlace,
   id: unknown,
@@ -133,7 +133,10 @@ function connectorOf(stored: unknown): SlackConnector[] {
   return [{ id, label: String(label), webhookUrl: String(webhookUrl), addedAt }];
 }
 
-/** False: nothing was changed. What can't be read now holds the other connections. */
+/**
+ * False when nothing was changed. If the file can't be read at the moment, it isn't replaced,
+ * because it contains the other connections.
+ */
 async function replaceConnectors(
   place: SlackPlace,
   content: SealedContent,
@@ -148,7 +151,7 @@ async function replaceConnectors(
   );
 }
 
-// What the operator typed. No refusal repeats the address
+// Validation of the operator's input. No refusal repeats the address
 
 function slackWebhookProblem(value: unknown): string | undefined {
   if (typeof value !== "string" || !value.trim()) {
@@ -157,7 +160,7 @@ function slackWebhookProblem(value: unknown): string | undefined {
   const url = parseUrl(value.trim());
   if (!url) return "That is not a URL.";
   const parts = /^\/services\/[A-Z0-9]{6,20}\/[A-Z0-9]{6,20}\/[A-Za-z0-9]{16,64}$/;
-  // The origin holds scheme, host and port; whatever else may be there would make it longer.
+  // The origin contains scheme, host and port. Anything else would make the address longer.
   const isIncomingWebhook =
     url.origin === `https://${SLACK_HOST}` &&
     parts.test(url.pathname) &&
@@ -173,7 +176,7 @@ function labelProblem(value: unknown): string | undefined {
   if (label.length < 1 || label.length > 60 || /[\x00-\x1f\x7f<>]/.test(label)) {
     return "Use a short channel name (1–60 characters, no angle brackets).";
   }
-  // It goes on the board's record, which another program reads too.
+  // The label goes on the board's record, which another program reads too.
   return /\p{Cs}/u.test(label)
     ? "The channel name has a broken character. Type it again."
     : undefined;

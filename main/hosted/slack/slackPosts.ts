@@ -1,4 +1,7 @@
-/** Posts a message exactly as the operator approved it, once, and only with its record on the board. */
+/**
+ * Posts a message once and exactly as the operator approved it, and only if that can be recorded on
+ * the board.
+ */
 import { randomUUID } from "node:crypto";
 import type { SlackPrepared, SlackSent } from "../../../common/hosted/slack.js";
 import { boundedFetch } from "../../../common/lib/boundedFetch.js";
@@ -14,7 +17,7 @@ import {
 } from "./slackConnector.js";
 
 export interface SlackDependencies extends SlackPlace {
-  /** Takes Slack's place in a developer's run. */
+  /** Replaces Slack in a development build. */
   outsideBase: string | null;
   approvals: SlackApprovals;
 }
@@ -33,7 +36,7 @@ interface Approval {
   expiresAt: number;
 }
 
-/** By id, oldest first. They end with the process. */
+/** By id, oldest first. They are forgotten when the process ends. */
 export type SlackApprovals = Map<string, Approval>;
 
 function issueApproval(approvals: SlackApprovals, connectorId: string, digest: string) {
@@ -72,7 +75,10 @@ interface RenderedMessage {
   digest: string;
 }
 
-/** Everything that Slack reads as a mention or a link begins with `<`, so it shows just the text. */
+/**
+ * Every mention and link in Slack's syntax begins with `<`. Escaping it makes Slack show plain
+ * text.
+ */
 function renderSlackMessage(connectorId: string, text: unknown): RenderedMessage | string {
   if (typeof text !== "string") return "The message must be text.";
   const preview = text.replace(/\r\n?/g, "\n").trim();
@@ -99,7 +105,7 @@ export async function sendApprovedSlackMessage(
     return refuse("This message has no approval. Preview it and approve the exact text.");
   }
   const approval = dependencies.approvals.get(approvalId);
-  // Used up, whatever happens next.
+  // Each approval can be used only once, whatever happens next.
   dependencies.approvals.delete(approvalId);
   if (!approval) {
     return refuse("That approval was already used or never issued. Preview the message again.");
@@ -151,7 +157,7 @@ export async function sendApprovedSlackMessage(
 
 type Posted = Required<Pick<ExternalPostRequest, "outcome">> & Pick<ExternalPostRequest, "detail">;
 
-/** Of Slack's answer only its short codes are kept. */
+/** Keeps only Slack's short error codes. */
 async function postToSlack(address: string, payloadJson: string): Promise<Posted> {
   const answer = await boundedFetch(
     address,
@@ -167,7 +173,7 @@ async function postToSlack(address: string, payloadJson: string): Promise<Posted
     return { outcome: "unreported", detail };
   }
   const { status, ok, text } = answer;
-  // It was sent on to somewhere else, where nothing went.
+  // Slack redirected the request, which isn't followed, so the post wasn't delivered.
   if (status >= 300 && status < 400) return { outcome: "unreported", detail: "network_error" };
   const body = text.slice(0, 200).trim();
   if (!ok) {

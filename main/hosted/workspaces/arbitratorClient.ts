@@ -19,7 +19,7 @@ import {
   tenantHeader,
 } from "./workspaceCall.js";
 
-/** Sends one request about the reviewed work of a shared workspace. */
+/** Sends one request about reviewed work in a shared workspace. */
 export async function requestArbitrator(
   account: Account,
   request: unknown,
@@ -60,7 +60,7 @@ export function arbitratorRequestRoute(request: unknown): RequestRoute | string 
   return typeof route === "string" || !headers ? route : { ...route, headers };
 }
 
-/** `base`: the path of the workspace. */
+/** `base` is the path of the workspace. */
 const ROUTES: Record<
   ArbitratorAction,
   (request: JsonObject, base: string) => RequestRoute | string
@@ -112,7 +112,7 @@ const SLOT = [
 
 const read = (path: string): RequestRoute => ({ method: "GET", path });
 
-/** The fields that bodies are made of. One without a limit is a hash. */
+/** The fields of request bodies. A field without a limit is a hash. */
 const FIELDS = {
   taskId: { key: "task_id", label: "The task id", limit: 255 },
   contractKey: { key: "contract_key", label: "The contract key", limit: 255 },
@@ -135,7 +135,10 @@ const FIELDS = {
 
 type Field = keyof typeof FIELDS;
 
-/** A POST of these fields in this order, so that the first wrong one is named. */
+/**
+ * A POST with these fields. They are validated in this order, and the first invalid one is
+ * reported.
+ */
 function post(
   path: string,
   request: JsonObject,

@@ -23,7 +23,7 @@ const UNCONFIRMED =
 const NOT_COMPLETED =
   "The workspace request was not completed. Refresh to check its state before retrying.";
 
-/** Sends one request about shared workspaces. A code that lets somebody in is kept like a token. */
+/** Sends one request about shared workspaces. Invitation codes are treated like tokens. */
 export async function requestTeam(
   account: Account,
   request: unknown,
@@ -47,18 +47,18 @@ const REFUSED: Readonly<Record<number, string>> = {
 };
 
 const REFUSED_REDEEM: Readonly<Record<number, string>> = {
-  // What a server answers that has no such route: it says nothing about the code.
+  // A server without this route gives the same status, so it says nothing about the code.
   404: "Joining with an invitation code is not available on this server yet. Nothing was joined.",
   409: "This account is already a member of that workspace.",
   403: "A workspace owner has to add this account back directly.",
 };
 
-/** The one request that these fields stand for, or the sentence that says what is wrong. */
+/** Converts the fields to a request, or returns a sentence that says what is wrong with them. */
 export function teamRequestRoute(request: unknown): RequestRoute | string {
   if (!isJsonObject(request)) return "Invalid workspace request.";
   const action = TEAM_ACTIONS.find((known) => known === request.action);
   if (!action) return "Unknown workspace action.";
-  // These two name no workspace, whatever they carry.
+  // These two actions concern no particular workspace.
   if (action === "memberships" || action === "redeem") return ROUTES[action](request, "");
   const { workspaceId, workspaceTenant } = request;
   const isForeign = workspaceTenant !== undefined;
@@ -82,7 +82,7 @@ const boardPath = (id: string, part: string) => `/v1/corvane/team-board/${id}/${
 const read = (path: string): RequestRoute => ({ method: "GET", path });
 const post = (path: string, body: JsonObject): RequestRoute => ({ method: "POST", path, body });
 
-/** `id`: the workspace's, found in order. */
+/** `id` is the validated id of the workspace. */
 const ROUTES: Record<TeamAction, (request: JsonObject, id: string) => RequestRoute | string> = {
   memberships: () => read("/v1/arbitrator/memberships"),
   redeem({ token }) {
@@ -140,7 +140,7 @@ const ROUTES: Record<TeamAction, (request: JsonObject, id: string) => RequestRou
 
 const INVITATION_CODE = new RegExp(`^${INVITATION_PREFIX ?? "[a-z]{3}_"}[A-Za-z0-9_-]{20,124}$`);
 
-/** The limit counts the blanks at both ends too. */
+/** Blanks at both ends count towards the limit. */
 function isTextUpTo(value: unknown, maxLength: number): value is string {
   return typeof value === "string" && value.trim() !== "" && value.length <= maxLength;
 }

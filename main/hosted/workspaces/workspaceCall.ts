@@ -1,4 +1,4 @@
-/** What the calls about a shared workspace have in common. Each client brings its own sentences. */
+/** Shared by all calls about a workspace. Each client supplies its own texts. */
 
 import { fetchAccountJson } from "../../../common/account/accountFetch.js";
 import { NO_HOSTED_SERVICE_MESSAGE } from "../../../common/hosted/hosted.js";
@@ -17,20 +17,20 @@ export interface RequestRoute {
   path: string;
   body?: JsonObject;
   headers?: Record<string, string>;
-  /** Whatever else must not stand in an error's text. */
+  /** Further texts to remove from error messages. */
   secrets?: string[];
 }
 
 interface CallTexts {
   signedOut: string;
   unconfirmed: string;
-  /** By the status of a refusal. */
+  /** The text for a refusal with this status. */
   refused(status: number): string;
 }
 
 /**
- * Sends a request that was found in order. Nothing tells a lost answer from a lost request, so a
- * failure on the way only says that it isn't confirmed.
+ * Sends a validated request. A lost answer can't be told from a lost request, so a network error
+ * only means that the result isn't confirmed.
  */
 export async function callWorkspaceService(
   account: Account,
@@ -70,9 +70,9 @@ export function refusal(status: number, message: string): WorkspaceCallResult {
   return { ok: false, status, message };
 }
 
-// The forms of what a request names. All of it becomes part of a path or of a body
+// Validation of values that become part of a path or body
 
-/** One plain part of a path: no separator, no escape and no way up. */
+/** Whether the id is safe as one part of a path. */
 export function isWorkspacePathId(id: unknown): id is string {
   return typeof id === "string" && /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/.test(id);
 }
@@ -89,12 +89,12 @@ export function isWholeNumber(value: unknown, min: number, max = Number.MAX_SAFE
   return Number.isSafeInteger(value) && Number(value) >= min && Number(value) <= max;
 }
 
-/** For a workspace that another account owns. */
+/** Needed for a workspace that another account owns. */
 export function tenantHeader(tenant: unknown): Record<string, string> | undefined {
   return isUuid(tenant) ? { "X-ORVEL-Workspace-Tenant": tenant } : undefined;
 }
 
-/** Absent: whichever session is there. `null`: this is no generation. */
+/** Undefined means any session. Null means that the value is invalid. */
 export function sessionGenerationOf({
   expectedSessionGeneration: expected,
 }: JsonObject): number | undefined | null {

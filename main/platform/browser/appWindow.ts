@@ -35,11 +35,14 @@ interface WindowSurroundings {
 }
 
 export interface OpenWindow extends AppWindow {
-  /** Asks the listeners, as if the user had closed the window. False when one held it. */
+  /**
+   * Asks the listeners whether the window may close, as if the user had closed it. False when one
+   * refused.
+   */
   askToClose(): Promise<boolean>;
-  /** Whether the last question let it close. */
+  /** Whether the window was allowed to close when last asked. */
   hasAgreedToClose(): boolean;
-  /** The window is gone, whatever the reason. */
+  /** Call this when the window is gone for any reason. */
   end(): void;
   targetId: string;
   asDialogOwner: DialogOwner;
@@ -130,7 +133,7 @@ export async function openAppWindow(
 
   async function askToClose(): Promise<boolean> {
     if (destroyed) return true;
-    // A window that can't say where it is may close all the same.
+    // If the position can't be read, the window may close nevertheless.
     await bounds.refresh().catch(() => {});
     agreedToClose = !wasHeld((detail) => events.emit("closing", detail));
     return agreedToClose;
@@ -159,13 +162,15 @@ export async function openAppWindow(
   events.on("loaded", () => {
     title.write();
     attempt(evaluate(session, `(${showIcon})(${JSON.stringify(icon)})`));
-    // Their clicks went to the old page. Shown again they take their own places, without a sound.
+    // Clicks on earlier notices went to the old page. They are shown again in the same place,
+    // without a sound.
     for (const id of notices.keys()) putUpNotice(id);
   });
   const pulse = watchPulse(session, () => events.emit("unresponsive", undefined), {
     freeStuckPage: !browser.developerTools,
   });
-  // Nothing tells that a window was only moved, and once it is maximized its old place is gone.
+  // No event reports that a window was moved, and once it is maximised its previous place can't be
+  // read.
   const boundsLook = setInterval(() => {
     if (focused) attempt(bounds.refresh());
   }, BOUNDS_LOOK_MS);

@@ -12,32 +12,35 @@ import { connectProtocol, type ProtocolConnection, type ProtocolSession } from "
 
 export interface BrowserOptions {
   program: string;
-  /** The browser's own folder: its settings, and what pages store. */
+  /** The browser's own folder, with its settings and what pages store. */
   profileFolder: string;
-  /** Hosts that pages may reach; every other name is unknown to the browser. */
+  /** The hosts that pages may reach. The browser can't resolve any other name. */
   reachableHosts: readonly string[];
-  /** Leaves the browser's developer tools open; otherwise their window is closed like a stranger's. */
+  /**
+   * Allows the browser's developer tools. Otherwise their window is closed like any other
+   * unexpected one.
+   */
   developerTools: boolean;
-  /** Opens a second way to the pages, for the test driver. */
+  /** Opens an additional connection to the pages, for the test driver. */
   debuggingPort?: string;
 }
 
-/** The running browser. It has no window of its own and lives on without any. */
+/** The running browser. It has no window by itself and keeps running without any. */
 export interface Browser {
   pid: number | undefined;
   developerTools: boolean;
   connection: ProtocolConnection;
-  /** Opens a bare window that shows `html`, and attaches to its page. */
+  /** Opens a window without browser controls, shows `html` in it, and connects to its page. */
   openPage(html: string): Promise<BrowserPage>;
-  /** Asks nobody, but lets the browser finish its writing. */
+  /** Closes without asking anybody, but lets the browser finish writing. */
   close(): Promise<void>;
   ended: Promise<BrowserEnd>;
 }
 
 export interface BrowserEnd {
-  /** False when it ended by itself. */
+  /** False when the browser ended by itself. */
   asked: boolean;
-  /** As a shell would say it: 128 and the signal's number for a program that was stopped. */
+  /** As in a shell: 128 plus the signal's number when the program was stopped by a signal. */
   exitCode: number;
   signal: NodeJS.Signals | null;
 }
@@ -53,8 +56,8 @@ const TAKEOVER_TIME_MS = 10_000;
 const RETRY_MS = 100;
 
 /**
- * Starts the browser. After a hard end of the application the old browser may still be ending: it
- * takes the new start over and ends with it, so that is tried again.
+ * Starts the browser. If the application was killed, the old browser may still be shutting down. It
+ * then takes over the new start and ends with it, so the start is repeated.
  */
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const deadline = performance.now() + TAKEOVER_TIME_MS;
@@ -76,7 +79,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   );
 }
 
-/** False when it ended, or was ended because it only hangs. */
+/** False when the browser ended, or was ended because it didn't respond. */
 async function answers({ connection, close }: Omit<Browser, "openPage">): Promise<boolean> {
   const overdue = setTimeout(close, START_TIME_MS);
   try {
@@ -90,21 +93,22 @@ async function answers({ connection, close }: Omit<Browser, "openPage">): Promis
 }
 
 /**
- * A machine that got another name since a hard end finds its own old lock, takes it for another
- * machine's and waits for ever. The application holds this folder, so the lock can go.
+ * If the computer was renamed after a crash, the browser takes its own old lock for that of another
+ * computer and waits forever. Only this application uses the folder, so the lock can be removed.
  */
 function removeForeignLock(profileFolder: string): void {
   const lock = join(profileFolder, "SingletonLock");
   try {
     if (!readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock);
   } catch {
-    // There is none.
+    // There is no lock.
   }
 }
 
 function launch(options: BrowserOptions): Omit<Browser, "openPage"> {
   const child = spawn(options.program, browserArguments(options), {
-    // A group of its own: Ctrl+C in the terminal must not take the windows before the quit question.
+    // A separate process group keeps Ctrl+C in the terminal from ending the windows before the
+    // operator is asked about quitting.
     detached: process.platform !== "win32",
     env: browserEnvironment(options),
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
@@ -142,7 +146,7 @@ function browserArguments(options: BrowserOptions): string[] {
     "--no-startup-window",
     "--disable-gpu",
     "--disable-gpu-compositing",
-    // A fresh profile would call servers of the browser's maker within seconds.
+    // With a new profile, the browser would contact servers of its maker within seconds.
     `--host-resolver-rules=MAP * ${reachable.join(" , ")}`,
     "--disable-background-networking",
     "--disable-component-update",
@@ -154,26 +158,26 @@ function browserArguments(options: BrowserOptions): string[] {
   ];
 }
 
-/** What a second start needs, to reach the running browser. */
+/** The arguments with which a second start reaches the running browser. */
 function profileArguments({ profileFolder }: BrowserOptions): string[] {
   return [
     `--user-data-dir=${profileFolder}`,
     "--no-first-run",
     "--no-default-browser-check",
-    // Without this the browser heads its windows with a warning about the rules for host names.
+    // Without this, the browser shows a warning about the rules for host names in every window.
     "--test-type",
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
   ];
 }
 
-/** Crash reports would otherwise go to the folder of the user's own browser. */
+/** Otherwise crash reports would go to the folder of the user's own browser. */
 function browserEnvironment({ profileFolder }: BrowserOptions): NodeJS.ProcessEnv {
   return { ...process.env, BREAKPAD_DUMP_LOCATION: join(profileFolder, "Crash Reports") };
 }
 
 /**
- * A bare window comes only from a second start of the browser, which hands its address over to the
- * running one. A page that nobody here asked for is closed at once.
+ * The only way to get a window without browser controls is to start the browser again, which passes
+ * the address to the running one. Any unexpected page is closed immediately.
  */
 async function createPageOpener(
   { connection }: { connection: ProtocolConnection },
@@ -181,7 +185,7 @@ async function createPageOpener(
 ): Promise<Browser["openPage"]> {
   const expected = new Map<string, (targetId: string) => void>();
   connection.on("Target.targetCreated", ({ targetInfo: { type, url, targetId } }) => {
-    // The developer tools are not a "page" yet when they appear.
+    // When the developer tools appear, their type isn't "page" yet.
     const areDeveloperTools = url.startsWith("devtools://");
     if (areDeveloperTools ? options.developerTools : type !== "page") return;
     const token = [...expected.keys()].find((known) => url.includes(known));
@@ -190,7 +194,7 @@ async function createPageOpener(
   });
   await connection.send("Target.setDiscoverTargets", { discover: true });
 
-  /** Resolves with the page's id once the window is there. */
+  /** Resolves with the page's id when the window exists. */
   async function openWindow(token: string, address: string): Promise<string> {
     const created = new Promise<string>((resolve) => expected.set(token, resolve));
     const starter = spawn(options.program, [...profileArguments(options), `--app=${address}`], {
@@ -200,7 +204,7 @@ async function createPageOpener(
     const failed = once(starter, "error").then(([error]) => Promise.reject(error));
     const patience = new AbortController();
     const late = delay(START_TIME_MS, undefined, { signal: patience.signal }).then(() => {
-      // Without a running browser it would have become one itself.
+      // If no browser had been running, the second start would have become one.
       starter.kill();
       throw new Error("The browser opened no window within 30 seconds.");
     });
@@ -226,8 +230,8 @@ async function createPageOpener(
 }
 
 /**
- * A window begins with an empty document. What is done to that is lost, and the events of the first
- * page would be taken for those of the next.
+ * A window begins with an empty document. Changes to that one are lost, and its events could be
+ * mistaken for those of the real page.
  */
 async function untilShown(session: ProtocolSession, token: string): Promise<void> {
   const expression = `document.readyState === "complete" && location.href.includes("${token}")`;
@@ -238,7 +242,7 @@ async function untilShown(session: ProtocolSession, token: string): Promise<void
   ) {
     const { result } = await session
       .send("Runtime.evaluate", { expression })
-      // The empty document may go away in the middle of the question.
+      // The empty document may disappear while it is asked.
       .catch(() => ({ result: { value: false } }));
     if (result.value) return;
   }

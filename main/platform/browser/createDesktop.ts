@@ -13,20 +13,23 @@ import { createTaskbar } from "./taskbar.js";
 import { createWindowList } from "./windowList.js";
 
 interface DesktopOptions {
-  /** Names the data folder. */
+  /** The name of the data folder. */
   productName: string;
   version: string;
   packaged: boolean;
   resourcesFolder: string;
-  /** Hosts that pages may reach by name. Every other name is unknown to the browser. */
+  /** The hosts that pages may reach. The browser can't resolve any other name. */
   reachableHosts?: readonly string[];
-  /** Only while the application is being developed: its user could break a task with them. */
+  /** Only for development, because the operator could damage a task with these tools. */
   developerTools?: boolean;
-  /** A second way to the pages, for the driver of end-to-end tests. Never in an installed build. */
+  /**
+   * An additional connection to the pages for the driver of end-to-end tests. Never set in an
+   * installed build.
+   */
   debuggingPort?: string;
 }
 
-/** The real desktop. It does nothing before it is asked to. */
+/** The real implementation of the desktop. Creating it has no effect yet. */
 export function createDesktop(options: DesktopOptions): Desktop {
   const folder = (name: Parameters<typeof userFolder>[0]) => userFolder(name, options.productName);
   const profileFolder = join(folder("data"), "Browser");
@@ -67,13 +70,13 @@ export function createDesktop(options: DesktopOptions): Desktop {
       quitting = false;
       return;
     }
-    // The browser needs a moment to write down what the pages stored last.
+    // The browser needs a moment to save what the pages stored last.
     await browser.close();
     process.exit(0);
   }
 
   function hearSecondStart(theirArguments: readonly string[]): void {
-    // On macOS this is also how the user turns to an application that has no window.
+    // On macOS, this also happens when the user activates an application that has no window.
     const turnedTo = process.platform === "darwin" && theirArguments.length === 0;
     if (turnedTo && list.windows.all().length === 0) life.emit("activated", undefined);
     else life.emit("secondStart", { arguments: theirArguments });

@@ -8,13 +8,15 @@ import {
 import type { Ground } from "./dialogWindow.js";
 import { imageAddress } from "./groundPage.js";
 
-/** The ground colour of a dialog: one for each preference while the theme follows the system. */
+/**
+ * The background colours of a dialog, for light and dark. If the theme is fixed, both are the same.
+ */
 export function dialogGround(theme: ThemePreference): Ground {
   const [day, night] = SURFACE;
   return { light: theme === "dark" ? night : day, dark: theme === "light" ? day : night };
 }
 
-/** A whole document in the application's look. It loads nothing and reaches nothing. */
+/** A complete HTML document in the application's style. It loads nothing else. */
 export function dialogPage({
   title,
   theme,
@@ -46,7 +48,9 @@ ${style}
 
 const SURFACE: [day: string, night: string] = ["#ffffff", "#151a21"];
 
-/** By day and by night, under the names and with the values of the page's own tokens. */
+/**
+ * The colours of the light and the dark theme, with the names and values of the page's own tokens.
+ */
 export const DIALOG_COLOURS: Record<string, [day: string, night: string]> = {
   ground: [DAY_OPS_GROUND, NIGHT_OPS_GROUND],
   surface: SURFACE,
@@ -69,7 +73,7 @@ const LOOK = Object.entries(DIALOG_COLOURS)
   .map(([name, [day, night]]) => `--${name}: light-dark(${day}, ${night});`)
   .join(" ");
 
-/** The page itself loads nothing, so each typeface comes along in it. */
+/** The fonts are embedded, because the document can't load any files. */
 const TYPEFACES = [
   ["Inter", "inter", "100 900"],
   ["JetBrains Mono", "jetbrains-mono", "100 800"],

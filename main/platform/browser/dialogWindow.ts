@@ -10,7 +10,7 @@ export interface DialogPage {
   title: string;
   html: string;
   width: number;
-  /** "fit": as much as the page needs. */
+  /** "fit" gives the page the height that it needs. */
   height: number | "fit";
   background: string | Ground;
 }
@@ -21,27 +21,30 @@ export interface Ground {
 }
 
 export interface DialogWindow extends PromptWindow {
-  /** Calls a global function of the page with values. */
+  /** Calls a global function of the page with these values. */
   call(name: string, ...values: unknown[]): Promise<unknown>;
 }
 
-/** The window that a dialog belongs to. It takes no input while the dialog is open. */
+/** The window to which a dialog belongs. It accepts no input while the dialog is open. */
 export interface DialogOwner {
   icon: string;
   bounds(): Rectangle;
-  /** Whoever turns to the window meanwhile is sent on to the dialog. */
+  /**
+   * Blocks the window. If the user turns to it, `turnTo` shows the dialog. Returns a function that
+   * unblocks it.
+   */
   block(turnTo: () => void): () => void;
   closed: Promise<void>;
 }
 
-/** How long after its page a window is gone. */
+/** How long a window may remain after its page was closed. */
 const CLOSING_MS = 500;
-/** Before a page is measured. */
+/** The height before the page was measured. */
 const FIRST_HEIGHT = 200;
-/** What the window manager may draw above and below a page. */
+/** The room that the window manager may need for the frame. */
 const FRAME_HEIGHT = 48;
 
-/** A small window of its own. Its page has no bridge and can't go anywhere. */
+/** Opens a small separate window. Its page has no access to the main process and can't navigate. */
 export async function openDialogWindow(
   browser: Browser,
   page: DialogPage,
@@ -67,7 +70,7 @@ export async function openDialogWindow(
     if (around && display) {
       const middle = around.x + (around.width - page.width) / 2;
       const wanted = around.y + Math.max(0, around.height - height) / 3;
-      // Wholly on the display, or its buttons could be out of reach.
+      // Keeps the dialog completely on the display, so that its buttons can be reached.
       const rightmost = display.x + display.width - page.width;
       const lowest = display.y + tallest - height;
       const left = Math.round(Math.max(display.x, Math.min(middle, rightmost)));
@@ -83,7 +86,7 @@ export async function openDialogWindow(
     const loaded = new Promise((resolve) => session.on("Page.loadEventFired", resolve));
     await session.send("Page.navigate", { url: htmlAddress(page.html) });
     await Promise.race([loaded, closed]);
-    // From here on every other page would be a stranger.
+    // From here on, any navigation would lead to another page, so the window is closed.
     session.on("Page.frameStartedNavigating", destroy);
     await evaluate(session, `(${showIcon})(${JSON.stringify(owner?.icon ?? "")})`);
   }
@@ -96,10 +99,11 @@ export async function openDialogWindow(
       height = Math.min(Number(await evaluate(session, "document.body.offsetHeight")), tallest);
       await place(height);
     }
-    // A dialog keeps its size.
+    // Keeps the user from resizing the dialog.
     session.on("Page.frameResized", () => attempt(resize(height)));
   } catch (error) {
-    // Whoever closes it this early has answered; anything else is a dialog that can't be shown.
+    // If the user closed the window this early, that is an answer. Any other error means that the
+    // dialog couldn't be shown.
     const wasClosed = await Promise.race([closed.then(() => true), pause(CLOSING_MS)]);
     if (!wasClosed) {
       destroy();

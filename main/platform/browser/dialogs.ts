@@ -24,8 +24,8 @@ export function createDialogs(
   const dialogs = new Set<{ title: string; ended: Promise<void> }>();
 
   /**
-   * One at a time: each waits for those before it. null: the same one is open or waits already, as
-   * after a double click.
+   * Opens one dialog at a time; further ones wait. Null when the same dialog is already open or
+   * waiting, for example after a double click.
    */
   async function open(page: DialogPage, over: AppWindow | undefined): Promise<DialogWindow | null> {
     const earlier = [...dialogs];

@@ -4,8 +4,8 @@ import { connect } from "node:net";
 const ANSWER_TIME_MS = 2000;
 
 /**
- * Whether anything listens where the environment says that the display is. True where it can't be
- * told: only a display that surely isn't there may end a start.
+ * Whether the display that the environment names exists. Returns true when that isn't certain,
+ * because the application should refuse to start only if there is definitely no display.
  */
 export async function displayAnswers(
   { DISPLAY = "", WAYLAND_DISPLAY }: NodeJS.ProcessEnv = process.env,
@@ -15,7 +15,7 @@ export async function displayAnswers(
   if (platform !== "linux" || WAYLAND_DISPLAY || number === undefined) return true;
   if (host !== "" && host !== "unix") return await listens({ host, port: 6000 + Number(number) });
   const socket = `/tmp/.X11-unix/X${number}`;
-  // Some displays listen only under the name that is no file.
+  // Some displays listen only on an abstract socket, which has no file.
   return (
     (existsSync(socket) && (await listens({ path: socket }))) || listens({ path: `\0${socket}` })
   );

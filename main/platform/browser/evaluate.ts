@@ -1,7 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import type { ProtocolSession } from "./protocol.js";
 
-/** The value of an expression in a page, its promise awaited. */
+/** Evaluates an expression in a page, and waits if the result is a promise. */
 export async function evaluate(session: ProtocolSession, expression: string): Promise<unknown> {
   return answerValue(
     await session.send("Runtime.evaluate", {
@@ -12,7 +12,10 @@ export async function evaluate(session: ProtocolSession, expression: string): Pr
   );
 }
 
-/** Calls a global function of a page. The values go as data and never become program text. */
+/**
+ * Calls a global function of a page. The values are passed as data and never become part of the
+ * program text.
+ */
 export async function callInPage(
   session: ProtocolSession,
   name: string,

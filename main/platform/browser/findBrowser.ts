@@ -16,7 +16,7 @@ const WINDOWS_PATHS = [
   "Microsoft\\Edge\\Application\\msedge.exe",
 ];
 
-/** The best browser of this machine that can draw the windows. */
+/** The preferred one of the suitable browsers on this machine. */
 export function findBrowser(): string | undefined {
   const { platform, env } = process;
   const hasPlaces = platform === "win32" || platform === "darwin";
@@ -24,7 +24,7 @@ export function findBrowser(): string | undefined {
   return candidates.map((candidate) => findProgram(candidate)).find((found) => found !== null);
 }
 
-/** Where Windows and macOS install them, the best first. */
+/** The usual places on Windows and macOS, in order of preference. */
 export function browserPlaces(
   platform: "win32" | "darwin",
   environment: NodeJS.ProcessEnv,

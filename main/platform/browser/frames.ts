@@ -2,15 +2,18 @@ import type { ProtocolSession } from "./protocol.js";
 
 export interface Frames {
   isTop(frameId: string): boolean;
-  /** The address of the top frame, hash route included. */
+  /** The address of the top frame, including the hash. */
   topAddress(): string;
-  /** The address that the frame of a script context has now; absent when the frame is gone. */
+  /**
+   * The current address of the frame to which a script context belongs. Undefined when the frame no
+   * longer exists.
+   */
   addressOf(contextId: number): string | undefined;
 }
 
 /**
- * Knows which address every frame of a page really shows: the sender of a request is judged by
- * that, never by what a page says about itself.
+ * Tracks the real address of every frame. Requests are accepted or refused by this address, never
+ * by what a page says about itself.
  */
 export function trackFrames(session: ProtocolSession, topFrameId: string): Frames {
   const addresses = new Map<string, string>();
@@ -35,7 +38,7 @@ export function trackFrames(session: ProtocolSession, topFrameId: string): Frame
     topAddress: () => addresses.get(topFrameId) ?? "",
     addressOf(contextId) {
       const frameId = frameOfContext.get(contextId);
-      // A frame that went nowhere yet shows the empty document it began with.
+      // A frame that hasn't navigated yet shows an empty document.
       return frameId && (addresses.get(frameId) ?? "about:blank");
     },
   };

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { escapeHtml } from "../../../common/lib/html.js";
 import type { WindowOptions } from "../desktop.js";
 
-/** What a new window shows until its page is there: nothing but its colour. */
+/** What a new window shows until its page is loaded: only the background colour. */
 export function groundPage({
   title,
   background,
@@ -15,12 +15,18 @@ html { background: ${light}; }
 </style>`;
 }
 
-/** A page as an address that needs no file. Half a character, left by cutting a text, fits in none. */
+/**
+ * Turns HTML into a `data:` address. A lone surrogate, as left by cutting a text, would make the
+ * encoding fail.
+ */
 export function htmlAddress(html: string): string {
   return `data:text/html;charset=utf-8,${encodeURIComponent(html.toWellFormed())}`;
 }
 
-/** An image as an address that needs no file: a page may not be able to read one. Empty without. */
+/**
+ * Turns an image into a `data:` address, because a page may not be able to read files. Empty
+ * without an image.
+ */
 export function imageAddress(file: string | undefined): string {
   if (!file) return "";
   try {

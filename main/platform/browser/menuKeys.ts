@@ -1,15 +1,15 @@
 import type { MenuItem, MenuRole } from "../desktop.js";
 
-/** A shortcut as the page recognises it. */
+/** A shortcut in the form in which the page recognises it. */
 export interface PageKey {
   key: string;
-  /** The place on the keyboard, for digits: some layouts write them only with Shift. */
+  /** The position of the key, used for digits, because on some keyboards they need Shift. */
   code?: string;
   ctrl: boolean;
   meta: boolean;
   shift: boolean;
   alt: boolean;
-  /** The browser's own answer to the key is the one that is wanted. */
+  /** The browser's own reaction to the key is wanted, so the page must not prevent it. */
   browser: boolean;
 }
 
@@ -17,7 +17,7 @@ export interface MenuKey extends PageKey {
   run(): void;
 }
 
-/** Roles that the browser carries out itself, by its own keys. */
+/** Actions that the browser performs itself, with its own shortcuts. */
 const BROWSER_KEYS: Partial<Record<MenuRole, readonly string[]>> = {
   zoomIn: ["CmdOrCtrl+=", "CmdOrCtrl+Shift+=", "CmdOrCtrl++", "CmdOrCtrl+Shift++"],
   zoomOut: ["CmdOrCtrl+-", "CmdOrCtrl+Shift+_"],
@@ -27,7 +27,7 @@ const BROWSER_KEYS: Partial<Record<MenuRole, readonly string[]>> = {
   toggleFullScreen: ["F11", "Cmd+Ctrl+F"],
 };
 
-/** The shortcuts of a menu, in its order. */
+/** The shortcuts of a menu, in the menu's order. */
 export function menuKeys(
   items: readonly MenuItem[],
   platform: NodeJS.Platform,

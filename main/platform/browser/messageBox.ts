@@ -6,9 +6,11 @@ import type { DialogWindow } from "./dialogWindow.js";
 
 export const MESSAGE_BOX_WIDTH = 540;
 
-/** The page of a message box. Its `answer` is the index of the button that was chosen. */
+/**
+ * The HTML of a message box. Its global `answer` is a promise of the index of the chosen button.
+ */
 export function messageBoxPage(box: MessageBox, theme: ThemePreference): string {
-  // Wherever they stand in the list, Cancel comes first and the main button last.
+  // Cancel is always shown first and the main button last, whatever their order in the list.
   const place = (index: number) =>
     index === box.defaultButton ? 1 : index === box.cancelButton ? -1 : 0;
   const buttons = box.buttons
@@ -35,7 +37,7 @@ export function messageBoxPage(box: MessageBox, theme: ThemePreference): string 
   });
 }
 
-/** Waits for the choice. Closing the box is the cancel button. */
+/** Waits for the choice. Closing the window counts as Cancel. */
 export async function chosenButton(window: DialogWindow, box: MessageBox): Promise<number> {
   const cancelled = window.closed.then(() => box.cancelButton);
   const chosen = window.evaluate("answer").catch(() => cancelled);

@@ -4,12 +4,13 @@ export interface MessageCodec {
 }
 
 /**
- * Turns values into text and back, on both sides of the channels. Unlike plain JSON it tells
- * "absent" and odd numbers from null: they are listed beside the value with their places. The
- * function also runs inside the page, as text, so it uses nothing from outside.
+ * Converts values to text and back, on both sides of the channels. JSON would turn undefined and
+ * special numbers into null, so these are listed separately, with their places in the value. This
+ * function also runs in the page, where it is inserted as text, so it can't use anything from
+ * outside.
  */
 export function createMessageCodec(): MessageCodec {
-  // The page's own scripts may change the globals later.
+  // Saved here because the page's own scripts may change the globals later.
   const { parse, stringify } = JSON;
   const { isArray } = Array;
   const { hasOwn, keys: keysOf } = Object;
@@ -26,7 +27,7 @@ export function createMessageCodec(): MessageCodec {
       }
     } else if (typeof value === "object" && value !== null) {
       const record = value as Record<string, unknown>;
-      // An absent field needs no mark: JSON leaves it out.
+      // An undefined member needs no entry, because JSON leaves it out.
       for (const key of keysOf(record)) {
         if (record[key] !== undefined) findBelow(record[key], key, place, gaps);
       }
@@ -40,7 +41,10 @@ export function createMessageCodec(): MessageCodec {
     place.pop();
   }
 
-  /** A hostile page can forge a place: none may lead out of the message, to what all objects share. */
+  /**
+   * A malicious page can send a forged place. It must not lead to anything outside the message,
+   * such as the prototype that all objects share.
+   */
   function ownValue(holder: Record<string | number, unknown>, key: string | number): unknown {
     if (!hasOwn(holder, key)) throw new TypeError("A message names a place that it doesn't have.");
     return holder[key];

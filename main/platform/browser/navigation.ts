@@ -10,16 +10,16 @@ import type { ProtocolConnection, ProtocolSession } from "./protocol.js";
 export interface Navigation {
   load(address: string): void;
   isLoaded(): boolean;
-  /** The page is being left for another address. */
+  /** The page is about to be replaced by another address. */
   isLeaving(): boolean;
   judge(judge: (address: string) => boolean): void;
 }
 
-/** How soon after a page asks to go elsewhere the browser asks whether it may be left. */
+/** How long after a page requests a navigation the browser may ask whether to leave. */
 const LEAVING_MS = 2000;
 const RETRY_MS = 1000;
 
-/** Keeps a window on the pages it may show, and tells when another document takes the place. */
+/** Restricts a window to the pages that it may show, and reports when a new document is loaded. */
 export async function guideNavigation(
   connection: ProtocolConnection,
   session: ProtocolSession,
@@ -66,20 +66,21 @@ export async function guideNavigation(
   });
   session.on("Page.loadEventFired", () => {
     if (home === undefined) return;
-    // An empty page and one that a script made come without a request that could be refused.
+    // Empty pages and pages created by a script load without a request that could be refused.
     if (!judge(frames.topAddress())) {
-      // A page that couldn't be reached is tried again, but not without a pause.
+      // A page that couldn't be reached is loaded again after a pause.
       const unreachable = frames.topAddress().startsWith("chrome-error:");
       setTimeout(go, unreachable ? RETRY_MS : 0, home);
       return;
     }
-    // Only for a page that somebody has touched does the browser ask before it closes the window.
+    // The browser asks before closing a window only if the user has interacted with the page, so an
+    // interaction is simulated.
     attempt(session.send("Runtime.evaluate", { expression: "0", userGesture: true }));
     loaded = true;
     events.emit("loaded", undefined);
     if (shown) return;
     shown = true;
-    // "Back" would lead to the empty page that the window began with.
+    // Otherwise "Back" would lead to the window's initial empty page.
     attempt(session.send("Page.resetNavigationHistory"));
     events.emit("readyToShow", undefined);
   });
@@ -102,8 +103,8 @@ export async function guideNavigation(
 }
 
 /**
- * For a page that is a file, its content policy's "self" means every file of the computer, also those
- * that agents write. Only what lies in the page's own folder is the application's.
+ * If the page is a file, "self" in its content policy allows every file on the computer, including
+ * those that agents write. Only files in the page's own folder belong to the application.
  */
 function isOwnScript(address: string, page: string): boolean {
   const [script, home] = [new URL(address), new URL(page)];
@@ -116,7 +117,10 @@ function isOwnScript(address: string, page: string): boolean {
   }
 }
 
-/** What the application's page may do without asking. Everything else stays as the browser has it. */
+/**
+ * Permissions that the application's page has without asking. All others keep the browser's
+ * defaults.
+ */
 async function grantPermissions(connection: ProtocolConnection, address: string): Promise<void> {
   const { protocol, origin } = new URL(address);
   for (const name of ["notifications", "clipboard-write"]) {

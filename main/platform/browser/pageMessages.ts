@@ -4,7 +4,7 @@ import { createMessageCodec } from "./messageCodec.js";
 import type { LayerMessage, PageMessage } from "./pageScript.js";
 import type { ProtocolSession } from "./protocol.js";
 
-/** A document that sent something: a request is answered to it, or to nobody. */
+/** The document that sent a message. Only this document gets the answer. */
 export interface Sender {
   contextId: number;
   answer(id: number, channel: string, answer: unknown): void;
@@ -12,26 +12,26 @@ export interface Sender {
 }
 
 interface PageMessages {
-  /** Sends to the document that the window shows now. Pushes arrive in order. */
+  /** Sends to the document that the window shows now. Messages arrive in order. */
   push(message: LayerMessage): void;
 }
 
 /**
- * Long messages go in pieces of this many characters, so that others find room between them. A few
- * are under way at once: while the page takes one, the browser can read the next.
+ * Long messages are sent in pieces of this length, so that others can be sent in between. Several
+ * pieces are sent at once: while the page processes one, the browser can read the next.
  */
 const PIECE_LENGTH = 128 * 1024;
 const PIECES_UNDER_WAY = 3;
 
 const codec = createMessageCodec();
 
-/** The layer's end of the messages between it and the script that `pageScript` puts into a page. */
+/** The main process's end of the connection to the script that `pageScript` inserts into a page. */
 export function createPageMessages(
   session: ProtocolSession,
   { binding, mark }: { binding: string; mark: string },
   receive: (message: PageMessage, sender: Sender) => void,
 ): PageMessages {
-  /** By context: the page's `deliver`, as the browser names it. */
+  /** By script context: the browser's reference to the page's `deliver` function. */
   const deliverers = new Map<number, string>();
   let topDeliverer: string | undefined;
   let lastMessageId = 0;
@@ -43,7 +43,7 @@ export function createPageMessages(
   session.on("Runtime.consoleAPICalled", ({ args, executionContextId }) => {
     if (args[0]?.value !== mark || args[1]?.objectId === undefined) return;
     deliverers.set(executionContextId, args[1].objectId);
-    // The top document's script runs before that of any frame in it.
+    // The script of the top document runs before those of its frames.
     topDeliverer ??= args[1].objectId;
   });
   session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
@@ -59,14 +59,14 @@ export function createPageMessages(
         try {
           reply(["answer", id, answer]);
         } catch (error) {
-          // Some values can't be sent: a circle, for example.
+          // Some values can't be sent, for example circular ones.
           refuse(id, channel, error);
         }
       },
     });
   });
 
-  /** A document that is gone ends the delivery quietly. */
+  /** If the document no longer exists, delivery ends without an error. */
   async function deliver(deliverer: string | undefined, text: string): Promise<void> {
     if (deliverer === undefined) return;
     lastMessageId += 1;
@@ -115,7 +115,7 @@ export function createPageMessages(
   };
 }
 
-/** Never between the two halves of one character: the browser would replace both. */
+/** Never splits a surrogate pair, because the browser would replace both halves. */
 function pieceEnd(text: string, start: number): number {
   const end = start + PIECE_LENGTH;
   if (end >= text.length) return text.length;

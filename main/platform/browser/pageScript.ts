@@ -3,7 +3,7 @@ import type { PageTransport } from "../desktop.js";
 import type { PageKey } from "./menuKeys.js";
 import { createMessageCodec, type MessageCodec } from "./messageCodec.js";
 
-/** What a page tells the layer through its binding. */
+/** Messages from a page to the main process. */
 export type PageMessage =
   | [kind: "request", id: number, channel: string, payloads: unknown[]]
   | [kind: "send", channel: string, payloads: unknown[]]
@@ -17,29 +17,32 @@ interface PageState {
   dark: boolean;
 }
 
-/** What the layer hands to a page's `deliver`. */
+/** Messages from the main process, passed to a page's `deliver` function. */
 export type LayerMessage =
   | [kind: "answer", id: number, answer: unknown]
   | [kind: "failure", id: number, message: string, refusal: Refusal | null]
   | [kind: "push", channel: string, payload: unknown]
   | [kind: "notice", id: string, title: string, body: string];
 
-/** Takes one piece of a message; the message is complete with its last piece. */
+/** Receives one piece of a message. `last` marks the final piece. */
 export type Deliver = (messageId: number, piece: string, last: boolean) => void;
 
 interface PageScriptOptions {
-  /** The name under which the browser offers the way to the layer. It is gone before the page runs. */
+  /**
+   * The name of the global function that leads to the main process. It is removed before the page's
+   * own scripts run.
+   */
   binding: string;
-  /** Marks the one console line that hands over `deliver`; no page can guess it. */
+  /** Marks the console message that passes on `deliver`. Pages can't guess it. */
   mark: string;
   keys: readonly PageKey[];
-  /** Text of the bridge script. */
+  /** The text of the bridge script. */
   bridge: string;
 }
 
 /**
- * The text that runs first in every document of a window. Its functions are taken as text from this
- * file, so none of them may use anything but its arguments and the page's globals.
+ * The script that runs first in every document of a window. Its functions are inserted as text from
+ * this file, so they can use only their arguments and the page's globals.
  */
 export function pageScript({ binding, mark, keys, bridge }: PageScriptOptions): string {
   return `(() => {
@@ -58,7 +61,7 @@ export function pageScript({ binding, mark, keys, bridge }: PageScriptOptions): 
   })()`;
 }
 
-/** The same for a page that has no way to the layer. */
+/** The same for a page without access to the main process. */
 export function tamePageScript(): string {
   return `(() => {
     const __name = (named) => named;
@@ -98,7 +101,7 @@ function createPageTransport(
     }
   }
 
-  /** One listener that fails must not keep the push from the others. */
+  /** If one listener fails, the others must still get the message. */
   function hear(channel: string, payload: unknown): void {
     for (const listener of [...(listeners.get(channel) ?? [])]) {
       try {
@@ -139,7 +142,10 @@ function createPageTransport(
   };
 }
 
-/** Takes from the page what makes a browser of it: shortcuts, menu, new windows, dropped files. */
+/**
+ * Switches off what is typical of a browser: its shortcuts, context menu, new windows and dropped
+ * files.
+ */
 function tameBrowser(
   tell: (message: PageMessage) => void,
   keys: readonly PageKey[],
@@ -155,7 +161,7 @@ function tameBrowser(
           (node instanceof HTMLElement && node.isContentEditable),
       );
   const editingKeys = /^([vz]|arrow.*|home|end|backspace|insert|enter|tab|pageup|pagedown)$/;
-  // With Shift, the browser inspects elements and clears its data.
+  // With Shift, these keys would open the element inspector or clear browsing data.
   const editingKeysWithoutShift = /^([acxy]|delete)$/;
 
   addEventListener(
@@ -179,7 +185,7 @@ function tameBrowser(
         return;
       }
       const command = macOS ? event.metaKey : event.ctrlKey;
-      // With both held, a key writes a character on many keyboards.
+      // On many keyboards, Ctrl and Alt together type a character.
       const writes = event.getModifierState("AltGraph") || (event.ctrlKey && event.altKey);
       const edits =
         editingKeys.test(name) || (!event.shiftKey && editingKeysWithoutShift.test(name));
@@ -196,7 +202,7 @@ function tameBrowser(
     if (!isTextField(event)) event.preventDefault();
   });
 
-  // A file or link that is dropped beside a drop target would replace the page.
+  // Otherwise, dropping a file or link would replace the page.
   for (const type of ["dragover", "drop"] as const) {
     addEventListener(type, (event) => {
       const files = event.dataTransfer?.types.includes("Files");
@@ -233,7 +239,7 @@ function tameBrowser(
 function reportState(tell: (message: PageMessage) => void): void {
   if (window !== window.top) return;
   const darkQuery = matchMedia("(prefers-color-scheme: dark)");
-  // After a change of focus inside the page the answer is only right a moment later.
+  // Right after a change of focus, `hasFocus` may still return the old value.
   const report = () =>
     setTimeout(() => tell(["state", { focused: document.hasFocus(), dark: darkQuery.matches }]));
   for (const type of ["focus", "blur", "resize", "visibilitychange"]) {
@@ -241,7 +247,7 @@ function reportState(tell: (message: PageMessage) => void): void {
   }
   darkQuery.addEventListener("change", report);
   report();
-  // Without this the browser closes the window before anybody was asked.
+  // Without this, the browser closes the window before anybody is asked.
   addEventListener("beforeunload", (event) => {
     event.preventDefault();
     event.returnValue = true;

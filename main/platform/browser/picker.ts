@@ -12,7 +12,7 @@ const PLACES: [name: string, folder: FolderName][] = [
   ["Downloads", "downloads"],
 ];
 
-/** Where people keep things, as far as this system has it. */
+/** The folders in which people usually keep files, as far as they exist on this system. */
 export async function pickerPlaces(folder: (name: FolderName) => string): Promise<PickerPlace[]> {
   const own = PLACES.flatMap(([name, kind]) => {
     try {
@@ -28,7 +28,7 @@ export async function pickerPlaces(folder: (name: FolderName) => string): Promis
   return [...own, ...roots];
 }
 
-/** Carries out what the user wishes until a path is chosen. Closing the window chooses none. */
+/** Handles the user's actions until a path is chosen. Null when the window is closed. */
 export async function pickedPath(
   window: DialogWindow,
   { allow }: PathPicker,
@@ -48,7 +48,7 @@ export async function pickedPath(
     if (wish.kind === "choose") return wish.path;
     if (wish.kind === "open") {
       const target = path.resolve(folder, wish.path.replace(/^~(?=$|[\\/])/, homedir()));
-      // A path that was typed may name a file.
+      // The user may have typed the path of a file.
       const isFile = allow !== "folders" && !(await isFolderPath(target));
       await show(isFile ? path.dirname(target) : target, isFile ? target : folder);
     } else {

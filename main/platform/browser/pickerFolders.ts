@@ -4,7 +4,7 @@ import path from "node:path";
 import { errorCodeOf } from "../heldFiles.js";
 import type { PickerEntry, PickerListing } from "./pickerPage.js";
 
-/** What a folder holds: folders first, names in the order in which people count. */
+/** The content of a folder: first folders, then files, with numbers in names sorted by value. */
 export async function listFolder(folder: string, withFiles: boolean): Promise<PickerListing> {
   const parent = path.dirname(folder);
   const listing = { path: folder, parent: parent === folder ? null : parent };
@@ -37,7 +37,7 @@ export async function listFolder(folder: string, withFiles: boolean): Promise<Pi
   }
 }
 
-/** Makes a folder. Answers its path, or the sentence that says why there is none. */
+/** Creates a folder. Returns its path, or a sentence that says why it couldn't be created. */
 export async function makeFolder(
   parent: string,
   name: string,
@@ -62,7 +62,7 @@ export async function isFolderPath(candidate: string): Promise<boolean> {
   );
 }
 
-/** The roots of the file system: one, or one for each drive. */
+/** The top folders of the file system: one, or one for each drive. */
 export async function fileSystemRoots(): Promise<string[]> {
   if (process.platform !== "win32") return ["/"];
   const drives = [..."ABCDEFGHIJKLMNOPQRSTUVWXYZ"].map((letter) => `${letter}:\\`);

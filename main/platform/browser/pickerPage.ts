@@ -9,12 +9,12 @@ export interface PickerEntry {
   isFolder: boolean;
 }
 
-/** What the page shows: one folder. */
+/** The content of the folder that the page shows. */
 export interface PickerListing {
   path: string;
   parent: string | null;
   entries: PickerEntry[];
-  /** A sentence in place of the entries. */
+  /** A sentence to show in place of the entries. */
   problem: string;
 }
 
@@ -23,7 +23,7 @@ export interface PickerPlace {
   path: string;
 }
 
-/** What the user asked for; the page can't reach the file system itself. */
+/** What the user wants to do. The page itself has no access to the file system. */
 export type PickerWish =
   | { kind: "open"; path: string }
   | { kind: "make"; name: string }
@@ -33,8 +33,8 @@ export type PickerWish =
 export const PICKER_SIZE = { width: 760, height: 540 };
 
 /**
- * The page of the file and folder picker. `nextWish()` waits for what the user wants, `show`
- * shows a folder and `complain` a sentence.
+ * The HTML of the file and folder picker. Its function `nextWish()` waits for the user, `show`
+ * displays a folder, and `complain` displays a sentence.
  */
 export function pickerPage(
   picker: PathPicker,
@@ -104,7 +104,7 @@ function runPicker(allow: PathPicker["allow"]): void {
     return entry.isFolder && allow === "files" ? undefined : entry.path;
   }
 
-  /** Makes the rows that can be seen: a folder may hold very many. */
+  /** Creates only the visible rows, because a folder may contain a huge number of files. */
   function drawRows(): void {
     const first = Math.max(0, Math.floor(list.scrollTop / ROW_HEIGHT) - 1);
     const count = Math.ceil(list.clientHeight / ROW_HEIGHT) + 2;
@@ -154,7 +154,7 @@ function runPicker(allow: PathPicker["allow"]): void {
     if (listing.parent !== null) wish({ kind: "open", path: listing.parent });
   }
 
-  /** Typing letters goes to the first name that begins with them. */
+  /** Typing letters selects the first name that begins with them. */
   function findTyped(letter: string): void {
     const now = Date.now();
     typed = now - typedAt > 1000 ? letter : typed + letter;
@@ -239,7 +239,7 @@ function runPicker(allow: PathPicker["allow"]): void {
   Object.assign(window, { show, complain, nextWish });
 }
 
-/** In one colour, which the row gives them. */
+/** The icons take their colour from the row. */
 const icon = (path: string) =>
   `url("data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" fill="none" stroke="#000" stroke-width="1.75" stroke-linejoin="round"><path d="${path}"/></svg>`)}")`;
 const FOLDER_ICON = icon("M2.5 19.5V4.5h6.5l2.5 3h10v12z");

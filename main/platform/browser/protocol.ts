@@ -4,7 +4,7 @@ import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.j
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
 
-/** One party of the browser that can be asked and listened to: the browser itself, or one page. */
+/** A connection to the browser itself or to one page, for sending commands and receiving events. */
 export interface ProtocolSession {
   send<Method extends keyof Commands>(
     method: Method,
@@ -17,11 +17,11 @@ export interface ProtocolSession {
 }
 
 export interface ProtocolConnection extends ProtocolSession {
-  /** The session of a page, by the id that attaching to it answered. */
+  /** The connection to a page, by the id that the browser returned for it. */
   session(sessionId: string): ProtocolSession;
 }
 
-/** A command that the browser refused, or that its end left without an answer. */
+/** The browser refused a command, or ended without answering it. */
 class ProtocolError extends Error {
   override name = "ProtocolError";
 }
@@ -42,7 +42,10 @@ interface Party {
   hear(method: string, params: unknown): void;
 }
 
-/** Speaks the debugging protocol over a pair of pipes: JSON texts, each ended by a zero byte. */
+/**
+ * Speaks the browser's debugging protocol over a pair of pipes: JSON messages, each followed by a
+ * zero byte.
+ */
 export function connectProtocol(input: Writable, output: Readable): ProtocolConnection {
   const waiting = new Map<
     number,
@@ -68,14 +71,14 @@ export function connectProtocol(input: Writable, output: Readable): ProtocolConn
       return () => added.delete(listener);
     };
     return {
-      // The protocol's own type table says what each method takes and answers.
+      // The type table of the protocol defines the arguments and result of each method.
       session: { send, on } as ProtocolSession,
       hear(method, params) {
         for (const listener of [...(listeners.get(method) ?? [])]) {
           try {
             listener(params);
           } catch (error) {
-            // Nobody here can mend it, but the messages behind this one must arrive.
+            // The error is thrown later, so that the following messages are still processed.
             queueMicrotask(() => {
               throw error;
             });
@@ -124,7 +127,7 @@ export function connectProtocol(input: Writable, output: Readable): ProtocolConn
   readMessages(output, (text) => receive(JSON.parse(text)));
   output.on("close", close);
   output.on("error", close);
-  // Writing to a browser that is ending fails; `close` tells everybody who waits.
+  // Writing to a browser that is shutting down fails. `close` then informs all waiting callers.
   input.on("error", close);
 
   const browser = party("").session;
@@ -132,7 +135,7 @@ export function connectProtocol(input: Writable, output: Readable): ProtocolConn
   return { ...browser, session: (sessionId) => party(sessionId).session };
 }
 
-/** Long messages come in many chunks: they are joined once, when the last one is there. */
+/** Long messages arrive in many chunks. They are joined only once, when the last one is there. */
 function readMessages(output: Readable, receive: (text: string) => void): void {
   let chunks: Buffer[] = [];
   output.on("data", (chunk: Buffer) => {

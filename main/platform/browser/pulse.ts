@@ -1,16 +1,19 @@
 import { attempt } from "./attempt.js";
 import type { ProtocolSession } from "./protocol.js";
 
-/** Patience is counted in pulses, not by the clock: a machine that slept has no page that hangs. */
+/**
+ * Counts unanswered requests and not time, because after the computer was asleep the page isn't
+ * stuck.
+ */
 const PULSE_MS = 2500;
 const UNRESPONSIVE_AFTER = 4;
 const STUCK_AFTER = 12;
 
 /**
- * Tells once when a page gives no sign for 10 seconds, and again only after it has answered. After
- * half a minute it stops the script that keeps the page busy: a page that hangs takes neither
- * shortcuts nor the closing of its window. While the application is developed it may be a
- * breakpoint, so there it only tells.
+ * Reports a page that doesn't respond for 10 seconds, and again only after it has responded. After
+ * half a minute it stops the script that blocks the page, since a stuck page accepts neither
+ * shortcuts nor closing its window. During development it only reports, because the page may have
+ * stopped at a breakpoint.
  */
 export function watchPulse(
   session: ProtocolSession,
@@ -24,7 +27,7 @@ export function watchPulse(
       const answered = () => {
         unanswered = 0;
       };
-      // A refusal is a sign of life too.
+      // Even a refusal shows that the page responds.
       session.send("Runtime.evaluate", { expression: "0" }).then(answered, answered);
     }
     unanswered += 1;

@@ -10,18 +10,18 @@ import {
 import { findBrowser } from "./findBrowser.js";
 
 export interface StartedBrowser {
-  /** The running browser; starts it when there is none. */
+  /** Returns the running browser, and starts it if necessary. */
   get(): Promise<Browser>;
   isRunning(): boolean;
   pid(): number | undefined;
-  /** The usable areas of all displays, as they were when last read. */
+  /** The usable areas of all displays, as last read. */
   workAreas(): readonly Rectangle[];
-  /** Displays come and go while the application runs. */
+  /** Reads the areas again, because displays can be connected at any time. */
   readWorkAreas(): Promise<readonly Rectangle[]>;
   close(): Promise<void>;
 }
 
-/** Keeps one browser for the whole application, and starts it again after it died. */
+/** Runs one browser for the whole application, and restarts it when it has crashed. */
 export function keepBrowser(
   options: Omit<BrowserOptions, "program">,
   hear: { started(browser: Browser): void; ended(end: BrowserEnd): void },
@@ -31,7 +31,7 @@ export function keepBrowser(
   let areas: Rectangle[] = [];
 
   async function start(): Promise<Browser> {
-    // With a folder that it can't use, the browser would take the one of its user instead.
+    // If the browser couldn't use its folder, it would use that of the user's own browser.
     makeDataFolder(path.dirname(options.profileFolder), path.basename(options.profileFolder));
     const browser = await startBrowser({ ...options, program: browserProgram() });
     areas = await readWorkAreas(browser);
@@ -79,7 +79,7 @@ function browserProgram(): string {
 }
 
 async function readWorkAreas({ connection }: Browser): Promise<Rectangle[]> {
-  // Older browsers don't know the question. Windows then open at their default size.
+  // Older browsers don't know this command. Windows then open in their default size.
   const { screenInfos } = await connection
     .send("Emulation.getScreenInfos")
     .catch(() => ({ screenInfos: [] }));

@@ -5,11 +5,11 @@ import { attempt } from "./attempt.js";
 export interface Taskbar
   extends Pick<SystemServices, "setApplicationId" | "setJumpList">,
     Pick<AppWindow, "setProgress"> {
-  /** Groups a new window under the application. Without this it belongs to the browser. */
+  /** Groups a new window under the application and not under the browser. */
   adoptWindow(): void;
 }
 
-/** The taskbar as far as the system has one that programs can speak to: on Windows. */
+/** Controls the taskbar, on Windows only. Elsewhere it does nothing. */
 export function createTaskbar(
   browserPid: () => number | undefined,
   { platform = process.platform, ask = askTaskbar } = {},
