@@ -1,9 +1,9 @@
 import type { ChannelHandler, ChannelListener, ChannelRequest, Channels } from "./desktop.js";
 
-/** What is registered on the channels, and the way to call it. */
+/** The registered handlers, and a function to call them. */
 export interface ChannelRegistry {
   channels: Channels;
-  /** The handler's answer. Rejects with its error, or because the channel has none. */
+  /** The handler's answer. Rejects with the handler's error, or when the channel has no handler. */
   request(channel: string, request: ChannelRequest, payloads: unknown[]): Promise<unknown>;
   send(channel: string, request: ChannelRequest, payloads: unknown[]): void;
   handledChannels(): string[];

@@ -3,21 +3,21 @@ import path from "node:path";
 import { findProgram } from "./findProgram.js";
 import { windowsSystemProgram } from "./processFacts.js";
 
-/** A program and its arguments, as a run or a wake asks for them. */
+/** A program and its arguments, as a run or a launch requests them. */
 export interface ProgramCommand {
   program: string;
   args: readonly string[];
 }
 
-/** What the process of a command is made from. */
+/** What is needed to start a command's process. */
 interface CommandProcess {
   program: string;
   args: readonly string[];
-  /** Windows: the command shell gets its line untouched. */
+  /** On Windows, the command shell must get its line unchanged. */
   verbatimArguments: boolean;
 }
 
-/** Only Windows needs more than the command itself: there a batch file is no program. */
+/** On Windows, a batch file isn't a program and has to be started differently. */
 export function processOfCommand({ program, args }: ProgramCommand): CommandProcess {
   return process.platform === "win32"
     ? processOfLaunch(resolveWindowsLaunch({ program, args }))
@@ -29,28 +29,28 @@ export function findCommandProgram(name: string): string | null {
   return findProgram(name, { endings: COMMAND_ENDINGS });
 }
 
-/** Windows: a command may also be a batch file. */
+/** On Windows, a command can also be a batch file. */
 const COMMAND_ENDINGS = [".com", ".exe", ".bat", ".cmd"];
 
-/** How a command is started on Windows. */
+/** How to start a command on Windows. */
 interface WindowsLaunch {
-  /** An absolute program path; for a shell launch the whole command line. */
+  /** The absolute path of the program, or the whole command line when the command shell is used. */
   file: string;
   args: string[];
-  /** Through the command shell: only for a batch file that can't be unwrapped. */
+  /** Uses the command shell, which is needed only for some batch files. */
   shell: boolean;
 }
 
 interface WindowsLaunchDeps {
-  /** The search path's first program of this name with one of these endings. */
+  /** Finds the first program with this name and one of these endings on the search path. */
   find?: (name: string, endings: readonly string[]) => string | null;
   readFile?: (path: string) => string;
   exists?: (path: string) => boolean;
 }
 
 /**
- * The script of a command shim as the package manager writes it: `"%dp0%\node_modules\….js" %*`.
- * Started by its interpreter, it needs no command shell.
+ * Matches the script in a batch file that npm generated: `"%dp0%\node_modules\….js" %*`. Such a
+ * script can be started directly with Node.js.
  */
 const NPM_SHIM_ENTRY_RE = /"%dp0%\\(node_modules\\[^"\r\n]+?\.(?:js|cjs|mjs))"/i;
 
@@ -62,7 +62,10 @@ class AgentProgramNotFoundError extends Error {
   }
 }
 
-/** Native programs and unwrapped shims start without a command shell. */
+/**
+ * Avoids the command shell for native programs, and for batch files that only start a Node.js
+ * script.
+ */
 export function resolveWindowsLaunch(
   command: ProgramCommand,
   { find = findOnPath, readFile = readText, exists = existsSync }: WindowsLaunchDeps = {},
@@ -100,7 +103,10 @@ function processOfLaunch({ file, args, shell }: WindowsLaunch): CommandProcess {
     : { program: file, args, verbatimArguments: false };
 }
 
-/** The command shell expands variables even inside quotes, so a value it could change is refused. */
+/**
+ * The command shell replaces variables even inside quotes, so values that it could change are
+ * refused.
+ */
 function windowsShimCommand({ program, args }: ProgramCommand): string {
   const parts = [program, ...args];
   if (parts.some((part) => /["%!\r\n\0]/.test(part))) {

@@ -1,6 +1,6 @@
 /**
- * The work's result, or the late answer once the deadline has passed. Work that comes too late goes on
- * by itself, and nobody hears of it. Without a deadline the work's own result is the answer.
+ * The result of the work, or `late()` when the deadline passes first. The work then continues, and
+ * its result is ignored. Without a deadline, it simply waits.
  */
 export async function byDeadline<T, L = T>(
   work: () => Promise<T>,
@@ -24,7 +24,7 @@ export async function byDeadline<T, L = T>(
 
 export const TIMED_OUT = Symbol("timed out");
 
-/** The work's result, or `TIMED_OUT` once the time has passed. A failure of the work is passed on. */
+/** The result of the work, or `TIMED_OUT` when it takes longer. Errors of the work are thrown. */
 export function bounded<T>(work: () => Promise<T>, ms: number): Promise<T | typeof TIMED_OUT> {
   return byDeadline(work, performance.now() + ms, () => TIMED_OUT);
 }

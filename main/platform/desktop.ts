@@ -1,10 +1,10 @@
 import type { ThemePreference } from "../../common/lib/theme.js";
 
 /**
- * The desktop as the main process sees it: application facts and life, windows, request
- * channels, dialogs, the system's own services and its key store. Nothing else in the main
- * process knows the browser that draws the windows. The one real implementation is
- * `createDesktop` in `./browser/`; tests use `./testing/fakeDesktop.ts`.
+ * The desktop as the main process sees it: facts about the application, its start and end, windows,
+ * request channels, dialogs, system services and the key store. Nothing else in the main process
+ * knows about the browser that draws the windows. `createDesktop` in `./browser/` implements it;
+ * tests use `./testing/fakeDesktop.ts`.
  */
 export interface Desktop {
   facts: AppFacts;
@@ -16,13 +16,13 @@ export interface Desktop {
   secrets: Secrets;
 }
 
-/** Adds a listener; the function it returns removes it again. */
+/** Adds a listener and returns a function that removes it. */
 export type Subscribe<Events> = <Name extends keyof Events>(
   event: Name,
   listener: (detail: Events[Name]) => void,
 ) => () => void;
 
-/** Something that is about to happen unless a listener calls `hold` before it returns. */
+/** An event that a listener can prevent by calling `hold` before it returns. */
 export interface Holdable {
   hold(): void;
 }
@@ -39,11 +39,11 @@ export interface AppFacts {
   arguments: readonly string[];
   executable: string;
   resourcesFolder: string;
-  /** Where the browser keeps the caches of the pages. Theirs alone to clear, before `ready`. */
+  /** Where the browser keeps the pages' caches. It may be cleared only before `ready`. */
   pageCacheFolder: string;
-  /** The absolute path of one of the user's folders. Throws when the platform doesn't have it. */
+  /** The absolute path of one of the user's folders. Throws when the system doesn't have it. */
   folder(name: FolderName): string;
-  /** The system's colour preference. Known from the first window on, false before. */
+  /** Whether the system prefers dark colours. False until the first window is open. */
   prefersDark(): boolean;
   /** The usable areas of all displays, the main one first. Known once the desktop is ready. */
   workAreas(): readonly Rectangle[];
@@ -62,16 +62,16 @@ export interface Rectangle {
 
 interface AppLife {
   /**
-   * True for the one process that holds the data folder. Everybody else has by then handed its
-   * arguments to the holder, which sees them as `secondStart`, and should exit.
+   * True for the one process that owns the data folder. Any other process has then passed its
+   * arguments to the owner, which receives them as `secondStart`, and should exit.
    */
   claimSingleInstance(): Promise<boolean>;
-  /** Starts the browser on the first call. Windows and dialogs can be opened afterwards. */
+  /** Starts the browser on the first call. Afterwards windows and dialogs can be opened. */
   ready(): Promise<void>;
   isReady(): boolean;
-  /** Asks to quit: `quitAsked` comes first, and whoever holds it back keeps the application. */
+  /** Asks to quit. The event `quitAsked` comes first, and a listener can prevent quitting. */
   quit(): void;
-  /** Ends the process now. Nobody is asked. */
+  /** Ends the process immediately, without asking. */
   exit(code: number): void;
   on: Subscribe<LifeEvents>;
 }
@@ -80,14 +80,14 @@ export interface LifeEvents {
   secondStart: { arguments: readonly string[] };
   quitAsked: Holdable;
   allWindowsClosed: undefined;
-  /** The user turned to the application without naming a window (macOS). */
+  /** The user activated the application itself and not one of its windows (macOS). */
   activated: undefined;
   processGone: ProcessGone;
 }
 
 /**
- * A process of the browser that ended by itself. The one of type "browser" took every window along;
- * opening a window starts a new one.
+ * A process of the browser ended unexpectedly. If its type is "browser", all windows are gone, and
+ * opening a window starts a new browser.
  */
 interface ProcessGone {
   type: string;
@@ -101,15 +101,16 @@ interface ProcessGone {
 
 export interface Windows {
   /**
-   * Opens a window that shows only its ground colour. Add listeners and guards, then `load`.
+   * Opens a window that shows only its background colour. Add listeners and guards, then call
+   * `load`.
    */
   open(options: WindowOptions): Promise<AppWindow>;
-  /** All open windows, oldest first. Dialogs are not among them. */
+  /** All open windows, oldest first. Dialogs aren't included. */
   all(): readonly AppWindow[];
   focused(): AppWindow | undefined;
   /**
-   * Sets the application menu for windows that open later. Nobody sees it: its shortcuts are the
-   * menu, and those of the browser are dead.
+   * Sets the menu for windows that are opened later. It isn't visible; only its shortcuts work. The
+   * browser's own shortcuts are switched off.
    */
   setMenu(items: readonly MenuItem[]): void;
 }
@@ -118,37 +119,37 @@ export interface WindowOptions {
   title: string;
   width: number;
   height: number;
-  /** Without a place the window opens centred. */
+  /** Without a position, the window opens in the centre. */
   place?: { x: number; y: number };
   minimumWidth: number;
   minimumHeight: number;
   /** One colour, or one for each preference of the system. */
   background: string | { light: string; dark: string };
-  /** An image file. */
+  /** The path of an image. */
   icon?: string;
   /**
-   * Text of a classic script that runs before any script of the page, in every document. It finds
-   * `transport`, a `PageTransport`, in its scope; nothing else of the page can reach that.
+   * The text of a script that runs in every document before the page's own scripts. It can use
+   * `transport`, a `PageTransport`, which nothing else in the page can reach.
    */
   bridge?: string;
   /** Keeps drawing and timers at full speed while the window is covered. */
   neverThrottle?: boolean;
 }
 
-/** The page's end of the channels, as the bridge script finds it. */
+/** The page's end of the channels, as available to the bridge script. */
 export interface PageTransport {
   /**
-   * Rejects with the handler's error: its message behind `remoteErrorPrefix(channel)`, and the code
-   * and detail of a refusal.
+   * Rejects with the handler's error. Its message follows `remoteErrorPrefix(channel)`, and a
+   * refusal keeps its code and detail.
    */
   request(channel: string, ...payloads: unknown[]): Promise<unknown>;
   send(channel: string, ...payloads: unknown[]): void;
-  /** Hears every push on the channel; the function it returns ends that. */
+  /** Calls the listener for every message on the channel. Returns a function that stops it. */
   on(channel: string, listener: (payload: unknown) => void): () => void;
 }
 
 export interface AppWindow {
-  /** Names the window's page in requests. Never used again by a later window. */
+  /** Identifies the window's page in requests. Later windows never get the same id. */
   readonly pageId: number;
   load(address: string): void;
 
@@ -157,35 +158,35 @@ export interface AppWindow {
   restore(): void;
   maximize(): void;
   setTitle(title: string): void;
-  /** Flashes the taskbar button until it is told to stop. */
+  /** Makes the taskbar button flash until it is switched off. */
   flash(on: boolean): void;
-  /** Throws where the taskbar has no such thing. */
+  /** Throws where the taskbar can't show progress. */
   setProgress(progress: "indeterminate" | "none"): void;
-  /** Closes the window; nobody is asked. */
+  /** Closes the window without asking. */
   destroy(): void;
 
   isFocused(): boolean;
   isMinimized(): boolean;
   isMaximized(): boolean;
   isDestroyed(): boolean;
-  /** The bounds that the window has, or had last, when not maximized. */
+  /** The current bounds or, while the window is maximised, those from before. */
   normalBounds(): Rectangle;
 
-  /** The address of the page, hash route included. */
+  /** The address of the page, including the hash. */
   address(): string;
-  /** True once the page that `address` names has finished loading. */
+  /** True once the page at `address` has finished loading. */
   isLoaded(): boolean;
-  /** Sends to the page without waiting. Pushes arrive in order; a destroyed window ignores them. */
+  /** Sends to the page without waiting. Messages arrive in order; a closed window ignores them. */
   push(channel: string, payload: unknown): void;
-  /** The value of an expression in the page, its promise awaited. */
+  /** Evaluates an expression in the page, and waits if the result is a promise. */
   evaluate(expression: string): Promise<unknown>;
-  /** The page as a PNG, freshly painted. Empty when there was nothing to see. */
+  /** A new picture of the page as PNG. Empty when there is nothing to see. */
   capture(): Promise<Buffer>;
   openDeveloperTools(): void;
 
-  /** Asked before any frame goes to another address; false keeps it where it is. */
+  /** Called before any frame navigates to another address. Return false to prevent that. */
   judgeNavigation(judge: (address: string) => boolean): void;
-  /** Told about every new window the page asks for. None is ever opened. */
+  /** Called when the page tries to open a new window, which is never opened. */
   onNewWindow(listener: (address: string) => void): void;
   on: Subscribe<WindowEvents>;
 }
@@ -196,16 +197,16 @@ export interface WindowEvents {
   maximized: undefined;
   restored: undefined;
   focused: undefined;
-  /** The loaded page has been painted for the first time. */
+  /** The loaded page was painted for the first time. */
   readyToShow: undefined;
-  /** A new document took the place of the old one, whose requests and subscriptions are dead. */
+  /** A new document has replaced the old one, whose requests and subscriptions are void. */
   documentReplaced: undefined;
-  /** A page finished loading: the first one, and again after every reload. */
+  /** A page finished loading, which also happens after every reload. */
   loaded: undefined;
   closing: Holdable;
   destroyed: undefined;
   pageGone: { reason: string; exitCode: number };
-  /** Once, until the page answers again. */
+  /** Reported once, and again only after the page has responded. */
   unresponsive: undefined;
   consoleLine: { text: string };
 }
@@ -215,9 +216,9 @@ export interface WindowEvents {
 export interface MenuItem {
   separator?: boolean;
   label?: string;
-  /** Such as "CmdOrCtrl+N": Cmd on macOS, Ctrl elsewhere. */
+  /** For example "CmdOrCtrl+N", which means Cmd on macOS and Ctrl elsewhere. */
   shortcut?: string;
-  /** A standard action in place of `action`. */
+  /** A standard action, used in place of `action`. */
   role?: MenuRole;
   action?: () => void;
   submenu?: readonly MenuItem[];
@@ -236,13 +237,13 @@ export type MenuRole =
 // Channels
 
 /**
- * Both operations are properties because the sender guard replaces them, once, before the first
- * registration.
+ * Both functions are properties so that the sender guard can replace them, once, before anything is
+ * registered.
  */
 export interface Channels {
-  /** Registers the one handler of a request channel. What it returns or throws is the answer. */
+  /** Registers the only handler of a request channel. Its result or error is the answer. */
   handle: (channel: string, handler: ChannelHandler) => void;
-  /** Registers a listener for messages that get no answer. */
+  /** Registers a listener for messages without an answer. */
   listen: (channel: string, listener: ChannelListener) => void;
 }
 
@@ -250,24 +251,27 @@ export type ChannelHandler = (request: ChannelRequest, ...payloads: unknown[]) =
 export type ChannelListener = (request: ChannelRequest, ...payloads: unknown[]) => void;
 
 export interface ChannelRequest {
-  /** The address of the frame that sent it; absent when the frame is gone. */
+  /** The address of the frame that sent the request. Undefined when the frame no longer exists. */
   frameAddress: string | undefined;
-  /** The address that the window shows now; absent when it can't be told. */
+  /** The address that the window shows now. Undefined when it can't be determined. */
   pageAddress: string | undefined;
   pageId: number;
   window: AppWindow;
 }
 
-// Dialogs: over a window, or free when there is none (or it is destroyed).
+// Dialogs: in front of a window, or separate when there is none or it was closed.
 
 export interface Dialogs {
-  /** The look of every dialog that is opened from now on. Follows the system until it is told. */
+  /** The theme for all dialogs opened from now on. By default they follow the system. */
   setTheme(theme: ThemePreference): void;
-  /** Answers the index of the chosen button. Rejects when the box can't be shown. */
+  /** Returns the index of the chosen button. Rejects when the box can't be shown. */
   showMessage(box: MessageBox, over?: AppWindow): Promise<number>;
-  /** Answers one absolute path, or null when the user chose none. */
+  /** Returns an absolute path, or null when the user chose none. */
   pickPath(picker: PathPicker, over?: AppWindow): Promise<string | null>;
-  /** Opens a page of our own that asks something. It gets no bridge. */
+  /**
+   * Opens one of the application's own pages that asks something. The page has no access to the
+   * main process.
+   */
   openPrompt(prompt: PromptPage, over?: AppWindow): Promise<PromptWindow>;
 }
 
@@ -278,7 +282,7 @@ export interface MessageBox {
   detail?: string;
   buttons: readonly string[];
   defaultButton: number;
-  /** What Escape and closing the box answer. */
+  /** The answer for Escape and for closing the box. */
   cancelButton: number;
 }
 
@@ -290,7 +294,7 @@ export interface PathPicker {
 
 export interface PromptPage {
   title: string;
-  /** The whole document. */
+  /** The complete document. */
   html: string;
   width: number;
   height: number;
@@ -298,9 +302,9 @@ export interface PromptPage {
 }
 
 export interface PromptWindow {
-  /** The value of an expression in the page, its promise awaited. */
+  /** Evaluates an expression in the page, and waits if the result is a promise. */
   evaluate(expression: string): Promise<unknown>;
-  /** Resolves when the window is gone, whoever closed it. */
+  /** Resolves when the window is closed, for whatever reason. */
   closed: Promise<void>;
   destroy(): void;
 }
@@ -310,14 +314,14 @@ export interface PromptWindow {
 export interface SystemServices {
   /** Opens a web address in the system's browser. Rejects when that fails. */
   openAddress(address: string): Promise<void>;
-  /** Opens a file or folder with the program the system has for it. Answers the failure, or "". */
+  /** Opens a file or folder with the system's program for it. Returns the error message, or "". */
   openPath(path: string): Promise<string>;
   showInFolder(path: string): void;
   noticesSupported(): boolean;
   showNotice(notice: Notice): void;
-  /** Windows only; elsewhere it does nothing. */
+  /** On Windows only; elsewhere it does nothing. */
   setApplicationId(id: string): void;
-  /** Windows only; elsewhere it does nothing. Rejects when the system refuses the list. */
+  /** On Windows only; elsewhere it does nothing. Rejects when the system refuses the list. */
   setJumpList(tasks: readonly JumpListTask[]): Promise<void>;
 }
 
@@ -338,15 +342,15 @@ export interface JumpListTask {
 
 // Secrets
 
-/** Small texts, sealed with a key that only the system's key store holds. */
+/** Encrypts short texts with a key that is kept only in the system's key store. */
 export interface Secrets {
   /**
-   * Ask before every write: the key store can come and go. A "no" stands, since a locked store opens
-   * the system's unlock dialog at each look. `anew`: the operator has just asked for something that
-   * needs the store, so look again.
+   * Check this before every write, because the key store may become unavailable. A negative answer
+   * is remembered, since each check of a locked store opens the system's unlock dialog. Pass `anew`
+   * when the operator has just asked for something that needs the store.
    */
   available(options?: { anew: boolean }): Promise<boolean>;
   seal(text: string): Promise<Buffer>;
-  /** Rejects bytes that are damaged or were sealed elsewhere. */
+  /** Rejects when the bytes are damaged or were encrypted elsewhere. */
   unseal(bytes: Uint8Array): Promise<string>;
 }

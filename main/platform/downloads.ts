@@ -12,12 +12,12 @@ import { removeQuietly, writeAllToHandle } from "./wholeFiles.js";
 
 interface DownloadOptions {
   maxBytes: number;
-  /** How long the server may send nothing. The whole may take as long as it needs. */
+  /** How long the server may send nothing. The whole download may take any time. */
   idleMs: number;
-  /** Readable by its owner alone unless it says otherwise. */
+  /** Default: readable by the owner only. */
   mode?: number;
   headers?: Record<string, string>;
-  /** Kept out of the words about a failure. */
+  /** Removed from error messages. */
   secrets?: readonly string[];
   fetch?: typeof globalThis.fetch;
   onProgress?(receivedBytes: number): void;
@@ -25,7 +25,7 @@ interface DownloadOptions {
 
 export type DownloadResult =
   | { ok: true; size: number; headers: Headers }
-  /** The server's answer is no success; a redirect isn't either. `text` is the beginning of it. */
+  /** The server answered with an error or a redirect. `text` is the beginning of its answer. */
   | { ok: false; reason: "refused"; status: number; statusText: string; text: string }
   | {
       ok: false;
@@ -36,8 +36,7 @@ export type DownloadResult =
 const REFUSAL_MAX_BYTES = 64 * 1024;
 
 /**
- * Loads an address into a new file, in the place of one that may stand there. What fails leaves no
- * file behind.
+ * Downloads an address to a file and replaces an existing one. A failed download leaves no file.
  */
 export async function downloadToFile(
   url: string,
@@ -73,7 +72,7 @@ export async function downloadToFile(
   }
 }
 
-/** The connection held; what came could not be kept. */
+/** The connection worked, but the content couldn't be saved. */
 class NotSaved extends Error {
   constructor(
     readonly reason: "too_long" | "write_failed",
@@ -113,7 +112,7 @@ async function saveBody(
   }
 }
 
-/** In lower-case hexadecimal digits, however long the file is. */
+/** As lower-case hexadecimal digits. Works for files of any length. */
 export async function hashOfFile(file: string, algorithm: "sha256" | "sha512"): Promise<string> {
   const hash = createHash(algorithm);
   await pipeline(createReadStream(file), hash);

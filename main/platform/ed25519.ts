@@ -1,8 +1,8 @@
 import { createPublicKey, type KeyObject, verify } from "node:crypto";
 
 /**
- * The public key of a PEM text, or of its base64 alone. Absent when it is no Ed25519 key: without
- * this test the signature of a key of another kind would pass as well.
+ * Reads a public key from PEM text or from its base64 part. Undefined unless it is an Ed25519 key:
+ * otherwise signatures of other kinds of keys would be accepted too.
  */
 export function readEd25519Key(text: string): KeyObject | undefined {
   const isPem = text.trimStart().startsWith("-----BEGIN");

@@ -5,14 +5,14 @@ export interface EventSource<Events> {
   emit<Name extends keyof Events>(event: Name, detail: Events[Name]): void;
 }
 
-/** Listeners of named events, called in the order in which they were added. */
+/** Listeners for named events. They are called in the order in which they were added. */
 export function createEvents<Events>(): EventSource<Events> {
   const listeners: { [Name in keyof Events]?: Set<(detail: Events[Name]) => void> } = {};
   return {
     on(event, listener) {
       const added = listeners[event] ?? new Set();
       listeners[event] = added;
-      // A wrapper of its own, so that adding one function twice makes two listeners.
+      // Wrapped in a new function, so that adding the same listener twice calls it twice.
       const entry: typeof listener = (detail) => listener(detail);
       added.add(entry);
       return () => added.delete(entry);
@@ -23,7 +23,7 @@ export function createEvents<Events>(): EventSource<Events> {
   };
 }
 
-/** Runs `ask` with something it can hold, and tells whether it did. */
+/** Runs `ask` with an event that can be held, and returns whether a listener held it. */
 export function wasHeld(ask: (detail: Holdable) => void): boolean {
   let held = false;
   ask({

@@ -3,15 +3,15 @@ import { pause } from "./heldFiles.js";
 import { readRegularFile } from "./regularFiles.js";
 
 /**
- * What careful writing needs of the computer. Tests replace single members, so that Windows' refusals
- * or a wait of minutes can be shown anywhere in no time.
+ * The functions of the system that careful writing needs. Tests replace some of them, to simulate
+ * errors of Windows or long waits.
  */
 export interface FileEffects {
   /** The time of day. */
   now(): number;
-  /** For limits and waits: milliseconds on a clock that nobody sets. */
+  /** For limits and waits: milliseconds on a clock that can't be set. */
   elapsed(): number;
-  /** With `ref` false the wait doesn't keep the process alive. */
+  /** With `ref: false`, the wait doesn't keep the process alive. */
   pause(ms: number, options?: { ref?: boolean }): Promise<void>;
   platform: NodeJS.Platform;
   files: FileOperations;

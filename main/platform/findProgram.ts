@@ -2,16 +2,16 @@ import { accessSync, constants, lstatSync, type Stats, statSync } from "node:fs"
 import { pathSyntaxOf } from "./paths.js";
 
 /**
- * Finds the program that a name would start, by the file system's answers alone. The system's own
- * search would also take relative entries of PATH, which lead into the folder that the program is to
- * run in, and agents write there.
+ * Finds the program that a name refers to, by looking at the file system only. The system's own
+ * search would also use relative entries of PATH. These lead into the folder in which the program
+ * will run, where agents can place files.
  */
 
 interface ProgramSearch {
-  /** Whose PATH is searched. Default: this process's own. */
+  /** The environment whose PATH is searched. Default: that of this process. */
   environment?: NodeJS.ProcessEnv;
   platform?: NodeJS.Platform;
-  /** Windows: what may stand behind the name, the first first. Default: `NATIVE_ENDINGS`. */
+  /** On Windows, the file extensions to try, in order. Default: `NATIVE_ENDINGS`. */
   endings?: readonly string[];
 }
 
@@ -23,12 +23,12 @@ export class ProgramNotFoundError extends Error {
   }
 }
 
-/** Windows: programs that start without a command shell. */
+/** On Windows, extensions of programs that can be started without the command shell. */
 export const NATIVE_ENDINGS: readonly string[] = [".com", ".exe"];
 
 /**
- * The full path of the program, or null. Relative entries of PATH don't count, and neither does a
- * relative path in place of a name.
+ * The full path of the program, or null. Relative entries of PATH are skipped, and a relative path
+ * isn't accepted in place of a name.
  */
 export function findProgram(
   name: string,
@@ -59,7 +59,7 @@ function searchedFolders(environment: NodeJS.ProcessEnv, platform: NodeJS.Platfo
     .filter((folder) => isFullPath(folder, platform));
 }
 
-/** The PATH value of an environment. Not set at all differs from set to nothing. */
+/** The PATH value of an environment. Undefined (not set) differs from an empty value. */
 export function pathValue(
   environment: NodeJS.ProcessEnv,
   platform: NodeJS.Platform = process.platform,
@@ -67,7 +67,9 @@ export function pathValue(
   return platform === "win32" ? valueInAnyCase(environment, "PATH") : environment.PATH;
 }
 
-/** The entries of a PATH value as written. On Windows quotes protect a semicolon. */
+/**
+ * The entries of a PATH value as written. On Windows, an entry in quotes may contain a semicolon.
+ */
 export function pathEntries(value: string, platform: NodeJS.Platform): string[] {
   if (platform !== "win32") return value.split(":");
   const entries: string[] = [];
@@ -82,25 +84,25 @@ export function pathEntries(value: string, platform: NodeJS.Platform): string[] 
   return entries;
 }
 
-/** An entry of a Windows PATH without the quotes around it. */
+/** Removes the quotes around an entry of a Windows PATH. */
 export function unquoted(entry: string): string {
   return entry.length >= 2 && entry.startsWith('"') && entry.endsWith('"')
     ? entry.slice(1, -1)
     : entry;
 }
 
-/** Windows doesn't tell names of variables apart by letter case. */
+/** Windows ignores letter case in the names of variables. */
 export function valueInAnyCase(environment: NodeJS.ProcessEnv, name: string): string | undefined {
   const key = Object.keys(environment).find((other) => other.toUpperCase() === name);
   return key === undefined ? undefined : environment[key];
 }
 
-/** Whether the system, looking for a program, would stop at this file and start it. */
+/** Whether the system would end its search at this file and start it. */
 export function stopsSearch(file: string, platform: NodeJS.Platform = process.platform): boolean {
   if (platform !== "win32") return statusOf(file)?.isFile() === true && mayRun(file);
   const link = linkStatusOf(file);
   if (!link || link.isDirectory()) return false;
-  // The system's aliases for store applications are links whose target can't be read.
+  // Windows has links for apps from its store, whose target can't be read.
   return !link.isSymbolicLink() || statusOf(file)?.isDirectory() !== true;
 }
 
@@ -110,7 +112,7 @@ export function isFullPath(value: string, platform: NodeJS.Platform): boolean {
     : value.startsWith("/");
 }
 
-/** Whether a program is named by a path, and not by a name to be looked for. */
+/** Whether the program is given as a path, and not as a name to search for. */
 export function hasFolder(name: string, platform: NodeJS.Platform): boolean {
   return platform === "win32" ? /[\\/:]/.test(name) : name.includes("/");
 }

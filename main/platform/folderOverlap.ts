@@ -2,10 +2,10 @@ import { type BigIntStats, statSync } from "node:fs";
 import path from "node:path";
 import { isPathInside, realOrResolved } from "./paths.js";
 
-/** The folder is the board or lies in it, or it holds the board. */
+/** `inside`: the folder is the board or lies in it. `holds`: the folder contains the board. */
 export type BoardOverlap = "inside" | "holds";
 
-/** By real paths, and by file identity where a second mount hides that two folders are one. */
+/** Compares real paths, and also file ids, because the same folder may be mounted twice. */
 export function boardOverlap(folder: string, boardFolderPath: string): BoardOverlap | undefined {
   const real = realOrResolved(folder);
   const board = realOrResolved(boardFolderPath);
@@ -23,7 +23,7 @@ export function sameFolder(one: string, other: string): boolean {
   return identity !== undefined && identity === fileIdentity(b);
 }
 
-/** The path itself or the first folder above it that exists. */
+/** The path itself, or the nearest folder above it that exists. */
 export function nearestExistingFolder(target: string): string {
   const folders = selfAndAncestors(path.resolve(target));
   return (
@@ -44,7 +44,7 @@ function selfOrAncestorIs(target: string, identity: string | undefined): boolean
   );
 }
 
-/** None where the file system gives no identity; such a path is judged by its text alone. */
+/** Undefined where the file system has no file ids. Then only the paths are compared. */
 function fileIdentity(target: string): string | undefined {
   const entry = lookAt(target);
   return entry && entry.ino !== 0n ? `${entry.dev}:${entry.ino}` : undefined;

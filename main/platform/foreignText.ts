@@ -2,18 +2,21 @@ import { isUtf8 } from "node:buffer";
 import { windows1252Text } from "../../common/lib/windows1252.js";
 import { readRegularFileUpTo } from "./regularFiles.js";
 
-/** Such files are a few kilobytes. One that an agent blew up must not take all memory. */
+/**
+ * Such files normally have a few kilobytes. The limit keeps a huge one, written by an agent, from
+ * using up all memory.
+ */
 export const FOREIGN_TEXT_MAX_BYTES = 16 * 1024 * 1024;
 
-/** A leading byte order mark stays in the text. */
+/** A byte-order mark at the beginning is kept in the text. */
 export async function readForeignText(file: string): Promise<string> {
   return foreignTextOf(await readRegularFileUpTo(file, FOREIGN_TEXT_MAX_BYTES));
 }
 
 /**
- * The text of a file that people and other programs write too. What isn't UTF-8 is read as
- * Windows-1252: read as UTF-8, its letters would be lost for good with the next change. One line may
- * be written by one program and the next by another.
+ * Decodes a file that people and other programs also write. Text that isn't valid UTF-8 is read as
+ * Windows-1252, or its letters would be lost with the next change. Each line is decoded separately,
+ * because different programs may have written them.
  */
 export function foreignTextOf(bytes: Buffer): string {
   if (isUtf8(bytes)) return bytes.toString();

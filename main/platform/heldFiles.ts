@@ -1,19 +1,19 @@
 import { setTimeout } from "node:timers/promises";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 
-/** The error's `code`, or the empty text when it has none. */
+/** The error's `code`, or an empty text when it has none. */
 export function errorCodeOf(error: unknown): string {
   if (typeof error !== "object" || error === null || !("code" in error)) return "";
   return typeof error.code === "string" ? error.code : "";
 }
 
-/** No such entry, or a part of the path that isn't a folder. */
+/** The file doesn't exist, or part of its path isn't a folder. */
 export function isMissing(error: unknown): boolean {
   const code = errorCodeOf(error);
   return code === "ENOENT" || code === "ENOTDIR";
 }
 
-/** The codes that Windows gives while another program has the file open. */
+/** The codes that Windows returns while another program has the file open. */
 export function isHeldHandleCode(code: string): boolean {
   return code === "EPERM" || code === "EBUSY" || code === "EACCES";
 }
@@ -31,22 +31,22 @@ const WRITE_PROBLEMS: Readonly<Record<string, string>> = {
   ...UNWRITABLE,
 };
 
-/** Why nothing can be written in a place; undefined for the code of any other problem. */
+/** Why a place can't be written to. Undefined for the codes of other problems. */
 export function whyUnwritable(code: string): string | undefined {
   return UNWRITABLE[code];
 }
 
-/** Why a file or folder couldn't be made, as a part of a sentence for the operator. */
+/** Why a file or folder couldn't be created, as part of a sentence for the operator. */
 export function whyNotWritten(error: unknown): string {
   return WRITE_PROBLEMS[errorCodeOf(error)] ?? errorMessageOf(error);
 }
 
-/** With `ref` false the wait doesn't keep the process alive. */
+/** With `ref: false`, the wait doesn't keep the process alive. */
 export function pause(ms: number, options: { ref?: boolean } = {}): Promise<void> {
   return setTimeout(ms, undefined, options);
 }
 
-/** Looks every 50 ms, until it is no longer true or the time is up. */
+/** Checks every 50 ms until the condition is false or the time is up. */
 export async function waitWhile(isTrue: () => boolean, atMostMs: number): Promise<void> {
   const deadline = performance.now() + atMostMs;
   while (isTrue() && performance.now() < deadline) await pause(50);
@@ -55,15 +55,15 @@ export async function waitWhile(isTrue: () => boolean, atMostMs: number): Promis
 interface HeldFileRetry {
   pauseMs: number;
   budgetMs: number;
-  /** For tests, which don't wait. */
+  /** Tests replace it to avoid real waits. */
   clock?: { elapsed(): number; pause(ms: number): Promise<void> };
 }
 
 const realClock = { elapsed: () => performance.now(), pause };
 
 /**
- * Repeats the whole step while it fails because another program holds a file, until the budget is
- * spent; then the last failure stands. Every other failure stands at once.
+ * Repeats the step while another program has a file open, until the time is up. Any other error is
+ * thrown immediately.
  */
 export async function retryWhileHeld<T>(
   step: () => Promise<T>,

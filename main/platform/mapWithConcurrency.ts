@@ -1,4 +1,7 @@
-/** The results in the order of the items, with at most `limit` calls (at least one) at once. */
+/**
+ * Runs `action` for each item, with at most `limit` calls at once. The results have the order of
+ * the items.
+ */
 export async function mapWithConcurrency<Item, Result>(
   items: readonly Item[],
   limit: number,

@@ -6,18 +6,18 @@ import { findProgram } from "./findProgram.js";
 import { windowsFolder, windowsSystemProgram } from "./processFacts.js";
 
 /**
- * Hands addresses and paths to the system. Each goes as one argument to one program, never through
- * a shell, so nothing in them can start anything else.
+ * Opens addresses and paths with the system's own programs. Each is passed as a single argument and
+ * never through a shell, so it can't start anything else.
  */
 
 interface OpenerCommand {
   program: string;
   arguments: string[];
-  /** Windows' own programs read the rest of the line as it stands. */
+  /** Some Windows programs interpret the rest of their command line themselves. */
   verbatimArguments?: boolean;
 }
 
-/** How long an opener may take to say that it failed. Some stay as long as what they opened. */
+/** How long to wait for an error. Some of these programs run for as long as what they opened. */
 const FAILURE_TIME_MS = 5000;
 
 /** Opens a web address in the system's browser. Rejects when that fails. */
@@ -30,7 +30,7 @@ export async function openAddress(address: string): Promise<void> {
   if (failure) throw new Error(`The system's browser could not be opened: ${failure}`);
 }
 
-/** Opens a file or folder with the program that the system has for it. Answers the failure, or "". */
+/** Opens a file or folder with the system's program for it. Returns the error message, or "". */
 export async function openPath(target: string): Promise<string> {
   const exists = await stat(target).then(
     () => true,
@@ -40,7 +40,7 @@ export async function openPath(target: string): Promise<string> {
   return run(openCommand(path.resolve(target), process.platform));
 }
 
-/** Shows an item in the file manager, selected where the file manager can do that. */
+/** Shows an item in the file manager, selected if the file manager supports that. */
 export async function showInFolder(target: string): Promise<void> {
   const failure = await run(showCommand(target, process.platform));
   if (failure && process.platform === "linux") await openPath(path.dirname(target));
@@ -65,7 +65,7 @@ export function showCommand(target: string, platform: NodeJS.Platform): OpenerCo
       verbatimArguments: true,
     };
   }
-  // A comma would begin another item.
+  // A comma would separate two items.
   const address = pathToFileURL(target).href.replaceAll(",", "%2C");
   return {
     program: "dbus-send",
@@ -81,7 +81,7 @@ export function showCommand(target: string, platform: NodeJS.Platform): OpenerCo
   };
 }
 
-/** Answers what went wrong, or "". What was opened outlives this process. */
+/** Returns the error message, or "". What was opened keeps running after this process has ended. */
 function run(command: OpenerCommand): Promise<string> {
   return new Promise((resolve) => {
     const program = findProgram(command.program);
@@ -102,7 +102,7 @@ function run(command: OpenerCommand): Promise<string> {
   });
 }
 
-/** `xdg-open` says by its code alone what is missing. */
+/** `xdg-open` reports the reason only through its exit code. */
 function openerFailure(program: string, code: number | null): string {
   if (program === "xdg-open" && code === 3) return "No program on this system opens it.";
   return `${program} failed (${code ?? "stopped"}).`;

@@ -8,8 +8,8 @@ export function pathSyntaxOf(platform: NodeJS.Platform): PathSyntax {
 }
 
 /**
- * The text by which two spellings of one path are compared: absolute, without a separator at its
- * end, and in lower case on Windows. No link is resolved.
+ * A path in a form that can be compared: absolute, without a separator at the end, and in lower
+ * case on Windows. Links aren't resolved.
  */
 export function normalizedPath(
   target: string,
@@ -18,21 +18,21 @@ export function normalizedPath(
   return comparableName(pathSyntaxOf(platform).resolve(target), platform);
 }
 
-/** The text by which names of files are compared: on Windows letter case doesn't count. */
+/** A file name in a form that can be compared. Windows ignores letter case. */
 export function comparableName(name: string, platform: NodeJS.Platform = process.platform): string {
   return platform === "win32" ? name.toLowerCase() : name;
 }
 
 interface InsideOptions {
-  /** Whose syntax and letter-case rule apply; Windows alone ignores letter case. */
+  /** The system whose path syntax applies. Only Windows ignores letter case. */
   platform?: NodeJS.Platform;
-  /** Does the folder itself count? Default: yes. */
+  /** Whether the folder itself counts. Default: yes. */
   self?: boolean;
-  /** Does a first name that merely begins with two dots (`..notes`) count? Default: yes. */
+  /** Whether a first name that merely begins with two dots (`..notes`) counts. Default: yes. */
   dottedNames?: boolean;
 }
 
-/** Whether a path lies in a folder, by their texts alone. Resolve links before asking. */
+/** Whether a path lies in a folder. Compares the paths only, so resolve links first. */
 export function isPathInside(
   candidate: string,
   folder: string,
@@ -46,14 +46,13 @@ export function isPathInside(
   if (relative === "") return self;
   if (relative === ".." || relative.startsWith(`..${syntax.sep}`)) return false;
   if (!dottedNames && relative.startsWith("..")) return false;
-  // Two drives of Windows: the relative path is an absolute one.
+  // On two different drives, the relative path is an absolute one.
   return !syntax.isAbsolute(relative);
 }
 
 /**
- * The real path of the leading part that exists, with the names that don't exist yet appended as
- * written. When not even the root resolves: the path itself. Letter case is never folded, since a
- * folder may tell it apart even on Windows.
+ * Resolves the links in the part of a path that exists, and appends the rest as written. Letter
+ * case is kept, because even on Windows a folder may distinguish it.
  */
 export function realPathOfExistingPart(
   target: string,
@@ -74,7 +73,7 @@ export function realPathOfExistingPart(
   }
 }
 
-/** The real path of the whole path; the absolute path as written when it can't be resolved. */
+/** The real path, or the absolute path as written when it can't be resolved. */
 export function realOrResolved(target: string): string {
   const absolute = path.resolve(target);
   try {

@@ -3,8 +3,8 @@ import { isPathInside } from "./paths.js";
 import { runProgram } from "./processes.js";
 
 /**
- * Whether a process of this computer works in a folder or below it, whoever started it. Windows tells
- * nobody where a process works; there the answer is always no.
+ * Whether any process on this computer has its current folder in the given one. Always false on
+ * Windows, where this can't be found out.
  */
 export async function isWorkedIn(folder: string): Promise<boolean> {
   const folders = process.platform === "linux" ? await linuxFolders() : await listedFolders();
@@ -13,7 +13,7 @@ export async function isWorkedIn(folder: string): Promise<boolean> {
 
 async function linuxFolders(): Promise<string[]> {
   const pids = (await readdir("/proc")).filter((name) => /^\d+$/.test(name));
-  // Those of other users can't be read, and some end meanwhile.
+  // Processes of other users can't be read, and some end meanwhile.
   return await Promise.all(pids.map((pid) => readlink(`/proc/${pid}/cwd`).catch(() => "")));
 }
 

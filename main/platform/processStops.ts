@@ -5,17 +5,18 @@ import { isProcessAlive, windowsSystemProgram } from "./processFacts.js";
 import type { LiveProcess } from "./processTable.js";
 
 /**
- * The ways to stop a program together with what it started (`stopProcessAlone` stops it alone). They
- * differ on purpose: git removes its locks when it is asked first, and a check of the repository is
- * ended at once; what left the group, or whose parent had already exited on Windows, lives on. An
- * agent starts much that does so, and `stopProcesses` ends whatever the process table still tells of.
+ * Ways to stop a program together with the processes that it started. (`stopProcessAlone` stops
+ * only the program itself.) `killProcessTree` asks first, so that git removes its lock files;
+ * `killProcessTreeAtOnce` is for checks of a repository. Both miss processes that left the group
+ * or, on Windows, whose parent had already ended. Agents often leave such processes behind, and
+ * `stopProcesses` ends everything that can still be found.
  */
 
 const TASKKILL_TIMEOUT_MS = 10_000;
 
 /**
- * Stops a program and everything it started: outside Windows the group that it leads is asked, and
- * ended when it doesn't listen.
+ * Stops a program and everything that it started. On systems other than Windows, its process group
+ * is asked first and killed if it doesn't end.
  */
 export async function killProcessTree(
   child: ChildProcess,
@@ -38,7 +39,7 @@ async function stopProcessGroup(child: ChildProcess, pid: number): Promise<void>
   await groupEnds(pid, { withinMs: TERM_GRACE_MS, pollMs: 100 });
 }
 
-/** Ends a program and everything it started, without asking. */
+/** Kills a program and everything that it started, without asking. */
 export async function killProcessTreeAtOnce(
   child: ChildProcess,
   graceMs: number,
@@ -55,18 +56,18 @@ export async function killProcessTreeAtOnce(
   else child.kill("SIGKILL");
 }
 
-/** Ends what is left of the group that an exited program led. */
+/** Kills the remaining processes of a group whose leader has ended. */
 export function killRestOfGroup(pid: number): void {
   if (process.platform !== "win32") signalGroup(pid, "SIGKILL");
 }
 
-/** `stopProcesses` never takes longer, up to the last look at the process table. */
+/** The longest time that `stopProcesses` takes until it looks for the last time. */
 export const STOP_PROCESSES_WITHIN_MS = 3 * TERM_GRACE_MS;
 
 /**
- * Asks every process that `find` names to end, and ends those that don't listen. It looks anew before
- * each signal: a process may start others meanwhile, and the id of an ended one may go to a stranger.
- * Answers what still lives.
+ * Asks every process that `find` returns to end, and kills those that don't. `find` is called again
+ * before each signal, because processes may start others, and the id of an ended one may be reused.
+ * Returns the processes that are still alive.
  */
 export async function stopProcesses(find: () => Promise<LiveProcess[]>): Promise<LiveProcess[]> {
   const begun = performance.now();
@@ -81,7 +82,7 @@ export async function stopProcesses(find: () => Promise<LiveProcess[]>): Promise
   }
 }
 
-/** Windows has no way to ask. */
+/** Windows can't ask a process to end. */
 async function signalProcess(pid: number, signal: NodeJS.Signals): Promise<void> {
   if (process.platform === "win32") {
     await runTaskkill(pid);
@@ -90,13 +91,13 @@ async function signalProcess(pid: number, signal: NodeJS.Signals): Promise<void>
   try {
     process.kill(pid, signal);
   } catch {
-    // It has just ended, or the system doesn't allow it; the next look tells which.
+    // The process has just ended, or the signal isn't permitted. The next call of `find` shows
+    // which.
   }
 }
 
 /**
- * Windows: ends a process and all found below it. The result tells a process that was already gone
- * (exit code 128) from one that may not be stopped.
+ * On Windows, ends a process and all its descendants. Exit code 128 means that it was already gone.
  */
 export function runTaskkill(pid: number): Promise<ProgramResult> {
   return runProgram(windowsSystemProgram("taskkill.exe"), ["/PID", String(pid), "/T", "/F"], {
@@ -109,13 +110,13 @@ async function taskkillTree(pid: number): Promise<boolean> {
   return end.kind === "exited" && end.code === 0;
 }
 
-/** The program on PATH can be a mere launcher: ending it alone would leave the real one running. */
+/** The program may be a mere launcher, so ending it alone would leave the real one running. */
 export async function stopWindowsTree(
   child: ChildProcess,
   pid: number,
   taskkill: (pid: number) => Promise<boolean>,
 ): Promise<void> {
-  // The id of an exited process may already belong to another program.
+  // After the process has ended, its id may belong to another program.
   if (hasExited(child)) return;
   const stopped = await taskkill(pid).catch(() => false);
   if (!stopped) child.kill("SIGKILL");

@@ -1,32 +1,32 @@
 import { readdir, readFile } from "node:fs/promises";
 import { runProgram } from "./processes.js";
 
-/** A live process, named for good: the system uses ids again, and no id with the same mark. */
+/** A running process. The system reuses ids, but never with the same start mark. */
 export interface LiveProcess {
   pid: number;
   ppid: number;
-  /** When it began, as the system counts it; no change of the clock moves it. */
+  /** When the process started, on a clock that can't be set. */
   startMark: string;
-  /** Of its program, without the folder. */
+  /** The program's name without its folder. */
   name: string;
 }
 
 export interface TableEntry extends LiveProcess {
   /** The process that leads its group. */
   groupId: number;
-  /** See `START_LABEL`; empty without one. */
+  /** The value of `START_LABEL`; empty without one. */
   label: string;
 }
 
 /**
- * Give a program this variable, and everything that it starts is known again by its value: the
- * environment is handed down also to what leaves the group or has lost its parent.
+ * A variable to set for a program that is started. Its descendants inherit it, so they can be
+ * recognised even after they left the group or lost their parent.
  */
 export const START_LABEL = "CORVANE_RUN_ID";
 
 /**
- * Every live process that may be looked into. Null on Windows, which tells neither marks nor labels;
- * rejects when the system gives no answer.
+ * Every running process that may be examined. Null on Windows, which provides neither start marks
+ * nor labels. Rejects when the system doesn't answer.
  */
 export async function readProcessTable(): Promise<TableEntry[] | null> {
   if (process.platform === "linux") return await readLinuxTable();
@@ -39,16 +39,16 @@ async function readLinuxTable(): Promise<TableEntry[]> {
   return entries.filter((entry) => entry !== null);
 }
 
-/** It tells this start of the computer from every other. */
+/** Identifies this start of the computer. */
 let bootId: Promise<string> | undefined;
 
-/** Null: it has ended, also when its parent hasn't noticed yet. */
+/** Null when the process has ended, even if its parent hasn't noticed yet. */
 async function readLinuxEntry(pid: number): Promise<TableEntry | null> {
   const read = (file: string) => readFile(`/proc/${file}`, "latin1").catch(() => "");
   bootId ??= read("sys/kernel/random/boot_id").then((text) => text.trim());
-  // Another user's environment can't be read.
+  // The environment of another user's process can't be read.
   const [facts, environment] = await Promise.all([read(`${pid}/stat`), read(`${pid}/environ`)]);
-  // The name may itself hold brackets.
+  // The name may contain brackets too.
   const nameEnd = facts.lastIndexOf(")");
   const [state, ppid, groupId, ...more] = facts.slice(nameEnd + 2).split(" ");
   const startTicks = more[16];
@@ -66,7 +66,7 @@ async function readLinuxEntry(pid: number): Promise<TableEntry | null> {
 async function readMacTable(): Promise<TableEntry[]> {
   const { end, stdout } = await runProgram(
     "/bin/ps",
-    // With the environment behind the command.
+    // This prints the environment after the command.
     ["-A", "-E", "-ww", "-o", "pid=,ppid=,pgid=,state=,lstart=,command="],
     {
       environment: { ...process.env, LC_ALL: "C", TZ: "UTC0" },
@@ -104,7 +104,10 @@ function labelIn(environment: string, separator: string): string {
   return value.split(separator, 1)[0] ?? "";
 }
 
-/** Of the process that has this id now. undefined: there is none, or the system doesn't tell. */
+/**
+ * The start mark of the process that has this id now. Undefined when there is none, or the system
+ * doesn't provide it.
+ */
 export async function processStartMark(pid: number): Promise<string | undefined> {
   if (process.platform === "linux") return (await readLinuxEntry(pid))?.startMark;
   const table = await readProcessTable().catch(() => null);
@@ -119,9 +122,9 @@ export function isSameProcess(
 }
 
 /**
- * What lives of everything that was started with a label: whatever has the label, and the processes
- * that the caller knows; then all below them, and the groups that they lead. Never this process and
- * those above it.
+ * Finds all running processes that belong to a label: those with the label, those that `isKnown`
+ * recognises, their descendants, and the groups that they lead. Never includes this process or its
+ * ancestors.
  */
 export function findStarted(
   table: readonly TableEntry[],
@@ -144,7 +147,7 @@ export function findStarted(
 
 const ANCESTOR_STEPS_MAX = 256;
 
-/** The process and every one above it. */
+/** The process and all its ancestors. */
 export function ancestorPids(
   table: readonly { pid: number; ppid: number | null }[],
   startPid: number,
@@ -152,7 +155,7 @@ export function ancestorPids(
   const parents = new Map(table.map(({ pid, ppid }) => [pid, ppid]));
   const ancestors = new Set([startPid]);
   let pid = parents.get(startPid);
-  // A damaged table can hold a circle.
+  // A damaged table may contain a loop.
   while (pid && !ancestors.has(pid) && ancestors.size <= ANCESTOR_STEPS_MAX) {
     ancestors.add(pid);
     pid = parents.get(pid);

@@ -11,39 +11,40 @@ import {
 } from "./programOutput.js";
 
 /**
- * How the main process starts programs: one that is asked something (`runProgram`, or blocking
- * `runProgramSync`), one that lives and is watched (`startProgram`), and one that goes its own way
- * (`startDetachedProgram`). None goes through a shell, and a mere name is looked for with
- * `findProgram`, never by the system. Ways to stop a program are in `processStops.ts`.
+ * Starts programs: to get their output (`runProgram`, or the blocking `runProgramSync`), to
+ * supervise them (`startProgram`), or to let them run independently (`startDetachedProgram`). No
+ * shell is used, and names are resolved with `findProgram`, not by the system. To stop a program,
+ * see `processStops.ts`.
  */
 
 interface ProgramOptions {
-  /** Default: this process's own. */
+  /** Default: the folder of this process. */
   folder?: string;
-  /** The whole environment. Default: this process's own. */
+  /** The complete environment. Default: that of this process. */
   environment?: NodeJS.ProcessEnv;
-  /** What the program sees as its own name. Default: the program as given. */
+  /** The name that the program sees as its own. Default: the program as given. */
   firstArgument?: string;
-  /** Windows: the arguments are joined by blanks as they are, without quoting. */
+  /** On Windows, the arguments are joined with blanks and not quoted. */
   verbatimArguments?: boolean;
   /**
-   * Outside Windows the program leads a process group, so that it can be stopped together with
-   * what it started.
+   * On systems other than Windows, the program leads a process group, so that it can be stopped
+   * together with its descendants.
    */
   ownGroup?: boolean;
 }
 
 interface StartOptions extends ProgramOptions {
-  /** Connects the program's input. Without it the program reads end-of-file at once. */
+  /** Connects the program's input. Otherwise its input is empty. */
   input?: boolean;
 }
 
 export type StartedProgram = ChildProcessByStdio<Writable | null, Readable, Readable>;
 
 /**
- * Starts a program and hands it over: `exit` comes when it has ended, `close` when its outputs have
- * too. `spawnfile` and `spawnargs` are what the system got. A program that can't be started throws,
- * or has no `pid` and emits `error`: always listen for that.
+ * Starts a program and returns it. The event `exit` means that it has ended, `close` that its
+ * outputs are closed too. `spawnfile` and `spawnargs` are what the system received. If a program
+ * can't be started, this throws, or the result has no `pid` and emits `error`, so always listen for
+ * that.
  */
 export function startProgram(
   program: string,
@@ -62,14 +63,14 @@ export function startProgram(
 }
 
 export interface RunOptions extends ProgramOptions {
-  /** Written to the program's input, which then ends. */
+  /** Written to the program's input, which is then closed. */
   input?: string | Uint8Array;
   timeLimitMs?: number;
   /** Default: up to 8 MiB. */
   stdout?: OutputRule;
   /** Default: up to 8 MiB. */
   stderr?: OutputRule;
-  /** At the time limit or above a bound. Default: the program alone. */
+  /** Called when a limit is exceeded. By default only the program itself is stopped. */
   stop?: (child: ChildProcess) => Promise<void>;
 }
 
@@ -80,7 +81,7 @@ export interface ProgramResult {
 }
 
 export type ProgramEnd =
-  /** `code` is the system's, such as ENOENT; empty when it gave none. */
+  /** `code` is the system's error code, such as ENOENT, or empty. */
   | { kind: "not-started"; code: string; error: Error }
   | { kind: "exited"; code: number }
   | { kind: "signal"; signal: NodeJS.Signals }
@@ -89,10 +90,10 @@ export type ProgramEnd =
 
 const DEFAULT_OUTPUT: OutputRule = { atMost: 8 * 1024 * 1024 };
 
-/** How long the outputs may stay open behind a program that has ended or was stopped. */
+/** How long to wait for the outputs to close after the program has ended or was stopped. */
 const CLOSE_GRACE_MS = 5000;
 
-/** Runs a program to its end. Never rejects: the result says how it ended. */
+/** Runs a program until it ends. Never rejects: the result says how it ended. */
 export async function runProgram(
   program: string,
   programArguments: readonly string[],
@@ -127,7 +128,7 @@ function untilEnd(
 
     const settle = (how: ProgramEnd) => {
       clearTimeout(timer);
-      // Whoever still holds the outputs must not keep this process waiting for them.
+      // Another process may still have the outputs open, and this one shouldn't wait for it.
       child.stdout.destroy();
       child.stderr.destroy();
       resolve(how);
@@ -152,7 +153,8 @@ function untilEnd(
       if (!stderr.take(chunk)) void stopWith({ kind: "too-long" });
     });
     child.on("exit", (code, signal) => {
-      // Without a limit, a background process that holds the outputs would hold the caller for ever.
+      // If a background process keeps the outputs open and there is no time limit, the caller would
+      // wait forever.
       if (timeLimitMs !== undefined || stopping) return;
       timer = setTimeout(() => settle(exitOf(code, signal)), CLOSE_GRACE_MS);
     });
@@ -160,9 +162,9 @@ function untilEnd(
       closed = true;
       if (!stopping) settle(exitOf(code, signal));
     });
-    // A stop that fails is reported here too; it is dealt with where it is made.
+    // Failed signals are also reported here. They are handled where the signal is sent.
     child.on("error", () => {});
-    // A program that ends before it has read everything says why by its exit code.
+    // If the program ends before it has read all input, its exit code explains why.
     child.stdin?.on("error", () => {});
     child.stdin?.end(input);
   });
@@ -170,13 +172,16 @@ function untilEnd(
 
 interface SyncRunOptions extends ProgramOptions {
   input?: string | Uint8Array;
-  /** Everything waits for the answer, so there is always a limit. The program alone is stopped. */
+  /** Required, because the whole application waits. Only the program itself is stopped. */
   timeLimitMs: number;
   /** More output ends the program. Default: 1 MiB for each output. */
   outputAtMost?: number;
 }
 
-/** Runs a program while this whole process waits. Only for questions that must be answered in one go. */
+/**
+ * Runs a program while the whole process waits. Use it only where waiting asynchronously is
+ * impossible.
+ */
 export function runProgramSync(
   program: string,
   programArguments: readonly string[],
@@ -206,8 +211,8 @@ export function runProgramSync(
 }
 
 /**
- * Starts a program that goes its own way: it outlives this process, on Windows in a console window
- * of its own. Rejects with the system's error when it can't be started; nobody learns how it ends.
+ * Starts a program that continues after this process has ended. On Windows it gets its own console
+ * window. Rejects with the system's error when it can't be started; how it ends isn't reported.
  */
 export function startDetachedProgram(
   program: string,
@@ -229,10 +234,10 @@ export function startDetachedProgram(
   });
 }
 
-/** How long a program that was asked to end gets. */
+/** How long a program gets to end after it was asked to. */
 export const TERM_GRACE_MS = 2000;
 
-/** Asks the one process, and ends it when it doesn't listen. Its children are left alone. */
+/** Asks this process to end, and kills it if it doesn't. Its descendants aren't affected. */
 async function stopProcessAlone(child: ChildProcess): Promise<void> {
   child.kill("SIGTERM");
   const deadline = performance.now() + TERM_GRACE_MS;
@@ -249,7 +254,7 @@ export function hasExited(child: ChildProcess): boolean {
   return child.exitCode !== null || child.signalCode !== null;
 }
 
-/** A full path is left to the system, which says best what is wrong with it. */
+/** A full path is passed to the system, whose error message is the most precise. */
 function findProgramToStart(program: string, { environment }: ProgramOptions): string | null {
   return isFullPath(program, process.platform) ? program : findProgram(program, { environment });
 }

@@ -1,22 +1,22 @@
-/** What becomes of one output of a program that is run for its answer. */
+/** What happens with one of a program's outputs. */
 export type OutputRule =
-  /** Any amount is fine; only the first or the last bytes are held. */
+  /** Accepts any amount, but keeps only the first or last bytes. */
   | { keep: "head" | "tail"; bytes: number }
-  /** More than this ends the program, and the run ends as `too-long`. */
+  /** Ends the program when there is more output. The result is then `too-long`. */
   | { atMost: number }
-  /** Handed on piece by piece; nothing is held. */
+  /** Passes each piece on and keeps nothing. */
   | { stream: (chunk: Buffer) => void };
 
 export interface ProgramOutput {
   bytes: Buffer;
-  /** Read as UTF-8. */
+  /** Decoded as UTF-8. */
   readonly text: string;
-  /** There was more than was to be kept. */
+  /** There was more output than was kept. */
   cut: boolean;
 }
 
 export interface OutputSink {
-  /** False: the output is longer than its rule allows. */
+  /** False when the output is longer than allowed. */
   take(chunk: Buffer): boolean;
   end(): ProgramOutput;
 }
@@ -71,7 +71,7 @@ function keepTail(limit: number): OutputSink {
   const compact = () => {
     const joined = Buffer.concat(chunks);
     cut ||= joined.length > limit;
-    // A copy, so that what was dropped can be freed.
+    // Copied, so that the memory of the dropped part can be freed.
     const kept = joined.length > limit ? Buffer.from(joined.subarray(-limit)) : joined;
     chunks = [kept];
     size = kept.length;

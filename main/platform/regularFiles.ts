@@ -2,12 +2,12 @@ import { closeSync, constants, fstatSync, openSync, readFileSync, type Stats } f
 import { type FileHandle, open } from "node:fs/promises";
 
 /**
- * How everything is read that an agent could have written. Where a file should be it can put a named
- * pipe, or a link to a device. Ordinary reading would wait there for ever: four such waits keep the
- * process from every file, and a single one keeps it from ending.
+ * Reads files that an agent may have written. An agent can replace a file with a named pipe or a
+ * link to a device, and ordinary reading would wait for it forever. Four such reads block all file
+ * access of the process, and a single one keeps it from ending.
  */
 
-/** Opens a file for reading, unless `flags` say otherwise. */
+/** Opens a file, for reading unless `flags` says otherwise. */
 export async function openRegularFile(
   file: string,
   flags: number = constants.O_RDONLY,
@@ -33,7 +33,7 @@ export async function readRegularFile(file: string, encoding?: "utf8"): Promise<
   }
 }
 
-/** Its last bytes as text, or all of it when it is shorter. */
+/** The last bytes of the file as text, or all of it when it is shorter. */
 export async function readRegularFileEnd(file: string, maxBytes: number): Promise<string> {
   const handle = await openRegularFile(file);
   try {
@@ -51,7 +51,7 @@ export async function readRegularFileEnd(file: string, maxBytes: number): Promis
   }
 }
 
-/** Fails with the code EFBIG, having read no further, when the file is larger. */
+/** Rejects with the code EFBIG when the file is larger, without reading further. */
 export async function readRegularFileUpTo(file: string, maxBytes: number): Promise<Buffer> {
   const handle = await openRegularFile(file);
   try {
@@ -61,7 +61,7 @@ export async function readRegularFileUpTo(file: string, maxBytes: number): Promi
   }
 }
 
-/** The same for a file that is open already, from its beginning. */
+/** The same for an open file, from its beginning. */
 export async function readOpenFileUpTo(
   handle: FileHandle,
   file: string,
@@ -76,7 +76,7 @@ export async function readOpenFileUpTo(
   throw Object.assign(new Error(reason), { code: "EFBIG" });
 }
 
-/** Makes the file when there is none. */
+/** Creates the file if it doesn't exist. */
 export async function appendToRegularFile(file: string, text: string): Promise<void> {
   const { O_APPEND, O_CREAT, O_WRONLY } = constants;
   const handle = await openRegularFile(file, O_APPEND | O_CREAT | O_WRONLY);
@@ -87,7 +87,7 @@ export async function appendToRegularFile(file: string, text: string): Promise<v
   }
 }
 
-/** The descriptor is the caller's to close. */
+/** The caller must close the descriptor. */
 function openRegularFileSync(file: string): number {
   const descriptor = openSync(file, constants.O_RDONLY | WITHOUT_WAITING);
   try {
@@ -112,10 +112,10 @@ export function readRegularTextSync(file: string): string {
   return readRegularFileSync(file).toString();
 }
 
-/** Windows has no such flag, and no pipes among its files. */
+/** Windows has no such flag, and no named pipes among its files. */
 const WITHOUT_WAITING = constants.O_NONBLOCK ?? 0;
 
-/** Reading a folder fails by itself, with the code that callers know. */
+/** Folders are accepted here, because reading one fails anyway, with a code that callers know. */
 function refuseSpecialFile(status: Stats, file: string): void {
   if (status.isFile() || status.isDirectory()) return;
   throw Object.assign(new Error(`${file} is not a regular file`), { code: "EFTYPE" });

@@ -24,17 +24,17 @@ interface ReleaseFile {
 }
 
 interface ReleaseChoice {
-  /** Ends in a slash. */
+  /** Ends with a slash. */
   feedUrl: string;
   key: KeyObject;
   currentVersion: string;
-  /** The platform and the processor, as Node.js names them: `win32-x64`. */
+  /** The platform and processor as Node.js names them, for example `win32-x64`. */
   system: string;
 }
 
 /**
- * The highest release above the running one that has a file for this system. Null: there is none.
- * Absent: the feed isn't what the maker signed.
+ * The newest release that is newer than the running one and has a file for this system. Null when
+ * there is none. Undefined when the feed wasn't signed by the maker.
  */
 export function chooseRelease(feed: string, choice: ReleaseChoice): Release | null | undefined {
   const { currentVersion } = choice;
@@ -56,12 +56,12 @@ export function chooseRelease(feed: string, choice: ReleaseChoice): Release | nu
   return best;
 }
 
-/** Whoever runs a release isn't led to one that is still being tried out. */
+/** Test versions are offered only to those who already run one. */
 function isOffered(version: string, currentVersion: string): boolean {
   return !version.includes("-") || currentVersion.includes("-");
 }
 
-/** Null: it has no file for this system. Absent: it is malformed. */
+/** Null when the release has no file for this system. Undefined when the entry isn't valid. */
 function readRelease(
   entry: JsonValue,
   { feedUrl, system }: ReleaseChoice,
@@ -83,13 +83,13 @@ function readRelease(
 
 const VERSION = /^(\d{1,9}\.\d{1,9}\.\d{1,9})(?:-([0-9A-Za-z.-]+))?$/;
 
-/** Below zero when the first comes before the second, by the rules of semantic versioning. */
+/** Negative when the first version is older, by the rules of semantic versioning. */
 function compareVersions(one: string, other: string): number {
   const [, core = "", stage] = VERSION.exec(one) ?? [];
   const [, otherCore = "", otherStage] = VERSION.exec(other) ?? [];
   const byCore = compareParts(core, otherCore);
   if (byCore !== 0 || stage === otherStage) return byCore;
-  // What is still being tried out comes before its release.
+  // A test version comes before its release.
   if (stage === undefined) return 1;
   return otherStage === undefined ? -1 : compareParts(stage, otherStage);
 }
@@ -104,7 +104,7 @@ function compareParts(one: string, other: string): number {
   return one.split(".").length - others.length;
 }
 
-/** Numbers come before words, and by their value. */
+/** Numbers are compared by value and come before words. */
 function comparePart(one: string, other: string): number {
   const [isNumber, isOtherNumber] = [/^\d+$/.test(one), /^\d+$/.test(other)];
   if (isNumber && isOtherNumber) return Number(one) - Number(other);

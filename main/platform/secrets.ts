@@ -6,34 +6,42 @@ const CIPHER = "aes-256-gcm";
 const KEY_BYTES = 32;
 const IV_BYTES = 12;
 const TAG_BYTES = 16;
-/** Begins every sealed text, so that another form can be told apart later. */
+/** The first byte of every sealed text, which allows other formats later. */
 const FORM = Buffer.from([1]);
 
-/** Where the one key lies. `read` resolves to null when there is none yet, and rejects when the store can't be reached. */
+/**
+ * Stores the single key. `read` resolves to null when there is none yet, and rejects when the store
+ * can't be reached.
+ */
 export interface KeyStore {
   read(): Promise<Uint8Array | null>;
   write(key: Uint8Array): Promise<void>;
 }
 
 /**
- * Seals texts with a random key that the system's key store keeps. The key is asked for each time:
- * a store that has gone must not leave secrets that nobody can open after the next start.
+ * Seals texts with a random key that is kept in the system's key store. The key is read each time
+ * and never cached. If the store becomes unavailable, nothing more can be sealed that couldn't be
+ * opened after the next start.
  */
 export function createSecrets(store: KeyStore): Secrets {
   let look: Promise<Uint8Array> | undefined;
-  /** Why the last look failed. It stands until the operator acts. */
+  /**
+   * Why the last attempt failed. It is remembered until the operator does something that needs the
+   * store.
+   */
   let refusal: Error | undefined;
 
   async function readOrMakeKey(): Promise<Uint8Array> {
     const known = await store.read();
     if (known) return known;
-    // A store can run without a place to keep anything: only a key that it took is one.
+    // The store may run but be unable to save anything, so a new key counts only after it was
+    // stored.
     const key = randomBytes(KEY_BYTES);
     await store.write(key);
     return key;
   }
 
-  /** All who ask share one look, so two first secrets at once get the same key. */
+  /** Simultaneous callers share one attempt, so that two of them don't create different keys. */
   async function ownKey(): Promise<Uint8Array> {
     if (refusal) throw refusal;
     look ??= readOrMakeKey().finally(() => {
@@ -79,9 +87,9 @@ export function createSecrets(store: KeyStore): Secrets {
   };
 }
 
-/** The key store of the system: Keychain, Credential Manager or the Secret Service. */
+/** The system's key store: Keychain, Credential Manager or the Secret Service. */
 export function systemKeyStore(service: string): KeyStore {
-  // Anything else on Linux is empty after a restart of the machine, and every secret lost with it.
+  // Other key stores on Linux lose their content when the computer restarts.
   const entry = () =>
     new AsyncEntry(service, "sealing key", { linux: { store: "secret-service" } });
   return {

@@ -16,18 +16,18 @@ import { join } from "node:path";
 import { errorCodeOf, pause } from "./heldFiles.js";
 import { makeDataFolder } from "./userFolders.js";
 
-/** How long a second start tries to reach the holder. */
+/** How long a second start tries to reach the running application. */
 const HAND_OVER_MS = 5000;
 const RETRY_MS = 50;
 const HEARD = "heard";
-/** Ends the name of a letter that is completely written. */
+/** The ending of a file that is complete. */
 const WHOLE = ".json";
 
 /**
- * True for the one process that holds the folder; its `onSecondStart` hears the arguments of every
- * later one. The hold is the system's own and ends with the process, however that ends, so there is
- * nothing stale to clear up. The arguments pass through files in the folder: whoever may not write
- * there can't pass for a second start.
+ * True for the one process that owns the folder. Its `onSecondStart` receives the arguments of
+ * every later start. The system itself keeps the claim and releases it when the process ends, so
+ * nothing outdated can remain. The arguments are passed through files in the folder, so that only
+ * programs which may write there can pose as a second start.
  */
 export async function claimInstance(
   dataFolder: string,
@@ -38,7 +38,7 @@ export async function claimInstance(
   const address = instanceAddress(realpathSync(dataFolder));
   const readLetters = () => {
     const whole = readdirSync(letters).filter((name) => name.endsWith(WHOLE));
-    // Whoever knocks without a letter found no room on the disk for one.
+    // The second start had no space on the disk to write its arguments.
     if (whole.length === 0) onSecondStart([]);
     for (const name of whole) {
       const letter = join(letters, name);
@@ -55,18 +55,18 @@ export async function claimInstance(
     await pause(RETRY_MS)
   ) {
     if (await hold(dataFolder, address, readLetters)) {
-      // The holder ended before it read this process's own letter.
+      // The owner ended before it read this process's arguments.
       if (letter) rmSync(letter, { force: true });
       return true;
     }
     letter ??= writeLetter(letters, ownArguments);
-    // Only the true holder can take the letter away; any program may answer under its name.
+    // Only the real owner can delete this file, while any program could answer at the address.
     if ((await knock(address)) && !existsSync(letter)) return false;
   }
   throw new Error("Ostrand is running already, but doesn't answer. End it, then start again.");
 }
 
-/** Linux and Windows know names that vanish with their process; macOS gets a socket file. */
+/** On Linux and Windows the address vanishes with its process; on macOS it is a socket file. */
 function instanceAddress(dataFolder: string): string {
   const name = `ostrand-${createHash("sha256").update(dataFolder).digest("hex").slice(0, 32)}`;
   if (process.platform === "linux") return `\0${name}`;
@@ -93,7 +93,7 @@ async function hold(dataFolder: string, address: string, onKnock: () => void): P
   });
 }
 
-/** macOS locks a file while opening it, and unlocks it with the end of the process. */
+/** macOS can lock a file while opening it, and unlocks it when the process ends. */
 function lockFile(file: string): boolean {
   const openLocked = 0x20;
   try {
@@ -118,7 +118,9 @@ function knock(address: string): Promise<boolean> {
   });
 }
 
-/** On a full disk there is none: the holder then hears of the start without its arguments. */
+/**
+ * If the disk is full, no file is written, and the owner learns of the start without its arguments.
+ */
 function writeLetter(letters: string, ownArguments: readonly string[]): string {
   const draft = join(letters, randomUUID());
   try {

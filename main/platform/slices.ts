@@ -1,15 +1,15 @@
 import { performance } from "node:perf_hooks";
 
-/** Cuts a long computation into slices, so that other work of this process runs in between. */
+/** Splits a long computation, so that other work of this process can run in between. */
 export interface Slices {
-  /** Whether other work has waited long enough. `steps` is the size of what was done since. */
+  /** Whether it is time to pause. `steps` says how much was done since the last call. */
   isDue(steps: number): boolean;
-  /** Lets it run. Fails once the time limit has passed. */
+  /** Pauses. Throws when the time limit has passed. */
   rest(): Promise<void>;
 }
 
 const SLICE_MS = 10;
-/** So many small steps take well below a slice. */
+/** This many small steps take much less time than one slice. */
 const STEPS_PER_LOOK = 100_000;
 
 export function cutIntoSlices(limit?: { ms: number; overdue: () => Error }): Slices {
@@ -31,7 +31,7 @@ export function cutIntoSlices(limit?: { ms: number; overdue: () => Error }): Sli
   };
 }
 
-/** What the lines of a long text give, each without its end. Empty ones are passed over. */
+/** Calls `judge` for each non-empty line of a long text and joins the results. */
 export async function flatMapLines<Found>(
   text: string,
   judge: (line: string, lineNumber: number) => readonly Found[],

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { release } from "node:os";
 
-/** The version that the system's users know: on macOS the kernel has another. */
+/** The version of the operating system. On macOS that isn't the kernel's version. */
 export function systemVersion(): string {
   if (process.platform !== "darwin") return release();
   try {

@@ -1,18 +1,18 @@
 /**
- * Reads an archive member by member, plain or gzip-compressed, in the forms that common archivers
- * write. Where unpackers would disagree about what is in it, it can't be read.
+ * Reads an archive file by file, plain or gzip-compressed, in the formats that common programs
+ * write. An archive that different programs would unpack differently is refused.
  */
 import { pipeline, type Readable } from "node:stream";
 import { createGunzip } from "node:zlib";
 import { openRegularFile } from "./regularFiles.js";
 
 export interface TarMember {
-  /** As its own header has it. */
+  /** The path in the entry's own header. */
   path: string;
-  /** What extended headers and long names before it call it. */
+  /** Paths for this entry from preceding extended headers. */
   givenPaths: readonly string[];
   kind: "file" | "folder" | "other";
-  /** Its content isn't what gets unpacked. */
+  /** The content in the archive differs from what is unpacked. */
   isRewritten: boolean;
   size: number;
 }
@@ -20,7 +20,7 @@ export interface TarMember {
 const BLOCK = 512;
 const MAX_EXTENDED_HEADER_BYTES = 1024 * 1024;
 
-/** `onMember` answers what takes the member's content, if anything does. */
+/** `onMember` returns a function that receives the entry's content, or undefined to skip it. */
 export async function readTar(
   file: string,
   maxBytes: number,
@@ -41,7 +41,7 @@ export async function readTar(
         await source.read(paddingOf(header.size));
         if (header.type === "L") longNames.push(textOf(content));
         if (header.type === "x") {
-          // Some unpackers follow the first one, others the last.
+          // Some programs use the first such header, others the last.
           if (records) throw new Error("a member has two extended headers");
           records = readRecords(content);
         }
@@ -62,7 +62,7 @@ export async function readTar(
 // Bytes
 
 interface Source {
-  /** At most so many bytes; none at the end. */
+  /** Returns at most this many bytes, and none at the end. */
   next(atMost: number): Promise<Buffer>;
   read(length: number, end?: "may end here"): Promise<Buffer>;
   pass(length: number, take: (bytes: Buffer) => void): Promise<void>;
@@ -80,9 +80,9 @@ async function openContent(file: string): Promise<AsyncIterable<Buffer>> {
 
 async function* unzipped(bytes: Readable, size: number): AsyncGenerator<Buffer> {
   const unzip = createGunzip();
-  // What goes wrong reaches whoever reads the last stream.
+  // Errors reach the reader of the last stream.
   yield* pipeline(bytes, unzip, () => {});
-  // It ends at a zero byte, where other programs go on to the next compressed part.
+  // This decompressor stops at zero bytes, while others continue with the next compressed part.
   if (unzip.bytesWritten < size) {
     throw new Error("there is something behind the compressed archive");
   }
@@ -138,7 +138,7 @@ function isZero(bytes: Buffer): boolean {
   return bytes.every((byte) => byte === 0);
 }
 
-/** Unpackers stop at the end mark, so nobody would see what comes after it. */
+/** Programs stop at the end mark, so nobody would notice content after it. */
 async function requireZeros(source: Source): Promise<void> {
   for (;;) {
     const bytes = await source.next(64 * 1024);
@@ -167,7 +167,7 @@ function readHeader(block: Buffer): Header {
     return { path: isZero(prefix) ? name : `${textOf(prefix)}/${name}`, size, type };
   }
   const isOlder = magic === "ustar  \0" || magic === "\0".repeat(8);
-  // Some unpackers would take this for the beginning of the path all the same.
+  // Some programs would use this field as the beginning of the path.
   const isClear = type === "S" || isZero(prefix);
   if (!isOlder || !isClear) throw new Error("a header has an unknown form");
   return { path: name, size, type };
@@ -185,7 +185,7 @@ function textOf(field: Buffer): string {
 
 type ExtendedRecords = ReadonlyMap<string, string>;
 
-/** Each is its own length, a key and a value: "19 path=report.txt\n". */
+/** Each record consists of its length, a key and a value: "19 path=report.txt\n". */
 function readRecords(content: Buffer): ExtendedRecords {
   const records = new Map<string, string>();
   for (let start = 0; start < content.length; ) {
@@ -203,14 +203,14 @@ function readRecords(content: Buffer): ExtendedRecords {
   return records;
 }
 
-/** Unpackers disagree on how long such a header counts, and on what takes it back. */
+/** Programs disagree on how long such a header is valid. */
 function refuseSharedNames(records: ExtendedRecords): void {
   if (records.has("path") || rewritesContent(records)) {
     throw new Error("one header gives several members their name or size");
   }
 }
 
-/** Whether the content isn't what gets unpacked: holes are filled in, or another size counts. */
+/** Whether the unpacked content differs, because gaps are filled in or another size applies. */
 function rewritesContent(records: ExtendedRecords): boolean {
   return [...records.keys()].some((key) => key === "size" || key.startsWith("GNU.sparse."));
 }
@@ -223,7 +223,7 @@ function memberOf(
   const kind = kindOf(type, path);
   const size = records.has("size") ? Number(records.get("size")) : ownSize;
   if (!Number.isSafeInteger(size) || size < 0) throw new Error("an extended header is damaged");
-  // Only some unpackers would pass over it.
+  // Only some programs would skip this content.
   if (kind !== "file" && type !== "S" && size > 0)
     throw new Error("a member without content has some");
   return {
@@ -235,7 +235,7 @@ function memberOf(
   };
 }
 
-/** The oldest form has no type for folders: they are files whose name ends in a slash. */
+/** The oldest format has no type for folders, only a slash at the end of the name. */
 function kindOf(type: string, path: string): TarMember["kind"] {
   if (type === "5") return "folder";
   if (!["0", "\0", "7"].includes(type)) return "other";

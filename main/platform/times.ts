@@ -1,4 +1,4 @@
-/** The test for times that are read back: records, head records and leases. */
+/** Whether a stored time can be parsed. Used for records, head records and lock files. */
 export function readsAsDate(text: string): boolean {
   return !Number.isNaN(Date.parse(text));
 }
@@ -7,8 +7,8 @@ const ISO_DATE_TIME =
   /^(\d{4})-(\d\d)-(\d\d)(?:[T ]\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:?\d\d)?)?$/i;
 
 /**
- * The strict test, for a time that somebody else wrote and that is about to go on the record:
- * an ISO-8601 date or date-time of a day that exists. `Date.parse` alone takes "TASK 7" for a date.
+ * Whether a text is a valid ISO-8601 date or date-time. Use this for times from others that will go
+ * on the record, because `Date.parse` accepts even "TASK 7".
  */
 export function isIsoDateTime(text: string): boolean {
   const parts = ISO_DATE_TIME.exec(text);
@@ -20,7 +20,7 @@ export function isIsoDateTime(text: string): boolean {
   return date.getUTCMonth() === month - 1 && date.getUTCDate() === day;
 }
 
-/** `YYYYMMDDTHHMMSS`, in local time unless UTC is asked for. */
+/** `YYYYMMDDTHHMMSS`, in local time unless `utc` is set. */
 export function compactTimestamp(date = new Date(), options: { utc?: boolean } = {}): string {
   const iso = options.utc ? date.toISOString() : localIso(date);
   return iso.slice(0, 19).replace(/[-:]/g, "");

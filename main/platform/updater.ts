@@ -14,7 +14,7 @@ export type { Release } from "./releaseManifest.js";
 export interface UpdateSource {
   /** The address of a folder. */
   feedUrl: string;
-  /** The public key that every release must be signed with. */
+  /** The public key with which every release must be signed. */
   key: string;
   currentVersion: string;
   isPackaged: boolean;
@@ -24,7 +24,7 @@ export interface UpdateSource {
 
 type VerificationFailureCode = "ERR_UPDATER_INVALID_SIGNATURE" | "ERR_CHECKSUM_MISMATCH";
 
-/** Something arrived, and it isn't what the maker signed. */
+/** The downloaded data isn't what the maker signed. */
 export class UpdateNotVerified extends Error {
   constructor(readonly code: VerificationFailureCode) {
     super(code);
@@ -35,7 +35,7 @@ const FEED_TIMEOUT_MS = 15_000;
 const FEED_MAX_BYTES = 1024 * 1024;
 const DOWNLOAD_IDLE_MS = 60_000;
 
-/** The newest release for this system; null when the running one is. */
+/** The newest release for this system, or null when the running one is up to date. */
 export async function findRelease(source: UpdateSource): Promise<Release | null> {
   const feedUrl = source.feedUrl.replace(/\/?$/, "/");
   requireSafeAddress(feedUrl, source);
@@ -49,7 +49,8 @@ export async function findRelease(source: UpdateSource): Promise<Release | null>
   if (!answer.answered) throw new Error(answer.message);
   if (!answer.ok) throw new Error(`The feed answered ${answer.status} ${answer.statusText}.`);
   if (answer.tooLong) throw new Error("The feed is longer than it can be.");
-  // A network's login page comes in place of the feed: that is no release that somebody changed.
+  // A network's login page may answer in place of the feed. That must not be reported as a forged
+  // release.
   if (parseJson(answer.text) === undefined)
     throw new Error("Something else answered for the feed.");
   const release = chooseRelease(answer.text, {
@@ -62,7 +63,7 @@ export async function findRelease(source: UpdateSource): Promise<Release | null>
   return release;
 }
 
-/** The path of the release's installer, verified. */
+/** Downloads and verifies the installer, and returns its path. */
 export async function downloadRelease(
   { file }: Release,
   { downloadFolder }: Pick<UpdateSource, "downloadFolder">,
@@ -85,7 +86,7 @@ export async function downloadRelease(
   return target;
 }
 
-/** Throws, and removes the file, unless it is the one that was signed. */
+/** Throws and deletes the file unless it is exactly the signed one. */
 export async function verifyInstaller(
   installer: string,
   { size, sha512 }: Release["file"],
@@ -99,13 +100,16 @@ export async function verifyInstaller(
   throw new UpdateNotVerified("ERR_CHECKSUM_MISMATCH");
 }
 
-/** It waits until this process has ended, installs without a question, and starts the new release. */
+/**
+ * The installer waits until this process has ended, installs without asking, and starts the new
+ * release.
+ */
 export function startInstaller(installer: string): Promise<void> {
   const waitFor = `--wait-for=${process.pid}`;
   return startDetachedProgram(installer, ["--silent", waitFor, "--start-after"]);
 }
 
-/** Everybody on the way could read and change what comes over plain http. */
+/** With plain http, anybody on the way could read and change the data. */
 function requireSafeAddress(address: string, { isPackaged }: UpdateSource): void {
   const url = new URL(address);
   if (isPrivateAddress(url) && (url.protocol === "https:" || !isPackaged)) return;

@@ -8,7 +8,7 @@ import { windowsSystemProgram } from "./processFacts.js";
 
 type DocumentFolder = Extract<FolderName, "desktop" | "documents" | "downloads">;
 
-/** The name under the home folder, and how the system's own list calls the folder. */
+/** The folder's default name, and its key in the system's own settings. */
 const DOCUMENT_FOLDERS: Record<DocumentFolder, { name: string; linux: string; windows: string }> = {
   desktop: { name: "Desktop", linux: "XDG_DESKTOP_DIR", windows: "Desktop" },
   documents: { name: "Documents", linux: "XDG_DOCUMENTS_DIR", windows: "Personal" },
@@ -19,7 +19,7 @@ const DOCUMENT_FOLDERS: Record<DocumentFolder, { name: string; linux: string; wi
   },
 };
 
-/** The absolute path of one of the user's folders. Throws when this system doesn't have it. */
+/** The absolute path of one of the user's folders. Throws when the system doesn't have it. */
 export function userFolder(name: FolderName, productName: string): string {
   if (name === "home") return homedir();
   if (name === "temp") return tmpdir();
@@ -32,7 +32,7 @@ export function userFolder(name: FolderName, productName: string): string {
   return folder;
 }
 
-/** A folder of this application's own, which is there and can be written when this returns. */
+/** Creates a folder of this application if necessary, and checks that it can be written to. */
 export function makeDataFolder(dataFolder: string, name: string): string {
   const folder = path.join(dataFolder, name);
   try {
@@ -46,7 +46,7 @@ export function makeDataFolder(dataFolder: string, name: string): string {
   return folder;
 }
 
-/** Where programs keep their settings. */
+/** The folder in which programs keep their settings. */
 export function settingsFolder(
   platform: NodeJS.Platform,
   environment: NodeJS.ProcessEnv,
@@ -57,11 +57,11 @@ export function settingsFolder(
   }
   if (platform === "darwin") return path.posix.join(home, "Library", "Application Support");
   const configured = environment.XDG_CONFIG_HOME ?? "";
-  // The standard says to ignore a relative path.
+  // The standard says that relative paths must be ignored.
   return path.posix.isAbsolute(configured) ? configured : path.posix.join(home, ".config");
 }
 
-/** The folder that the user's own settings name, wherever it was moved. */
+/** The folder according to the system's settings, which the user may have changed. */
 function namedFolder(name: DocumentFolder): string | undefined {
   if (process.platform === "win32") return windowsFolder(DOCUMENT_FOLDERS[name].windows);
   if (process.platform !== "linux") return undefined;
@@ -73,7 +73,7 @@ function namedFolder(name: DocumentFolder): string | undefined {
   }
 }
 
-/** A folder set to the home folder itself means that the user has none of that kind. */
+/** If the value is the home folder itself, the user has no such folder. */
 export function parseUserDirs(text: string, key: string, home: string): string | undefined {
   const value = new RegExp(`^\\s*${key}="(.*)"\\s*$`, "m").exec(text)?.[1];
   if (value === undefined) return undefined;
@@ -91,7 +91,7 @@ function windowsFolder(value: string): string | undefined {
   return parseRegistryPath(stdout.text, process.env);
 }
 
-/** Reads the path from the answer of `reg query`, its %variables% filled in. */
+/** Reads the path from the output of `reg query`, and fills in its %variables%. */
 export function parseRegistryPath(
   text: string,
   environment: NodeJS.ProcessEnv,

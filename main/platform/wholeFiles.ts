@@ -6,16 +6,19 @@ import { type FileEffects, realFileEffects } from "./fileEffects.js";
 import { errorCodeOf, isMissing, retryWhileHeld } from "./heldFiles.js";
 import { readRegularFile, readRegularFileSync } from "./regularFiles.js";
 
-/** As a whole, or as it comes. */
+/** A complete value, or a stream. */
 type FileContent = string | Uint8Array | AsyncIterable<Uint8Array>;
 
 interface WholeFileOptions {
-  /** Default: what the process gives to new files. */
+  /** Default: the system's usual mode for new files. */
   mode?: number;
   effects?: FileEffects;
 }
 
-/** Replaces a file whole: a reader gets the old content or the new, and so does a power cut. */
+/**
+ * Replaces a file in one step. Readers see either the old or the new content, even after a power
+ * failure.
+ */
 export async function writeFileAtomic(
   target: string,
   content: string | Uint8Array,
@@ -29,8 +32,8 @@ export async function writeFileAtomic(
 }
 
 /**
- * Replaces a file only while it still holds the bytes that were read (undefined: there was no
- * file). False: somebody else's change landed in between, and stays.
+ * Replaces a file only if it still contains the bytes that were read. Undefined means that it
+ * didn't exist. False when somebody else changed it meanwhile; their change stays.
  */
 export async function replaceUnlessChanged(
   target: string,
@@ -40,7 +43,8 @@ export async function replaceUnlessChanged(
 ): Promise<boolean> {
   if (bytesAsRead === undefined) return createWholeFile(target, content, options);
   return putInPlace(target, content, options, async (temporary) => {
-    // Both in one turn: another program has no time to save anything in between.
+    // Both calls are synchronous, which leaves other programs almost no time for a change in
+    // between.
     if (!holdsBytes(target, bytesAsRead)) return false;
     renameSync(temporary, target);
     return true;
@@ -51,7 +55,7 @@ function holdsBytes(file: string, bytes: Uint8Array): boolean {
   try {
     const { ino, size } = statSync(file);
     if (size !== bytes.length || !readRegularFileSync(file).equals(bytes)) return false;
-    // Reading takes longer than looking, and others replace files whole as well.
+    // Reading takes a while, during which somebody may have replaced the file.
     return statSync(file).ino === ino;
   } catch (error) {
     if (isMissing(error)) return false;
@@ -59,7 +63,10 @@ function holdsBytes(file: string, bytes: Uint8Array): boolean {
   }
 }
 
-/** Writes the new file beside the old one, and lets `place` put it there once nobody holds the old. */
+/**
+ * Writes a new file beside the old one. `place` then moves it, and is retried while another program
+ * has the old file open.
+ */
 async function putInPlace(
   target: string,
   content: string | Uint8Array,
@@ -79,7 +86,7 @@ async function putInPlace(
   return placed;
 }
 
-/** undefined: there is no such file. */
+/** Undefined when the file doesn't exist. */
 export async function readBytes(file: string): Promise<Buffer | undefined> {
   try {
     return await readRegularFile(file);
@@ -89,7 +96,7 @@ export async function readBytes(file: string): Promise<Buffer | undefined> {
   }
 }
 
-/** The names in a folder; none when there is no such folder. */
+/** The names in a folder; empty when the folder doesn't exist. */
 export async function namesIn(folder: string): Promise<string[]> {
   try {
     return await readdir(folder);
@@ -100,8 +107,8 @@ export async function namesIn(folder: string): Promise<string[]> {
 }
 
 /**
- * Creates a file that appears only whole, and never over another one. False: something already
- * stood at that name. Of several creators exactly one is told true.
+ * Creates a complete file without replacing an existing one. False when the name was taken. If
+ * several callers try at once, only one gets true.
  */
 export async function createWholeFile(
   target: string,
@@ -117,8 +124,8 @@ export async function createWholeFile(
 }
 
 /**
- * Lets a finished file appear under another name of its folder too, unless something stands there:
- * then it answers false. The first name stays the caller's to remove.
+ * Gives a finished file a second name in its folder. Returns false when that name is taken. The
+ * caller removes the first name.
  */
 export async function placeNewFile(
   finished: string,
@@ -135,7 +142,10 @@ export async function placeNewFile(
   }
 }
 
-/** For disks without hard links. Half a file would count as tampering for good, so it goes again. */
+/**
+ * For disks without hard links. A partial copy is deleted, because it would later look like
+ * tampering.
+ */
 async function copyNewFile(source: string, target: string, effects: FileEffects): Promise<boolean> {
   try {
     const { mode } = await effects.files.stat(source);
@@ -147,7 +157,7 @@ async function copyNewFile(source: string, target: string, effects: FileEffects)
   }
 }
 
-/** The path of a new sibling of `target` that holds the content, flushed to the disk. */
+/** Writes the content to a new file beside `target`, flushes it to disk and returns its path. */
 export async function writeTempSynced(
   target: string,
   content: FileContent,
@@ -159,8 +169,8 @@ export async function writeTempSynced(
 }
 
 /**
- * The name of a short-lived file beside `target`. Every program that writes the board sweeps
- * abandoned files by this form.
+ * The name for a temporary file beside `target`. All programs that write to a board recognise
+ * abandoned files by this pattern.
  */
 export function temporarySibling(target: string): string {
   return `${target}.tmp-${process.pid}-${randomBytes(4).toString("hex")}`;
@@ -173,7 +183,7 @@ async function writeNewFile(
 ): Promise<void> {
   const handle = await effects.files.open(target, "wx", mode);
   try {
-    // The process's mask may have taken bits away from the mode asked for.
+    // The system may have removed some of the requested permissions.
     if (mode !== undefined) await handle.chmod(mode);
     const isWhole = typeof content === "string" || content instanceof Uint8Array;
     for await (const bytes of isWhole ? [Buffer.from(content)] : content) {
@@ -196,14 +206,14 @@ export async function writeAllToHandle(handle: FileHandle, bytes: Uint8Array): P
   }
 }
 
-/** Makes a rename or link inside the folder survive a power cut, where the platform can. */
+/** Makes a rename or link in the folder survive a power failure, where the system supports that. */
 async function syncDirectory(folder: string, effects = realFileEffects): Promise<void> {
   if (effects.platform === "win32") return;
   try {
     const handle = await effects.files.open(folder, "r");
     await handle.sync().finally(() => handle.close());
   } catch {
-    // The write itself stands.
+    // The file itself was written.
   }
 }
 
@@ -211,7 +221,7 @@ export async function removeQuietly(file: string, effects = realFileEffects): Pr
   await effects.files.unlink(file).catch(() => {});
 }
 
-/** Anything at that name, a link to nowhere too. */
+/** Whether anything has this name, even a broken link. */
 export async function pathPresent(target: string, effects = realFileEffects): Promise<boolean> {
   try {
     await effects.files.lstat(target);

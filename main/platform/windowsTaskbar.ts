@@ -3,9 +3,9 @@ import type { JumpListTask } from "./desktop.js";
 import { runProgram } from "./processes.js";
 import { windowsFolder } from "./processFacts.js";
 
-/** What the taskbar of Windows is asked for. Every field stands for itself. */
+/** A request to the Windows taskbar. Each member is independent. */
 export interface TaskbarRequest {
-  /** Groups windows and jump list under one button. */
+  /** Groups windows and the jump list under one button. */
   applicationId: string;
   jumpList?: readonly JumpListTask[];
   /** The process that owns the window whose button is meant. */
@@ -16,8 +16,8 @@ export interface TaskbarRequest {
 const TIME_LIMIT_MS = 30_000;
 
 /**
- * Node.js can't call the system's own interfaces, PowerShell can. The program below is fixed; what
- * it is asked for comes through its input and never becomes program text.
+ * Node.js can't call the necessary system interfaces, but PowerShell can. Its program text is
+ * fixed. The request is passed through its input and never becomes part of the program.
  */
 export async function askTaskbar(request: TaskbarRequest): Promise<void> {
   const powershell = path.win32.join(
@@ -34,7 +34,7 @@ export async function askTaskbar(request: TaskbarRequest): Promise<void> {
   throw new Error(`The taskbar refused the request: ${stderr.text.trim() || end.kind}`);
 }
 
-/** PowerShell reads its input in the code page of the console, so only ASCII arrives unharmed. */
+/** PowerShell reads its input in the console's code page, in which only ASCII is safe. */
 export function asciiJson(value: unknown): string {
   return JSON.stringify(value).replace(
     /[\u007f-\uffff]/g,

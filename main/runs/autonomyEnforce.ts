@@ -17,7 +17,7 @@ import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 
-/** A `never` rule forbids this start. */
+/** A `never` rule forbids this action. */
 export class BoundaryDeniedError extends Error {
   override readonly name = "BoundaryDeniedError";
 
@@ -30,15 +30,15 @@ export class BoundaryDeniedError extends Error {
 }
 
 /**
- * The last line behind the page's own check: refuses what a `never` rule forbids, and nothing else.
- * Runs before anything is written or started. Rules that can't be read let the start pass, since
- * the page has asked the operator by then.
+ * A second check after the page's own. It refuses what a `never` rule forbids and allows everything
+ * else. Runs before anything is written or started. If the rules can't be read, the action is
+ * allowed, because the page has already asked the operator.
  */
 export async function enforceNeverOrThrow(
   input: BoundaryInput,
   userDataDir: string,
 ): Promise<void> {
-  // After every change that the page has sent, so that it binds the very next start.
+  // Waits for all changes that the page has sent, so that they apply immediately.
   const store = await syncs.run("sync", () => loadBoundaryStore(userDataDir));
   if (store.state === "absent") return;
   if (store.state === "unreadable") {
@@ -58,8 +58,8 @@ export async function enforceNeverOrThrow(
 }
 
 /**
- * The same for handing a task to an agent. Rules name agents by id while a dispatch may name a label
- * of several words, so either name is enough for a refusal.
+ * The same for dispatching a task. Rules name agents by id while a dispatch may use a display name,
+ * so both are checked.
  */
 export async function enforceDispatchBoundary(
   { agent, agentId }: { agent: string; agentId?: unknown },
@@ -74,7 +74,7 @@ export async function enforceDispatchBoundary(
   }
 }
 
-/** The agent id that a caller's text binds as. */
+/** The agent id with which a caller's text is compared. */
 export function normalizeAgent(agent: string | null): string | null {
   if (agent === null) return null;
   return agentIdFromLabel(agent) ?? (agent.trim().toLowerCase() || null);
@@ -99,7 +99,7 @@ export async function loadBoundaryStore(userDataDir: string): Promise<BoundarySt
 const syncs = createKeyedQueue();
 let temporaryFiles = 0;
 
-/** Takes over the page's whole rule set, after every earlier one. Never rejects. */
+/** Replaces all rules with those of the page, after any earlier update. Never rejects. */
 export function syncBoundaryRulesToStore(
   rules: unknown,
   userDataDir: string,

@@ -6,19 +6,19 @@ import { openRegularFile } from "../platform/regularFiles.js";
 import { parseCodexTokensUsed, recordedAgentFromLog } from "./reportedUsage.js";
 import { runLogFolder } from "./runFolders.js";
 
-/** The header of a log, which names the agent. */
+/** Covers the header of a log, which names the agent. */
 const RUN_LOG_HEAD_BYTES = 4096;
 
 interface MeasureLimits {
-  /** Read from the end of one log, where an agent reports its total. */
+  /** How much to read from the end of a log, where the agent reports its total. */
   tailBytes: number;
-  /** Read in one measurement, over all logs of a board. */
+  /** How much to read in one measurement, across all logs of a board. */
   totalBytes: number;
 }
 
 const LIMITS: MeasureLimits = { tailBytes: 256 * 1024, totalBytes: 8 * 1024 ** 2 };
 
-/** The latest figure of each unfinished run, by the name of its log. */
+/** The latest reported usage of each unfinished run, by the name of its log. */
 export type LiveUsage = ReadonlyMap<string, number>;
 
 type MeasuredUsage = Omit<BoardBurn, "startsHeldByRunningUsage">;
@@ -42,7 +42,7 @@ export async function measureRunLogs(
   return tally.finish();
 }
 
-/** What was read of one log. Without a tail its figure is unknown. */
+/** The parts of a log that were read. Without a tail, the run's usage is unknown. */
 interface Sample {
   head: string;
   tail: string | null;
@@ -63,7 +63,7 @@ class Tally {
     this.#bytesLeft = limits.totalBytes;
   }
 
-  /** A live figure stands for its log, whose writes may lag. */
+  /** A live value replaces the log, to which it may not have been written yet. */
   addLive(logName: string): boolean {
     const tokens = this.#unlisted.get(logName);
     if (tokens === undefined) return false;
@@ -72,7 +72,7 @@ class Tally {
     return true;
   }
 
-  /** Undefined: the log couldn't be read. */
+  /** Undefined means that the log couldn't be read. */
   add(sample: Sample | undefined): void {
     const tokens = parseCodexTokensUsed(sample?.tail ?? "");
     if (tokens !== null) {
@@ -83,7 +83,7 @@ class Tally {
     this.#unknownByAgent.set(agent, (this.#unknownByAgent.get(agent) ?? 0) + 1);
   }
 
-  /** Which bytes of a log of this size to read; they are taken from the measurement's bound. */
+  /** Decides which parts of a log to read, and counts them towards the total limit. */
   plan(size: number): { head: number; tailStart: number | null } {
     const head = Math.min(size, RUN_LOG_HEAD_BYTES);
     const tailStart = Math.max(0, size - this.#limits.tailBytes);
@@ -116,7 +116,7 @@ class Tally {
 }
 
 function logNames(entries: { name: string; isFile(): boolean }[]): string[] {
-  // A pipe of that name would hold up the whole application.
+  // Reading a named pipe would block the whole application.
   return entries
     .filter((entry) => entry.isFile() && entry.name.endsWith(".log"))
     .map((entry) => entry.name);

@@ -12,8 +12,8 @@ import { boardUsageKey } from "./runFolders.js";
 import { emitRun } from "./runRecords.js";
 
 /**
- * A start that passed the brake and hasn't ended. Until its log is closed, the usage that it
- * reports stands here; from then on the log is read instead, so each run counts once.
+ * A run that passed the start brake and hasn't ended. Until its log is closed, its reported usage
+ * is kept here. After that the log is read, so that each run counts once.
  */
 export interface BrakeReservation {
   boardKey: string;
@@ -21,11 +21,11 @@ export interface BrakeReservation {
   logName: string | null;
   phase: "pending" | "running";
   tokens: number | null;
-  /** The end of the output, where a report may have been cut. */
+  /** The end of the output so far, because a report may arrive in two parts. */
   carry: string;
-  /** Settles when the latest reported usage was compared with the brake. Never rejects. */
+  /** Resolves when the latest reported usage was compared with the brake. Never rejects. */
   usageChecked: Promise<void>;
-  /** As they were at the first check. */
+  /** This and the next member are as they were at the first check. */
   ceiling: number;
   othersWereLive: boolean;
 }
@@ -80,7 +80,10 @@ export function dropReservation(reservation: BrakeReservation): void {
   reservations.delete(reservation);
 }
 
-/** Reads the usage that an agent reports while it runs. At the brake it is warned, never stopped. */
+/**
+ * Reads the usage that a running agent reports. When it reaches the brake, the agent is warned but
+ * not stopped.
+ */
 export function takeReportedUsage(
   record: RunRecord,
   reservation: BrakeReservation,

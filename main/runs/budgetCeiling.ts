@@ -8,31 +8,34 @@ import type { StartBrake } from "../../common/runs/startBrake.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { writeFileAtomic } from "../platform/wholeFiles.js";
 
-/** Every check reads this variable afresh, so a new ceiling holds from the next start on. */
+/** Every check reads this variable again, so a new ceiling applies from the next start on. */
 const CEILING_VARIABLE = "CORVANE_BUDGET_CEILING";
 
-/** The tokens at which a board takes no new run; 0 for no brake. */
+/** The number of tokens from which on a board accepts no new run, or 0 for no brake. */
 export function budgetCeilingFromEnv(env: NodeJS.ProcessEnv = process.env): number {
   return normalizeCeiling(env[CEILING_VARIABLE]);
 }
 
-/** A whole number of tokens; anything that is no positive number means no brake. */
+/** A whole number of tokens. Anything that isn't a positive number means no brake. */
 export function normalizeCeiling(value: unknown): number {
   const number =
     typeof value === "number" ? value : Number.parseInt(String(value ?? "").trim(), 10);
   if (!Number.isFinite(number) || number <= 0) return 0;
-  // Beyond this a number would be written as a power of ten, and read back as 1.
+  // A larger number would be written with an exponent, and read back as a single digit.
   return Math.min(Math.floor(number), Number.MAX_SAFE_INTEGER);
 }
 
-/** What is wrong with the file, for as long as it matters. */
+/** Any current problem with the file. */
 let fileProblem: Omit<StartBrake, "ceiling"> = {};
 
 export function currentStartBrake(env = process.env): StartBrake {
   return { ceiling: budgetCeilingFromEnv(env), ...fileProblem };
 }
 
-/** At start-up, before anything can spawn. A ceiling that the launch brought along stays. */
+/**
+ * Called at startup, before anything can be started. A ceiling from the environment takes
+ * precedence.
+ */
 export function loadBudgetCeilingIntoEnv(filePath: string, env = process.env): StartBrake {
   fileProblem = {};
   if (budgetCeilingFromEnv(env) === 0) {
@@ -45,7 +48,9 @@ export function loadBudgetCeilingIntoEnv(filePath: string, env = process.env): S
   return currentStartBrake(env);
 }
 
-/** No file: no brake. A file that says something else than a ceiling may well have held one. */
+/**
+ * A missing file means no brake. An invalid file is an error, because it may have contained one.
+ */
 function readStoredCeiling(filePath: string): number {
   let text: string;
   try {
@@ -60,10 +65,12 @@ function readStoredCeiling(filePath: string): number {
   return tokens;
 }
 
-/** The last value given must be the last one stored. */
+/** Ensures that the value set last is also the one stored last. */
 const writes = createKeyedQueue();
 
-/** The new ceiling is in force even when it can't be stored: then until the application ends. */
+/**
+ * The new ceiling applies even if it can't be stored, but then only until the application quits.
+ */
 export async function setBudgetCeiling(
   filePath: string,
   value: unknown,

@@ -16,20 +16,23 @@ export interface BudgetVerdict {
   heldByRunningUsage: UsageHold | null;
 }
 
-/** By board. A hold ends with the application, or when the operator raises the ceiling above it. */
+/** By board. A hold ends when the application quits or the operator raises the ceiling above it. */
 const holds = new Map<string, UsageHold>();
 
 export function holdStartsForRunningUsage(boardFolderPath: string, hold: UsageHold): void {
   holds.set(boardUsageKey(boardFolderPath), hold);
 }
 
-/** The hold in force under this ceiling. A higher ceiling lifts it; a lower one puts it back. */
+/**
+ * The hold that applies with this ceiling. A higher ceiling suspends it, and a lower one restores
+ * it.
+ */
 export function runningUsageHold(boardFolderPath: string, ceiling: number): UsageHold | null {
   const hold = holds.get(boardUsageKey(boardFolderPath));
   return hold && ceiling > 0 && ceiling <= hold.ceiling ? hold : null;
 }
 
-/** Null without a ceiling: then there is no brake. */
+/** Null when there is no ceiling, and so no brake. */
 export async function checkBudget(
   boardFolderPath: string,
   ceiling: number,
@@ -37,7 +40,7 @@ export async function checkBudget(
 ): Promise<BudgetVerdict | null> {
   if (ceiling <= 0) return null;
   const { measuredTokens, runsWithUnknownCost } = await measureRunLogs(boardFolderPath, live);
-  // Asked after the measurement, which a hold may have been placed during.
+  // Read after the measurement, because a hold may have been placed in the meantime.
   const heldByRunningUsage = runningUsageHold(boardFolderPath, ceiling);
   return {
     ceiling,
@@ -49,7 +52,10 @@ export async function checkBudget(
   };
 }
 
-/** The brake on a detached launch, which writes no log and reports no usage of its own. */
+/**
+ * Applies the brake to an agent that isn't supervised. Such an agent writes no log and reports no
+ * usage.
+ */
 export async function assertSpawnWithinBudget(
   boardFolderPath: string,
   agent: string,

@@ -3,14 +3,16 @@ import { cleanSignalAction } from "../../common/board/signalText.js";
 import { windows1252Byte } from "../../common/lib/windows1252.js";
 
 /**
- * Nothing that an agent printed is copied into a packet: its return is rebuilt from fields that
- * passed every rule here, so that this console, its page and the companion program all read one
- * block with the same fields.
+ * Text that an agent printed is never copied into a packet. The return is rebuilt from fields that
+ * passed all rules here, so that this console, its page and the companion program all read the same
+ * fields.
  */
 
 const FIRST_LINE = "TAVRIN_SIGNAL:";
 
-/** Every control character but tab and line feed: some readers split lines at them. */
+/**
+ * Every control character except tab and line feed, because some readers treat them as line breaks.
+ */
 const FORBIDDEN = /[\u0000-\u0008\u000b-\u001f\u007f-\u009f\u2028\u2029]/;
 
 const RETURN_STATES: ReadonlySet<string> = new Set([
@@ -22,12 +24,15 @@ const RETURN_STATES: ReadonlySet<string> = new Set([
   "DEFERRED",
 ]);
 
-/** Names under which the record reads a task or a dispatch. `dispatch_id` proves nothing and may stay. */
+/**
+ * Keys that the record reads as a task or dispatch id. `dispatch_id` may stay, since it proves
+ * nothing.
+ */
 const ID_FIELDS = ["dispatchid", "id", "taskid"];
 
 /**
- * What the companion program observed itself. Agents echo these from earlier blocks, and a copy
- * would pose as an observation, so they are left out.
+ * Fields that contain the companion program's own observations. Agents repeat them from earlier
+ * blocks, where a copy would look like a real observation, so they are left out.
  */
 const OBSERVED_FIELDS: ReadonlySet<string> = new Set([
   "scope",
@@ -38,7 +43,7 @@ const OBSERVED_FIELDS: ReadonlySet<string> = new Set([
   "ignition_log",
 ]);
 
-/** The block as it may be written for this run's task and agent, or null when it must not be taken. */
+/** The signal block to write for this run's task and agent, or null when it isn't acceptable. */
 export function canonicalRunReturn(body: string, taskId: string, agent: string): string | null {
   const text = body.trim().replaceAll("\r\n", "\n");
   if (FORBIDDEN.test(text) || repairsToSpaceOrControl(text)) return null;
@@ -56,7 +61,7 @@ export function canonicalRunReturn(body: string, taskId: string, agent: string):
   const rest = [...fields].filter(
     ([key]) => key !== "task" && key !== "agent" && !OBSERVED_FIELDS.has(key),
   );
-  // The record credits `agent=` before any other name, so it always stands there.
+  // The record uses `agent=` before any other name, so this line is always present.
   const lines = [["task", taskId], ["agent", agent], ...rest].map((field) => field.join("="));
   return [FIRST_LINE, ...lines].join("\n");
 }
@@ -74,23 +79,26 @@ function readFields(text: string): Map<string, string> | undefined {
     if (line.trim() === "") continue;
     const [, key, value] = /^([a-z_]+)=(.*)$/.exec(line) ?? [];
     if (key === undefined || value === undefined || fields.has(key)) return undefined;
-    // Agents quote code in their verdicts; three backticks would open a fence.
+    // Agents quote code in their verdicts, and three backticks would open a fence.
     fields.set(key, value.trim().replaceAll("`", "'"));
   }
   return fields;
 }
 
-/** White space and control characters above ASCII: the only repairs that change how a block reads. */
+/**
+ * White space and control characters beyond ASCII. Only these could change how a block is read
+ * after a repair.
+ */
 const CHANGES_READING = /[\u0080-\u00a0\u1680\u2000-\u200a\u2028\u2029\u202f\u205f\u3000\ufeff]/;
 
 /**
- * Readers repair text that was UTF-8 and got read as Windows-1252. True when that repair would
- * produce a line break or a blank, and with it another field.
+ * Some readers repair UTF-8 text that was decoded as Windows-1252. True when that repair would
+ * create a blank or line break, and so possibly another field.
  */
 function repairsToSpaceOrControl(text: string): boolean {
   for (let at = 0; at < text.length; at += 1) {
     const lead = text.charCodeAt(at);
-    // Characters of four bytes are never blanks.
+    // No blank or control character has four bytes.
     if (lead < 0xc2 || lead >= 0xf0) continue;
     const second = continuationBits(text, at + 1);
     const third = lead < 0xe0 ? 0 : continuationBits(text, at + 2);
@@ -103,7 +111,7 @@ function repairsToSpaceOrControl(text: string): boolean {
   return false;
 }
 
-/** What the character at this place adds to the one that is being repaired. */
+/** The bits that the character at this position adds to the repaired one. */
 function continuationBits(text: string, at: number): number | undefined {
   const byte = windows1252Byte(text.charAt(at)) ?? 0;
   return byte >= 0x80 && byte <= 0xbf ? byte & 0x3f : undefined;

@@ -3,11 +3,11 @@ import type { CapacityPlan, HostSnapshot } from "../../common/runs/capacity.js";
 const MIB = 1024 ** 2;
 const GIB = 1024 ** 3;
 
-/** What one run is taken to need, with everything that it starts. */
+/** The memory that one run is assumed to need, including the processes that it starts. */
 const RESERVE_BYTES_PER_CHILD = 512 * MIB;
 const FREE_MEMORY_FLOOR_RATIO = 0.1;
 const FREE_MEMORY_FLOOR_MIN_BYTES = GIB;
-/** The least floor is itself bounded, so that a small machine can run anything at all. */
+/** Limits the memory that must stay free, so that a small machine can run anything at all. */
 const FREE_MEMORY_FLOOR_SMALL_HOST_RATIO = 0.15;
 const FREE_MEMORY_FLOOR_MAX_BYTES = 8 * GIB;
 const CPU_CAP_DIVISOR = 2;
@@ -24,7 +24,7 @@ export type AdmissionDecision = { plan: CapacityPlan; snapshot: HostSnapshot } &
   | {
       admit: false;
       reason: "memory" | "concurrency";
-      /** The numbers that refused it. */
+      /** The numbers that led to the refusal. */
       detail: string;
     }
 );
@@ -55,7 +55,10 @@ export function deriveCapacityPlan(snapshot: HostSnapshot): CapacityPlan {
   };
 }
 
-/** Memory comes before concurrency: a free slot doesn't mean free memory. */
+/**
+ * Checks memory before the number of runs, because a free slot doesn't mean that there is enough
+ * memory.
+ */
 export function evaluateAdmission(snapshot: HostSnapshot, activeCount: number): AdmissionDecision {
   const plan = deriveCapacityPlan(snapshot);
   const free = formatBytes(snapshot.freeMemBytes);

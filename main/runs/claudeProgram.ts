@@ -3,7 +3,7 @@ import { homedir } from "node:os";
 import path from "node:path";
 import { isJsonObject, parseJson } from "../../common/lib/json.js";
 
-/** The program's own installer puts it where the search path often doesn't look. */
+/** The program's own installer uses a folder that often isn't on the search path. */
 export function resolveClaudeCmd(
   home = homedir(),
   exists: (file: string) => boolean = existsSync,
@@ -14,8 +14,8 @@ export function resolveClaudeCmd(
 }
 
 /**
- * The environment for Claude Code. A signed-in account is the operator's choice; an API key left
- * there would be used and billed in its place.
+ * The environment for Claude Code. If an account is signed in, an API key in the environment is
+ * removed: it would be used and charged in place of the account.
  */
 export function claudeChildEnv(
   read: (file: string) => string = (file) => readFileSync(file, "utf8"),

@@ -2,8 +2,8 @@ import os from "node:os";
 import { runProgram } from "../platform/processes.js";
 
 /**
- * Memory that programs can get now. On macOS Node counts only the unused pages, which a healthy
- * machine keeps near zero, so hardly any run would ever be admitted.
+ * The memory that is available to programs. On macOS, Node.js counts only unused pages, which are
+ * normally close to zero, so that hardly any run could start.
  */
 export async function freeMemoryBytes(
   platform = process.platform,

@@ -13,25 +13,25 @@ import {
 import { assertWorkdirOutsideBoard, boardOverlap } from "../agents/boardWorkdir.js";
 import { stagedPaths } from "./stagedTaskFiles.js";
 
-/** One program and its arguments, each passed as it stands. Never a text for a shell. */
+/** A program and its arguments, each passed unchanged and never through a shell. */
 export interface HeadlessCommand {
   cmd: string;
   args: string[];
 }
 
 export interface HeadlessRunInput {
-  /** The run's working folder. */
+  /** The working folder of the run. */
   cwd: string;
   handoffPath: string;
   packetPath: string;
   boardFolderPath?: string;
-  /** Holds copies of the two files, for an agent that may edit. */
+  /** A folder with copies of the two files, for an agent that may edit them. */
   stageDir?: string;
 }
 
 /**
- * Which program an agent runs: its entry's kind decides, whatever its name says. Only without an
- * entry does the name.
+ * The program that an agent uses. The kind in its entry decides; the name counts only if there is
+ * no entry.
  */
 export function headlessKindOf(
   agent: string,
@@ -42,16 +42,15 @@ export function headlessKindOf(
 }
 
 /**
- * The command of a run, without a look at what is installed: the same inputs give the same command
- * on every machine. Null when the agent can't run headless; a working folder that would bring the
- * agent near the board is refused.
+ * The command for a run. It doesn't depend on what is installed. Null when the agent can't run
+ * without a window. Throws when the working folder would give the agent access to the board.
  */
 export async function resolveHeadlessExec(
   agent: string,
   input: HeadlessRunInput,
   entry: Pick<AgentEntry, "kind" | "headlessExec"> | null,
 ): Promise<HeadlessCommand | null> {
-  // Checked again here: the declaration comes from a file that agents can write.
+  // Validated again, because agents can write to the file that contains the declaration.
   const declared = normalizeHeadlessExecDecl(entry?.headlessExec);
   if (declared) {
     const values: Record<HeadlessPlaceholder, string> = {
@@ -71,15 +70,18 @@ export async function resolveHeadlessExec(
   return COMMANDS[kind](input);
 }
 
-/** Holds no quote, so that no shell on the way can end it early. */
+/** Contains no quotes, which some shell on the way might interpret. */
 export function wakePrompt(handoffPath: string, packetPath: string): string {
   return `Read the Ostrand handoff at ${handoffPath} and execute it. Work from the packet at ${packetPath}, not chat memory. When done, append your TAVRIN_SIGNAL to the packet; if you cannot write it, print the exact fenced TAVRIN_SIGNAL block to stdout and Ostrand will ingest it.`;
 }
 
-/** Nobody is there to allow the tools through which Claude Code returns its work. */
+/**
+ * In a supervised run nobody can approve tools, so those with which Claude Code returns its work
+ * are allowed in advance.
+ */
 const OWN_TOOLS = ["--allowedTools", "mcp__corvane"];
 
-/** The console's own command for each program that it can supervise. */
+/** The default command for each program that the console can supervise. */
 const COMMANDS: Record<ManagedRunAgent, (input: HeadlessRunInput) => HeadlessCommand> = {
   claude: (input) =>
     promptCommand("claude", input, {
@@ -94,11 +96,11 @@ const COMMANDS: Record<ManagedRunAgent, (input: HeadlessRunInput) => HeadlessCom
   kimi: (input) => promptCommand("kimi", input),
 };
 
-/** For programs that take the prompt behind `-p`, and further folders behind `--add-dir`. */
+/** For programs that take the prompt after `-p`, and further folders after `--add-dir`. */
 function promptCommand(
   cmd: string,
   { cwd, handoffPath, packetPath, boardFolderPath, stageDir }: HeadlessRunInput,
-  /** What the program also gets with copies of the two files, and without them. */
+  /** Further arguments, depending on whether the agent gets copies of the two files. */
   more: { staged: string[]; unstaged: string[] } = { staged: [], unstaged: [] },
 ): HeadlessCommand {
   const staged =
@@ -113,15 +115,19 @@ function promptCommand(
 }
 
 /**
- * An agent that accepts its own edits also runs file-changing commands unasked, in every folder it
- * gets. So all of them must lie apart from the board, and an unknown board is never assumed to.
+ * An agent that may edit without asking can also run commands that change files, in every folder it
+ * has access to. So none of these folders may overlap the board. If the board isn't known, editing
+ * isn't allowed.
  */
 function editsAllowed(board: string | undefined, folders: readonly string[]): boolean {
   if (!board || folders.length === 0) return false;
   return folders.every((folder) => folder !== "" && !boardOverlap(folder, board));
 }
 
-/** Lets an agent read its two files on the board, but never the board's root or its record. */
+/**
+ * Gives an agent read access to the folders of its two files, but never to the board's top folder
+ * or its record.
+ */
 function boardGrant(input: HeadlessRunInput): string[] {
   const { boardFolderPath: board, cwd } = input;
   if (!board || board === cwd) return [];

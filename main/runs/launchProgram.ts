@@ -5,14 +5,13 @@ import { claudeChildEnv, resolveClaudeCmd } from "./claudeProgram.js";
 import type { HeadlessCommand } from "./headlessCommand.js";
 import type { RecordedLaunch } from "./runTempLifecycle.js";
 
-/** How a child was made: enough to know it again in the process table. */
+/** The data by which a process can later be found in the process table. */
 type CreatedProcess = Pick<StartedProgram, "spawnfile" | "spawnargs">;
 
 /**
- * Starts a run's program in its working folder, with its output in two pipes. It leads a group, and
- * carries the run's id, by which a stop finds all that it started. Throws when there is no
- * such program; one that the system refuses may instead leave a child without a process id that
- * reports the error.
+ * Starts a run's program in its working folder and connects its outputs. The program leads a
+ * process group and gets the run's id, by which all its descendants can be found. Throws when the
+ * program doesn't exist. Other failures may return a process without an id that emits an error.
  */
 export function spawnAgent(
   command: HeadlessCommand,
@@ -33,7 +32,10 @@ export function spawnAgent(
   return { child, launch: recordedLaunch(child, { verbatim: verbatimArguments }) };
 }
 
-/** With all file handles in use there are no pipes, and the error would only come later. */
+/**
+ * If the system has no free file handles, the outputs are missing, and the error would be reported
+ * only later.
+ */
 function startWithOutput(...start: Parameters<typeof startProgram>): StartedProgram {
   const child = startProgram(...start);
   if (child.stdout && child.stderr) return child;
@@ -41,7 +43,7 @@ function startWithOutput(...start: Parameters<typeof startProgram>): StartedProg
   throw new Error("The system has no free file handles for another program.");
 }
 
-/** What the system was given, in the very words that its process table shows. */
+/** The command line exactly as the process table shows it. */
 export function recordedLaunch(
   { spawnfile, spawnargs }: CreatedProcess,
   { verbatim = false, platform = process.platform } = {},
@@ -58,10 +60,10 @@ function windowsCommandLineFor(parts: readonly string[], verbatim: boolean): str
   return (verbatim ? parts : parts.map(quoteWindowsCommandArg)).join(" ");
 }
 
-/** The inverse of how Windows programs split their command line. */
+/** Quotes an argument in the way in which Windows programs parse their command line. */
 export function quoteWindowsCommandArg(arg: string): string {
   if (arg !== "" && !/[ \t"]/.test(arg)) return arg;
-  // Backslashes count as themselves, except before a quote.
+  // Backslashes have a special meaning only before a quote.
   const escaped = arg.replace(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, "$&$&");
   return `"${escaped}"`;
 }

@@ -14,22 +14,22 @@ import { planRunTempSweep } from "./runTempLifecycle.js";
 const PROTECTED_SAMPLES = 25;
 
 export interface SurveyOptions {
-  /** The temp folder. Default: the system's. */
+  /** The folder for temporary files. Default: that of the system. */
   base?: string;
   now?: number;
   selfPid?: number;
   inventory?: ProcessInventory;
-  /** In place of what the run temp folders say now. */
+  /** Replaces what the temporary folders of runs record now. */
   ownChildren?: readonly OwnChildRecord[];
-  /** Besides that: what an earlier sweep has removed the markers of. */
+  /** Added to that: processes whose records an earlier clean-up has removed. */
   extraOwnChildren?: readonly OwnChildRecord[];
   idleHoursThreshold?: number;
-  /** Repositories whose isolated copies are looked at. Default: none. */
+  /** Repositories whose isolated copies are examined. Default: none. */
   repoPaths?: readonly string[];
   worktreeGraceMs?: number;
 }
 
-/** What agent runs have left on this computer. It removes nothing and stops nothing. */
+/** Finds what agent runs have left on this computer. Removes and stops nothing. */
 export async function surveyReclaim(options: SurveyOptions = {}): Promise<ReclaimSurvey> {
   const { base, now = Date.now(), selfPid = process.pid, idleHoursThreshold } = options;
   const inventory = options.inventory ?? (await readProcessInventory({ now }));
@@ -68,7 +68,7 @@ export async function recordedOwnChildren(options: SurveyOptions): Promise<OwnCh
   );
 }
 
-/** One repository after the other: each costs several git calls for every copy. */
+/** One repository after the other, because each needs several git commands for every copy. */
 async function surveyWorktrees(
   { repoPaths = [], worktreeGraceMs: graceMs }: SurveyOptions,
   now: number,
@@ -86,7 +86,10 @@ async function surveyWorktrees(
   return sections;
 }
 
-/** The survey without what was stopped or has ended since. It never adds and never judges anew. */
+/**
+ * Removes processes that were stopped or have ended since the survey. Nothing is added or judged
+ * again.
+ */
 export function withoutSettledLeftovers(
   survey: ReclaimSurvey,
   settled: { reclaimedPids: ReadonlySet<number>; isAlive: (pid: number) => boolean },

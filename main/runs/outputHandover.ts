@@ -4,17 +4,17 @@ import { findProgram } from "../platform/findProgram.js";
 import type { StartedProgram } from "../platform/processes.js";
 
 /**
- * An agent that the operator keeps running at quit still prints into a pipe whose other end is
- * ours, and would die of the first line that nobody reads. So the very last act of this process
- * gives every open pipe to a `cat` that empties it until the agent ends. Earlier would be wrong:
- * two programs would read, and the shared pipe would block this one.
+ * When the operator quits but keeps an agent running, the agent still prints into a pipe that this
+ * process reads, and the first unread line would end it. So the last thing that this process does
+ * is to start a `cat` for every open pipe, which reads it until the agent ends. It can't happen
+ * earlier, because then two processes would read and this one could be blocked.
  *
- * Windows ends the agents with the application, so there is nothing to hand over.
+ * On Windows agents end with the application, so nothing needs to be done.
  */
 
 const openOutputs = new Set<Readable>();
 
-/** Covers also the outputs of an agent that has ended, while a program it started holds them. */
+/** Includes the outputs of agents that have ended while a process they started still uses them. */
 export function handOverAtExit({ stdout, stderr }: StartedProgram): void {
   if (process.platform === "win32") return;
   if (!process.listeners("exit").includes(emptyOpenOutputs)) process.on("exit", emptyOpenOutputs);
@@ -31,7 +31,7 @@ function emptyOpenOutputs(): void {
     try {
       spawn(cat, { stdio: [output, "ignore", "ignore"], detached: true });
     } catch {
-      // It closed at this very moment, and nobody writes to it any more.
+      // The pipe was closed at this moment, so nobody writes to it any more.
     }
   }
 }

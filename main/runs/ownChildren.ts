@@ -14,24 +14,30 @@ import {
 } from "./runProcesses.js";
 import { type RecordedLaunch, readMarker, tempRoot } from "./runTempLifecycle.js";
 
-/** A process that some start of this application recorded for a run. A claim, not yet a proof. */
+/**
+ * A process that this application recorded for a run, now or in an earlier session. Whether the
+ * process still is the same one remains to be proven.
+ */
 export interface OwnChildRecord extends RecordedProcess {
-  /** The application's process that started it. */
+  /** The process of the application that started it. */
   ownerPid: number;
   ownerStartMark?: string | undefined;
   recordedAt: string;
   tempDir: string;
   launch: RecordedLaunch | null;
-  /** As it was recorded last; one that was live then reads "unknown-after-quit". */
+  /** The run as last recorded. A run that was active then has the status "unknown-after-quit". */
   run?: RunRecord | undefined;
 }
 
-/** A child is recorded right after its start, so its start lies just before the record. */
+/** A process is recorded right after it started, so its start time is shortly before the record. */
 const OWN_CHILD_LOOKBEHIND_MS = 5 * 60_000;
 const OWN_CHILD_LOOKAHEAD_MS = 60_000;
 const EVIDENCE_COMMAND_LINE_MAX = 200;
 
-/** Every claim in the run temp folders. A folder without a readable marker makes none. */
+/**
+ * Reads the recorded processes from the temporary folders of all runs. Folders without a readable
+ * record are skipped.
+ */
 export async function readOwnChildRegistry(base?: string): Promise<OwnChildRecord[]> {
   const root = tempRoot(base);
   const entries = await readdir(root, { withFileTypes: true }).catch(() => []);
@@ -61,7 +67,10 @@ async function readOwnChild(tempDir: string): Promise<OwnChildRecord | undefined
   };
 }
 
-/** Whether the application that started it still runs. Another process may have its id by now. */
+/**
+ * Whether the application that started the process is still running. Its id may belong to another
+ * process by now.
+ */
 export async function isOwnerAlive(child: OwnChildRecord): Promise<boolean> {
   const { ownerPid, ownerStartMark } = child;
   if (!isProcessAlive(ownerPid)) return false;
@@ -69,7 +78,10 @@ export async function isOwnerAlive(child: OwnChildRecord): Promise<boolean> {
   return !mark || mark === ownerStartMark;
 }
 
-/** One record for each process id: the latest, or the first when their times don't tell. */
+/**
+ * Keeps one record for each process id: the latest, or the first when their times can't be
+ * compared.
+ */
 export function mergeOwnChildren(
   base: readonly OwnChildRecord[],
   extra: readonly OwnChildRecord[],
@@ -83,16 +95,16 @@ export function mergeOwnChildren(
   return [...byPid.values()];
 }
 
-/** A recorded process as the process table shows it. */
+/** A recorded process that was found in the process table. */
 export interface OwnChild extends OwnChildRecord {
   ownerLives: boolean;
-  /** Null on Windows: there its start time and command line have to prove it. */
+  /** Null on Windows, where start time and command line have to prove it. */
   proof: ProcessEvidence[] | null;
 }
 
 /**
- * What lives of the recorded runs: their own processes, or what outlived those. What lives below one of
- * them isn't listed again, since it goes with it.
+ * The running processes of the recorded runs, including those that outlived their parent.
+ * Descendants of a listed process aren't listed, because they are ended together with it.
  */
 export async function findOwnChildren(records: readonly OwnChildRecord[]): Promise<OwnChild[]> {
   const table = await readProcessTable().catch(() => []);
@@ -116,7 +128,7 @@ function markEvidence(record: OwnChildRecord, pid: number): ProcessEvidence[] {
   return [recordedEvidence(record), { kind: "start-mark-matched", detail }];
 }
 
-/** Looks for what lives of one recorded run, as often as it is asked. */
+/** Returns a function that finds the running processes of one recorded run. */
 export function ownProcessFinder(record: OwnChildRecord): ProcessFinder {
   if (process.platform === "win32") return () => findOnWindows(record);
   return runProcessFinder(record.runId, (process) => isRecorded(record, process));
@@ -131,7 +143,7 @@ async function findOnWindows(record: OwnChildRecord): Promise<LiveProcess[]> {
   return [{ pid, ppid: sample.ppid ?? 0, name, startMark: startedAt ?? "" }];
 }
 
-/** Proves that a live process is the recorded one, and not a stranger that got its id. */
+/** Checks whether a running process is the recorded one and not another that got the same id. */
 export function attributeOwnChild(
   child: OwnChildRecord & Pick<OwnChild, "proof">,
   { startedAt, commandLine }: ProcessSample,

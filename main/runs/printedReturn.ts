@@ -1,8 +1,8 @@
 import { SignalBlockScanner } from "./signalBlocks.js";
 
-/** A line that opens or closes a fence in which ordinary fences can be shown. */
+/** Matches a line that opens or closes a long fence, inside which ordinary fences can be shown. */
 const LONG_FENCE = /(?<![^\n]) {0,3}(`{4,})([^`\n]*)\n/g;
-/** No such line is longer. */
+/** The maximum length of such a line. */
 const FENCE_LINE_MAX = 200;
 
 interface Scope {
@@ -11,18 +11,18 @@ interface Scope {
 }
 
 /**
- * Looks through an agent's output, which arrives piece by piece, for the last block that is a
- * return. What stands in a longer fence is an example: agents quote their instructions.
+ * Searches an agent's output, which arrives in pieces, for the last signal block that is a return.
+ * Blocks inside a longer fence are ignored, because agents quote their instructions in them.
  */
 export class PrintedReturn {
   readonly #read: (block: string) => string | null;
   readonly #output: Scope = { blocks: new SignalBlockScanner() };
   #example: (Scope & { fence: string }) | undefined;
-  /** The unfinished last line, while it may still open or close a fence. */
+  /** The incomplete last line, as long as it may open or close a fence. */
   #line = "";
   #midLine = false;
 
-  /** `read` answers with the return that a block is, or with null. */
+  /** `read` returns the return that a block contains, or null. */
   constructor(read: (block: string) => string | null) {
     this.#read = read;
   }
@@ -38,7 +38,7 @@ export class PrintedReturn {
 
   end(): string | undefined {
     this.#take(`${this.#line}\n`);
-    // A fence that never closed was no example's.
+    // If a fence was never closed, its content wasn't a quotation.
     return this.#example?.last ?? this.#output.last;
   }
 

@@ -5,18 +5,18 @@ import type { ProcessSample } from "../../common/runs/leftovers.js";
 import { type ProgramResult, runProgram } from "../platform/processes.js";
 import { isProcessAlive, windowsFolder } from "../platform/processFacts.js";
 
-/** One reading of the process table. It observes, judges nothing and stops nothing. */
+/** The process table at one moment. It contains no judgement. */
 export interface ProcessInventory {
   at: string;
   platform: string;
   samples: ProcessSample[];
-  /** What this reading can't measure. */
+  /** The values that this system doesn't provide. */
   unavailableFields: (keyof ProcessSample)[];
-  /** Processes whose start time couldn't be read. */
+  /** The number of processes whose start time couldn't be read. */
   deniedCount: number;
   ok: boolean;
   error?: string;
-  /** What the platform can't tell, in one sentence for the operator. */
+  /** One sentence for the operator about what can't be determined on this system. */
   limits: string;
 }
 
@@ -25,7 +25,7 @@ interface ParsedTable {
   deniedCount: number;
 }
 
-/** Answers the program's output, or rejects on any failure. */
+/** Returns the program's output, and rejects on any failure. */
 type ProbeRunner = (program: string, args: readonly string[]) => Promise<string>;
 
 interface Probe {
@@ -44,8 +44,8 @@ const DARWIN_LIMITS =
   "macOS: pid/ppid/start/CPU/RSS from ps. Handle counts are NOT available. macOS additionally restricts inspection of processes owned by other users, so this reading may be incomplete in ways it cannot detect.";
 
 /**
- * A fixed text: nothing from outside is ever put into it. An unreadable property must become null,
- * and a conversion of null would make it 0.
+ * This text is fixed and never contains outside values. A property that can't be read must give
+ * null, which a conversion to a number would turn into 0.
  */
 const WIN_PROBE = `
 $ErrorActionPreference = 'Stop'
@@ -76,7 +76,8 @@ function psProbe(limits: string): Probe {
     args: ["-A", "-o", "pid=,ppid=,etime=,time=,rss=,comm="],
     parse(output, now) {
       const { samples } = parsePosixInventory(output, now);
-      // An ended process that only waits for its parent holds no memory, and not every `ps` marks it.
+      // A process that has ended but still waits for its parent uses no memory. Not every `ps`
+      // marks it.
       return tableOf(samples.filter(({ pid, rssBytes }) => rssBytes !== 0 || isProcessAlive(pid)));
     },
   };
@@ -98,7 +99,7 @@ const PROBES: ReadonlyMap<string, Probe> = new Map([
   ["darwin", psProbe(DARWIN_LIMITS)],
 ]);
 
-/** Never rejects: a table that can't be read is an answer too. */
+/** Never rejects: if the table can't be read, the result says so. */
 export async function readProcessInventory({
   runner = runProbe,
   platform = process.platform,
@@ -181,13 +182,13 @@ export function parsePosixInventory(text: string, nowMs: number): ParsedTable {
   return tableOf(samples);
 }
 
-/** `ps` gives a process that has just begun an age of billions of years now and then. */
+/** For a process that has just started, `ps` sometimes reports an age of billions of years. */
 function startOf(ageSeconds: number | null, nowMs: number): string | null {
   const start = new Date(ageSeconds === null ? Number.NaN : nowMs - ageSeconds * 1000);
   return Number.isNaN(start.getTime()) ? null : start.toISOString();
 }
 
-/** `[days-][hours:]minutes:seconds`, in seconds. */
+/** Parses `[days-][hours:]minutes:seconds` to seconds. */
 export function parsePosixDuration(text: string): number | null {
   const parts = /^(?:(\d+)-)?(?:(\d+):)?(\d+):(\d+(?:\.\d+)?)$/.exec(text.trim());
   if (!parts) return null;

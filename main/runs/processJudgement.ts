@@ -9,8 +9,8 @@ import { attributeOwnChild, type OwnChild } from "./ownChildren.js";
 import type { ProcessInventory } from "./processInventory.js";
 
 /**
- * Judges every process of one reading. What protects a process is asked before anything that
- * speaks against it, and nothing is concluded from what can't be read.
+ * Judges every process in the table. Reasons to protect a process are checked first, and a value
+ * that can't be read never counts against it.
  */
 
 interface JudgementContext {
@@ -30,7 +30,9 @@ const SYSTEM_CRITICAL_NAMES: ReadonlySet<string> = new Set([
   ...["launchd", "kernel_task", "init", "systemd", "kthreadd"],
 ]);
 
-/** The companion's tool server is known by its module, since any program may run it. */
+/**
+ * The companion's tool server is recognised by its module, because different programs can run it.
+ */
 const MCP_RAIL_MARKERS = ["tavrin.mcp", "tavrin-cli", "tavrin.cli"];
 
 type Verdict = Pick<ProcessJudgement, "class" | "runId" | "protectedBy" | "evidence" | "summary">;
@@ -64,7 +66,7 @@ export function classifyProcesses(
 
     const own = ownRecords.get(pid);
     const attribution = own && attributeOwnChild(own, sample);
-    // It is a leftover whatever it started: that goes with it.
+    // The process is a leftover even if it has descendants, which are ended together with it.
     if (own && attribution?.ours && !own.ownerLives) {
       return leftover(shown, own, attribution.evidence, live.length, names);
     }
@@ -138,7 +140,7 @@ function spared(protectedBy: ProtectedBy, summary: string): Verdict {
   return { class: "protected", protectedBy, evidence: [], summary };
 }
 
-/** Each test stands for itself; what can't be read is no evidence. */
+/** Each test is independent. Values that can't be read are no evidence. */
 function abandonmentEvidence(
   { ppid, startedAt, cpuSeconds, handles }: ProcessSample,
   byPid: ReadonlyMap<number, ProcessSample>,
@@ -149,7 +151,7 @@ function abandonmentEvidence(
     const detail = `parent pid ${ppid} is not among the ${byPid.size} live processes`;
     evidence.push({ kind: "parent-gone", detail });
   }
-  // Without a start time this is not a number, and then neither test holds.
+  // Without a start time this is NaN, and neither test applies.
   const hours = (now - Date.parse(startedAt ?? "")) / 3_600_000;
   if (!(hours >= idleHoursThreshold)) return evidence;
   if (cpuSeconds !== null && cpuSeconds <= CPU_FLOOR_SECONDS) {
@@ -165,14 +167,16 @@ function abandonmentEvidence(
 
 type ChildIndex = ReadonlyMap<number, ProcessSample[]>;
 
-/** The live children of each process. A link that can't be checked protects the parent. */
+/**
+ * The running children of each process. If the relation can't be verified, the parent is protected.
+ */
 function buildChildIndex(samples: readonly ProcessSample[]): ChildIndex {
   const byPid = new Map(samples.map((sample) => [sample.pid, sample]));
   const children = new Map<number, ProcessSample[]>();
   for (const sample of samples) {
     const parent = sample.ppid === null ? undefined : byPid.get(sample.ppid);
     if (!parent || parent.pid === sample.pid) continue;
-    // Older than its parent: the parent's id belonged to another process then.
+    // The child is older than its parent, whose id must have belonged to another process before.
     if (Date.parse(sample.startedAt ?? "") < Date.parse(parent.startedAt ?? "")) continue;
     const siblings = children.get(parent.pid);
     if (siblings) siblings.push(sample);

@@ -4,7 +4,7 @@ import { pause } from "../heldFiles.js";
 import type { ProtocolConnection } from "./protocol.js";
 
 interface WindowBounds {
-  /** Reads the bounds anew and tells what changed. */
+  /** Reads the bounds again and reports what has changed. */
   refresh(): Promise<void>;
   place(bounds: Rectangle): Promise<void>;
   setState(state: "normal" | "maximized"): Promise<void>;
@@ -26,7 +26,10 @@ const SETTLE_LOOKS = 5;
 
 const TOO_SMALL_PAUSE_MS = 200;
 
-/** The place and size of one window. The browser reports no changes: whoever sees a sign asks. */
+/**
+ * The position and size of one window. The browser doesn't report changes, so `refresh` has to be
+ * called on any hint of one.
+ */
 export async function trackBounds(
   connection: ProtocolConnection,
   targetId: string,
@@ -59,8 +62,8 @@ export async function trackBounds(
   }
 
   /**
-   * A window that is maximized or restored changes its size and its state one after the other, and
-   * in between it looks like an ordinary window of full size.
+   * When a window is maximised or restored, its size and its state change one after the other. In
+   * between it looks like a normal window of full size.
    */
   async function refresh(): Promise<void> {
     let now = await read();
@@ -91,7 +94,10 @@ export async function trackBounds(
     keepMinimum();
   }
 
-  /** No window manager is told a least size: a window that was made smaller grows back. */
+  /**
+   * The window manager can't be told a minimum size, so a window that was made too small is
+   * enlarged again.
+   */
   function keepMinimum(): void {
     clearTimeout(tooSmall);
     const width = Math.max(normal.width, minimum.width);

@@ -11,19 +11,19 @@ import type { Taskbar } from "./taskbar.js";
 interface WindowList {
   windows: Windows;
   prefersDark(): boolean;
-  /** Follows what becomes of the windows of a browser that has just started. */
+  /** Tracks the windows of a browser that has just started. */
   follow(browser: Browser): void;
-  /** The browser is gone, and every window with it. */
+  /** The browser has ended, and all its windows with it. */
   forgetAll(): void;
-  /** Nobody when the window is closed already. */
+  /** Undefined when the window is already closed. */
   dialogOwner(window: AppWindow | undefined): DialogOwner | undefined;
-  /** Only a page can show a notice, so this takes an open window. */
+  /** Only a page can show a notice, so this needs an open window. */
   showNotice(notice: Notice): void;
-  /** False when one of the windows was held open. */
+  /** False when a listener kept one of the windows open. */
   askAllToClose(): Promise<boolean>;
 }
 
-/** How soon after its windows a browser that dies is gone itself. */
+/** When the browser crashes, its process ends within this time after its windows. */
 const DEATH_FOLLOWS_MS = 500;
 
 export function createWindowList(
@@ -42,7 +42,7 @@ export function createWindowList(
     window.end();
   }
 
-  /** Only a user closes the last window. A browser that dies takes its windows along unasked. */
+  /** Distinguishes a user who closes the last window from a browser that crashed. */
   async function windowGone(window: OpenWindow, { ended }: Browser): Promise<void> {
     const wasOpen = windows.includes(window);
     forget(window);
@@ -104,7 +104,7 @@ export function createWindowList(
   };
 }
 
-/** In the middle of the main display unless the options name a place. */
+/** In the middle of the main display, unless the options name a position. */
 function placeOf(
   { place, width, height }: WindowOptions,
   area: Rectangle = { x: 0, y: 0, width, height },

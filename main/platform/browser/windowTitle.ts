@@ -3,7 +3,7 @@ import type { ProtocolSession } from "./protocol.js";
 
 interface WindowTitle {
   set(title: string): void;
-  /** Writes it again: a page that has just loaded brought its own. */
+  /** Sets the title again, because a newly loaded page has its own. */
   write(): void;
   flash(on: boolean): void;
 }
@@ -11,8 +11,8 @@ interface WindowTitle {
 const FLASH_MS = 700;
 
 /**
- * The title of a window, which the system takes from its page. The taskbar shows it too, so that a
- * changing title is how a window asks for attention on every system.
+ * Controls the title of a window, which the system takes from its page. The taskbar shows it too,
+ * so a changing title serves to ask for attention on every system.
  */
 export function keepTitle(session: ProtocolSession, first: string): WindowTitle {
   let title = first;
