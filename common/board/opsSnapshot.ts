@@ -224,8 +224,8 @@ export interface RecentWake {
 }
 
 /**
- * A signal block that was put on the record, including the console's own (`isConsoleAct`). A return
- * that was withheld says why, and only such a return has a `dispatchId`.
+ * What an agent reported. A return that was withheld says why, and only such a return has a
+ * `dispatchId`.
  */
 export interface RecentSignal extends TrustedPlace, ReportedSignal, Partial<WithheldFields> {
   type: "agent_signal";

@@ -1,6 +1,5 @@
 import { useState } from "react";
 import { laneControlId, OVERRIDE_REASON_MAX } from "../../common/board/lanes.js";
-import type { PromotionResult } from "../../common/board/promotion.js";
 import { Button } from "../components/ui/Button.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
 import { isWebShell } from "../lib/bridge.js";
@@ -16,7 +15,7 @@ interface Props {
   /** The operator's own repository. */
   repoPath: string | null;
   disabled?: boolean;
-  onPromoted: (result: PromotionResult) => void;
+  onPromoted: () => void;
 }
 
 /** Merges a lane's work into the operator's branch. */

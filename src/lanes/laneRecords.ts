@@ -10,7 +10,6 @@ import type {
   RecentSignal,
   RecentVerify,
 } from "../../common/board/opsSnapshot.js";
-import { isConsoleAct } from "../../common/board/packet/operatorActs.js";
 import { type LaneTarget, laneTarget } from "./laneTarget.js";
 
 interface LaneRecord {
@@ -61,10 +60,34 @@ export function signalsOfRound(
   const sentAt = latestDispatchFor(ops, taskId, agent)?.chainPosition ?? 0;
   return ops.recentSignals.filter(
     (signal) =>
-      isLaneRecordFor(signal, taskId, agent) &&
-      (signal.chainPosition ?? Infinity) > sentAt &&
-      !isConsoleAct({ ...signal }),
+      isLaneRecordFor(signal, taskId, agent) && (signal.chainPosition ?? Infinity) > sentAt,
   );
+}
+
+/** The dispatch that a report, or a check of its work, came after. */
+export function dispatchBefore(
+  ops: OpsSnapshot,
+  { taskId, agent, chainPosition = Infinity }: LaneRecord & { chainPosition?: number },
+): Positioned<RecentDispatch> | undefined {
+  const earlier = laneDispatches(ops, taskId, agent).filter(
+    (dispatch) => (dispatch.chainPosition ?? Infinity) < chainPosition,
+  );
+  return highestChainPositioned(earlier);
+}
+
+/**
+ * The State that a return claims. The record withholds what names its dispatch in a packet, where
+ * anybody can write; but nobody else has a claim to the dispatch with which its agent was sent out.
+ * Undefined: the operator has to decide whose return it is.
+ */
+export function claimedState(ops: OpsSnapshot, signal: RecentSignal): string | undefined {
+  const { assignmentStatus, dispatchId, state, originalState } = signal;
+  if (assignmentStatus === undefined) return state;
+  const isOwn =
+    assignmentStatus === "assignment_unbound" &&
+    dispatchId !== undefined &&
+    dispatchId === dispatchBefore(ops, signal)?.id;
+  return isOwn ? originalState : undefined;
 }
 
 export function latestLaneReturn(

@@ -24,7 +24,7 @@ export function isMergeConflict(phase: PromotionPhase | undefined): boolean {
 export async function promoteLane(
   act: LaneAct<PromotionPhase>,
   request: PromotionRequest,
-  onPromoted: (result: PromotionResult) => void,
+  onPromoted: () => void,
 ): Promise<boolean> {
   const bridge = getTavrinBridge();
   if (!bridge || act.phase()?.kind !== "draft") return false;
@@ -39,7 +39,7 @@ export async function promoteLane(
   }
   const { answer: result } = outcome;
   act.finish({ kind: "answered", result }, promotionText(result));
-  onPromoted(result);
+  onPromoted();
   return true;
 }
 

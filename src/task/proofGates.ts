@@ -14,21 +14,21 @@ const LANE_GATES: readonly (ProofGate & { basis: LaneBasis })[] = [
     id: "mission-lane-acceptance",
     basis: "lane-acceptance",
     title: "Operator lane decision recorded",
-    detail: "No lane accept packet append has completed in this renderer session.",
+    detail: "No returned work was accepted yet.",
     state: "pending",
   },
   {
     id: "mission-lane-promotion",
     basis: "lane-promotion",
     title: "Lane promotions chain-recorded",
-    detail: "No merged lane has returned a chain-recorded promotion result.",
+    detail: "No accepted work was merged yet.",
     state: "pending",
   },
   {
     id: "mission-lane-reconciliation",
     basis: "lane-reconciliation",
     title: "Narrative reconciliation available",
-    detail: "No meaningful advisory reconciliation has run in this renderer session.",
+    detail: "No return was compared with its changes yet.",
     state: "pending",
   },
 ];
@@ -49,24 +49,29 @@ export function isPromotionOrVerificationBasis({ basis }: ProofGate): boolean {
 
 /** What is known of one lane of the crew. Every fact but the first needs a return. */
 export interface LaneProofFacts {
-  /** Agent and task, or `<agent>::undispatched`. */
-  id: string;
   taskBacked: boolean;
   returned: boolean;
   checksPassed: boolean;
-  acceptanceRecorded: boolean;
-  promotionChainRecorded: boolean;
-  reconciliationAvailable: boolean;
+  reconciled: boolean;
 }
 
-/** The plan with its gates as the lanes stand now. Nothing of it is stored. */
-export function deriveProofGates(
-  plan: ProjectPlan,
-  { lanes, promotionAvailable }: { lanes: readonly LaneProofFacts[]; promotionAvailable: boolean },
-): ProjectPlan {
-  const counts = countLanes(lanes);
+/** Several agents can work on one task, and the operator takes the work of one. */
+export interface TaskProofFacts {
+  accepted: boolean;
+  merged: boolean;
+}
+
+export interface CrewProofFacts {
+  lanes: readonly LaneProofFacts[];
+  tasks: readonly TaskProofFacts[];
+  promotionAvailable: boolean;
+}
+
+/** The plan with its gates as the crew's work stands now. Nothing of it is stored. */
+export function deriveProofGates(plan: ProjectPlan, facts: CrewProofFacts): ProjectPlan {
+  const counts = countFacts(facts);
   const laneGates = LANE_GATES.filter(
-    ({ basis }) => basis !== "lane-promotion" || promotionAvailable || counts.promoted > 0,
+    ({ basis }) => basis !== "lane-promotion" || facts.promotionAvailable || counts.merged > 0,
   ).map(({ basis, ...gate }): ProofGate => {
     const stored = plan.proofGates.find((one) => one.basis === basis);
     return { ...gate, ...stored, basis, ...LANE_GATE_STATES[basis](counts) };
@@ -77,50 +82,42 @@ export function deriveProofGates(
   return { ...plan, proofGates: [...laneGates, ...riskGates] };
 }
 
-interface LaneCounts {
-  lanes: number;
-  taskBacked: number;
-  returned: number;
-  checked: number;
-  accepted: number;
-  promoted: number;
-  reconciled: number;
-}
+type Counts = ReturnType<typeof countFacts>;
 
-function countLanes(lanes: readonly LaneProofFacts[]): LaneCounts {
-  const count = (fact: Exclude<keyof LaneProofFacts, "id">) =>
-    lanes.filter((lane) => lane[fact] && (fact === "taskBacked" || lane.returned)).length;
+function countFacts({ lanes, tasks }: CrewProofFacts) {
+  const returned = lanes.filter((lane) => lane.returned);
   return {
     lanes: lanes.length,
-    taskBacked: count("taskBacked"),
-    returned: count("returned"),
-    checked: count("checksPassed"),
-    accepted: count("acceptanceRecorded"),
-    promoted: count("promotionChainRecorded"),
-    reconciled: count("reconciliationAvailable"),
+    taskBacked: lanes.filter(({ taskBacked }) => taskBacked).length,
+    returned: returned.length,
+    checked: returned.filter(({ checksPassed }) => checksPassed).length,
+    reconciled: returned.filter(({ reconciled }) => reconciled).length,
+    tasks: tasks.length,
+    accepted: tasks.filter(({ accepted }) => accepted).length,
+    merged: tasks.filter(({ merged }) => merged).length,
   };
 }
 
 type GateState = Pick<ProofGate, "state" | "detail">;
 
-const LANE_GATE_STATES: Readonly<Record<LaneBasis, (counts: LaneCounts) => GateState>> = {
+const LANE_GATE_STATES: Readonly<Record<LaneBasis, (counts: Counts) => GateState>> = {
   "lane-verification": ({ lanes, taskBacked, returned, checked }) => ({
     state: provenState(lanes, checked, returned > 0),
     detail: lanes
       ? `${checked}/${lanes} selected crew lane${plural(lanes)} currently have chain-derived passing checks; ${taskBacked}/${lanes} are task-backed and ${returned}/${lanes} have returned.`
       : "No selected crew lanes exist, so no checks are verified.",
   }),
-  "lane-acceptance": ({ lanes, returned, accepted }) => ({
+  "lane-acceptance": ({ tasks, returned, accepted }) => ({
     state: accepted > 0 || returned > 0 ? "ready" : "pending",
-    detail: lanes
-      ? `${accepted}/${lanes} current lane accept packet append${plural(lanes)} completed in this renderer session. Packet acceptance is not a typed event-chain proof and never verifies work.`
-      : "No selected crew lanes exist, so no accept decision is derived.",
+    detail: tasks
+      ? `${accepted}/${tasks} task${plural(tasks)} accepted. An acceptance is your decision and never verifies work.`
+      : "No agent has a task yet, so nothing can be accepted.",
   }),
-  "lane-promotion": ({ lanes, accepted, promoted }) => ({
-    state: provenState(lanes, promoted, promoted > 0 || accepted > 0),
-    detail: lanes
-      ? `${promoted}/${lanes} current lane promotion${plural(lanes)} returned merged=true and chainRecorded=true in this renderer session.`
-      : "No selected crew lanes exist, so no promotion is derived.",
+  "lane-promotion": ({ tasks, accepted, merged }) => ({
+    state: provenState(tasks, merged, merged > 0 || accepted > 0),
+    detail: tasks
+      ? `${merged}/${tasks} task${plural(tasks)} merged, as the record shows.`
+      : "No agent has a task yet, so nothing can be merged.",
   }),
   "lane-reconciliation": ({ lanes, returned, reconciled }) => ({
     state: reconciled > 0 || returned > 0 ? "ready" : "pending",
@@ -130,9 +127,9 @@ const LANE_GATE_STATES: Readonly<Record<LaneBasis, (counts: LaneCounts) => GateS
   }),
 };
 
-function provenState(lanes: number, proven: number, started: boolean): ProofGate["state"] {
-  if (lanes > 0 && proven === lanes) return "verified";
-  return lanes > 0 && started ? "ready" : "pending";
+function provenState(all: number, proven: number, started: boolean): ProofGate["state"] {
+  if (all > 0 && proven === all) return "verified";
+  return all > 0 && started ? "ready" : "pending";
 }
 
 function plural(count: number): string {

@@ -1,6 +1,5 @@
 import { laneControlId } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
-import type { PromotionResult } from "../../common/board/promotion.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { Button } from "../components/ui/Button.js";
@@ -22,7 +21,7 @@ interface Props {
   boardFolderPath: string;
   taskId: string;
   packetPath: string;
-  onPromoted: (result: PromotionResult) => void;
+  onPromoted: () => void;
 }
 
 /** The merge of accepted work: one for each lane that has a copy. */

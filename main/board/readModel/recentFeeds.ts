@@ -11,6 +11,7 @@ import {
   type RecentWake,
   type TrustedPlace,
 } from "../../../common/board/opsSnapshot.js";
+import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import {
   AGENT_ATTRIBUTIONS,
   ASSIGNMENT_STATUSES,
@@ -93,7 +94,7 @@ function offer(line: RecordLine, place: TrustedPlace, feeds: RecentFeeds): void 
       add(feeds.recentWakes, wakeOf(line));
       break;
     case "agent_signal":
-      addNew(feeds.recentSignals, signalOf(line, place));
+      if (!isConsoleAct(line)) addNew(feeds.recentSignals, signalOf(line, place));
       break;
     case "report_evidence":
       addNew(feeds.recentReportEvidence, reportEvidenceOf(line, place));

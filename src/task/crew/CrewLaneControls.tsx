@@ -1,13 +1,10 @@
-import {
-  acceptedStates,
-  RETURN_ON_TABLE_STATES,
-  type StateRead,
-} from "../../../common/board/packet/states.js";
+import type { AcceptedTask } from "../../../common/board/opsSnapshot.js";
+import { RETURN_ON_TABLE_STATES, type StateRead } from "../../../common/board/packet/states.js";
 import { agentDisplayName, nameOnBoard } from "../../agents/agentNames.js";
 import { useBoard } from "../../board/useBoard.js";
 import { Disclosure } from "../../components/ui/Disclosure.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
-import { laneControlVerified } from "../../lanes/chainHead.js";
+import { acceptedWork } from "../../lanes/acceptedWork.js";
 import { LaneHoldControl } from "../../lanes/LaneHoldControl.js";
 import { LaneStartControl } from "../../lanes/LaneStartControl.js";
 import { LaneVerdict } from "../../lanes/LaneVerdict.js";
@@ -20,7 +17,7 @@ import { WorkspaceVerifyStrip } from "../../lanes/WorkspaceVerifyStrip.js";
 import { useBoardRuns } from "../../runs/useRuns.js";
 import { LandLane } from "../../work/LandLanes.js";
 import { type BoardRead, crewLaneKey, type LaneEvidence } from "../laneEvidence.js";
-import { noteLaneAct } from "../page/laneAnchors.js";
+import { noteReconciled } from "../page/provenPlan.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
 import type { CrewLaneStatus } from "../project/projectRecord.js";
 import { awaitedAgents } from "./awaitedAgents.js";
@@ -66,9 +63,6 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
       {...{ ops, boardFolderPath, target, onRefresh }}
       reviewable={isReturned && RETURN_ON_TABLE_STATES.has(state)}
       disabled={isLaunching || hold.kind !== "unheld"}
-      onReviewed={(given) => {
-        if (given !== "changes_requested") noteLaneAct(page, "accepted", key);
-      }}
     />
   );
   if (!isReturned) {
@@ -107,9 +101,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
           {awaited.map((agent) => nameOnBoard(agent, ops.agents)).join(" and ")} has returned.
         </p>
       )}
-      {acceptedStates.has(state) && laneControlVerified(ops) && (
-        <Accepted {...{ ops, taskId, agentId }} />
-      )}
+      <Accepted taken={acceptedWork(ops, taskId, state)} {...{ taskId, agentId }} />
       <p>
         <LinkButton onClick={() => page.setState({ witnessedLane: key })}>
           Resolve verification →
@@ -118,10 +110,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
       <LandLane
         {...{ ops, boardFolderPath, taskId, agentId }}
         disabled={isLaunching}
-        onPromoted={({ merged, chainRecorded }) => {
-          if (merged && chainRecorded) noteLaneAct(page, "promoted", key);
-          onRefresh();
-        }}
+        onPromoted={onRefresh}
       />
       <Disclosure summary="More — what it touched · what it says of itself">
         {/* What was found of one return says nothing about the next. */}
@@ -136,7 +125,7 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
             {...(lane.returnVerdict && { narrative: lane.returnVerdict })}
             disabled={isLaunching}
             onReconciled={({ method, claimsSent }) => {
-              if (method !== "none" && claimsSent > 0) noteLaneAct(page, "reconciled", key);
+              if (method !== "none" && claimsSent > 0) noteReconciled(page, key);
             }}
           />
         </div>
@@ -146,14 +135,15 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
 }
 
 /** Agents of one task share its State, and the operator has taken the work of one of them. */
-function Accepted({ ops, taskId, agentId }: Pick<BoardRead, "ops"> & LaneOf) {
-  const taken = ops.acceptedTasks.find((task) => task.taskId === taskId)?.agent;
-  if (!taken || taken === agentId) {
+function Accepted({ taken, taskId, agentId }: { taken: AcceptedTask | undefined } & LaneOf) {
+  if (!taken) return null;
+  const { agent = agentId } = taken;
+  if (agent === agentId) {
     return <p className="verified">The work on {taskId} was accepted.</p>;
   }
   return (
     <p className="muted">
-      {taskId} was accepted with the work of {agentDisplayName(taken)}.
+      {taskId} was accepted with the work of {agentDisplayName(agent)}.
     </p>
   );
 }

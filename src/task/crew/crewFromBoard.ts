@@ -63,10 +63,7 @@ function laneFrom(
       known.returnState !== NEEDS_OPERATOR &&
       isOfRound(known.recordPosition, known.taskId);
     if (isAnswered) return known;
-    // Whatever names its dispatch in the packet is withheld, and nobody else has a claim to this one.
-    const { claim, state } = withheld;
-    const isOwn = claim !== undefined && claim.dispatchId === dispatch?.id;
-    return returnedLane({ ...withheld, state: isOwn ? claim.state : state });
+    return returnedLane(withheld);
   }
 
   const wake = newest(wakes);

@@ -5,12 +5,11 @@ import type {
   RecentSignal,
   RecentWake,
 } from "../../../common/board/opsSnapshot.js";
-import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
 import { returnWords } from "../../../common/board/packet/returnWords.js";
 import { isLiveStatus, type RunRecord } from "../../../common/runs/runs.js";
 import { namesAgent } from "../../agents/assignee.js";
-import { taskDispatches } from "../../lanes/laneRecords.js";
+import { claimedState, taskDispatches } from "../../lanes/laneRecords.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
 
 /** An agent that came back, as one of the read model's two lists tells it. */
@@ -27,8 +26,6 @@ export interface CrewReturn {
   chainPosition?: number | undefined;
   /** On the record, and not accepted as the answer to the agent's assignment. */
   isWithheld: boolean;
-  /** What a withheld one says of itself: its State, and the dispatch that it answers. */
-  claim?: { state: string; dispatchId: string } | undefined;
 }
 
 /** What the board tells of some tasks, or of one agent's part in them. */
@@ -47,8 +44,8 @@ export function recordsOfTasks(
   const isOfTasks = ({ taskId }: { taskId?: string }) =>
     taskId !== undefined && taskIds.has(normalizeTaskId(taskId));
   const recent = ops.recentSignals
-    .filter((signal) => isOfTasks(signal) && !isConsoleAct({ ...signal }))
-    .map(recentReturn);
+    .filter(isOfTasks)
+    .map((signal) => recentReturn(signal, claimedState(ops, signal)));
   const known = new Set(recent.map(({ id }) => id));
   const older = ops.latestLaneReturns
     .filter((entry) => isOfTasks(entry) && !known.has(entry.eventId))
@@ -66,17 +63,13 @@ export function recordsOfTasks(
 /** An agent that reports one of these hasn't come back. */
 const STATES_AT_WORK: ReadonlySet<string> = new Set(["IN_PROGRESS", "READY", "PROPOSED"]);
 
-function recentReturn(signal: RecentSignal): CrewReturn {
-  const { id, taskId, agent, state, report, sourcePath, at, chainPosition } = signal;
+function recentReturn(signal: RecentSignal, state = signal.state): CrewReturn {
+  const { id, taskId, agent, report, sourcePath, at, chainPosition } = signal;
   return {
     ...{ id, taskId, agent, state, report, sourcePath, at, chainPosition },
     verdict: returnWords(signal.verdict),
     next: returnWords(signal.next),
     isWithheld: signal.assignmentStatus !== undefined,
-    claim:
-      signal.assignmentStatus === "assignment_unbound" && signal.originalState && signal.dispatchId
-        ? { state: signal.originalState, dispatchId: signal.dispatchId }
-        : undefined,
   };
 }
 

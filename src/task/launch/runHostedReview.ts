@@ -9,7 +9,7 @@ import {
   reviewSentMessage,
 } from "../hostedReview/reviewMessages.js";
 import { buildHostedReviewRequest } from "../hostedReview/reviewRequest.js";
-import { provenPlan } from "../page/laneAnchors.js";
+import { provenPlan } from "../page/provenPlan.js";
 import type { TaskPageStore } from "../page/taskPageStore.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
@@ -55,8 +55,8 @@ export function runHostedReview(projectId: string, page: TaskPageStore): Promise
 }
 
 function withProvenPlan(project: ProjectRecord, page: TaskPageStore): ProjectRecord {
-  const state = page.getState();
-  const plan = provenPlan(project, state.boardRead, state, boardClient.getState().packetsById);
+  const { boardRead, reconciled } = page.getState();
+  const plan = provenPlan(project, boardRead, reconciled, boardClient.getState().packetsById);
   return plan ? { ...project, plan } : project;
 }
 

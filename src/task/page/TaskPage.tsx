@@ -128,7 +128,7 @@ function ProjectFrame({ project }: { project: ProjectRecord }) {
     <Tabs className="task-page" value={tab} onChange={(next) => openTab(page, next)}>
       <ReturnSync project={project} />
       <TaskHeader facts={facts} onResume={resume} onAsk={onAsk} />
-      <TowerPanel />
+      <TowerPanel project={project} />
       <div ref={setBody} className="task-body">
         {isUnsaved && (
           <Banner tone="alarm" title="The latest changes aren’t saved." role="alert">

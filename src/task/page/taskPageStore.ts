@@ -28,9 +28,7 @@ export interface TaskPageState {
   comparedArtifactId: string | null;
   /** Written only by the reading of returns. */
   boardRead: BoardRead | null;
-  /** What the operator did with a lane's return, by lane key. */
-  accepted: Readonly<Record<string, ReturnAnchorEntry>>;
-  promoted: Readonly<Record<string, ReturnAnchorEntry>>;
+  /** The returns that were held against their changes, by lane key. */
   reconciled: Readonly<Record<string, ReturnAnchorEntry>>;
   /** The status card points at its next step. */
   isResumePrimed: boolean;
@@ -56,8 +54,6 @@ export function createTaskPageStore(): TaskPageStore {
     checkedReturns: new Set(),
     comparedArtifactId: null,
     boardRead: null,
-    accepted: {},
-    promoted: {},
     reconciled: {},
     isResumePrimed: false,
     pastedAgentId: null,

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { LinkButton } from "../../components/ui/LinkButton.js";
-import { useProvenPlan } from "../page/laneAnchors.js";
+import { useProvenPlan } from "../page/provenPlan.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { useProjectChain } from "../proof/useProjectChain.js";
 import { PlanReviewPane } from "./PlanReviewPane.js";

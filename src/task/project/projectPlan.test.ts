@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { sourceVersionWarning } from "../preview/sourceIntake.js";
-import { deriveProofGates, type LaneProofFacts } from "../proofGates.js";
+import { type CrewProofFacts, deriveProofGates } from "../proofGates.js";
 import { returnAnchorMatches } from "../returnAnchor.js";
 import { ROADMAP } from "../testing/roadmap.js";
 import { planFromRoadmap, readStoredRoadmap } from "./generatedRoadmap.js";
@@ -42,34 +42,31 @@ test("a generated roadmap becomes a plan of what it really holds", () => {
 
 test("only passed checks and promotions verify a gate", () => {
   const plan = planTemplate("build", "Title", "", [], undefined);
-  const lane = (facts: Partial<LaneProofFacts>): LaneProofFacts => ({
-    id: "claude::TASK-1",
-    taskBacked: true,
-    returned: true,
-    checksPassed: false,
-    acceptanceRecorded: false,
-    promotionChainRecorded: false,
-    reconciliationAvailable: false,
-    ...facts,
-  });
-  const statesOf = (lanes: LaneProofFacts[], promotionAvailable = false) =>
+  const lane = { taskBacked: true, returned: true, checksPassed: true, reconciled: true };
+  const task = { accepted: true, merged: false };
+  const statesOf = (facts: Partial<CrewProofFacts>) =>
     Object.fromEntries(
-      deriveProofGates(plan, { lanes, promotionAvailable }).proofGates.map((gate) => [
-        gate.basis?.replace("lane-", ""),
-        gate.state,
-      ]),
+      deriveProofGates(plan, {
+        lanes: [],
+        tasks: [],
+        promotionAvailable: false,
+        ...facts,
+      }).proofGates.map((gate) => [gate.basis?.replace("lane-", ""), gate.state]),
     );
   const pending = { verification: "pending", acceptance: "pending", reconciliation: "pending" };
-  expect(statesOf([])).toEqual(pending);
-  expect(statesOf([], true)).toEqual({ ...pending, promotion: "pending" });
-  const checked = lane({ checksPassed: true, acceptanceRecorded: true });
-  expect(statesOf([checked, checked])).toMatchObject({
+  expect(statesOf({})).toEqual(pending);
+  expect(statesOf({ promotionAvailable: true })).toEqual({ ...pending, promotion: "pending" });
+  expect(statesOf({ lanes: [lane, lane], tasks: [task] })).toMatchObject({
     verification: "verified",
     acceptance: "ready",
   });
-  expect(statesOf([checked, lane({})])).toMatchObject({ verification: "ready" });
+  const merged = [{ accepted: true, merged: true }];
+  expect(statesOf({ lanes: [lane, { ...lane, checksPassed: false }], tasks: merged })).toEqual({
+    ...{ verification: "ready", acceptance: "ready", reconciliation: "ready" },
+    promotion: "verified",
+  });
   // What was recorded for a lane that hasn't returned is of an earlier return.
-  expect(statesOf([lane({ returned: false, promotionChainRecorded: true })])).toEqual(pending);
+  expect(statesOf({ lanes: [{ ...lane, returned: false }] })).toEqual(pending);
 });
 
 test("a source needs a target, and a checkout of this application its version", () => {

@@ -1,9 +1,10 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
 import type { RecentWake } from "../../../common/board/opsSnapshot.js";
-import { makeActBoard } from "../../../main/board/acts/testing/actBoard.js";
+import { makeActBoard, TASK } from "../../../main/board/acts/testing/actBoard.js";
 import { readOpsSnapshot } from "../../../main/board/readModel/readOpsSnapshot.js";
 import { boardClient } from "../../board/useBoard.js";
+import { newProjectRecord } from "../project/newProject.js";
 import { TowerPanel } from "./TowerPanel.js";
 
 async function showWakes(count: number) {
@@ -26,6 +27,23 @@ test("the strip tells the newest record, and opens into a list and an answer", a
   screen.getByText("8 more on the Davuz surface →");
   fireEvent.click(screen.getByRole("button", { name: "How's it going?" }));
   screen.getByText(/^Nothing needs you right now/);
+});
+
+test("on a task's page the closed line tells of that task, and the open list of the board", async () => {
+  await showWakes(2);
+  const { opsSnapshot } = boardClient.getState();
+  const [other, own] = opsSnapshot?.recentWakes ?? [];
+  if (!opsSnapshot || !own || !other) throw new Error("There are no wakes.");
+  const recentWakes = [
+    { ...other, taskId: "TASK-0002", at: "2026-03-03" },
+    { ...own, taskId: TASK },
+  ];
+  boardClient.setState({ opsSnapshot: { ...opsSnapshot, recentWakes } });
+  const asked = { ask: "Sort the list", workflow: "build", taskId: TASK } as const;
+  render(<TowerPanel project={newProjectRecord(asked, "1")} />);
+  screen.getByTitle(`Codex woke (codex) on ${TASK}`);
+  fireEvent.click(screen.getByRole("button", { name: "Expand the Davuz ticker" }));
+  expect(screen.getAllByRole("listitem")).toHaveLength(2);
 });
 
 test("a surface of its own shows all, and a failed read is no idle board", async () => {

@@ -12,6 +12,8 @@ import { eventChainProblem, eventChainTexts } from "../../lanes/eventChainProble
 import { countNoun } from "../../lib/shortTexts.js";
 import { utcStamp } from "../../lib/times.js";
 import { useNow } from "../../lib/useNow.js";
+import { projectTaskIds } from "../crew/projectTasks.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
 import { TOWER_STRIP_TICKS, towerReadState } from "./narration.js";
 import { TowerLaneActions } from "./TowerLaneActions.js";
 import { TowerSynthesisView } from "./TowerSynthesisView.js";
@@ -21,6 +23,8 @@ import { buildTowerTicker, type TowerTicker } from "./ticker.js";
 import "./tower.css";
 
 interface Props {
+  /** Whose tasks the closed line tells of. Opened, it tells of the whole board. */
+  project?: ProjectRecord;
   /** `full`: a surface of its own, with everything open. */
   variant?: "strip" | "full";
 }
@@ -29,10 +33,10 @@ interface Props {
  * The tower, which the page calls "Davuz": tells in plain sentences what lands on the board's
  * record. It only informs; no gate depends on it.
  */
-export function TowerPanel({ variant = "strip" }: Props) {
+export function TowerPanel({ project, variant = "strip" }: Props) {
   const ops = useBoard((board) => board.opsSnapshot);
   const opsError = useBoard((board) => board.opsError);
-  if (ops) return <Tower ops={ops} isFull={variant === "full"} />;
+  if (ops) return <Tower ops={ops} project={project} isFull={variant === "full"} />;
   if (variant === "strip") return null;
   return towerReadState(ops, opsError) === "read-failed" ? (
     <EmptyState title="Board not read">
@@ -47,11 +51,21 @@ export function TowerPanel({ variant = "strip" }: Props) {
   );
 }
 
-function Tower({ ops, isFull }: { ops: OpsSnapshot; isFull: boolean }) {
+interface TowerProps extends Pick<Props, "project"> {
+  ops: OpsSnapshot;
+  isFull: boolean;
+}
+
+function Tower({ ops, project, isFull }: TowerProps) {
   const [isExpanded, setIsExpanded] = useState(isFull);
   const [isAsked, setIsAsked] = useState(isFull);
   const ticker = useMemo(() => buildTowerTicker(ops), [ops]);
-  const newest = isExpanded ? undefined : ticker.ticks[0];
+  const own = useMemo(
+    () => (project ? buildTowerTicker(ops, projectTaskIds(project, ops)) : ticker),
+    [ops, project, ticker],
+  );
+  const { amberCount } = isExpanded ? ticker : own;
+  const newest = isExpanded ? undefined : own.ticks[0];
   return (
     <div className="tower">
       <StatusBar label="Davuz">
@@ -61,9 +75,9 @@ function Tower({ ops, isFull }: { ops: OpsSnapshot; isFull: boolean }) {
           <span className="faint">Narration advisory</span>
         </span>
         <IntegrityChip ops={ops} />
-        {ticker.amberCount > 0 && (
+        {amberCount > 0 && (
           <Chip tone="pending" mark="caution">
-            {countNoun(ticker.amberCount, "amber notice")}
+            {countNoun(amberCount, "amber notice")}
           </Chip>
         )}
         {newest && (

@@ -1,6 +1,5 @@
 /** What agents reported of their tasks, and how the latest check binds it. */
 import type { OpsSnapshot, RecentSignal, RecentVerify } from "../../../common/board/opsSnapshot.js";
-import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
 import { sameWorkspacePath } from "../../../common/verify/verifyPass.js";
 import { latestDispatchFor, taskDispatches } from "../../lanes/laneRecords.js";
@@ -18,7 +17,7 @@ import {
   type TowerItem,
   verifySettles,
 } from "./narration.js";
-import { awaitsDecision } from "./openReturns.js";
+import { awaitsDecision, toldSignals } from "./openReturns.js";
 
 export type Report = Pick<
   RecentSignal,
@@ -29,8 +28,8 @@ export type Report = Pick<
 export function newestReports(ops: OpsSnapshot): ReadonlyMap<string, Report> {
   const isCurrent = ({ taskId, agent, chainPosition = Infinity }: Report) =>
     chainPosition > (latestDispatchFor(ops, taskId, agent)?.chainPosition ?? 0);
-  const recent: readonly Report[] = ops.recentSignals.filter(
-    (signal) => assignmentStatusClass(signal) === "absent" && !isConsoleAct({ ...signal }),
+  const recent: readonly Report[] = toldSignals(ops).filter(
+    (signal) => assignmentStatusClass(signal) === "absent",
   );
   return newestPerTask([...recent, ...olderReturns(ops)].filter(isCurrent));
 }
@@ -119,7 +118,7 @@ export function withheldItems(ops: OpsSnapshot, activity: Activity): TowerItem[]
   const former = ops.formerAssigneeReturns.filter(
     ({ assignmentStatus }) => assignmentStatus === "former_assignee",
   );
-  const known = new Map([...ops.recentSignals, ...former].map((signal) => [signal.id, signal]));
+  const known = new Map([...toldSignals(ops), ...former].map((signal) => [signal.id, signal]));
   const newest = new Map<string, RecentSignal>();
   for (const signal of known.values()) {
     const held = newest.get(signal.taskId);

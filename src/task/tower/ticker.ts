@@ -9,7 +9,9 @@ import type {
   RecentSignal,
   RecentVerify,
 } from "../../../common/board/opsSnapshot.js";
+import { sameWorkspacePath } from "../../../common/verify/verifyPass.js";
 import { nameOnOpenBoard } from "../../agents/agentNames.js";
+import { dispatchBefore } from "../../lanes/laneRecords.js";
 import { pathName } from "../../lib/pathName.js";
 import { clipOneLine, countNoun } from "../../lib/shortTexts.js";
 import {
@@ -25,7 +27,7 @@ import {
   verifyHoldReason,
   wakeTick,
 } from "./narration.js";
-import { awaitsDecision } from "./openReturns.js";
+import { awaitsDecision, toldSignals } from "./openReturns.js";
 
 export interface TowerTicker {
   ticks: readonly TowerTick[];
@@ -33,12 +35,13 @@ export interface TowerTicker {
   amberCount: number;
 }
 
-export function buildTowerTicker(ops: OpsSnapshot, limit = TOWER_TICK_LIMIT): TowerTicker {
+/** `taskIds`: only what concerns these. */
+export function buildTowerTicker(ops: OpsSnapshot, taskIds?: ReadonlySet<string>): TowerTicker {
   const isLaneVerified = ops.laneControlIntegrity === "verified";
   const ticks = [
     ...ops.recentDispatches.map(dispatchTick),
     ...ops.recentWakes.map(wakeTick),
-    ...ops.recentSignals.map((signal) => signalTick(signal, ops)),
+    ...toldSignals(ops).map((signal) => signalTick(signal, ops)),
     ...ops.recentReportEvidence.map(reportTick),
     ...ops.recentVerifies.map(verifyTick),
     ...ops.recentAuthorityEvents.map(authorityTick),
@@ -46,8 +49,9 @@ export function buildTowerTicker(ops: OpsSnapshot, limit = TOWER_TICK_LIMIT): To
     ...(isLaneVerified ? ops.recentLaneCommands.map(laneCommandTick) : []),
     ...(ops.gauntletIntegrity === "verified" ? ops.recentGauntletRecords.map(gauntletTick) : []),
   ]
+    .filter(({ taskId = "" }) => !taskIds || taskIds.has(taskId))
     .sort(newestFirst)
-    .slice(0, limit);
+    .slice(0, TOWER_TICK_LIMIT);
   return { ticks, amberCount: ticks.filter(({ severity }) => severity === "amber").length };
 }
 
@@ -83,7 +87,7 @@ function signalTick(signal: RecentSignal, ops: OpsSnapshot): TowerTick {
   const { id, at, taskId, agent, chainPosition } = signal;
   const said =
     assignmentStatusClass(signal) === "absent"
-      ? signalSaid(signal, ops.recentVerifies)
+      ? signalSaid(signal, ops)
       : withheldSaid(signal, ops);
   return { ...{ id, at, taskId, agent, chainPosition, kind: "signal" }, ...said };
 }
@@ -102,7 +106,7 @@ function withheldSaid(signal: RecentSignal, ops: OpsSnapshot): Said {
 /** Agents can write a megabyte, and a sentence shows a line of it. */
 const VERDICT_READ_CHARS = 4000;
 
-function signalSaid(signal: RecentSignal, verifies: readonly RecentVerify[]): Said {
+function signalSaid(signal: RecentSignal, ops: OpsSnapshot): Said {
   const { taskId, state, report } = signal;
   const agent = nameOnOpenBoard(signal.agent);
   const verdict = signal.verdict?.slice(0, VERDICT_READ_CHARS);
@@ -126,11 +130,24 @@ function signalSaid(signal: RecentSignal, verifies: readonly RecentVerify[]): Sa
     );
   }
   const claim = claimedPassText(verdict ?? "");
-  const verify = verifies.find((entry) => entry.taskId === taskId);
+  const verify = verifyOfReturn(signal, ops);
   const bound = verify
     ? `verification bound at chain #${verify.chainPosition ?? "?"}`
-    : "verification not yet bound";
+    : "not checked yet";
   return advisory([`${agent} returned ${taskId}`, claim, bound].filter(Boolean).join(" — "));
+}
+
+/** The newest check of the very work: a task's agents each have a copy of their own. */
+function verifyOfReturn(signal: RecentSignal, ops: OpsSnapshot): RecentVerify | undefined {
+  const { taskId, agent } = signal;
+  const dispatch = dispatchBefore(ops, signal);
+  const copy = dispatch?.pin?.sandboxWorkspace;
+  return ops.recentVerifies.find(
+    ({ workspace, chainPosition, ...verify }) =>
+      verify.taskId === taskId &&
+      (typeof copy !== "string" || sameWorkspacePath(copy, workspace)) &&
+      dispatchBefore(ops, { taskId, agent, chainPosition })?.id === dispatch?.id,
+  );
 }
 
 function reportTick(report: RecentReportEvidence): TowerTick {

@@ -49,7 +49,7 @@ test("a task is followed from its hand-off to its checks, and through a second r
   }
   expect(buildTowerTicker(claimed).ticks[0]).toMatchObject({
     severity: "advisory",
-    text: `codex returned ${TASK} — claims 37 pass — verification not yet bound`,
+    text: `codex returned ${TASK} — claims 37 pass — not checked yet`,
   });
 
   await verified("v-1");
@@ -62,16 +62,28 @@ test("a task is followed from its hand-off to its checks, and through a second r
   expect(said(await read())["Needs you"]).toEqual([`${TASK} awaits your review — ${unproven}.`]);
 });
 
-test("a return that the record withheld asks for a decision, unless it took the same one", async () => {
+test("a return in the packet alone is told like any other, and its second copy not at all", async () => {
   await dispatch("d-1");
   returnWork("verdict=Done\ndispatch_id=d-1");
+  const told = (ops: OpsSnapshot) =>
+    buildTowerTicker(ops).ticks.flatMap(({ kind, text }) => (kind === "signal" ? text : []));
   const withheld = await read();
-  expect(said(withheld)["Needs you"]?.[0]).toMatch(/^TASK-0042 needs operator review — Self-/);
-  expect(buildTowerTicker(withheld).amberCount).toBe(1);
+  expect(withheld.recentSignals[0]?.assignmentStatus).toBe("assignment_unbound");
+  expect(said(withheld)["Needs you"]).toEqual([expect.stringContaining("awaits your review")]);
+  const returned = [`codex returned ${TASK} — not checked yet`];
+  expect(told(withheld)).toEqual(returned);
   returnWork("verdict=Done");
   const taken = await read();
-  expect(said(taken)["Needs you"]).toEqual([expect.stringContaining("awaits your review")]);
-  expect(buildTowerTicker(taken).amberCount).toBe(0);
+  expect(taken.recentSignals).toHaveLength(2);
+  expect(told(taken)).toEqual(returned);
+
+  await dispatch("d-2");
+  returnWork("verdict=Late\ndispatch_id=d-1");
+  const late = await read();
+  expect(said(late)["Needs you"]?.[0]).toMatch(/^TASK-0042 needs operator review — Self-/);
+  expect(buildTowerTicker(late).amberCount).toBe(1);
+  await board.record({ id: "a-1", type: "accept", taskId: TASK, agent: "codex", at: "2026-03-02" });
+  expect(buildTowerTicker(await read()).amberCount).toBe(0);
 });
 
 test("work that the operator accepted in spite of its checks asks for nothing more", async () => {
@@ -137,7 +149,7 @@ test("several sentences of a kind become one that counts, and the newest fifty r
 test.each<[string, Partial<RecentSignal>, string | null, RegExp]>([
   ["a watchdog", { action: "watchdog", state: "STALE" }, "watchdog", /^Watchdog signal from/],
   ["nothing", { verdict: "<verdict>" }, "return_without_verdict", /without a verdict/],
-  ["a report alone", { verdict: "", report: "r.md" }, null, /verification not yet bound$/],
+  ["a report alone", { verdict: "", report: "r.md" }, null, /not checked yet$/],
   ["another state", { state: "IN_PROGRESS" }, null, /signalled IN_PROGRESS on TASK-1 — Done$/],
 ])("a signal that holds %s", async (_, changes, trigger, text) => {
   const ops = await read();

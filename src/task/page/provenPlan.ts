@@ -1,0 +1,89 @@
+import { useMemo } from "react";
+import type { PacketRecord } from "../../board/packetRecord.js";
+import { useBoard } from "../../board/useBoard.js";
+import { acceptedWork } from "../../lanes/acceptedWork.js";
+import { laneLandedAt } from "../../lanes/laneRecords.js";
+import { type BoardRead, crewLaneKey } from "../laneEvidence.js";
+import type { CrewLaneStatus, ProjectPlan, ProjectRecord } from "../project/projectRecord.js";
+import { deriveProofGates, type LaneProofFacts, type TaskProofFacts } from "../proofGates.js";
+import { type ReturnAnchorEntry, returnAnchorMatches } from "../returnAnchor.js";
+import {
+  type TaskPageState,
+  type TaskPageStore,
+  useBoardRead,
+  useTaskPage,
+} from "./taskPageStore.js";
+
+/** What of a project's plan is proven, by the board's record and by what the operator did here. */
+
+/** The record doesn't keep that a return was held against its changes. It counts for this return alone. */
+export function noteReconciled(page: TaskPageStore, laneKey: string): void {
+  const { boardRead, reconciled } = page.getState();
+  const anchor = anchorOf(boardRead, laneKey);
+  if (anchor) page.setState({ reconciled: { ...reconciled, [laneKey]: anchor } });
+}
+
+/** Null while the record doesn't show to which return an act would belong. */
+function anchorOf(read: BoardRead | null, laneKey: string): ReturnAnchorEntry | null {
+  const lane = read?.lanes[laneKey];
+  if (!read || !lane?.returnAnchor || !lane.pin) return null;
+  const { returnAnchor, pin } = lane;
+  const { workspacePath, packetPath, dispatchId } = pin;
+  const { boardFolderPath, sourceIdentity } = read;
+  return { returnAnchor, boardFolderPath, workspacePath, packetPath, dispatchId, sourceIdentity };
+}
+
+export function provenPlan(
+  project: ProjectRecord,
+  read: BoardRead | null,
+  reconciled: TaskPageState["reconciled"],
+  packets: ReadonlyMap<string, PacketRecord>,
+): ProjectPlan | undefined {
+  const { plan, crewStatus = [], isDogfood, source } = project;
+  if (!plan || isDogfood) return plan;
+  const taskIds = new Set(crewStatus.flatMap(({ taskId }) => taskId ?? []));
+  return deriveProofGates(plan, {
+    lanes: crewStatus.map((lane) => proofOfLane(lane, read, reconciled)),
+    tasks: [...taskIds].map((taskId) => proofOfTask(taskId, crewStatus, read, packets)),
+    promotionAvailable: source?.kind === "repo",
+  });
+}
+
+function proofOfLane(
+  lane: CrewLaneStatus,
+  read: BoardRead | null,
+  reconciled: TaskPageState["reconciled"],
+): LaneProofFacts {
+  const key = crewLaneKey(lane);
+  const anchor = key === null ? null : anchorOf(read, key);
+  return {
+    taskBacked: key !== null,
+    returned: key !== null && lane.status === "returned",
+    checksPassed: key !== null && read?.lanes[key]?.state.kind === "passed",
+    reconciled: key !== null && anchor !== null && returnAnchorMatches(reconciled[key], anchor),
+  };
+}
+
+function proofOfTask(
+  taskId: string,
+  crew: readonly CrewLaneStatus[],
+  read: BoardRead | null,
+  packets: ReadonlyMap<string, PacketRecord>,
+): TaskProofFacts {
+  const ops = read?.ops;
+  return {
+    accepted: acceptedWork(ops, taskId, packets.get(taskId)?.state) !== undefined,
+    merged: ops !== undefined && crew.some(({ id }) => laneLandedAt(ops, taskId, id) !== null),
+  };
+}
+
+/** The plan with its gates as the agents' returns stand now. */
+export function useProvenPlan(project: ProjectRecord): ProjectPlan | undefined {
+  const read = useBoardRead(project);
+  const packets = useBoard((board) => board.packetsById);
+  const reconciled = useTaskPage((state) => state.reconciled);
+  return useMemo(
+    () => provenPlan(project, read, reconciled, packets),
+    [project, read, reconciled, packets],
+  );
+}
