@@ -22,17 +22,17 @@ import { sweepRunTempDirs, tempRoot } from "./runTempLifecycle.js";
 import { stopUnwatchedRun } from "./unwatchedRuns.js";
 
 export interface ReclaimInput extends SurveyOptions {
-  /** Gets the records. */
+  /** The board on which the clean-up is recorded. */
   boardFolderPath: string;
   approvedForeignKills?: readonly ForeignKillApproval[];
-  /** How the records are written. */
+  /** Used to write the records; tests replace it. */
   effects?: BoardEffects;
 }
 
 /**
- * Stops and removes what earlier runs left behind. The plan goes on the board's record before
- * anything is touched, so that a stop can always be traced to the evidence for it. Rejects only
- * when the plan can't be recorded; then nothing was done.
+ * Ends processes and removes files that earlier runs left behind. The plan is recorded on the board
+ * before anything is done, so that the evidence for each ended process can be looked up. Rejects
+ * only when the plan can't be recorded; then nothing was done.
  */
 export async function applyReclaim(input: ReclaimInput): Promise<ReclaimOutcome> {
   const { boardFolderPath, approvedForeignKills = [], base, now = Date.now(), effects } = input;
@@ -44,7 +44,7 @@ export async function applyReclaim(input: ReclaimInput): Promise<ReclaimOutcome>
     survey.reclaimableTempDirs.length === 0 &&
     survey.worktrees.every(({ reclaimable }) => reclaimable.length === 0);
 
-  // A reclaim that changes nothing records nothing: the records that matter stay easy to find.
+  // If there is nothing to do, nothing is recorded either.
   const plan = noop ? undefined : planRecord(survey, approvals, now);
   const planned = plan && (await appendBoardEventLine(boardFolderPath, plan, effects));
   const outcome: ReclaimOutcome = {
@@ -57,7 +57,7 @@ export async function applyReclaim(input: ReclaimInput): Promise<ReclaimOutcome>
     noop,
   };
   if (planned?.headBehind !== undefined) {
-    // The result would be refused, and what was done would be lost.
+    // The result couldn't be recorded, so nothing is done.
     outcome.notActed = reclaimNotActedText(planned.headBehind);
     return outcome;
   }
@@ -73,22 +73,22 @@ function reclaimNotActedText(code: string): string {
   return `The plan is recorded, but the board's head record couldn't be updated (${code}), so the board needs Repair before anything is reclaimed. Nothing was stopped or removed. Use Repair, then reclaim again.`;
 }
 
-/** Own ones first. A refusal is no stop. */
+/** The processes that were ended, Ostrand's own first. Refused ones aren't included. */
 export function reclaimedPids(outcome: ReclaimOutcome): number[] {
   return [...outcome.ownProcessesKilled, ...outcome.approvedForeignOutcomes]
     .filter(({ killed }) => killed)
     .map(({ pid }) => pid);
 }
 
-/** The same stop that the run's panel has: it ends everything that the run started. */
+/** Ends everything that the run started, as the stop button of a run does. */
 async function stopLeftRun(child: OwnChildRecord): Promise<void> {
   const run = unwatchedRuns.get(child.runId);
-  // What still lives after it is seen right after.
+  // The caller checks afterwards which processes are still alive.
   if (run) await stopUnwatchedRun(run).catch(() => {});
   else await stopProcesses(ownProcessFinder(child)).catch(() => {});
 }
 
-/** A process of somebody else is always asked alone. */
+/** A process that isn't Ostrand's is only asked to end, without its descendants. */
 function askToEnd(pid: number): boolean {
   try {
     return process.kill(pid, "SIGTERM");
@@ -97,7 +97,9 @@ function askToEnd(pid: number): boolean {
   }
 }
 
-/** The operator approved one process, and by now its id may belong to another. */
+/**
+ * Checks that an approval still refers to the same process, because its id may have been reused.
+ */
 function bindApproval(approval: ForeignKillApproval, survey: ReclaimSurvey): BoundApproval {
   const { pid, startedAt: bound } = approval;
   const judged = survey.foreignOrphans.find((orphan) => orphan.pid === pid);
@@ -122,7 +124,7 @@ function bindApproval(approval: ForeignKillApproval, survey: ReclaimSurvey): Bou
   }
 }
 
-/** Outside Windows a start time is worked out from an age in whole seconds. */
+/** On systems other than Windows, the start time is calculated from an age in whole seconds. */
 const POSIX_STARTED_AT_TOLERANCE_MS = 2000;
 
 export function startedAtBinding(
@@ -140,7 +142,7 @@ export function startedAtBinding(
 
 const STOPPED_WITHIN_MS = 2000;
 
-/** One step after another, never side by side. */
+/** Takes one step after the other. */
 async function act(
   outcome: ReclaimOutcome,
   approvals: readonly BoundApproval[],
@@ -168,7 +170,8 @@ async function act(
           },
     );
   }
-  // The sweep spares the folder of an agent that lives, and one that was asked needs a moment.
+  // Removing temporary folders skips those of running agents, so processes that were asked to end
+  // get a moment.
   const asked = reclaimedPids(outcome);
   await waitWhile(() => asked.some(isProcessAlive), STOPPED_WITHIN_MS);
   outcome.ownProcessesKilled = outcome.ownProcessesKilled.map(asItTurnedOut);
@@ -194,12 +197,12 @@ function asItTurnedOut(outcome: KillOutcome): KillOutcome {
   return { ...outcome, killed: false, refusedReason };
 }
 
-/** What was recorded is what is removed, and no second opinion. */
+/** Uses the recorded plan and doesn't judge the copies again. */
 function planOf({ reclaimable, spared, ...section }: WorktreeSurvey) {
   return { ...section, entries: [...reclaimable, ...spared] };
 }
 
-/** What was done stands, whatever becomes of its record. */
+/** Records the result. What was done stays done, even if this fails. */
 async function recordResult(
   boardFolderPath: string,
   planId: string,

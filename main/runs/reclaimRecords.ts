@@ -8,7 +8,7 @@ import type {
   WorktreeSurvey,
 } from "../../common/runs/leftovers.js";
 
-/** An approval as it stands against the fresh survey. */
+/** An approval, compared with the new survey. */
 export interface BoundApproval {
   approval: ForeignKillApproval;
   judged: ProcessJudgement | undefined;
@@ -16,8 +16,8 @@ export interface BoundApproval {
 }
 
 /**
- * What a reclaim is about to do, and on what evidence. What it saw and leaves alone stands there
- * too: a recorded fact, not a gap.
+ * The record of what a clean-up is about to do, with the evidence. It also lists what will be left
+ * alone.
  */
 export function planRecord(
   survey: ReclaimSurvey,
@@ -79,7 +79,7 @@ export function planRecord(
   };
 }
 
-/** What became of that plan. */
+/** The record of what the plan led to. */
 export function resultRecord(planId: string, outcome: ReclaimOutcome) {
   const now = Date.now();
   const stops = (outcomes: readonly KillOutcome[]) =>

@@ -1,26 +1,29 @@
 /**
- * The one usage figure that is recognised: the running total that Codex prints on the line after
- * the words "tokens used". Blanks and digits can't be mistaken for each other here, so a long run
- * of line breaks costs no more than its length.
+ * The only usage report that is recognised: Codex prints a running total on the line after the
+ * words "tokens used". The two groups can't match the same characters, so the search takes linear
+ * time.
  */
 const REPORT = /tokens used(\s+)([\d,]+)/gi;
-/** While output streams in, a number counts only once the character after it has arrived. */
+/**
+ * In streamed output, a number may continue in the next part, so it counts only when another
+ * character follows.
+ */
 const COMPLETE_REPORT = /tokens used(\s+)([\d,]+)(?![\d,]|$)/gi;
 
-/** Enough to hold a report that is cut between two chunks. */
+/** Enough for a report that is split between two parts of the output. */
 const STREAM_CARRY_CHARS = 96;
 
-/** The first words of every run log. Also how a log is told from any other file. */
+/** The beginning of every run log, by which logs are recognised. */
 export const RUN_LOG_FIRST_WORDS = "# Ostrand run ";
 
-/** The last reported total; null means unknown, never zero. */
+/** The latest reported total. Null means unknown, never zero. */
 export function parseCodexTokensUsed(text: string): number | null {
   return lastFigure(text, REPORT);
 }
 
 /**
- * Reads one chunk of a run's output. Finding a report again that is still in the carry does no
- * harm: totals replace each other and are never added.
+ * Searches one part of a run's output. It may find the same report again in the carried text, which
+ * does no harm, because totals are replaced and never added.
  */
 export function scanCodexUsageChunk(
   carry: string,
@@ -30,7 +33,7 @@ export function scanCodexUsageChunk(
   return { tokens: lastFigure(text, COMPLETE_REPORT), carry: text.slice(-STREAM_CARRY_CHARS) };
 }
 
-/** The agent that a run log's header names, in lower case. */
+/** The agent named in a run log's header, in lower case. */
 export function recordedAgentFromLog(text: string): string | null {
   if (!text.startsWith(RUN_LOG_FIRST_WORDS)) return null;
   const agent = /^.*\r?\n# agent=(.+?) task=/.exec(text.slice(0, 4096))?.[1];

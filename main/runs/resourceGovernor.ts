@@ -13,14 +13,14 @@ import {
 import { freeMemoryBytes } from "./freeMemory.js";
 
 const DEFAULT_MAX_WAIT_MS = 120_000;
-/** Also notices memory that became free without a slot being given back. */
+/** Memory can become free without any run ending, so waiting runs are also checked regularly. */
 const REEVALUATE_INTERVAL_MS = 500;
 
 type HostReader = () => Promise<HostSnapshot>;
 
-/** What a waiting caller is told, whenever it changes. */
+/** Reported to a waiting caller whenever it changes. */
 export interface GovernorWaitState {
-  /** Requests before this one. */
+  /** How many requests are ahead of this one. */
   ahead: number;
   reason: "memory" | "concurrency";
   message: string;
@@ -36,7 +36,7 @@ export interface RunSlotTicket {
   waited: boolean;
   waitedMs: number;
   plan: CapacityPlan;
-  /** The only way back. Later calls do nothing. */
+  /** Gives the slot back. Further calls do nothing. */
   release(): void;
 }
 
@@ -52,8 +52,8 @@ const queue: Waiter[] = [];
 let activeSlots = 0;
 
 /**
- * Takes a slot for one run, first come, first served. Rejects when the signal aborts, and with the
- * numbers that blocked it when the machine didn't free up in time.
+ * Reserves a slot for one run, in the order of the requests. Rejects when the signal aborts. If the
+ * machine doesn't become free in time, it rejects with the numbers that prevented the start.
  */
 export async function acquireRunSlot(options: SlotOptions = {}): Promise<RunSlotTicket> {
   const { signal, readSnapshot = readHostSnapshot, maxWaitMs = DEFAULT_MAX_WAIT_MS } = options;
@@ -74,7 +74,8 @@ export async function acquireRunSlot(options: SlotOptions = {}): Promise<RunSlot
       refuseWhenCancelled(signal);
       await waiter.nextLook(signal);
       refuseWhenCancelled(signal);
-      // The count is read after the host, so that nothing comes between decision and grant.
+      // The number of active runs is read after the machine's state, so that it can't change before
+      // the slot is granted.
       const decision = evaluateAdmission(await readSnapshot(), activeSlots);
       refuseWhenCancelled(signal);
       const ahead = queue.indexOf(waiter);
@@ -129,7 +130,7 @@ export async function readHostSnapshot(): Promise<HostSnapshot> {
   };
 }
 
-/** One place in the queue. Only the head is ever woken, so nobody overtakes it. */
+/** One place in the queue. Only the first one is woken, so nobody gets ahead of it. */
 class Waiter {
   #woken = false;
   #look: () => void = () => {};
@@ -139,7 +140,7 @@ class Waiter {
     this.#look();
   }
 
-  /** Settles when this request is woken, half a second has passed, or the signal aborts. */
+  /** Resolves when this request is woken, half a second has passed, or the signal aborts. */
   async nextLook(signal: AbortSignal | undefined): Promise<void> {
     if (!this.#woken) {
       await new Promise<void>((resolve) => {
@@ -215,7 +216,7 @@ function createReporter(
         waitedMs: waitedMs(),
       });
     } catch {
-      // The listener's trouble is no reason to lose the place in the queue.
+      // An error in the listener must not cost the place in the queue.
     }
   };
 }

@@ -5,8 +5,8 @@ import { findAgentRegistryEntry } from "../agents/agentRegistry.js";
 import { headlessKindOf } from "./headlessCommand.js";
 
 /**
- * Refuses a run of a program that is positively signed out: it would only print a complaint and
- * end, while the operator waits. What can't be known lets the run pass.
+ * Refuses to run a program that is certainly signed out, because it would only print an error and
+ * end. If the sign-in can't be determined, the run is allowed.
  */
 export async function assertAgentSignedInForRun(
   boardFolderPath: string,
@@ -23,7 +23,7 @@ export async function assertAgentSignedInForRun(
   }
 }
 
-/** Null for a command that the board declares: no program's sign-in speaks for it. */
+/** Null when the board declares its own command, whose sign-in isn't known. */
 function gatedCliForRun(
   agent: string,
   entry: Pick<AgentEntry, "kind" | "headlessExec"> | null,

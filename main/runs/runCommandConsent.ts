@@ -15,18 +15,23 @@ import { assertBoardPathSafe } from "../record/boardPathSafety.js";
 import { boardUsageKey } from "./runFolders.js";
 
 /**
- * Agents can write the board, and with it the commands that it declares. So such a command runs
- * only after the operator approved exactly this one, for this board and agent.
+ * Agents can write to the board, and so change the commands that it declares. Such a command runs
+ * only after the operator has approved exactly this one for this board and agent.
  */
 
-/** Empty until the main process names its folder: nothing is approved, and nothing can be. */
+/**
+ * Empty until the main process sets the folder. Until then nothing is approved and nothing can be.
+ */
 let consentStore = "";
 
 export function setRunConsentStorePath(folder: string): void {
   consentStore = folder;
 }
 
-/** Only the console's own commands run without an approval. */
+/**
+ * Throws when the board declares a command that isn't approved. The console's own commands need no
+ * approval.
+ */
 export async function assertRunCommandApproved(
   boardFolderPath: string,
   agent: string,
@@ -61,7 +66,7 @@ export async function describeRunCommand(
   };
 }
 
-/** `fingerprint` is that of the command which the operator was shown. */
+/** `fingerprint` identifies the command that the operator was shown. */
 export async function approveRunCommand(
   boardFolderPath: string,
   agent: string,
@@ -92,7 +97,7 @@ function consentScope(boardFolderPath: string, agent: string): string {
   return `headless:${boardUsageKey(boardFolderPath)}:${agent}`;
 }
 
-/** The placeholders stay as they are: they are the same at every run. */
+/** Placeholders aren't filled in, so that one approval covers every run. */
 function templateOf({ cmd, args }: HeadlessExecDecl): string {
   return JSON.stringify({ cmd, args });
 }

@@ -18,8 +18,8 @@ import { stopStartedRun } from "./runStops.js";
 import { stopUnwatchedRun } from "./unwatchedRuns.js";
 
 /**
- * Cancels a start that waits, or ends everything that a run started, and answers once that is gone.
- * False when there is nothing to stop; rejects while something still lives.
+ * Cancels a waiting run, or ends everything that a run started, and answers when it is gone. False
+ * when there was nothing to stop. Rejects while any process is still alive.
  */
 export async function stopRun(
   runId: string,
@@ -34,13 +34,13 @@ export async function stopRun(
   if (unwatched) return await stopUnwatchedRun(unwatched);
   const run = activeRuns.get(runId);
   if (!run) return false;
-  // Its process has ended, and the system may have given the id to another one.
+  // The process has ended, and its id may belong to another one by now.
   if (!isLiveStatus(run.record.status)) return true;
   const { pid } = run.record;
   if (pid === null) return false;
   const end = platform === "win32" ? () => endWindowsTree(pid, taskkill) : undefined;
   await stopStartedRun(run, end);
-  // The news of its exit is on the way.
+  // The event that reports its end follows shortly.
   await waitWhile(() => run.record.status === "stopping", 2000);
   return true;
 }
@@ -64,7 +64,7 @@ function failureOf({ end, stderr }: ProgramResult): string {
   );
 }
 
-/** Starts a finished run again, through every gate of a first start. */
+/** Starts a finished run again, with all checks of a first start. */
 export async function retryRun(runId: string): Promise<RunEventPayload> {
   const input = startInputs.get(runId);
   if (!input) throw new Error(NOT_RETRYABLE);
@@ -88,7 +88,7 @@ export function retainedStartInput(runId: string): RunStartInput | undefined {
   return startInputs.get(runId);
 }
 
-/** Every run of this process, of whatever board. */
+/** Every run of this session, on any board. */
 export function listRuns(): RunEventPayload[] {
   const now = Date.now();
   const started = [...activeRuns.values(), ...unwatchedRuns.values()].map(({ record }) => record);
@@ -98,7 +98,7 @@ export function listRuns(): RunEventPayload[] {
   );
 }
 
-/** With a board: followed by the runs that its history remembers. */
+/** With a board, the runs from its history are appended. */
 export async function listRunsForBoard(boardFolderPath?: string): Promise<RunEventPayload[]> {
   if (!boardFolderPath) return listRuns();
   await flushRunHistory();

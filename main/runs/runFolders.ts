@@ -1,7 +1,7 @@
 import path from "node:path";
 import { normalizedPath } from "../platform/paths.js";
 
-/** One key for every spelling of a board's path. */
+/** The same key for every spelling of a board's path. */
 export function boardUsageKey(boardFolderPath: string, platform = process.platform): string {
   return normalizedPath(boardFolderPath, platform);
 }

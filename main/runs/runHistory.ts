@@ -16,12 +16,12 @@ import { boardUsageKey, runHistoryFolder, runLogPath } from "./runFolders.js";
 import { readRunLogTail } from "./runLogTail.js";
 
 /**
- * Runs, one small file each from their start on, so that they are still listed after a restart. Any
- * program with access to the board can edit these files: they are a memory and prove nothing.
+ * Stores each run in a small file from its start on, so that runs are still listed after a restart.
+ * Any program with access to the board can edit these files, so they prove nothing.
  */
 
 const FILE_ENDING = ".run.json";
-/** What a save keeps is exactly what a read looks at. */
+/** How many runs are kept and read. */
 const RUN_HISTORY_RETENTION = 200;
 const RECORDS_SHOWN = 50;
 const FILE_BYTES_MAX = 40_000;
@@ -32,7 +32,7 @@ const SAFE_RUN_ID = /^[A-Za-z0-9._-]{1,180}$/;
 
 interface KeptRun {
   record: RunEventPayload;
-  /** Null without a log. */
+  /** Null when there is no log. */
   logModifiedMs: number | null;
 }
 
@@ -45,12 +45,12 @@ interface CachedBoard {
 const cache = new Map<string, CachedBoard>();
 let version = 0;
 
-/** Every remembered reading is out of date: a run was saved, or old logs were deleted. */
+/** Discards all cached results, because a run was saved or old logs were deleted. */
 export function invalidateRunHistory(): void {
   version += 1;
 }
 
-/** Saves a run that has just begun, or that has ended. `liveRunIds` are never pruned. */
+/** Saves a run at its start or end. The files of `liveRunIds` are never deleted. */
 export async function saveRun(
   record: RunRecord,
   liveRunIds: ReadonlySet<string> = new Set(),
@@ -59,7 +59,8 @@ export async function saveRun(
   if (!SAFE_RUN_ID.test(runId)) return;
   try {
     assertBoardPathSafe(boardFolderPath);
-    // A board that was deleted meanwhile must not come back as a folder of run history.
+    // If the board was deleted meanwhile, it must not reappear as a folder with nothing but run
+    // history.
     await requireStartedBoard(boardFolderPath);
     const folder = runHistoryFolder(boardFolderPath);
     await mkdir(folder, { recursive: true });
@@ -75,7 +76,7 @@ export async function saveRun(
   }
 }
 
-/** The newest remembered runs of a board, latest start first. */
+/** The newest stored runs of a board, latest start first. */
 export async function readRunHistory(boardFolderPath: string): Promise<RunEventPayload[]> {
   if (!path.isAbsolute(boardFolderPath)) {
     throw new Error("Run history requires an absolute board path.");
@@ -100,7 +101,7 @@ async function readKeptRuns(boardFolderPath: string): Promise<KeptRun[]> {
     if (cached?.folderModifiedMs === folderModifiedMs && cached.version === version) {
       return cached.kept;
     }
-    // Noted before the reading: a save that lands meanwhile makes this entry stale.
+    // Read before the files, so that a save in the meantime makes this result outdated.
     const versionRead = version;
     const names = (await historyFileNames(folder)).reverse().slice(0, RUN_HISTORY_RETENTION);
     const runs = await Promise.all(
@@ -119,7 +120,7 @@ async function readKeptRuns(boardFolderPath: string): Promise<KeptRun[]> {
   }
 }
 
-/** Run ids begin with their start time, so the order of the names is the order of the starts. */
+/** Run ids begin with the start time, so sorting by name sorts by start. */
 async function historyFileNames(folder: string): Promise<string[]> {
   return (await readdir(folder)).filter((name) => name.endsWith(FILE_ENDING)).sort();
 }
@@ -144,10 +145,10 @@ async function readHistoryFile(
       return undefined;
     const record = parseStoredRun(stored.run);
     if (!record || path.basename(file) !== record.runId + FILE_ENDING) return undefined;
-    // A copy from another board.
+    // The file was copied from another board.
     if (boardUsageKey(record.boardFolderPath) !== boardUsageKey(boardFolderPath)) return undefined;
     const log = await stat(record.logPath).catch(() => null);
-    // Its file was written when it had printed nothing yet.
+    // The file was written at the start, before any output.
     const tail = record.endedAt === null ? await readRunLogTail(record.logPath) : record.tail;
     return {
       record: { ...record, tail, logBytes: log?.size ?? null },
@@ -158,7 +159,10 @@ async function readHistoryFile(
   }
 }
 
-/** The record as it may be shown: it never claims a live process, whatever the file says. */
+/**
+ * Validates a stored run. The result never claims that a process is running, whatever the file
+ * says.
+ */
 export function parseStoredRun(run: JsonObject): RunEventPayload | undefined {
   const { runId, taskId, agent, mode, tail, startedAt, endedAt, exitCode, boardFolderPath } = run;
   const stored = RUN_STATUSES.find((known) => known === run.status);
@@ -171,7 +175,7 @@ export function parseStoredRun(run: JsonObject): RunEventPayload | undefined {
   if (typeof startedAt !== "string" || !readsAsDate(startedAt)) return undefined;
   if (endedAt !== null && (typeof endedAt !== "string" || !readsAsDate(endedAt))) return undefined;
   if (isLiveStatus(stored) !== (endedAt === null)) return undefined;
-  // Nobody saw its end: it was live when the application was killed.
+  // The application was killed during the run, so its end wasn't seen.
   const status = endedAt === null ? "unknown-after-quit" : stored;
   if (exitCode !== null && !isWhole(exitCode)) return undefined;
   if (status === "exited" && exitCode !== 0) return undefined;

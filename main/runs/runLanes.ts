@@ -3,7 +3,9 @@ import { isLiveStatus } from "../../common/runs/runs.js";
 import { realOrResolved } from "../platform/paths.js";
 import { activeRuns, queuedRuns, unwatchedRuns } from "./runRecords.js";
 
-/** Two runs of one lane would work in the same worktree. */
+/**
+ * Identifies a lane. Only one run at a time may use it, because both would work in the same copy.
+ */
 export interface RunLane {
   boardFolderPath: string;
   taskId: string;
@@ -12,10 +14,10 @@ export interface RunLane {
   workspace: string | null;
 }
 
-/** Starts that are being set up and show nowhere else yet. */
+/** Lanes of starts that are being prepared and aren't listed as runs yet. */
 const startingLanes = new Set<RunLane>();
 
-/** Refuses a second run of a lane, else holds the lane until it is released. */
+/** Reserves the lane until it is released. Refuses if another run uses it. */
 export function reserveLane({ boardFolderPath, taskId, agent, workspace }: RunLane): RunLane {
   const lane = { boardFolderPath, taskId, agent, workspace };
   refuseIfLaneLive(lane);
@@ -27,7 +29,7 @@ export function releaseLane(lane: RunLane): void {
   startingLanes.delete(lane);
 }
 
-/** `ownRunId` is the run of the start that asks; its own reservation doesn't count either. */
+/** `ownRunId` is the run that is being started. Neither it nor its own reservation counts. */
 export function refuseIfLaneLive(lane: RunLane, ownRunId?: string): void {
   const refuse = (what: string) => {
     throw new Error(`start refused: ${lane.taskId} → ${lane.agent} ${what}`);
@@ -68,13 +70,13 @@ function isSameLane(one: RunLane, other: RunLane): boolean {
   return (
     one.taskId.toLowerCase() === other.taskId.toLowerCase() &&
     one.agent.toLowerCase() === other.agent.toLowerCase() &&
-    // Every board has a first task, and those of one repository would share its copy.
+    // Every board has a first task, and boards with the same repository would share its copy.
     (isSameFolder(one.workspace, other.workspace) ||
       isSameFolder(one.boardFolderPath, other.boardFolderPath))
   );
 }
 
-/** Through a link it is the same one. */
+/** Resolves links before comparing. */
 function isSameFolder(one: string | null, other: string | null): boolean {
   return one && other ? realOrResolved(one) === realOrResolved(other) : false;
 }

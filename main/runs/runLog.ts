@@ -9,12 +9,12 @@ import { invalidateRunHistory } from "./runHistory.js";
 
 const RUN_LOG_RETENTION = 200;
 
-/** How much output may wait for the disk before the agent's pipes are left to fill up. */
+/** How much output may wait for the disk. Beyond that, the agent's pipes aren't read. */
 const BUFFERED_BYTES = 4 * 1024 * 1024;
 
 /**
- * The one writer of a run's log. A log that can't be written costs what the agent prints and never
- * the run: a broken one takes everything and keeps nothing.
+ * Writes the log of one run. If the log can't be written, the run continues and only its output is
+ * lost.
  */
 export class RunLog {
   readonly #stream: WriteStream | undefined;
@@ -27,17 +27,17 @@ export class RunLog {
       this.#stream = createWriteStream(file, { fd, highWaterMark: BUFFERED_BYTES });
       this.#stream.on("error", () => {});
     } catch {
-      // Without a stream every text is dropped.
+      // Without a stream, all text is dropped.
     }
     this.write(header);
   }
 
-  /** False: the disk is behind. Wait for `whenReady` before the next text. */
+  /** False when the disk is too slow. Then wait for `whenReady` before writing more. */
   write(text: string): boolean {
     return this.#open()?.write(text) ?? true;
   }
 
-  /** Settles once more text is welcome, also when the log breaks or closes meanwhile. */
+  /** Resolves when more text can be written, or when the log has failed or closed. */
   whenReady(): Promise<void> {
     const stream = this.#open();
     if (!stream?.writableNeedDrain) return Promise.resolve();
@@ -52,14 +52,14 @@ export class RunLog {
     return this.#ready;
   }
 
-  /** Whether the system has taken the text. */
+  /** Whether the system accepted the text. */
   note(text: string): Promise<boolean> {
     const stream = this.#open();
     if (!stream) return Promise.resolve(false);
     return new Promise((resolve) => stream.write(text, (error) => resolve(!error)));
   }
 
-  /** Writes the last text and closes. Every caller waits for the same close. */
+  /** Writes the last text and closes the log. All callers wait for the same close. */
   close(lastText = ""): Promise<void> {
     this.#closed ??= new Promise((resolve) => {
       const stream = this.#stream;
@@ -67,7 +67,7 @@ export class RunLog {
         resolve();
         return;
       }
-      // Comes after a failure too, where the end itself would never be reported.
+      // This event also follows an error, after which `end` would never report back.
       stream.once("close", resolve);
       stream.end(lastText);
     });
@@ -79,7 +79,7 @@ export class RunLog {
   }
 }
 
-/** The usage measurement reads the first two lines. */
+/** The first two lines are also read to measure usage. */
 export function runLogHeader(
   record: Pick<RunRecord, "runId" | "agent" | "taskId">,
   cwd: string,
@@ -94,14 +94,14 @@ export function runLogHeader(
   ].join("\n");
 }
 
-/** A note of the supervisor, set off from what the agent printed. */
+/** A message of the supervisor, separated from the agent's output. */
 export function supervisorNote(text: string): string {
   return `\n${text}\n`;
 }
 
 export type RunLogFacts = Pick<RunRecord, "logBytes" | "lastWriteAgeSec" | "observedAtMs">;
 
-/** One look at the file's size and time. What can't be seen is unknown, never zero. */
+/** Reads the size and time of the file. Values that can't be read are null, never zero. */
 export function observeRunLogFacts(logPath: string, observedAtMs = Date.now()): RunLogFacts {
   try {
     const { size, mtimeMs } = statSync(logPath);
@@ -113,8 +113,8 @@ export function observeRunLogFacts(logPath: string, observedAtMs = Date.now()): 
 }
 
 /**
- * Keeps the newest 200 logs, and every log that is still being written: an agent that prints only
- * at its end has the oldest of all. Never fails a start.
+ * Keeps the newest 200 logs and those of active runs. The log of an agent that prints only at its
+ * end may be the oldest of all. Never rejects.
  */
 export async function pruneRunLogs(
   boardFolderPath: string,

@@ -2,9 +2,9 @@ import { RUN_TAIL_MAX_CHARS } from "../../common/runs/runs.js";
 import { readRegularFileEnd } from "../platform/regularFiles.js";
 import { RUN_LOG_FIRST_WORDS } from "./reportedUsage.js";
 
-/** The end of what a run printed, when nobody has followed its output to the end. */
+/** The end of a run's output, for runs whose output wasn't read until the end. */
 export async function readRunLogTail(logPath: string): Promise<string> {
-  // A letter takes up to four bytes.
+  // A character may have up to four bytes.
   const end = await readRegularFileEnd(logPath, 4 * RUN_TAIL_MAX_CHARS).catch(() => "");
   const printed = end.startsWith(RUN_LOG_FIRST_WORDS) ? end.slice(end.indexOf("\n\n") + 2) : end;
   return printed.slice(-RUN_TAIL_MAX_CHARS);

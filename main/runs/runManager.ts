@@ -44,8 +44,8 @@ export const CANCELLED_BEFORE_START =
   "Cancelled before the agent was started; nothing was spawned.";
 
 /**
- * Starts one agent program on its lane and supervises it to its end. Answers once the process
- * runs, or with the `killed` record of a start that was cancelled while it waited.
+ * Starts an agent program on its lane and supervises it until it ends. Answers once the process is
+ * running, or with a `killed` record when the start was cancelled while it waited.
  */
 export async function startRun(input: RunStartInput): Promise<RunEventPayload> {
   if (!path.isAbsolute(input.boardFolderPath) || !path.isAbsolute(input.packetPath)) {
@@ -62,7 +62,7 @@ export async function startRun(input: RunStartInput): Promise<RunEventPayload> {
   }
 }
 
-/** A start that has its run id and now waits for the machine. */
+/** A start that has its run id and waits for a free slot. */
 interface PreparedStart {
   input: RunStartInput;
   lane: RunLane;
@@ -98,8 +98,9 @@ async function startOnLane(input: RunStartInput, lane: RunLane): Promise<RunEven
 }
 
 /**
- * Everything that may change while a start waits; asked before, after and right at the end. The
- * command is made from the very entry that was approved here, since agents can write the file.
+ * Checks everything that may change while a start waits. It is called before the wait, after it,
+ * and immediately before the start. The command is made from the entry that was approved in the
+ * same call, because agents can edit the file.
  */
 async function assertStillAllowed(input: RunStartInput): Promise<AgentEntry | null> {
   await assertRunDispatchMatches(input);
@@ -108,7 +109,7 @@ async function assertStillAllowed(input: RunStartInput): Promise<AgentEntry | nu
   return entry;
 }
 
-/** Without a stage the agent sees the board's own files; with one, copies that it may edit. */
+/** Without `stageDir`, the agent gets the board's own files; with it, copies that it may edit. */
 function resolveCommand(
   { agent, boardFolderPath, handoffPath, packetPath }: RunStartInput,
   cwd: string,
@@ -119,11 +120,11 @@ function resolveCommand(
   return resolveHeadlessExec(agent, files, entry);
 }
 
-/** Waits for a slot, asks everything again, and starts the program. */
+/** Waits for a slot, repeats all checks, and starts the program. */
 async function admitRun(start: PreparedStart): Promise<RunEventPayload> {
   const { input, record } = start;
   const cancel = new AbortController();
-  // A quit has cancelled what it found waiting; this start comes after it.
+  // Quitting has already cancelled the starts that were waiting, but not this one.
   if (isClosing()) cancel.abort();
   pendingAdmissions.set(record.runId, cancel);
   let slot: RunSlotTicket | undefined;
@@ -146,8 +147,8 @@ async function admitRun(start: PreparedStart): Promise<RunEventPayload> {
     staged = await stageCommand(start, entry);
     await checkBrakeAgain(start.brake, input, slot.waited);
     await assertStillAllowed(input);
-    // Nothing waits from here until the run is registered, so that a stop or a quit either
-    // cancels this start or finds its process.
+    // Don't await anything from here until the run is registered. Otherwise a stop or quit could
+    // neither cancel this start nor find its process.
     cancel.signal.throwIfAborted();
   } catch (error) {
     slot?.release();
@@ -165,11 +166,11 @@ function showQueued(record: RunRecord, waitMessage: string): void {
 
 interface StagedCommand {
   command: HeadlessCommand;
-  /** The agent's own copy, when it works on one. */
+  /** The agent's own copy of the packet, if it has one. */
   packetPath: string | null;
 }
 
-/** A run can do without a temp folder, and then without copies. */
+/** A run can work without a temporary folder, and then without copies of its files. */
 async function stageCommand(
   { input, cwd, command, record }: PreparedStart,
   entry: AgentEntry | null,
@@ -181,7 +182,8 @@ async function stageCommand(
   const stageDir = await stageTaskFiles(record.tempDir, handoffPath, packetPath);
   if (stageDir === null) return original;
   const staged = await resolveCommand(input, cwd, entry, stageDir);
-  // A declared command, and one whose folders lie near the board, never see the copies.
+  // The copies aren't used by a command that the board declares, or when the agent's folders
+  // overlap the board.
   if (!staged?.args.includes(stageDir)) return original;
   const copies = stagedPaths(stageDir, handoffPath, packetPath);
   return { command: staged, packetPath: copies?.packet ?? null };
@@ -231,12 +233,13 @@ async function launchRun(
     stagedPacketPath,
   });
   const started = snapshotRun(record);
-  // Whoever hears of the run can rely on it: after a crash the next start knows it and its process.
+  // Callers may rely on the run from here on: even after a crash, the next session knows it and its
+  // process.
   await Promise.all([childRecorded, saved]);
   return started;
 }
 
-/** The start was refused or cancelled, and no process, log or temp folder is left of it. */
+/** Ends a start that was refused or cancelled. No process, log or temporary folder remains. */
 async function endUnstarted(
   { record, brake }: PreparedStart,
   cancelled: boolean,

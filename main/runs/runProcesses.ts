@@ -7,12 +7,12 @@ import {
 } from "../platform/processTable.js";
 
 /**
- * Looks at what lives of everything that a run started. Rejects when the system gives no answer. On
- * Windows there is never anything to see.
+ * Finds the running processes that belong to a run. Rejects when the system doesn't answer. On
+ * Windows the result is always empty.
  */
 export type ProcessFinder = () => Promise<LiveProcess[]>;
 
-/** `isFirst` knows the run's own process; what was found once is known from then on. */
+/** `isFirst` recognises the run's own process. Processes that were found once are remembered. */
 export function runProcessFinder(
   runId: string,
   isFirst: (process: LiveProcess) => boolean,
@@ -27,7 +27,10 @@ export function runProcessFinder(
   };
 }
 
-/** What a run's temp folder tells of its process. A claim until the start mark proves it. */
+/**
+ * The process that a run's temporary folder names. Only the start mark proves that it is the same
+ * one.
+ */
 export interface RecordedProcess {
   runId: string;
   pid: number;
@@ -38,7 +41,10 @@ export function isRecorded({ pid, startMark }: RecordedProcess, process: LivePro
   return process.pid === pid && process.startMark === startMark;
 }
 
-/** What lives of the run of an earlier start. A stranger that got the recorded id is no part of it. */
+/**
+ * Finds the running processes of a run from an earlier session. Another process that got the
+ * recorded id isn't included.
+ */
 export function findRecordedRun(
   table: readonly TableEntry[],
   recorded: RecordedProcess,

@@ -9,14 +9,14 @@ import { observeRunLogFacts, type RunLog } from "./runLog.js";
 import type { ProcessFinder } from "./runProcesses.js";
 
 /**
- * What the supervisor knows of its runs, for the life of the application. After a restart only
- * their logs and the run history are left.
+ * The state of all runs in this session. After a restart, only their logs and the run history are
+ * left.
  */
 
 export interface StartedRun {
   record: RunRecord;
   findProcesses: ProcessFinder;
-  /** The stop that is under way. Who asks again meanwhile waits for the same one. */
+  /** A stop in progress. Further calls wait for the same one. */
   stop?: Promise<boolean> | undefined;
 }
 
@@ -26,46 +26,46 @@ export interface ActiveRun extends StartedRun {
 }
 
 export interface UnwatchedRun extends StartedRun {
-  /** As of the last look. */
+  /** The running processes when last checked. */
   living: readonly LiveProcess[];
 }
 
-/** Spawned and not yet finished. */
+/** Runs whose process has started and that haven't finished. */
 export const activeRuns = new Map<string, ActiveRun>();
 /**
- * Something of them lives and nobody supervises it: the agent outlived an earlier start of the
- * application, or it has ended and left a process behind.
+ * Runs with living processes that nobody supervises: either the agent has outlived an earlier
+ * session, or it has ended and left a process behind.
  */
 export const unwatchedRuns = new Map<string, UnwatchedRun>();
-/** Visible and not yet spawned. */
+/** Runs that are listed but not started yet. */
 export const queuedRuns = new Map<string, RunRecord>();
 
 function startedRuns(): RunRecord[] {
   return [...activeRuns.values(), ...unwatchedRuns.values()].map(({ record }) => record);
 }
 
-/** The folders that runs work in, or are about to. */
+/** The folders in which runs work or are about to work. */
 export function liveWorkspaces(): string[] {
   return [...queuedRuns.values(), ...startedRuns()].flatMap(({ workspace }) => workspace ?? []);
 }
 
-/** Their logs are still being written, or will be looked for. */
+/** Logs that are still being written to or may be needed. */
 export function liveLogPaths(): ReadonlySet<string> {
   return new Set(startedRuns().map(({ logPath }) => logPath));
 }
 
-/** Copies, newest first. */
+/** Copies of their records, newest first. */
 export const finishedRuns: RunRecord[] = [];
-/** For a retry. */
+/** The input of each start, kept for a retry. */
 export const startInputs = new Map<string, RunStartInput>();
 /** Cancels a start that has no process yet. */
 export const pendingAdmissions = new Map<string, AbortController>();
-/** The log's figures may still change, so none are shown. */
+/** Runs whose log is being closed. Its size isn't shown, because it may still change. */
 export const closingLogs = new Set<string>();
 
 let closing = false;
 
-/** The accounting of a quit has begun: no run starts from here on. */
+/** Whether the application is quitting, so that no run may start. */
 export function isClosing(): boolean {
   return closing;
 }
@@ -124,7 +124,7 @@ export function createRunRecord(input: RunStartInput): RunRecord {
   };
 }
 
-/** How a run id ends: it names the run's lane. */
+/** The end of a run's id, which names its lane. */
 function runLaneName(taskId: string, agent: string): string {
   return `${taskId}-${agent.toLowerCase().replace(/[^a-z0-9]+/g, "-")}`;
 }
@@ -133,7 +133,7 @@ export type RunEventSink = (event: RunEventPayload) => void;
 
 let sink: RunEventSink = () => {};
 
-/** The one receiver of every change of every run. A later call replaces it. */
+/** Sets the only receiver for changes of runs. A later call replaces it. */
 export function setRunEventSink(newSink: RunEventSink): void {
   sink = newSink;
 }
@@ -142,7 +142,7 @@ export function emitRun(record: RunRecord): void {
   try {
     sink(snapshotRun(record));
   } catch {
-    // Whoever watches can't disturb a run.
+    // An error in the receiver must not affect the run.
   }
 }
 
@@ -152,7 +152,7 @@ export function snapshotRun(record: RunRecord, observedAtMs = Date.now()): RunEv
     : { ...record, ...observeRunLogFacts(record.logPath, observedAtMs) };
 }
 
-/** A run has ended: it goes into the history and among the recent ones. Answers the copy there. */
+/** Adds a finished run to the history and to the recent runs. Returns the stored copy. */
 export function recordFinishedRun(record: RunRecord): RunRecord {
   const copy = { ...record };
   listAsFinished(copy);
@@ -171,7 +171,7 @@ export function listAsFinished(record: RunRecord): void {
 }
 
 const pendingHistoryWrites = new Set<Promise<boolean>>();
-/** A run's end must not be overtaken by its start. */
+/** Keeps the order, so that the record of a run's start can't overwrite that of its end. */
 const historyWrites = createKeyedQueue();
 
 export function saveRunToHistory(record: RunRecord): Promise<boolean> {
@@ -187,7 +187,7 @@ export function saveRunToHistory(record: RunRecord): Promise<boolean> {
   return saving;
 }
 
-/** Settles when every save to run history that has begun is done. Never rejects. */
+/** Resolves when every save that has begun is done. Never rejects. */
 export async function flushRunHistory(): Promise<void> {
   await Promise.all(pendingHistoryWrites);
 }

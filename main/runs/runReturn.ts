@@ -7,21 +7,21 @@ import { pause } from "../platform/heldFiles.js";
 import { canonicalRunReturn, signalStateOf } from "./canonicalReturn.js";
 import { signalBlocks } from "./signalBlocks.js";
 
-/** Packets are a few kilobytes. */
+/** Packets normally have a few kilobytes. */
 const STAGED_PACKET_MAX_BYTES = 1024 * 1024;
 
 interface AgentOutput {
-  /** The last new return that the agent printed. */
+  /** The last new return in the agent's output. */
   printedReturn: string | undefined;
-  /** The agent's own copy of the packet, when it worked on one. */
+  /** The agent's own copy of the packet, if it had one. */
   stagedPacketPath: string | null;
 }
 
 type ReturningRun = Pick<RunRecord, "taskId" | "agent">;
 
 /**
- * Reads printed blocks as returns of a run. One that the packet carried when the run began is none:
- * agents print what they read.
+ * Recognises returns among the signal blocks that an agent printed. Blocks that were already in the
+ * packet at the start are ignored, because agents print what they read.
  */
 export function printedReturnReader(
   { taskId, agent }: ReturningRun,
@@ -36,8 +36,8 @@ export function printedReturnReader(
 }
 
 /**
- * Sees to it that the packet carries what the agent returned, once: as the agent wrote it there,
- * or rebuilt from what it printed or wrote into its own copy of the packet.
+ * Makes sure that the packet contains the agent's return exactly once: as the agent wrote it there,
+ * or rebuilt from its output or its own copy of the packet.
  */
 export async function ingestRunReturn(
   run: ReturningRun,
@@ -51,8 +51,8 @@ export async function ingestRunReturn(
       .at(-1);
   const returned = printedReturn ?? lastReturnOf(await stagedBlocks(stagedPacketPath));
 
-  // Another agent, or the operator, may be writing the same packet: what follows is one change of the
-  // text as it then stands, and so is a return with the State that it brings.
+  // The return and the resulting State are written in one change, because another agent or the
+  // operator may be changing the packet too.
   const withStateOf = (text: string, block: string) => {
     const state = arrivalStateOf(packetPath, text, signalStateOf(block), run.taskId);
     return state ? replaceOrInsertState(text, state) : text;
@@ -62,7 +62,7 @@ export async function ingestRunReturn(
   let lane: RunReturnLane | null = null;
   let carried: string | undefined;
   await changePacketFile(packetPath, (text) => {
-    // Not simply the last one: that may be another agent's return.
+    // The last block alone isn't enough, since it may be another agent's return.
     const own = lastReturnOf(signalBlocks(text));
     carried = own ?? returned;
     lane = own !== undefined ? "agent-direct" : returned !== undefined ? "log-fallback" : null;
@@ -78,11 +78,14 @@ export async function ingestRunReturn(
   return lane;
 }
 
-/** By then whoever had read the packet before has saved it, or the record has the return. */
+/**
+ * After this many checks, a program that had read the earlier packet has saved it, or the return is
+ * on the record.
+ */
 const LOOKS = 4;
 const LOOK_EVERY_MS = 100;
 
-/** Another program may have read the packet before the return came, and save its text over it. */
+/** Restores the return if another program overwrites it with an earlier version of the packet. */
 async function keepInPacket(
   packetPath: string,
   putBack: (text: string) => string | undefined,
@@ -93,7 +96,7 @@ async function keepInPacket(
   }
 }
 
-/** An agent may return twice in the same words, so equal blocks are counted. */
+/** Counts equal blocks, because an agent may return twice with the same text. */
 function addedTo(earlier: string[], blocks: string[]): string[] {
   const left = [...earlier];
   return blocks.filter((block) => {

@@ -3,12 +3,12 @@ import { stopProcesses } from "../platform/processStops.js";
 import type { LiveProcess } from "../platform/processTable.js";
 import { emitRun, type StartedRun } from "./runRecords.js";
 
-/** Answers false when there was nothing to end, and rejects while something still lives. */
+/** False when there was nothing to end. Rejects while any process is still alive. */
 type RunEnder = (run: StartedRun) => Promise<boolean>;
 
 /**
- * Stops a run that has a process. Until nothing that it started lives it reads "stopping", and its lane
- * takes no other start. Each further stop tries again.
+ * Stops a run that has a process. Its status is "stopping", and its lane stays blocked, until all
+ * its processes have ended. Calling this again tries again.
  */
 export function stopStartedRun(run: StartedRun, end: RunEnder = endProcesses): Promise<boolean> {
   run.stop ??= tryToStop(run, end).finally(() => {
@@ -25,7 +25,7 @@ async function tryToStop(run: StartedRun, end: RunEnder): Promise<boolean> {
     emitRun(record);
   }
   try {
-    // It had ended by itself, and that is its outcome.
+    // The run had already ended by itself, so it keeps that result.
     if (!(await end(run))) record.status = status;
     return true;
   } catch (error) {
@@ -48,7 +48,7 @@ async function endProcesses({ record, findProcesses }: StartedRun): Promise<bool
   throw new Error(`Could not stop the agent process: still running: ${names}.`);
 }
 
-/** Names in the run's record what lives on. */
+/** Lists the processes that are still alive in the run's record. */
 export function showLeftProcesses(record: RunRecord, living: readonly LiveProcess[]): void {
   const known = record.leftProcesses?.map(({ pid }) => pid).join();
   if (known === living.map(({ pid }) => pid).join()) return;

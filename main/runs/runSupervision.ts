@@ -18,16 +18,19 @@ import { showLeftProcesses } from "./runStops.js";
 import { removeRunTempDir } from "./runTempLifecycle.js";
 import { watchWhatIsLeft } from "./unwatchedRuns.js";
 
-/** How long output may still come after the exit, when something holds the pipes open. */
+/**
+ * How long to wait for further output after the agent has ended, if another process keeps the pipes
+ * open.
+ */
 const RUN_DRAIN_GRACE_MS = 2000;
 
 const HELD_OUTPUT_NOTE = supervisorNote(
   `[The agent ended, but a program it started still held its output open ${RUN_DRAIN_GRACE_MS / 1000} s later. Anything that program wrote after this point was not recorded.]`,
 );
 
-/** What the end of a run gives back, and what it needs to take the return in. */
+/** What a run needs at its end, to process the return and release what it holds. */
 interface RunMeans {
-  /** While the marker of the temp folder is being written, that folder can't be removed. */
+  /** The temporary folder can't be removed while its marker is being written. */
   childRecorded: Promise<unknown>;
   brake: BrakeReservation;
   slot: RunSlotTicket;
@@ -37,14 +40,14 @@ interface RunMeans {
 }
 
 /**
- * Follows a run to its end. The program's exit, the end of its output and an error are three
- * events; the last lines often come after the exit.
+ * Supervises a run until its end. The end of the program, the end of its output and errors are
+ * separate events, and the last output often follows the program's end.
  */
 export function superviseRun(run: ActiveRun, means: RunMeans): void {
   const { record, child, log } = run;
   let exitSeen = false;
 
-  // Nothing of the return depends on the log.
+  // The return is read from the output itself, so it doesn't depend on the log.
   const printed = new PrintedReturn(printedReturnReader(record, means.packetAtStart));
   const stopListening = takeOutput(run, means.brake, printed);
   handOverAtExit(child);
@@ -66,7 +69,7 @@ export function superviseRun(run: ActiveRun, means: RunMeans): void {
   });
   child.on("error", (error) => {
     log.write(supervisorNote(`[process error] ${error}`));
-    // Such as a signal that the system refused: the real exit comes later.
+    // This can be a failed signal, after which the program ends later.
     const lives = child.pid !== undefined && !hasExited(child);
     if (exitSeen || lives) return;
     stopListening();
@@ -76,7 +79,7 @@ export function superviseRun(run: ActiveRun, means: RunMeans): void {
 
 const LOOK_AGAIN_MS = 1000;
 
-/** A stopped run is over when nothing that it started lives, or when there was nothing to stop. */
+/** Waits until no process of a stopped run is alive, or the stop turned out to be unnecessary. */
 async function untilNothingLives(run: ActiveRun): Promise<void> {
   for (;;) {
     await run.stop?.catch(() => {});
@@ -88,7 +91,7 @@ async function untilNothingLives(run: ActiveRun): Promise<void> {
   }
 }
 
-/** A program that the agent started may hold the output open for as long as it lives. */
+/** Whether the output closes soon. Another program that the agent started may keep it open. */
 async function outputEndsSoon(
   { child, log }: ActiveRun,
   outputEnded: Promise<true>,
@@ -96,15 +99,18 @@ async function outputEndsSoon(
   for (;;) {
     const tooLate = pause(RUN_DRAIN_GRACE_MS).then(() => false);
     if (await Promise.race([outputEnded, tooLate])) return true;
-    // What waits in the pipes by then is still read.
+    // Output that is already waiting in the pipes is still read.
     await new Promise(setImmediate);
-    // While the disk is behind, it is this side that holds up the output.
+    // If reading is paused because the disk is slow, the wait isn't over.
     if (!child.stdout.isPaused()) return false;
     await log.whenReady();
   }
 }
 
-/** Reads both pipes until told to stop; then they are still emptied, for whoever writes to them. */
+/**
+ * Reads both outputs until the returned function is called. After that they are still emptied, so
+ * that programs which write to them aren't blocked.
+ */
 function takeOutput(
   { record, child, log }: ActiveRun,
   brake: BrakeReservation,
@@ -145,7 +151,7 @@ async function finishRun(
   closingLogs.delete(record.runId);
   dropReservation(brake);
   emitRun(record);
-  // Before the packet's turn: a queued start need not wait for it.
+  // Released before the packet is updated, so that a waiting run can start.
   slot.release();
   record.returnLane = await ingestRunReturn(record, packetPath, packetAtStart, {
     printedReturn,
@@ -161,7 +167,7 @@ async function finishRun(
   if (left.length > 0) watchWhatIsLeft({ record: ended, findProcesses, living: left });
 }
 
-/** The process never started, or ended without a report. Nothing was returned. */
+/** The process never started, or ended without an exit event. There is no return. */
 async function endWithoutExit(
   { record, log }: ActiveRun,
   { brake, slot }: RunMeans,

@@ -12,44 +12,46 @@ import { parseStoredRun } from "./runHistory.js";
 import { findRecordedRun } from "./runProcesses.js";
 
 /**
- * Every run has a scratch folder with a marker that names its owner and, once it runs, its
- * process. A later start of the application proves with it which leftovers are its own.
+ * Every run has a temporary folder with a marker file that names its owner and its process. With
+ * this marker, a later session can prove which leftover processes are its own.
  */
 
-/** What the system was given for a run's process. */
+/** The command line with which a run's process was started. */
 export interface RecordedLaunch {
   file: string;
   args: string[];
-  /** On Windows exactly as the process table shows it; elsewhere null. */
+  /** On Windows, exactly as the process table shows it; elsewhere null. */
   commandLine: string | null;
 }
 
 export interface RunTempMarker {
   v: 1;
   runId: string;
-  /** This application's process, and when it started: process ids are used again. */
+  /** The application's process and its start time, because process ids are reused. */
   ownerPid: number;
   ownerBootedAtMs: number;
-  /** This one and the child's: where the system tells them, see `processStartMark`. */
+  /**
+   * This mark and the child's are present where the system provides them, see `processStartMark`.
+   */
   ownerStartMark?: string;
   createdAt: string;
   childPid?: number;
   childRecordedAt?: string;
   childStartMark?: string;
   launch?: RecordedLaunch;
-  /** As it began, or ended. */
+  /** The run's record at its start or end. */
   run?: RunRecord;
 }
 
 const RUN_TEMP_MARKER = ".cv-run.json";
 
-/** How long a live process with the recorded id is taken for the owner, and not for a stranger. */
+/** How long a running process with the recorded id is assumed to be the owner. */
 const OWNER_ALIVE_GRACE_MS = 24 * 60 * 60 * 1000;
 
 interface SweepOptions {
   now?: number;
   graceMs?: number;
-  /** Measure the folders. Default: yes. */
+  /** Whether to measure the size of the folders. Default: yes. */
   measure?: boolean;
 }
 
@@ -77,7 +79,10 @@ export async function createRunTempDir(runId: string, base?: string): Promise<st
   return folder;
 }
 
-/** False when it couldn't be recorded: then the process is never taken for one of ours later. */
+/**
+ * False when the process couldn't be recorded. Later sessions then won't recognise it as a
+ * leftover.
+ */
 export async function registerRunChild(
   run: RunRecord,
   launch: RecordedLaunch | null,
@@ -94,7 +99,10 @@ export async function registerRunChild(
   });
 }
 
-/** Something outlives the run, and a later start of the application has to know whose it is. */
+/**
+ * Records the end of a run that left processes behind, so that a later session knows whose they
+ * are.
+ */
 export async function registerRunEnd(run: RunRecord, base?: string): Promise<boolean> {
   return await changeMarker(run.runId, base, { run });
 }
@@ -115,7 +123,7 @@ async function changeMarker(
   }
 }
 
-/** True when the folder is gone. What can't be removed now is removed by the next sweep. */
+/** True when the folder is gone. Otherwise the next clean-up removes it. */
 export async function removeRunTempDir(runId: string, base?: string): Promise<boolean> {
   try {
     await rm(path.join(tempRoot(base), safeSegment(runId)), { recursive: true, force: true });
@@ -125,7 +133,7 @@ export async function removeRunTempDir(runId: string, base?: string): Promise<bo
   }
 }
 
-/** What a sweep would do now. The survey shows this plan, so the two can never differ. */
+/** Determines which folders a clean-up would remove. The survey shows the same plan. */
 export async function planRunTempSweep(
   base?: string,
   { now = Date.now(), graceMs = OWNER_ALIVE_GRACE_MS, measure = true }: SweepOptions = {},
@@ -152,7 +160,7 @@ export async function planRunTempSweep(
   return { root, entries };
 }
 
-/** Removes exactly what the plan marks. */
+/** Removes the folders that the plan names. */
 export async function sweepRunTempDirs(
   base?: string,
   options?: SweepOptions,
@@ -175,7 +183,10 @@ export async function sweepRunTempDirs(
   return result;
 }
 
-/** Of the run's agent, or of something that it left. Without a table nothing tells it for good. */
+/**
+ * The id of a living process of the run. Without a process table, this can only be guessed for a
+ * recent run.
+ */
 function livingPidOf(
   { runId, childPid: pid, childStartMark: startMark }: RunTempMarker,
   table: readonly TableEntry[] | null,
@@ -209,7 +220,7 @@ function judgeFolder(
   if (ownerPid === process.pid && sameBootInstant(ownerBootedAtMs, bootedAtMs)) {
     return spare("owned by this running Ostrand instance");
   }
-  // It still reads its files here, and the marker is the proof that it is ours.
+  // The agent still needs its files here, and the marker proves that it belongs to a run.
   if (livingPid !== undefined) {
     return spare(`agent pid ${livingPid} is still running (${minutes}m old)`);
   }
@@ -228,7 +239,7 @@ function judgeFolder(
       );
 }
 
-/** The run id as the name of one folder: nothing may lead out of the root. */
+/** Converts a run id to a folder name that can't lead out of the parent folder. */
 function safeSegment(runId: string): string {
   const segment = runId.trim();
   if (segment === "" || segment.length > 200) {
@@ -288,7 +299,10 @@ async function readFolder(folder: string): Promise<Dirent[]> {
   return await readdir(folder, { withFileTypes: true }).catch(() => []);
 }
 
-/** Beyond this many entries the size is a lower bound: a sweep must not take for ever. */
+/**
+ * With more entries than this, the size is only a minimum, so that a clean-up doesn't take too
+ * long.
+ */
 const SIZE_ENTRIES_MAX = 5000;
 
 export async function dirSizeBytes(folder: string, budget = SIZE_ENTRIES_MAX): Promise<number> {

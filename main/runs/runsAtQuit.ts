@@ -17,13 +17,16 @@ import {
   unwatchedRuns,
 } from "./runRecords.js";
 
-/** Longer than output may take to drain, so that a run that just ended records itself. */
+/**
+ * Longer than the wait for remaining output, so that a run that has just ended can still be
+ * recorded.
+ */
 const QUIT_EXIT_WAIT_MS = 5000;
 const QUIT_NOTE_WAIT_MS = 1000;
 
 export interface StopOutcome {
   stopped: string[];
-  /** Asked to stop and still there at the deadline. */
+  /** Runs that were asked to stop and are still active at the deadline. */
   unconfirmed: string[];
   failed: { runId: string; error: string }[];
 }
@@ -34,7 +37,10 @@ interface QuitAccounting {
   exitObserved: string[];
 }
 
-/** The runs that a quit would abandon: also what the last window's close and the taskbar go by. */
+/**
+ * The runs that quitting would affect. Closing the last window and the taskbar also depend on this
+ * list.
+ */
 export function listLiveRuns(): RunEventPayload[] {
   const now = Date.now();
   const queued = [...queuedRuns.values()].filter(({ runId }) => !isCancelled(runId));
@@ -44,7 +50,7 @@ export function listLiveRuns(): RunEventPayload[] {
   return [...queued, ...running].map((record) => snapshotRun(record, now));
 }
 
-/** Asks every live run to stop and waits for their ends. Never rejects. */
+/** Stops every active run and waits. Never rejects. */
 export async function stopLiveRuns(timeoutMs = 5000): Promise<StopOutcome> {
   const asked = listLiveRuns().map(({ runId }) => runId);
   const failed: StopOutcome["failed"] = [];
@@ -63,9 +69,9 @@ export async function stopLiveRuns(timeoutMs = 5000): Promise<StopOutcome> {
 }
 
 /**
- * The accounting of every quit: cancels what waits, lets exits that are on their way be recorded,
- * and remembers the rest as live when the application ended. From its first step on no run starts.
- * Never rejects.
+ * Completes the records of all runs when the application quits. Waiting starts are cancelled, runs
+ * that are about to end are recorded normally, and the others are marked as still running. No run
+ * can start after this was called. Never rejects.
  */
 export async function recordLiveRunsAtQuit({
   waitMs = QUIT_EXIT_WAIT_MS,
@@ -89,7 +95,7 @@ export async function recordLiveRunsAtQuit({
   return { unknownAfterQuit, cancelledQueued, exitObserved };
 }
 
-/** Its end will be recorded by itself. What resists a stop has no end in sight. */
+/** Whether the run is about to be recorded as ended. A run that resists being stopped isn't. */
 function isSettling({ record: { status, leftProcesses }, stop }: ActiveRun): boolean {
   return status === "stopping" ? stop !== undefined || !leftProcesses : !isLiveStatus(status);
 }
@@ -112,14 +118,17 @@ async function recordAsUnknown({ record, log }: ActiveRun, quitTime: string): Pr
     `[Ostrand quit at ${quitTime} while this run was live; its outcome was not observed]`,
   );
   const noted = log.note(note);
-  // Whatever the agent prints from here on is lost, as the operator was told.
+  // Later output of the agent is lost, as the operator was told.
   void log.close();
-  // A log that doesn't answer in time has taken the note; writing it again would double it.
+  // If the log doesn't answer in time, the note was probably written, and a second attempt could
+  // duplicate it.
   const written = await Promise.race([noted, pause(QUIT_NOTE_WAIT_MS).then(() => true)]);
   if (!written) await appendToRegularFile(record.logPath, note).catch(() => {});
 }
 
-/** The record that an ordinary cancel writes, for one that didn't get there in time. */
+/**
+ * Writes the same record as an ordinary cancellation, for a start that couldn't finish it in time.
+ */
 async function recordAsCancelled(record: RunRecord, quitTime: string): Promise<void> {
   await saveRunToHistory({
     ...record,

@@ -1,28 +1,27 @@
 const MARKER = "TAVRIN_SIGNAL:";
 const FENCE = "```";
-/** The fence and its language word, right before the marker. */
+/** A fence with an optional language, immediately before the marker. */
 const OPENING_FENCE = /(?:^|[^`])```[A-Za-z]*\r?\n$/;
 /** Longer than any such fence. */
 const FENCE_REACH = 200;
-/** No return is this long: what goes on longer is passed over, not held. */
+/** No return is this long. A longer block is skipped without keeping its text. */
 const BLOCK_CHARS_MAX = 1024 * 1024;
 
-/** The bodies of all signal blocks of a text, in their order. */
+/** The text of all signal blocks, in order. */
 export function signalBlocks(text: string): string[] {
   return new SignalBlockScanner().push(text);
 }
 
 /**
- * Finds signal blocks in a text that arrives piece by piece, holding no more than one block of it.
- * An agent can print anything, so the work grows with the length alone, however many fences it
- * leaves open.
+ * Finds signal blocks in a text that arrives in pieces, and keeps at most one block in memory.
+ * Agents can print anything, so the time must stay linear even with many unclosed fences.
  */
 export class SignalBlockScanner {
-  /** From here on nothing is decided yet. Inside a block it begins with the marker. */
+  /** The text that hasn't been decided yet. Inside a block, it begins with the marker. */
   #text = "";
   #inBlock = false;
   #tooLong = false;
-  /** No marker, or no closing fence, begins before this place. */
+  /** No marker or closing fence begins before this position. */
   #from = 0;
 
   push(piece: string): string[] {
@@ -60,7 +59,7 @@ export class SignalBlockScanner {
       return false;
     }
     bodies.push(this.#tooLong ? MARKER : this.#text.slice(0, at).trim());
-    // The fence that closes one block may open the next one, so it stays.
+    // The closing fence of one block may also open the next one, so it is kept.
     this.#keepFrom(at);
     this.#from = 1 + FENCE.length;
     this.#inBlock = false;

@@ -2,13 +2,13 @@ import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { readForeignText } from "../platform/foreignText.js";
 
-/** Copies that an agent may edit without coming near the board. */
+/** Copies of a task's files, which an agent may edit without access to the board. */
 interface StagedPaths {
   handoff: string;
   packet: string;
 }
 
-/** Null when the two copies would be one file. */
+/** Null when both copies would have the same name. */
 export function stagedPaths(
   stageDir: string,
   handoffPath: string,
@@ -20,8 +20,8 @@ export function stagedPaths(
 }
 
 /**
- * Copies the task's files into a folder of their own; the run's temp folder itself holds the
- * marker that leftovers are judged by. Null when that failed: then the agent gets no copies.
+ * Copies the task's files into a separate folder. It isn't the run's temporary folder itself,
+ * because that contains the marker. Null on failure; then the agent gets no copies.
  */
 export async function stageTaskFiles(
   tempDir: string,

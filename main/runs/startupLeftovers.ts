@@ -6,19 +6,19 @@ import { applyReclaim, type ReclaimInput, reclaimedPids } from "./reclaim.js";
 import { sweepRunTempDirs } from "./runTempLifecycle.js";
 import { takeUpEarlierRuns } from "./unwatchedRuns.js";
 
-/** Null when it failed. */
+/** Null when the survey failed. */
 let startupSurvey: Promise<ReclaimSurvey | null> = Promise.resolve(null);
 /**
- * The run processes of earlier starts of the application, read before anything is swept away and
- * kept for as long as this one runs.
+ * Processes that earlier sessions recorded. They are read before their markers are deleted, and
+ * kept for the whole session.
  */
 let startupOwnChildren: readonly OwnChildRecord[] = [];
-/** What the operator has stopped since; never offered again. */
+/** Processes that the operator has ended since, and that aren't offered again. */
 const reclaimedLeftoverPids = new Set<number>();
 
 /**
- * Looks at what earlier starts left behind, and only then sweeps their temp folders: the sweep
- * deletes the markers that prove a leftover to be ours. Never rejects and holds nothing up.
+ * Looks for leftovers of earlier sessions, and only then removes their temporary folders, because
+ * these contain the markers that identify a leftover. Never rejects, and nothing waits for it.
  */
 export async function surveyAtStartUp(): Promise<void> {
   startupSurvey = surveyWithMarkers().catch((error) => {
@@ -55,7 +55,7 @@ async function sweepAtStartUp(): Promise<void> {
   }
 }
 
-/** The survey of this start, without what has been stopped or has ended since. */
+/** The survey from the start, without processes that were stopped or have ended since. */
 export async function settledStartupSurvey(): Promise<ReclaimSurvey | null> {
   const survey = await startupSurvey;
   return (
@@ -67,7 +67,7 @@ export async function settledStartupSurvey(): Promise<ReclaimSurvey | null> {
   );
 }
 
-/** A fresh look that still knows the leftovers whose markers are gone. */
+/** A new survey that still knows the leftovers whose markers were deleted. */
 export function surveyLeftovers(): Promise<ReclaimSurvey> {
   return surveyReclaim({ extraOwnChildren: startupOwnChildren });
 }

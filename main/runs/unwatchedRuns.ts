@@ -14,7 +14,7 @@ import { showLeftProcesses, stopStartedRun } from "./runStops.js";
 import { registerRunEnd, removeRunTempDir } from "./runTempLifecycle.js";
 
 const LOOK_EVERY_MS = 2000;
-/** What an agent started may need a moment to notice its end. */
+/** Descendants of an agent may need a moment to notice that it has ended. */
 const FAREWELL_MS = 2000;
 
 let timer: NodeJS.Timeout | undefined;
@@ -24,18 +24,21 @@ function watch(run: UnwatchedRun): void {
   timer ??= setInterval(() => void lookAtUnwatchedRuns(), LOOK_EVERY_MS).unref();
 }
 
-/** An agent has ended and left something behind. When that stays, the run names it. */
+/**
+ * Tracks processes that an agent left behind when it ended. If they stay, the run's record lists
+ * them.
+ */
 export function watchWhatIsLeft(run: UnwatchedRun): void {
   watch(run);
   void registerRunEnd(run.record);
 }
 
-/** Until it is known what lives of earlier runs, no lane is free. */
+/** No lane counts as free until the runs of earlier sessions were checked. */
 let earlierRuns: Promise<void> = Promise.resolve();
 
 /**
- * Takes up the runs of earlier starts of which something lives. One whose agent was at work then reads
- * "running-from-before", and its lane is taken.
+ * Restores runs of earlier sessions that still have living processes. If the agent itself was
+ * working, the run gets the status "running-from-before" and blocks its lane.
  */
 export function takeUpEarlierRuns(
   recorded: Promise<readonly OwnChildRecord[]>,
@@ -56,7 +59,7 @@ async function takeUp(
       if (await isOwnerAlive(child)) return;
       const findProcesses = finderFor(child);
       const living = await findProcesses().catch(() =>
-        // Without a process table nothing says that somebody else got its id since.
+        // Without a process table, it can't be ruled out that the id is still the same process.
         isProcessAlive(pid) ? [{ pid, ppid: 0, startMark: "", name: run.agent }] : [],
       );
       if (living.length === 0) return;
@@ -70,7 +73,7 @@ async function takeUp(
   );
 }
 
-/** Notices what has ended by itself. The process table is read only when something has. */
+/** Notices processes that have ended by themselves. The process table is read only if one has. */
 export async function lookAtUnwatchedRuns(): Promise<void> {
   await earlierRuns;
   await Promise.all(
@@ -96,7 +99,7 @@ export async function stopUnwatchedRun(run: UnwatchedRun): Promise<boolean> {
   return true;
 }
 
-/** Nothing of it lives any more. */
+/** None of the run's processes is alive any more. */
 function letGo({ record }: UnwatchedRun): void {
   if (!unwatchedRuns.delete(record.runId)) return;
   if (unwatchedRuns.size === 0) {

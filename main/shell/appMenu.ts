@@ -15,8 +15,8 @@ interface AppMenuOptions {
 const SEPARATOR: MenuItem = { separator: true };
 
 /**
- * The page carries out its own commands, so most items only pass one on. Reload and developer
- * tools exist in development alone: a reload in the middle of a task would lose it.
+ * Most menu items only send a command to the page. Reload and developer tools exist only in
+ * development, because a reload in the middle of a task would lose it.
  */
 export function buildAppMenuTemplate(options: AppMenuOptions): MenuItem[] {
   const { themeNames = THEME_LABEL, destinations = RAIL_DESTINATIONS } = options;
@@ -76,7 +76,7 @@ interface MenuRow {
   shortcut: string | undefined;
 }
 
-/** Every item in order, each submenu's rows directly after it. */
+/** Every item in order, each followed by the items of its submenu. */
 export function flattenMenu(items: readonly MenuItem[]): MenuRow[] {
   return items
     .filter((item) => !item.separator)

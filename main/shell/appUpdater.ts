@@ -14,11 +14,11 @@ import {
 import type { UpdateSwitches } from "./devSwitches.js";
 
 export interface AppUpdaterDependencies extends UpdateSwitches, Omit<UpdateSource, "key"> {
-  /** Tells every window. */
+  /** Informs every window. */
   publish(state: UpdateState): void;
-  /** Asks about live runs and accounts for them. False: the operator stays. */
+  /** Asks the operator about active runs and records them. False when he cancels. */
   settle(): Promise<boolean>;
-  /** The quit after `settle`. */
+  /** Quits after `settle`. */
   quit(): void;
 }
 
@@ -26,7 +26,7 @@ export interface AppUpdater {
   getUpdateState(): UpdateState;
   checkForAppUpdate(): Promise<UpdateState>;
   downloadAppUpdate(): Promise<UpdateState>;
-  /** True: the application quits, and the installer takes over. */
+  /** True when the application will quit and the installer takes over. */
   installAppUpdate(): Promise<boolean>;
 }
 
@@ -41,8 +41,8 @@ export const UPDATE_DOWNLOAD_FAILED_MESSAGE = `Couldn't download the update — 
 export const UPDATE_NOT_VERIFIED_MESSAGE = `This update couldn't be verified, so it wasn't installed.${ADVICE.instead}`;
 
 /**
- * Updates the application, and only when the operator asks: nothing is looked for, loaded or
- * installed by itself. What fails is told in one of three sentences; the reason is in the log.
+ * Updates the application. It checks, downloads and installs only at the operator's request. Errors
+ * are reported in one of three sentences; the details are in the log.
  */
 export function createAppUpdater(dependencies: AppUpdaterDependencies): AppUpdater {
   const { mayCheck, feedUrl, key, currentVersion } = dependencies;
@@ -56,10 +56,10 @@ export function createAppUpdater(dependencies: AppUpdaterDependencies): AppUpdat
   let check: Promise<UpdateState> | undefined;
   let offered: Release | undefined;
   let installer: string | undefined;
-  /** A release that is being loaded or installed must not be replaced by a new look at the feed. */
+  /** Prevents a new check from replacing a release that is being downloaded or installed. */
   let isBusy = false;
 
-  // What an earlier start loaded is installed by now, or was never wanted.
+  // A download from an earlier session was installed or is no longer needed.
   void rm(dependencies.downloadFolder, { recursive: true, force: true }).catch(() => {});
 
   function publish(change: Partial<UpdateState>): UpdateState {
@@ -141,7 +141,7 @@ export function createAppUpdater(dependencies: AppUpdaterDependencies): AppUpdat
       const { file } = offered;
       isBusy = true;
       try {
-        // Before the operator is asked to end his runs for it.
+        // Checked before the operator is asked to end his runs.
         await verifyInstaller(program, file);
         if (!(await dependencies.settle())) return false;
       } catch (error) {
@@ -150,10 +150,11 @@ export function createAppUpdater(dependencies: AppUpdaterDependencies): AppUpdat
       } finally {
         isBusy = false;
       }
-      // On the next turn, so that the page has its answer. A settled quit can't be taken back.
+      // Runs later, so that the page gets its answer first. Quitting can't be cancelled any more.
       setImmediate(async () => {
         try {
-          // The question may have stood there for hours, and agents that ran meanwhile can write here.
+          // Checked again, because the question may have been open for hours, and agents could
+          // change the file meanwhile.
           await verifyInstaller(program, file);
           await startInstaller(program);
         } catch (error) {

@@ -11,8 +11,8 @@ import { assertBoardPathSafe, openBoardFolder } from "../record/boardPathSafety.
 import type { Shell } from "./shell.js";
 
 /**
- * Opens a board in a window and lists its packets. Only a scan of a folder that the operator chose
- * may start a board there.
+ * Opens a board in a window and lists its packets. A new board is created only if the operator
+ * chose the folder.
  */
 export async function scanBoard(
   shell: Pick<Shell, "knownBoards" | "lastConnectedBoardFolder">,
@@ -32,7 +32,7 @@ export async function scanBoard(
   });
 }
 
-/** Refuses, before anything is noted or made, what can never be a board. */
+/** Validates the folder before anything is stored or created. */
 export function boardFolderArgument(operation: string, folder: unknown): string {
   if (typeof folder !== "string" || folder === "") {
     throw new Error(`${operation}: folderPath must be a non-empty string`);
@@ -44,7 +44,7 @@ export function boardFolderArgument(operation: string, folder: unknown): string 
   return folder;
 }
 
-/** Makes the folder of a first board without asking. The page connects it with the next scan. */
+/** Creates the folder for a first board without asking. The page then connects it. */
 export async function connectDefaultBoard(
   shell: Pick<Shell, "desktop" | "dataFolder" | "lastConnectedBoardFolder">,
 ): Promise<DefaultBoardAnswer> {
@@ -59,7 +59,7 @@ export async function connectDefaultBoard(
   return { ok: true, folder };
 }
 
-/** In the documents, unless there are none or a sync client replicates them. */
+/** In the documents folder, unless there is none or a sync client replicates it. */
 function defaultBoardFolder({ desktop, dataFolder }: Pick<Shell, "desktop" | "dataFolder">) {
   try {
     const folder = path.join(desktop.facts.folder("documents"), "Ostrand");

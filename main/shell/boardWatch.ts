@@ -10,10 +10,10 @@ import { type BoardWatchAction, BoardWatchSubscriptions } from "./boardWatchSubs
 import type { MessageListeners } from "./handlers/requestHandlers.js";
 import type { Shell } from "./shell.js";
 
-/** A burst of writes makes one push. */
+/** Several changes within this time cause only one message. */
 const QUIET_MS = 300;
 
-/** Tells each window when a packet or an agent's instructions change on the board it watches. */
+/** Informs each window when packets or agents' instructions change on the board that it watches. */
 export function boardWatchListeners(
   shell: Pick<Shell, "knownBoards" | "lastConnectedBoardFolder">,
 ): MessageListeners {
@@ -44,7 +44,10 @@ export function boardWatchListeners(
     }
   }
 
-  /** A page that is gone never unsubscribes, and a new one counts from one again. */
+  /**
+   * A page that was closed never unsubscribes, and a new page numbers its subscriptions from one
+   * again.
+   */
   function bind(window: AppWindow): void {
     const { pageId } = window;
     if (bound.has(pageId)) return;
@@ -78,13 +81,13 @@ export function boardWatchListeners(
   };
 }
 
-/** Anything but a proper id is the one subscription of a page that sends none. */
+/** If the id is missing or invalid, all subscriptions of the page share one. */
 function boardWatchSubscriptionId(payload: unknown): string {
   const id = isJsonObject(payload) ? payload.subscriptionId : undefined;
   return typeof id === "string" && id.length >= 1 && id.length <= 200 ? id : "legacy";
 }
 
-/** undefined: nobody wants the folder any more. A watch never starts a board. */
+/** Undefined when nobody needs the folder any more. Watching never creates a board. */
 async function openWatch(
   shell: Pick<Shell, "knownBoards" | "lastConnectedBoardFolder">,
   window: AppWindow,

@@ -1,19 +1,19 @@
-/** What a window's watch should do now. */
+/** What to do with a window's watch. */
 export type BoardWatchAction =
   { kind: "keep" } | { kind: "stop" } | { kind: "watch"; folderPath: string };
 
 interface WindowEntry {
-  /** The folder that was last asked for; null when it couldn't be watched. */
+  /** The folder that should be watched; null when that failed. */
   watched: string | null;
-  /** The folder that each subscription wants, the newest last. */
+  /** The folder of each subscription, the newest last. */
   subscribers: Map<string, string>;
 }
 
 const KEEP: BoardWatchAction = { kind: "keep" };
 
 /**
- * Several screens of one page want to hear of changes. The window has one watch: it follows the
- * newest subscription and ends with the last.
+ * Several screens of a page may subscribe to changes, but each window has only one watch. It
+ * follows the newest subscription and ends with the last one.
  */
 export class BoardWatchSubscriptions {
   readonly #windows = new Map<number, WindowEntry>();
@@ -34,7 +34,7 @@ export class BoardWatchSubscriptions {
     return { kind: "stop" };
   }
 
-  /** The next change of the subscriptions asks for the watch again. */
+  /** Makes the next change of the subscriptions start the watch again. */
   markUnwatched(windowId: number): void {
     const entry = this.#windows.get(windowId);
     if (entry) entry.watched = null;

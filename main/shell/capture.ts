@@ -1,6 +1,6 @@
 /**
- * A development tool: pictures of one page, in both themes, on a real board. Configured by
- * environment variables that an installed build ignores.
+ * A development tool that takes screenshots of a page in both themes, on a real board. It is
+ * configured by environment variables, which an installed build ignores.
  */
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
@@ -11,7 +11,7 @@ import { surfaceKey } from "../../common/shell/navigation.js";
 import type { AppWindow, Desktop } from "../platform/desktop.js";
 import type { CaptureConfig } from "./devSwitches.js";
 
-/** What a capture needs of the run supervisor: it stops the runs its board may have started. */
+/** What a capture needs from the run supervisor. It stops runs that its board may have started. */
 export interface CaptureRuns {
   listRuns(): readonly Pick<RunRecord, "runId" | "boardFolderPath" | "status">[];
   stopRun(runId: string): Promise<unknown>;
@@ -27,7 +27,10 @@ const THEMES: readonly { theme: ThemeName; label: string }[] = [
   { theme: "light", label: "day-ops" },
 ];
 
-/** Captures once the page has loaded. The process ends with code 3 on a failure, 4 on its deadline. */
+/**
+ * Takes the screenshots once the page has loaded. The exit code is 3 for an error and 4 when it
+ * takes too long.
+ */
 export function captureWhenLoaded(
   desktop: Desktop,
   window: AppWindow,
@@ -86,7 +89,7 @@ async function openSurface(
   );
   await Promise.race([reloaded, delay(LOAD_WAIT_MS)]);
   await waitForExpression(window, hasMarker("simpler-left-nav"), PAGE_WAIT_MS);
-  // A first load may be sent elsewhere while the board isn't connected yet.
+  // The first attempt may be redirected while the board isn't connected yet.
   await evaluateAnyway(window, goToRoute);
   const loaded = `!${hasMarker(`${surface}-loading`)} && ${hasMarker(`${surface}-surface`)}`;
   await waitForExpression(window, loaded, PAGE_WAIT_MS);
@@ -118,7 +121,7 @@ async function photograph(
   console.log(`[capture] wrote ${file}.png`);
 }
 
-/** A covered window can give an empty frame for a while. */
+/** The picture of a covered window can be empty for a while. */
 async function picture(window: AppWindow, label: string): Promise<Buffer> {
   for (let attempt = 1; attempt <= MAX_EMPTY_FRAMES; attempt += 1) {
     if (attempt > 1) await delay(1000);

@@ -12,21 +12,23 @@ type CrashType =
 export type AppendRuntimeCrashLog = (type: CrashType, detail: Record<string, unknown>) => void;
 
 /**
- * One JSON line for each crash. Whatever goes wrong with the log itself is dropped: it must never
- * be the reason for another failure.
+ * Writes one line of JSON for each crash. Errors of the log itself are ignored, so that it can't
+ * cause further failures.
  */
 export function createCrashLog(dataFolder: string): AppendRuntimeCrashLog {
   const file = join(dataFolder, "corvane-main-crash.jsonl");
   return (type, detail) => {
     try {
       const line = JSON.stringify({ at: new Date().toISOString(), type, detail });
-      // At once: after a crash the process may be about to end.
+      // Written synchronously, because the process may be about to end.
       appendFileSync(file, `${line}\n`);
     } catch {}
   };
 }
 
-/** The process goes on after both: a task must not be lost to a fault elsewhere. */
+/**
+ * The process continues after both kinds of errors, so that an unrelated fault doesn't end a task.
+ */
 export function logProcessFailures(appendRuntimeCrashLog: AppendRuntimeCrashLog): void {
   process.on("uncaughtException", (thrown) => {
     appendRuntimeCrashLog("main.uncaughtException", failureDetail(thrown));
@@ -36,7 +38,7 @@ export function logProcessFailures(appendRuntimeCrashLog: AppendRuntimeCrashLog)
   });
 }
 
-/** Anything can be thrown, null too. */
+/** Anything can be thrown, even null. */
 function failureDetail(thrown: unknown): { message: string; stack?: string | undefined } {
   if (!(thrown instanceof Error)) return { message: String(thrown) };
   return { message: thrown.message, stack: thrown.stack };

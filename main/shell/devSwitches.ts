@@ -2,8 +2,8 @@ import { privateOrigin } from "../../common/lib/parseUrl.js";
 import { UPDATE_FEED_URL, UPDATE_KEY } from "../../common/product.js";
 
 /**
- * Environment variables that could send a credential or run a script in the page. They are a
- * developer's convenience: an installed build that inherits one must behave as if it were unset.
+ * Environment variables that could send credentials or run a script in the page. They are for
+ * development only, and an installed build ignores them.
  */
 export function getDevAuthToken(
   isPackaged: boolean,
@@ -13,15 +13,15 @@ export function getDevAuthToken(
 }
 
 /**
- * An origin on this machine that takes the place of every vendor outside: the model providers, the
- * usage analytics and Slack. Each has a first path part of its own there.
+ * The address of a local stand-in for all outside services: model providers, usage analytics and
+ * Slack. Each of them gets its own path there.
  */
 export function resolveOutsideBase(
   isPackaged: boolean,
   environment: NodeJS.ProcessEnv,
 ): string | null {
   const origin = isPackaged ? undefined : privateOrigin(environment.CORVANE_OUTSIDE_BASE ?? "");
-  // Without encryption, only this machine is private.
+  // Without encryption, only connections within this machine are safe.
   return origin?.startsWith("http:") ? origin : null;
 }
 
@@ -32,7 +32,10 @@ export interface UpdateSwitches {
   key: string | null;
 }
 
-/** A developer names a feed together with its key: no switch leaves the check of a release out. */
+/**
+ * In development, a feed must be configured together with its key. Checking signatures can't be
+ * switched off.
+ */
 export function resolveUpdateSwitches(
   isPackaged: boolean,
   environment: NodeJS.ProcessEnv,
@@ -45,14 +48,14 @@ export function resolveUpdateSwitches(
   };
 }
 
-/** What the screen-capture harness is to show, and where its pictures go. */
+/** What to take screenshots of, and where to save them. */
 export interface CaptureConfig {
   board: string;
   outDir: string;
   route: string;
-  /** Runs in the page once it is ready, for example to expand a row. */
+  /** A script that runs in the page once it is ready, for example to expand a row. */
   clickJs: string | null;
-  /** Its value is written beside the picture. */
+  /** An expression whose value is saved beside the screenshot. */
   domJs: string | null;
 }
 

@@ -16,8 +16,8 @@ const MAX_TITLE = 120;
 const MAX_BODY = 400;
 
 /**
- * Shows a system notice about drift. Its text comes from an agent's return, so it is only ever
- * data. Never throws: the drift check that asks goes on whatever the answer.
+ * Shows a system notification about drift. Its text comes from an agent's return, so it must only
+ * be displayed. Never throws, because the drift check continues in any case.
  */
 export function createDriftNotifier(
   shell: Shell,
@@ -59,7 +59,7 @@ async function openFromNotice(shell: Shell, taskId: string | undefined): Promise
   if (taskId) pushWhenLoaded(window, "notification:open", { taskId });
 }
 
-/** Elsewhere a process without a window is one that is quitting. */
+/** On other systems, a process without a window is about to quit. */
 async function reopenOnMacos(shell: Shell): Promise<AppWindow | undefined> {
   const { facts, life } = shell.desktop;
   const mayOpen = facts.platform === "darwin" && life.isReady() && !shell.quitIssuedAfterSettle;

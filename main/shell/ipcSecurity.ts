@@ -1,6 +1,7 @@
 /**
- * Only the application's own page may reach the main process. An agent can write a page into the
- * board folder and have it opened; that one, and every foreign document, is refused here.
+ * Allows only the application's own page to send requests to the main process. An agent could write
+ * a page to the board and have it opened. Such a page, like any other foreign document, is refused
+ * here.
  */
 import { resolve } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -9,7 +10,7 @@ import type { AppWindow, ChannelRequest, Channels } from "../platform/desktop.js
 export interface TrustOptions {
   /** The page comes from the local development server. */
   isDev: boolean;
-  /** The built page's entry document, the one file that is trusted outside development. */
+  /** The HTML file of the built page, the only trusted file outside of development. */
   appIndexPath?: string;
 }
 
@@ -39,14 +40,17 @@ export function samePath(a: string, b: string, platform = process.platform): boo
   return platform === "win32" ? first.toLowerCase() === second.toLowerCase() : first === second;
 }
 
-/** The frame that sent the request; a frame that is gone already is judged by its page. */
+/**
+ * The address of the frame that sent the request. If the frame no longer exists, the page's address
+ * is used.
+ */
 export function senderUrl(request: ChannelRequest): string | undefined {
   return request.frameAddress || request.pageAddress || undefined;
 }
 
 /**
- * Puts the rule before every handler and listener that is registered from now on. Each request is
- * judged by itself, because a page can change its address between two.
+ * Adds the check to every handler and listener that is registered from now on. Every request is
+ * checked, because a page's address can change at any time.
  */
 export function installIpcSenderGuard(channels: Channels, options: TrustOptions): void {
   if (!options.isDev && !options.appIndexPath) {

@@ -1,6 +1,6 @@
 /**
- * Checks the shape of what the page sends before a handler sees it. Structure only: what a value
- * means (is the path absolute, inside the board?) is the handler's own question.
+ * Validates the structure of what the page sends before a handler gets it. The handler itself
+ * checks the meaning, for example whether a path lies inside the board.
  */
 import type { RequestChannel } from "../../common/bridge.js";
 import { THEME_PREFERENCES } from "../../common/lib/theme.js";
@@ -8,7 +8,7 @@ import type { ChannelRequest, Channels } from "../platform/desktop.js";
 
 export type Validated<T> = { ok: true; value: T } | { ok: false; message: string };
 
-/** Judges a value; `location` says where it sits, for example `payload.repoPaths[2]`. */
+/** Validates a value. `location` says where it is, for example `payload.repoPaths[2]`. */
 export type Validator<T> = (value: unknown, location: string) => Validated<T>;
 
 type ValueOf<V> = V extends Validator<infer T> ? T : never;
@@ -18,8 +18,8 @@ export function validate<T>(schema: Validator<T>, payload: unknown): Validated<T
 }
 
 /**
- * Registers a request handler that runs only when the first payload satisfies the schema. The
- * handler gets that one payload; everything behind it is dropped.
+ * Registers a handler that runs only if the first argument matches the schema. Further arguments
+ * are dropped.
  */
 export function validatedHandle<T>(
   registry: Pick<Channels, "handle">,
@@ -112,7 +112,7 @@ export function vNullable<T>(inner: Validator<T>): Validator<T | null> {
 export function vArray<T>(item: Validator<T>, limits: { max?: number } = {}): Validator<T[]> {
   return (value, location) => {
     if (!Array.isArray(value)) return fail(location, `expected array, got ${kindOf(value)}`);
-    // Before any element is looked at, so that a huge list costs nothing.
+    // Checked before the elements, so that a huge list takes no time.
     if (limits.max !== undefined && value.length > limits.max) {
       return fail(location, `array longer than ${limits.max}`);
     }
@@ -134,7 +134,7 @@ type ObjectOf<S extends Shape> = { [K in Exclude<keyof S, OptionalKey<S>>]: Valu
   [K in OptionalKey<S>]?: ValueOf<S[K]>;
 };
 
-/** Declared keys are strict; others pass through untouched unless `allowUnknown` is false. */
+/** Validates the listed members. Others are passed on unchecked, unless `allowUnknown` is false. */
 export function vObject<S extends Shape>(
   shape: S,
   options: { allowUnknown?: boolean } = {},
@@ -155,7 +155,7 @@ export function vObject<S extends Shape>(
       if (!result.ok) return result;
       if (fields.has(key)) fields.set(key, result.value);
     }
-    // The loop above has just established this type, key by key.
+    // The loop above has checked every member against this type.
     return succeed(Object.fromEntries(fields) as ObjectOf<S>);
   };
 }
@@ -179,7 +179,7 @@ function kindOf(value: unknown): string {
   return Array.isArray(value) ? "array" : typeof value;
 }
 
-// The channels whose payload is checked. All others keep only their handlers' own checks.
+// The channels whose arguments are validated here. On all others, the handlers do it.
 
 const repositoryPath = vObject({ path: vNonEmptyString({ max: 4096 }) });
 
@@ -191,7 +191,7 @@ const schemas = {
     mode: vNonEmptyString(),
     packetPath: vNonEmptyString(),
     handoffPath: vNonEmptyString(),
-    // Decides the folder that the agent's process runs in.
+    // This determines the folder in which the agent runs.
     workspace: vOptional(vNullable(vNonEmptyString())),
   }),
   "board:dispatchPacket": vObject({
@@ -206,7 +206,7 @@ const schemas = {
     boardFolderPath: vNonEmptyString(),
     repoPaths: vOptional(vArray(vNonEmptyString({ max: 4096 }), { max: 8 })),
   }),
-  // Neither board nor repository: both come from the main process's own state.
+  // Contains neither board nor repository, because the main process supplies both.
   "agents:provision": vObject({
     targets: vOptional(vArray(vNonEmptyString({ max: 32 }), { max: 8 })),
     force: vOptional(vBoolean()),
@@ -220,7 +220,7 @@ const schemas = {
   "window:requestAttention": vObject({ reason: vEnum(["return"]) }),
 } satisfies { [C in RequestChannel]?: Validator<unknown> };
 
-/** What the handler of a checked channel gets, by channel. */
+/** The type of the validated argument, by channel. */
 export type CheckedPayloads = { [C in keyof typeof schemas]: ValueOf<(typeof schemas)[C]> };
 
 export const PAYLOAD_SCHEMAS: { [C in keyof CheckedPayloads]: Validator<CheckedPayloads[C]> } =

@@ -21,7 +21,10 @@ const JUMP_LIST_ENTRIES: readonly {
   },
 ];
 
-/** The Windows taskbar's entries: each starts the application with its argument. */
+/**
+ * The entries in the menu of the Windows taskbar button. Each starts the application with its own
+ * argument.
+ */
 export function jumpListTasks(programPath: string): JumpListTask[] {
   return JUMP_LIST_ENTRIES.map(({ argument, title, description }) => ({
     program: programPath,
@@ -33,7 +36,9 @@ export function jumpListTasks(programPath: string): JumpListTask[] {
   }));
 }
 
-/** The command that a start asks for. The last one wins; all other arguments are ignored. */
+/**
+ * The command in the arguments of a start. The last one counts, and unknown arguments are ignored.
+ */
 export function launchCommandFromArgv(args: readonly string[]): MenuCommand | undefined {
   return args
     .map((argument) => JUMP_LIST_ENTRIES.find((entry) => entry.argument === argument)?.command)

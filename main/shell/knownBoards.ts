@@ -1,14 +1,13 @@
 import type { AppWindow } from "../platform/desktop.js";
 
 /**
- * Which board each window opened. A look-up that reads folders for the page is answered for these
- * boards alone.
+ * Remembers which board each window has opened. The page can look up folders only for these boards.
  */
 export interface KnownBoards {
   boardsOf(window: AppWindow): string[];
   /**
-   * Names the folder as the window's board while `open` runs, so that requests of the same burst
-   * are answered for it. When that fails, the window keeps the board it really opened.
+   * Counts the folder as the window's board while `open` runs, so that simultaneous requests about
+   * it are allowed. If `open` fails, the window keeps its previous board.
    */
   whileOpening<Result>(
     window: AppWindow,

@@ -13,7 +13,7 @@ import {
 } from "./devSwitches.js";
 import type { TrustOptions } from "./ipcSecurity.js";
 
-/** How this process was started; fixed for its whole life. */
+/** How this process was started. It never changes. */
 export interface Launch {
   /** The page comes from the development server, with reload and developer tools. */
   isDev: boolean;
@@ -21,13 +21,13 @@ export interface Launch {
   /** The origin of the hosted service. */
   apiBase: string;
   devAuthToken: string | null;
-  /** Stands for all vendors outside, in a developer's run. */
+  /** Replaces all outside services in a development build. */
   outsideBase: string | null;
   updates: UpdateSwitches;
-  /** A capture shows the built page, so it is judged like an installed build. */
+  /** Screenshots use the built page, so the rules of an installed build apply to them. */
   trust: TrustOptions;
   pageAddress: string;
-  /** The script that gives the page its bridge. */
+  /** The script that connects the page to the main process. */
   pageBridge: string;
   iconPath: string;
 }
@@ -35,7 +35,7 @@ export interface Launch {
 const DEVELOPMENT_SERVER = "http://localhost:5173/";
 const WINDOW_ICON_CANDIDATES = ["icon-256.png", "icon.ico", "icon.png"];
 
-/** `mainFolder` holds the built main process; the page and the icons lie beside it. */
+/** `mainFolder` contains the built main process. The page and the icons lie beside it. */
 export function readLaunch(
   facts: Pick<AppFacts, "packaged" | "resourcesFolder">,
   environment: NodeJS.ProcessEnv,

@@ -1,4 +1,4 @@
-/** The operating system by its major version only: usage figures need no more. */
+/** The operating system with its major version only, which is enough for usage statistics. */
 export function osMajorToken(platform: NodeJS.Platform, systemVersion: string | undefined): string {
   const [major, , build] = (systemVersion ?? "")
     .trim()
@@ -8,7 +8,7 @@ export function osMajorToken(platform: NodeJS.Platform, systemVersion: string | 
   if (major === undefined || Number.isNaN(major)) return "unknown";
   if (platform === "darwin") return `macos_${major}`;
   if (platform !== "win32") return "unknown";
-  // Windows 11 still calls itself 10; only the build number tells them apart.
+  // Windows 11 also reports version 10, and only its build number is higher.
   if (major === 10) return (build ?? 0) >= 22000 ? "windows_11" : "windows_10";
   return `windows_${major}`;
 }

@@ -9,7 +9,7 @@ import { runSupervisor } from "./runSupervisor.js";
 import { createShell } from "./shell.js";
 import { startUp } from "./startUp.js";
 
-/** There is no installer yet: every run starts from the source tree. */
+/** There is no installer yet, so the application always runs from its source folder. */
 const packaged = false;
 
 async function run(): Promise<void> {
@@ -18,7 +18,7 @@ async function run(): Promise<void> {
   const launch = readLaunch({ packaged, resourcesFolder }, process.env, mainFolder);
   const { CORVANE_E2E_PORT: debuggingPort } = process.env;
   leaveNpmEnvironment();
-  // Agents inherit this environment, and one that prints it would write the token into its run log.
+  // Agents inherit this environment, and one that prints it would write the token to its run log.
   delete process.env.CORVANE_DEV_JWT;
   const desktop = createDesktop({
     productName: PRODUCT_NAME,

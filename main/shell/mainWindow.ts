@@ -14,7 +14,7 @@ const DEFAULT_SIZE = { width: 1400, height: 900 };
 const MINIMUM_SIZE = { minimumWidth: 900, minimumHeight: 700 };
 const BOUNDS_SAVE_DELAY_MS = 300;
 
-/** Opens the main window. Whoever asks while it is being opened gets the same one. */
+/** Opens the main window. Simultaneous callers get the same one. */
 export function createMainWindow(shell: Shell): Promise<AppWindow> {
   shell.mainWindowOpening ??= openWhereLeft(shell).finally(() => {
     shell.mainWindowOpening = undefined;
@@ -22,7 +22,7 @@ export function createMainWindow(shell: Shell): Promise<AppWindow> {
   return shell.mainWindowOpening;
 }
 
-/** Brings the main window forward, and opens it when there is none. */
+/** Brings the main window to the front, and opens it if there is none. */
 export async function focusMainWindow(shell: Shell): Promise<void> {
   const { windows, life } = shell.desktop;
   const window = windows.all()[0];
@@ -52,7 +52,7 @@ async function openWhereLeft(shell: Shell): Promise<AppWindow> {
     width: placement.width,
     height: placement.height,
     ...MINIMUM_SIZE,
-    // The system's preference is known only once a window exists, so both colours go along.
+    // The system's preference is known only once a window exists, so both colours are passed.
     background:
       state.theme === "system"
         ? { light: DAY_OPS_GROUND, dark: NIGHT_OPS_GROUND }
@@ -90,7 +90,7 @@ async function openWhereLeft(shell: Shell): Promise<AppWindow> {
   return window;
 }
 
-/** Sends a command to the page of the first window; without a window it is dropped. */
+/** Sends a command to the page of the first window. Without a window, it is dropped. */
 export function sendMenuCommand(
   shell: Shell,
   command: MenuCommand,
@@ -100,7 +100,7 @@ export function sendMenuCommand(
   if (window) pushWhenLoaded(window, "menu:command", { command, source });
 }
 
-/** A page that is still loading would miss a push: it gets this one as soon as it is there. */
+/** Sends a message to a page, after it has finished loading if necessary. */
 export function pushWhenLoaded<C extends PushChannel>(
   window: AppWindow,
   channel: C,
@@ -133,7 +133,10 @@ function rememberBounds(shell: Shell, window: AppWindow): void {
   window.on("destroyed", () => clearTimeout(pending));
 }
 
-/** The question about live runs is asked while the window still exists, so that Cancel keeps it. */
+/**
+ * Asks about active runs while the window still exists, so that it stays open if the operator
+ * cancels.
+ */
 function askBeforeLastClose(shell: Shell, window: AppWindow): void {
   window.on("closing", (close) => {
     const action = lastWindowCloseAction({

@@ -4,7 +4,7 @@ export const NOTIFICATION_WINDOW_MS = 10 * 60 * 1000;
 
 type Slot = "needs-you" | "heads-up" | "drift";
 
-/** Whether a notice asks a person to act, or is only worth a look. */
+/** Whether a notification asks the operator to act or merely informs him. */
 export function notificationSlot(kind: DriftNotificationKind): Slot {
   return kind === "escalation" || kind === "scope-violation" ? "needs-you" : "heads-up";
 }
@@ -26,9 +26,9 @@ export function notificationThrottleKey(
 }
 
 /**
- * At most one notice of each slot per task in a window. A heads-up also waits for the task's last
- * needs-you notice, because it would add nothing; never the other way round. Records the time
- * when it says show.
+ * Limits notifications to one of each kind per task within the given time. One that merely informs
+ * is also suppressed by a recent one that asks to act, but not the other way round. Stores the time
+ * if the notification may be shown.
  */
 export function decideNotification(
   lastShown: Map<string, number>,

@@ -3,7 +3,10 @@ import path from "node:path";
 import { requireString } from "../../common/board/signalText.js";
 import type { SystemServices } from "../platform/desktop.js";
 
-/** Agents write references. What runs something when it is opened is never handed to the system. */
+/**
+ * References are written by agents, so files that run something when opened are never passed to the
+ * system.
+ */
 const DANGEROUS_OPEN_EXTS = new Set(
   [
     // Programs, installers, control-panel items and applets
@@ -22,7 +25,9 @@ const DANGEROUS_OPEN_EXTS = new Set(
   ].flatMap((group) => group.split(" ")),
 );
 
-/** Opens a web address in the browser, and a document or folder with the system's own program. */
+/**
+ * Opens a web address in the browser, and a document or folder with the system's program for it.
+ */
 export async function openReference(
   system: Pick<SystemServices, "openAddress" | "openPath">,
   reference: unknown,
@@ -45,7 +50,7 @@ export async function openReference(
   return true;
 }
 
-/** What speaks against opening the file: its extension, or that of the file it links to. */
+/** The reason not to open a file, which is its extension or that of the file it links to. */
 async function dangerOf(file: string, platform: NodeJS.Platform): Promise<string | undefined> {
   const linked = await realpath(file).catch(() => file);
   const extension = [file, linked].map(extensionOf).find((found) => DANGEROUS_OPEN_EXTS.has(found));
@@ -55,7 +60,7 @@ async function dangerOf(file: string, platform: NodeJS.Platform): Promise<string
   return status?.isFile() && (status.mode & 0o111) !== 0 ? "executable file" : undefined;
 }
 
-/** Windows drops dots and spaces at the end of a name before it picks a program. */
+/** Windows ignores dots and blanks at the end of a name when it chooses the program. */
 function extensionOf(file: string): string {
   const name = path.basename(file).replace(/[. ]+$/, "");
   const dot = name.lastIndexOf(".");

@@ -1,6 +1,6 @@
 /**
- * The page's one way to the main process. Runs in the page before any of its own scripts; nothing
- * is checked here, because the main process checks everything that arrives.
+ * The page's only connection to the main process. It runs before the page's own scripts. Nothing is
+ * checked here, because the main process validates everything that it receives.
  */
 import {
   type MenuCommandPayload,
@@ -28,8 +28,8 @@ export function createPageBridge(transport: PageTransport): TavrinBridge {
     ]),
   );
 
-  // These put their arguments into shape first, and never turn a value of another type into an
-  // answer or a confirmation.
+  // These operations convert their arguments first. A value of the wrong type never counts as an
+  // answer or confirmation.
   const shapedOperations = {
     scanBoardFolder(folderPath: unknown, options: unknown) {
       const known = field(options, "known");
@@ -81,15 +81,16 @@ export function createPageBridge(transport: PageTransport): TavrinBridge {
     },
   };
 
-  // The table of requests is complete by its type; only `fromEntries` forgets their names.
+  // The type of the request table guarantees that no operation is missing, but `fromEntries` loses
+  // that information.
   return { ...plainOperations, ...shapedOperations, ...subscriptions } as unknown as TavrinBridge;
 }
 
 type Parsed<T> = T | undefined;
 
 /**
- * A push that arrives while nobody subscribes is kept, the last one only, and handed to the first
- * subscriber: a menu command can come while the page is still loading.
+ * If a message arrives while there is no subscriber, the last one is kept for the first subscriber.
+ * A menu command may arrive while the page is still loading.
  */
 function heldChannel<T>(
   on: (channel: PushChannel, listener: (payload: unknown) => void) => () => void,

@@ -1,7 +1,7 @@
 import type { PageTransport } from "../platform/desktop.js";
 import { createPageBridge } from "./pageBridge.js";
 
-/** In the scope of this script alone; the page's own scripts never see it. */
+/** Available only in this script, not in the page's own. */
 declare const transport: PageTransport;
 
 Object.defineProperty(window, "tavrin", {

@@ -15,19 +15,25 @@ import { retryWhileHeld, whyNotWritten } from "../platform/heldFiles.js";
 import { namesIn, readBytes, writeFileAtomic } from "../platform/wholeFiles.js";
 
 /**
- * Keeps what the page shows as saved. The values in memory count, and the files follow them: one for
- * each project, and one for the settings and the like.
+ * Stores the page's data: one file for each project, and one for settings and the like. The values
+ * in memory count, and the files are updated afterwards.
  */
 export interface PageValues {
-  /** Reads the files on the first call. A page that is loaded again gets what the one before it sent. */
+  /**
+   * Reads the files on the first call. A reloaded page gets the values that the previous one had
+   * sent.
+   */
   load(): Promise<LoadedPageValues>;
-  /** Answers when the change is on the disk, or why it can't get there. */
+  /** Resolves when the change is on the disk, or with the reason why it can't be saved. */
   save(change: PageValueChange): Promise<PageValueSaved>;
-  /** Settles when everything is on the disk that can be. */
+  /** Resolves when everything that can be saved is on the disk. */
   saved(): Promise<void>;
 }
 
-/** Any other id would be another name on some disks: its project lies with the settings. */
+/**
+ * Projects with any other id are stored together with the settings, because some disks would change
+ * such a file name.
+ */
 const PROJECT_ID = /^[a-z0-9-]{1,100}$/;
 const FILE_ENDING = ".json";
 const HALF_WRITTEN = /\.json\.tmp-(\d+)-[0-9a-f]{8}$/;
@@ -37,7 +43,7 @@ export function openPageValues(folder: string, effects = realFileEffects): PageV
   const projectsFolder = join(folder, "projects");
   const values = new Map<string, string>();
   const unreadable: UnreadableFile[] = [];
-  /** Files that lack the newest change. */
+  /** Files that don't contain the newest change yet. */
   const outdated = new Set<string>();
   const writes = createKeyedQueue();
   let reading: Promise<void> | undefined;
@@ -57,7 +63,7 @@ export function openPageValues(folder: string, effects = realFileEffects): PageV
     for (const [key, text] of Object.entries(settings?.content ?? {})) {
       if (typeof text === "string") values.set(key, text);
     }
-    // The ids begin with the time, so this is also the order in which the projects were made.
+    // The ids begin with the time, so this sorts the projects by creation.
     for (const name of (await namesIn(projectsFolder)).sort()) {
       const id = basename(name, FILE_ENDING);
       if (name !== id + FILE_ENDING || !PROJECT_ID.test(id)) continue;
@@ -67,7 +73,7 @@ export function openPageValues(folder: string, effects = realFileEffects): PageV
     for (const place of [folder, projectsFolder]) void sweepAbandonedFiles(place, HALF_WRITTEN);
   }
 
-  /** Nothing is ever written over a file that couldn't be read. */
+  /** Renames a file that can't be read, so that it is never overwritten. */
   async function readOrSetAside(
     file: string,
     holds: UnreadableFile["holds"],
@@ -76,7 +82,7 @@ export function openPageValues(folder: string, effects = realFileEffects): PageV
     try {
       const text = (await retryWhileHeld(() => readBytes(file), patience))?.toString();
       if (text === undefined) return undefined;
-      // Never longer than the page made it: no agent writes here.
+      // The size isn't limited here, because agents can't write to this file.
       const content: unknown = JSON.parse(text);
       if (!isJsonObject(content)) throw new TypeError("Not a record.");
       return { text, content };
@@ -99,7 +105,7 @@ export function openPageValues(folder: string, effects = realFileEffects): PageV
     return JSON.stringify(Object.fromEntries(settings), null, 2);
   }
 
-  /** One write keeps all changes that were made before it. */
+  /** One write saves all changes that were made before it. */
   function writeNewest(file: string): Promise<void> {
     return writes.run(file, async () => {
       if (!outdated.delete(file)) return;

@@ -8,8 +8,8 @@ import type { Shell } from "./shell.js";
 const FLUSH_WAIT_MS = 5000;
 
 /**
- * What must be finished before the process ends; all start side by side, and none may delay the
- * exit for longer than `FLUSH_WAIT_MS`. A subject with something to finish adds its line.
+ * What must be finished before the process ends. Everything starts at the same time and may delay
+ * the end by `FLUSH_WAIT_MS` at most. Add further work here.
  */
 const FINAL_FLUSH: readonly ((shell: Shell) => Promise<unknown>)[] = [
   ({ pageValues }) => pageValues.saved(),
@@ -20,8 +20,8 @@ const FINAL_FLUSH: readonly ((shell: Shell) => Promise<unknown>)[] = [
 ];
 
 /**
- * A quit passes two stages, and each holds it back and issues another: first the question about
- * live runs, then the final flush.
+ * Quitting has two stages, each of which interrupts it and then continues: first the question about
+ * active runs, then the final saving.
  */
 export function watchQuit(shell: Shell, openWindow: () => Promise<void>): void {
   const { life, facts } = shell.desktop;
@@ -45,7 +45,7 @@ export function watchQuit(shell: Shell, openWindow: () => Promise<void>): void {
   });
 }
 
-/** A window's close and a quit can both see the same settled sequence: only one quits. */
+/** Closing a window and quitting may both get here, but only one may continue. */
 export function quitAfterSettle(shell: Shell): void {
   if (shell.quitIssuedAfterSettle) return;
   shell.quitIssuedAfterSettle = true;
@@ -61,7 +61,8 @@ async function settleBeforeQuit(
   const { windows, facts } = shell.desktop;
   const parent = windows.focused() ?? windows.all()[0];
   if (await shell.quitSequence.settle(parent)) return quitAfterSettle(shell);
-  // Its browser died, and the operator who cancelled wants to go on. macOS keeps its Dock icon.
+  // The browser had crashed and the operator cancelled quitting, so he needs a window again. On
+  // macOS he can use the Dock icon.
   if (windows.all().length === 0 && facts.platform !== "darwin") await openWindow();
 }
 

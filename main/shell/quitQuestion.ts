@@ -4,7 +4,7 @@ import type { LiveRun, QuitAnswer } from "./quitSequence.js";
 
 const ANSWERS: readonly QuitAnswer[] = ["stop", "quit", "cancel"];
 
-/** Asks the operator what becomes of the runs that a quit would leave behind. */
+/** Asks the operator what to do with runs that are still active when he quits. */
 export async function askAboutLiveRuns(
   desktop: Desktop,
   runs: readonly LiveRun[],

@@ -2,15 +2,15 @@ import type { RunRecord } from "../../common/runs/runs.js";
 import type { AppWindow } from "../platform/desktop.js";
 import { STOP_PROCESSES_WITHIN_MS } from "../platform/processStops.js";
 
-/** An agent that doesn't listen is ended within the first, and its end is recorded in the rest. */
+/** Allows for ending an agent that ignores the first request, and for recording that. */
 const QUIT_STOP_WAIT_MS = STOP_PROCESSES_WITHIN_MS + 2000;
 
 export type QuitAnswer = "stop" | "quit" | "cancel";
 export type LiveRun = Pick<RunRecord, "runId" | "agent" | "taskId" | "status">;
 
-/** What quitting needs of the run supervisor. */
+/** What quitting needs from the run supervisor. */
 export interface LiveRuns {
-  /** The runs that a quit right now would abandon. */
+  /** The runs that quitting now would affect. */
   listLiveRuns(): readonly LiveRun[];
   stopLiveRuns(waitMs: number): Promise<{
     stopped: string[];
@@ -33,8 +33,8 @@ interface QuitDependencies extends LiveRuns {
 }
 
 /**
- * Asks once what becomes of live runs, accounts for them, and then lets every later quit pass. A
- * window's close, a quit and an update install that come together share one question.
+ * Asks once what to do with active runs, completes their records, and then allows quitting. Closing
+ * a window, quitting and installing an update share the same question.
  */
 export class QuitSequence {
   private settled = false;
@@ -54,7 +54,7 @@ export class QuitSequence {
     return !this.settled && this.dependencies.listLiveRuns().length > 0;
   }
 
-  /** True when the quit may proceed, false when the operator cancelled it. */
+  /** True when quitting may continue, false when the operator cancelled it. */
   settle(parent?: AppWindow): Promise<boolean> {
     if (this.settled) return Promise.resolve(true);
     this.inFlight ??= this.run(parent).finally(() => {
@@ -82,7 +82,10 @@ export class QuitSequence {
     return true;
   }
 
-  /** A question that can't be shown must not trap the operator in a program that can't exit. */
+  /**
+   * If the question can't be shown, quitting continues, because otherwise the operator couldn't
+   * quit at all.
+   */
   private async ask(runs: readonly LiveRun[], parent: AppWindow | undefined): Promise<QuitAnswer> {
     try {
       return await this.dependencies.ask(runs, parent);
@@ -106,14 +109,14 @@ export class QuitSequence {
   }
 }
 
-/** Whether a window may close at once, or the operator must be asked while it still exists. */
+/** Whether a window may close immediately, or the operator has to be asked first. */
 export function lastWindowCloseAction(state: {
   platform: NodeJS.Platform;
   windowCount: number;
   settled: boolean;
   liveRunCount: number;
 }): "close" | "ask" {
-  // On macOS the application lives on without windows; its Quit asks later.
+  // On macOS the application keeps running without windows, and asks when it quits.
   if (state.platform === "darwin" || state.windowCount > 1) return "close";
   return state.settled || state.liveRunCount === 0 ? "close" : "ask";
 }

@@ -28,7 +28,7 @@ export function budgetCeilingFile(dataFolder: string): string {
   return join(dataFolder, "budget-ceiling.json");
 }
 
-/** Every change of a run goes to every window, and to the taskbar. */
+/** Sends every change of a run to all windows, and updates the taskbar. */
 export function pushRunEvents({ desktop, runs }: Shell): RunEventSink {
   const paintTaskbar = createTaskbarPainter();
   return (event) => {

@@ -16,48 +16,52 @@ import type { RunSupervisor } from "./supervisedRuns.js";
 import { openWindowStateStore, type WindowStateStore } from "./windowState.js";
 
 /**
- * What start-up, quit and the request handlers share: the desktop, and the state that lives as
- * long as the process. A subject that needs another field adds it here, with a comment that says
- * who writes it.
+ * The state that startup, quitting and the request handlers share. It exists as long as the
+ * process. Add further members here, with a comment that says who writes them.
  */
 export interface Shell {
   desktop: Desktop;
   launch: Launch;
-  /** The folder of this user's settings. It is never taken from a request. */
+  /** The folder with this user's settings. It never comes from a request. */
   dataFolder: string;
   appendRuntimeCrashLog: AppendRuntimeCrashLog;
   /** The operator's account with the hosted service. Its tokens never leave the main process. */
   account: Account;
 
   /**
-   * The board that the operator last connected, scanned or watched. Written only by the handlers
-   * of board scan, board watch and default board; agent provisioning and the guard take their
-   * board from here, never from a request.
+   * The board that the operator last connected, opened or watched. Written only by the handlers
+   * that do this. Connecting the coding tools and the guard use this board, never one from a
+   * request.
    */
   lastConnectedBoardFolder: string | null;
-  /** Which board each window opened. Written by the handlers of board scan and board watch. */
+  /** The boards that each window has opened. Written by the handlers that open and watch boards. */
   knownBoards: KnownBoards;
-  /** The source project last picked. Written by the source-target picker. */
+  /** The source that was last picked. Written by the source picker. */
   lastAttachedSourceTarget: string | null;
-  /** Agents that the last connect report said need a replace; only these may be forced. */
+  /**
+   * Coding tools that need a replace, according to the last report. Only these may be overwritten.
+   */
   provisionNeedingReplace: Set<string>;
   /** When this process started, in milliseconds. */
   mainLaunchedAt: number;
-  /** When agents were first provisioned in this process, in milliseconds. */
+  /** When the coding tools were first connected in this session, in milliseconds. */
   firstConnectAt: number | null;
 
   pageValues: PageValues;
   windowState: WindowStateStore;
-  /** Whether the main window opened where it was left. Written when the window is placed. */
+  /** Whether the main window opened at its stored position. Written when it is opened. */
   windowWasRestored: boolean;
-  /** While the main window is being opened. */
+  /** Set while the main window is being opened. */
   mainWindowOpening: Promise<AppWindow> | undefined;
-  /** What the jump list asked of this start. The first main window takes it. */
+  /**
+   * The command from the taskbar menu with which the application was started. The first main window
+   * receives it.
+   */
   launchCommand: MenuCommand | undefined;
 
   runs: RunSupervisor;
   quitSequence: QuitSequence;
-  /** The one quit that follows a settled quit sequence has been issued. */
+  /** Quitting has continued after the question about active runs. */
   quitIssuedAfterSettle: boolean;
 }
 

@@ -10,7 +10,7 @@ import {
 } from "../repository/repositoryPicker.js";
 import type { Shell } from "./shell.js";
 
-/** The dialogs by which the operator chooses a source, and makes a folder a repository. */
+/** Dialogs in which the operator chooses a source, or turns a folder into a repository. */
 
 type Needs = Pick<Shell, "desktop" | "windowState">;
 
@@ -23,7 +23,10 @@ const PICKER_TITLES = new Map([
 const FILE_KINDS = ["app-export", "automation", "docs"];
 const BOX_TITLE = "Choose a repository";
 
-/** The picked path, or null. A repository is checked, and made one on the spot where it can be. */
+/**
+ * The chosen path, or null. A repository is checked immediately, and the dialog offers to make the
+ * folder one if possible.
+ */
 export async function pickSource(shell: Needs, kind: string): Promise<string | null> {
   const { dialogs, windows } = shell.desktop;
   const withFiles = FILE_KINDS.includes(kind);
@@ -61,7 +64,7 @@ export async function pickSource(shell: Needs, kind: string): Promise<string | n
   });
 }
 
-/** The one body behind "Make this a repository", for the picker and for the page. */
+/** "Make this a repository", for both the picker and the page. */
 export async function makeRepositoryFromApp(
   { desktop, windowState }: Needs,
   folder: string,
@@ -85,7 +88,7 @@ export async function makeRepositoryFromApp(
       homeDir,
       wellKnownFolders: [
         ...defaultWellKnownFolders(homeDir),
-        // Wherever the operator moved them.
+        // The operator may have moved these folders.
         ...folderOf("desktop"),
         ...folderOf("documents"),
         ...folderOf("downloads"),

@@ -12,7 +12,7 @@ import { clearVolatileChromiumCaches } from "./volatileCaches.js";
 
 const BROWSER_RETRY_MS = 60_000;
 
-/** Runs the application. Only the process that holds the data folder may call this. */
+/** Runs the application. Only the process that owns the data folder may call this. */
 export async function startUp(shell: Shell): Promise<void> {
   const { life } = shell.desktop;
   life.on("processGone", (gone) => shell.appendRuntimeCrashLog("child-process-gone", { ...gone }));
@@ -23,8 +23,8 @@ export async function startUp(shell: Shell): Promise<void> {
 }
 
 /**
- * Everything that must be in place before the page can send its first request, in this order.
- * Only the caches are waited for: whatever takes time goes on beside the opening window.
+ * Prepares everything that the page's first request needs, in this order. Only clearing the caches
+ * is awaited; slower work continues while the window opens.
  */
 async function getReady(shell: Shell): Promise<void> {
   const { desktop, launch } = shell;
@@ -32,7 +32,7 @@ async function getReady(shell: Shell): Promise<void> {
   shell.runs.begin(shell.dataFolder, pushRunEvents(shell));
   const browserIsReady = desktop.life.ready();
 
-  // The guard wraps every later registration, so it comes before the first one.
+  // Must run before any handler is registered, because it adds the check to all later ones.
   installIpcSenderGuard(desktop.channels, launch.trust);
   installAppMenu(shell);
   void setJumpList(shell);
@@ -47,9 +47,8 @@ async function getReady(shell: Shell): Promise<void> {
 }
 
 /**
- * A browser that dies by itself takes the window, but no operator closed it: it opens again. When
- * the new one dies as well, or none can be started, the application quits the ordinary way: without
- * a window nobody could reach it any more.
+ * If the browser crashes, the window is opened again. If that fails too, the application quits
+ * normally, because without a window it couldn't be used.
  */
 function reopenAfterBrowserLoss(shell: Shell): void {
   const { life } = shell.desktop;
@@ -82,7 +81,7 @@ async function answerSecondStart(shell: Shell, args: readonly string[]): Promise
 
 async function setJumpList({ desktop }: Shell): Promise<void> {
   const { facts, system } = desktop;
-  // The executable of an unpackaged run is not the application.
+  // In development, the executable isn't the application.
   if (!facts.packaged || facts.platform !== "win32") return;
   try {
     await system.setJumpList(jumpListTasks(facts.executable));

@@ -2,8 +2,11 @@ import type { RunEventSink } from "../runs/runRecords.js";
 import type { CaptureRuns } from "./capture.js";
 import type { LiveRuns } from "./quitSequence.js";
 
-/** What the shell itself needs of the agent runs. */
+/** What the shell needs from the run supervisor. */
 export interface RunSupervisor extends LiveRuns, CaptureRuns {
-  /** Before the first request: whatever starts a process relies on it. Holds nothing up. */
+  /**
+   * Called before the first request, because everything that starts a process needs it. Returns
+   * immediately.
+   */
   begin(dataFolder: string, onRunEvent: RunEventSink): void;
 }

@@ -8,7 +8,9 @@ export function taskbarProgressFor(liveRunCount: number): TaskbarProgress {
 
 type PaintTaskbar = (window: AppWindow | undefined, liveRunCount: number) => void;
 
-/** Paints the taskbar button only on a change: runs report many times a second. */
+/**
+ * Updates the taskbar button only when something changes, because runs report many times a second.
+ */
 export function createTaskbarPainter(): PaintTaskbar {
   let applied: { window: AppWindow; progress: TaskbarProgress } | undefined;
   return (window, liveRunCount) => {
@@ -19,7 +21,7 @@ export function createTaskbarPainter(): PaintTaskbar {
     try {
       window.setProgress(progress);
     } catch {
-      // Not every taskbar can show it.
+      // Not every taskbar can show progress.
     }
   };
 }

@@ -5,8 +5,8 @@ import type { AppendRuntimeCrashLog } from "./crashLog.js";
 const VOLATILE_CACHE = /^(Cache|Code Cache|GPUCache|Dawn.*)$/;
 
 /**
- * Deletes what the browser can always make anew; a damaged cache has kept windows from opening.
- * The operator's local storage lies in the same folder and stays.
+ * Deletes caches that the browser can recreate, because a damaged one has prevented windows from
+ * opening. The page's local storage in the same folder is kept.
  */
 export async function clearVolatileChromiumCaches(
   folder: string,

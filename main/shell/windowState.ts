@@ -8,9 +8,9 @@ import {
 } from "../../common/lib/theme.js";
 import type { Rectangle } from "../platform/desktop.js";
 
-/** Where the operator left the main window, and the theme its page last reported. */
+/** The last position of the main window, and the theme that its page last reported. */
 interface WindowState {
-  /** The bounds when not maximized. */
+  /** The bounds while the window isn't maximised. */
   bounds: Rectangle | null;
   maximized: boolean;
   theme: ThemePreference;
@@ -22,11 +22,14 @@ export const DEFAULT_WINDOW_STATE: WindowState = {
   theme: "system",
 };
 
-/** So much of a remembered window must lie on some display, or nobody could find it. */
+/**
+ * How much of a stored window position must be visible on a display, so that the window can be
+ * found.
+ */
 export const MIN_VISIBLE_PX = 100;
 const MIN_REMEMBERED_PX = 200;
 
-/** One bad field never discards the others. */
+/** Invalid members get their default; the others are kept. */
 export function parseWindowState(text: string | undefined): WindowState {
   const parsed = parseJson(text ?? "");
   const file = isJsonObject(parsed) ? parsed : {};
@@ -52,7 +55,7 @@ export function isVisibleOn(bounds: Rectangle, workAreas: readonly Rectangle[]):
 }
 
 interface WindowPlacement {
-  /** Absent when the window is to open centred. */
+  /** Absent when the window should open in the centre. */
   place?: { x: number; y: number };
   width: number;
   height: number;
@@ -83,13 +86,13 @@ export function backgroundForTheme(theme: ThemePreference, systemIsDark: boolean
   return dark ? NIGHT_OPS_GROUND : DAY_OPS_GROUND;
 }
 
-/** The state of this process and its file. */
+/** The current state and its file. */
 export interface WindowStateStore {
-  /** Reads the file on the first call. What can't be read costs the remembered place only. */
+  /** Reads the file on the first call. If it can't be read, defaults are used. */
   load(): Promise<WindowState>;
-  /** Merges at once and writes in the background. A failed write costs one remembered place. */
+  /** Changes the state immediately and saves it in the background. Errors are ignored. */
   save(change: Partial<WindowState>): void;
-  /** Settles when everything saved so far is on disk. */
+  /** Resolves when everything saved so far is on the disk. */
   saved(): Promise<void>;
 }
 
@@ -110,7 +113,7 @@ export function openWindowStateStore(file: string): WindowStateStore {
     },
     save(change) {
       state = { ...state, ...change };
-      // One after the other: two writes at once could leave a mixture of both.
+      // Writes run one at a time, so that they can't mix.
       writing = writing.then(() => writeFile(file, serializeWindowState(state))).catch(() => {});
     },
     saved: () => writing,

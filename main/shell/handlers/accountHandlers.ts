@@ -40,7 +40,8 @@ export function accountHandlers({
     "auth:confirm-browser": (_request, accept, confirmationId) =>
       confirmBrowserSignIn(account, accept, confirmationId),
     async "auth:logout"() {
-      // The account is blocked from here on, so that no draft is saved behind the clear.
+      // Signing out blocks the account immediately, so that no draft can be saved after they were
+      // cleared.
       const logout = handleLogout(account);
       await clearAllDrafts(drafts);
       return logout;

@@ -15,7 +15,10 @@ import {
 import type { Shell } from "../shell.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 
-/** The board's agents. Approvals of their commands lie in the data folder, never on the board. */
+/**
+ * Requests about the board's agents. Approvals of their commands are stored in the data folder and
+ * never on the board.
+ */
 export function agentHandlers({ dataFolder }: Pick<Shell, "dataFolder">) {
   return {
     "board:detectAgents": () => detectInstalledAgents(),

@@ -14,7 +14,7 @@ import { sourceHandlers } from "./sourceHandlers.js";
 import { updateHandlers } from "./updateHandlers.js";
 import { windowHandlers } from "./windowHandlers.js";
 
-/** The handlers of all subjects. Doesn't compile while a channel has none. */
+/** The handlers of all subjects. This doesn't compile if a channel has no handler. */
 export function allHandlers(shell: Shell): AllRequestHandlers {
   return {
     ...accountHandlers(shell),

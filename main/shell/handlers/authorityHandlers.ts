@@ -31,7 +31,7 @@ interface AuthorityShell extends Pick<Shell, "account" | "dataFolder"> {
   desktop: Pick<Shell["desktop"], "facts">;
 }
 
-/** Disputes and rulings, the logs of the operator's projects, and what others can check of them. */
+/** Requests about disputes and rulings, project logs, and packs that others can check. */
 export function authorityHandlers({ account, dataFolder, desktop }: AuthorityShell) {
   return {
     "authority:readSnapshot": (_request, board) => readAuthoritySnapshot(board),

@@ -19,9 +19,9 @@ import type { RequestHandlers } from "./requestHandlers.js";
 
 const MAX_RECENT_DELIVERIES = 100;
 
-/** Automatic audits, and the operator's programs that hear of them. */
+/** Requests about automatic audits, and the operator's programs that are notified of them. */
 export function automationHandlers({ account, dataFolder }: Pick<Shell, "account" | "dataFolder">) {
-  /** Oldest first, and gone with the process: the projects' logs keep the audits themselves. */
+  /** Oldest first. They aren't stored, because the project logs contain the audits themselves. */
   const recentDeliveries: DeliveryRecord[] = [];
   const provider = buildDefaultAuditProvider({
     ...hostedDependencies(account),

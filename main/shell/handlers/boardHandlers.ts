@@ -29,7 +29,7 @@ import { openReference } from "../openReference.js";
 import type { Shell } from "../shell.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 
-/** The board: its folder, its tasks, what is done with them, and its record. */
+/** Requests about the board: its folder, its tasks, actions on them, and its record. */
 export function boardHandlers(
   shell: Pick<Shell, "desktop" | "dataFolder" | "knownBoards" | "lastConnectedBoardFolder">,
 ) {
@@ -62,12 +62,12 @@ export function boardHandlers(
     "board:laneDiff": (_request, input) => diffReturnedCopy(input),
     "board:promoteLane": (_request, input) => promoteLaneBranch(input),
 
-    /** A person asks, so every record is checked again. */
+    /** The operator asked for this check, so every record is checked again. */
     async "board:verifyEventChain"(_request, board) {
       if (typeof board !== "string" || !path.isAbsolute(board)) {
         throw new Error("verifyEventChain: boardFolderPath must be an absolute path");
       }
-      // On a disk that was taken away, a board must not look like a new one.
+      // If the disk was disconnected, a board must not look like a new one.
       await requireStartedBoard(board);
       const walk = await walkWithSecondLook(eventPathOf(board), { fresh: true });
       const { lastWriteUnfinished } = walk;

@@ -26,7 +26,10 @@ type ConnectState = Pick<
   | "provisionNeedingReplace"
 >;
 
-/** Connecting the coding tools, and the guard that Connect sets up. No request names the board. */
+/**
+ * Requests to connect the coding tools, and about the guard that Connect installs. The board comes
+ * from the main process, never from a request.
+ */
 export function connectHandlers(shell: ConnectState) {
   const { facts } = shell.desktop;
   const place = { isPackaged: facts.packaged, resourcesPath: facts.resourcesFolder };
@@ -58,7 +61,7 @@ export function connectHandlers(shell: ConnectState) {
       const source = shell.lastAttachedSourceTarget;
       const repo = source && nodeHookProbe.isDirectory(source) ? source : undefined;
       shell.firstConnectAt ??= Date.now();
-      // Even a run that failed may have written the guard's hook anew.
+      // Even a failed run may have changed the guard's entry, so earlier results are discarded.
       const report = await provisionAgents(place, { board, repo, ...request }).finally(() =>
         status.forget(),
       );

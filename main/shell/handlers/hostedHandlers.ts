@@ -28,7 +28,10 @@ interface HostedShell extends Pick<Shell, "account" | "dataFolder"> {
   launch: Pick<Shell["launch"], "outsideBase">;
 }
 
-/** Calls to services outside. One whose sign-in has expired is made once more after a refresh. */
+/**
+ * Requests to outside services. If the sign-in has expired, it is renewed and the call repeated
+ * once.
+ */
 export function hostedHandlers({
   account,
   dataFolder,

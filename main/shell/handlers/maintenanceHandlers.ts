@@ -7,10 +7,13 @@ import { assertBoardPathSafe } from "../../record/boardPathSafety.js";
 import { clearStaleEventLock } from "../../record/clearLock.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 
-/** What the system records by itself, the append lock's Clear, and a broadcast that nobody carries. */
+/**
+ * Records that the system creates by itself, clearing the append lock, and broadcasts, which this
+ * build can't send.
+ */
 export function maintenanceHandlers() {
   return {
-    // The page's drift loop must go on whatever these two answer, so they never throw.
+    // These two must never throw, because the page's drift check has to continue.
     "board:appendAutoReground": (_request, payload) =>
       onSafeBoard(payload, AUTO_REGROUND_REFUSED, (boardFolderPath, fields) =>
         appendAutoReground({
@@ -31,7 +34,7 @@ export function maintenanceHandlers() {
           summary: textOf(fields.summary),
           decisionIds: Array.isArray(fields.decisionIds) ? fields.decisionIds.map(textOf) : [],
           outcome: textOf(fields.outcome),
-          // No outcome goes with a negative count: a missing one is refused.
+          // A missing count becomes negative, which is always refused.
           contradictionCount:
             typeof fields.contradictionCount === "number" ? fields.contradictionCount : -1,
           refereeVendor: typeof fields.refereeVendor === "string" ? fields.refereeVendor : null,
@@ -65,7 +68,7 @@ async function onSafeBoard<Result>(
   }
 }
 
-/** There is no transport, so the most complete request is refused too. */
+/** This build has no way to send broadcasts, so even a valid request is refused. */
 function refuseBroadcast(payload: unknown): never {
   const refuse = (problem: string): never => {
     throw new Error(`fleetDispatchBroadcast: ${problem}`);

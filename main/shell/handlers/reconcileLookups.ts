@@ -4,12 +4,14 @@ import { readOpsSnapshot } from "../../board/readModel/readOpsSnapshot.js";
 import { pastedTextOf } from "../../board/returns/manualReturn.js";
 import { readReturnReportBody } from "../../board/returns/returnReport.js";
 
-/** What the reconcile call needs to know of a lane that only this computer can tell. */
+/** Local information about a lane that is needed to compare its return with its work. */
 
-/** Other agents and the operator write there too. */
+/** Other agents and the operator also write to these files. */
 const SHARED_FILES = /^(?:queue|inbox|handoffs)[\\/]/i;
 
-/** The agent's own account: its report when there is one to read, else what the return said. */
+/**
+ * What the agent says about its work: its report if it can be read, else the text of the return.
+ */
 export async function readLaneNarrative(request: {
   boardFolderPath: string;
   reportPath?: string;
@@ -26,14 +28,14 @@ export async function readLaneNarrative(request: {
   return fallback.trim();
 }
 
-/** The lane's newest verification on the validated record. Its place there decides, not its time. */
+/** The lane's newest verification on the validated record, by position and not by time. */
 export async function readNewestVerify(request: {
   boardFolderPath: string;
   taskId: string;
   workspacePath?: string;
 }): Promise<RecentVerify | null> {
   const board = await readOpsSnapshot(request.boardFolderPath);
-  // On a busy board an open lane's verification has long left the recent list.
+  // On a busy board, the verification of an open lane may no longer be in the recent list.
   return newestVerify([...board.recentVerifies, ...board.openLaneVerifies], request);
 }
 

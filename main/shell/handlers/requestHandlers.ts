@@ -42,7 +42,7 @@ type PlainHandlers = {
 
 export interface AllRequestHandlers extends CheckedHandlers, PlainHandlers {}
 
-/** Those of one subject. */
+/** The handlers of one subject. */
 export interface RequestHandlers extends Partial<AllRequestHandlers> {}
 
 export type MessageListeners = { [C in MessageChannel]: ChannelListener };

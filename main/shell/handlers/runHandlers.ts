@@ -34,7 +34,7 @@ import type { Shell } from "../shell.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 
 export function runHandlers({ dataFolder }: Pick<Shell, "dataFolder">) {
-  /** Refuses in this order, before anything of the run exists. */
+  /** The checks before a run exists, in this order. */
   const admitRun = async ({ boardFolderPath, taskId, agent, workspace }: RunStartInput) => {
     await enforceNeverOrThrow({ kind: "supervised-run", agent, projectId: null }, dataFolder);
     await assertLaneAdmitsSpawn({ boardFolderPath, taskId, agent, verb: "supervised run" });
@@ -70,7 +70,10 @@ export function runHandlers({ dataFolder }: Pick<Shell, "dataFolder">) {
         field(payload, "fingerprint"),
       ),
 
-    /** A detached start can't be stopped later: this is the last place for a hold or a ceiling. */
+    /**
+     * An agent that isn't supervised can't be stopped later, so holds and the start brake are
+     * checked here.
+     */
     async "board:launchAgent"(_request, payload) {
       const { boardFolderPath, agentId } = payload;
       const named = new Map<string, unknown>(Object.entries(payload)).get("taskId");
@@ -110,7 +113,7 @@ export function runHandlers({ dataFolder }: Pick<Shell, "dataFolder">) {
   } satisfies RequestHandlers;
 }
 
-/** What isn't an approval is dropped, never repaired: each can end in a signal to a process. */
+/** Invalid entries are dropped and never repaired, because each approval can end a process. */
 function approvalsOf(value: unknown): ForeignKillApproval[] {
   if (!Array.isArray(value)) return [];
   return value.filter(isJsonObject).flatMap(({ pid, startedAt }) => {

@@ -12,7 +12,7 @@ import type { Shell } from "../shell.js";
 import { makeRepositoryFromApp, pickSource } from "../sourcePicker.js";
 import type { RequestHandlers } from "./requestHandlers.js";
 
-/** The operator's sources and repositories. */
+/** Requests about the operator's sources and repositories. */
 export function sourceHandlers(
   shell: Pick<Shell, "desktop" | "windowState" | "lastAttachedSourceTarget">,
 ) {
@@ -31,7 +31,7 @@ export function sourceHandlers(
     },
     async "board:pickSourceTarget"(_request, payload) {
       const picked = await pickSource(shell, textOr(membersOf(payload).kind, "folder"));
-      // Agent provisioning takes its repository from here, never from a request.
+      // Connecting the coding tools takes its repository from here and never from a request.
       if (picked !== null) shell.lastAttachedSourceTarget = picked;
       return picked;
     },

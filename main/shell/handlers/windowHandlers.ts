@@ -10,7 +10,8 @@ export function windowHandlers(shell: Shell) {
     "values:load": () => shell.pageValues.load(),
     "values:save": (_request, change) => shell.pageValues.save(change),
     async "ui:setTheme"(_request, { theme }) {
-      // Loaded first, or a theme saved before the window exists would wipe its remembered place.
+      // Load the state first. Otherwise saving a theme before the window exists would erase its
+      // stored position.
       await shell.windowState.load();
       shell.windowState.save({ theme });
       shell.desktop.dialogs.setTheme(theme);
@@ -23,7 +24,7 @@ export function windowHandlers(shell: Shell) {
     },
     "window:requestAttention"({ window }) {
       if (window.isDestroyed()) return { ok: false, flashed: false };
-      // An operator who is looking needs no flash.
+      // If the operator is already looking at the window, it needn't flash.
       const flashed = !window.isFocused();
       if (flashed) window.flash(true);
       return { ok: true, flashed };
