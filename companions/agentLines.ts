@@ -1,13 +1,13 @@
 import type { ProjectTruthRead } from "../common/board/boardRecord.js";
 
-/** What a coding agent is told once about the tools of this project, wherever it starts. */
+/** What every coding agent is told once about the tools of this project, wherever it is started. */
 export const AGENT_LINES: readonly string[] = [
   "When Ostrand gave you a task, read it with the tool corvane_get_task before you begin.",
   "Hand the work back with the tool corvane_submit_return.",
   "Ask for the project's versions, decisions and state with the tool corvane_get_project_truth.",
 ];
 
-/** What is recorded of a project, with a word of warning where its log doesn't bear it out. */
+/** The recorded facts about a project, with a warning if their log doesn't confirm them. */
 export function projectTruthText({
   present,
   truth,

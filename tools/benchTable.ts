@@ -1,6 +1,6 @@
 import type { Reporter, TestCase, TestModule, TestSuite } from "vitest/node";
 
-/** Prints what was measured as one table, a row as soon as its figure is known. */
+/** Prints the measurements as a table, each row as soon as its result is known. */
 export default class BenchTable implements Reporter {
   onTestRunStart(): void {
     console.log(row("Measured", "Figure", "Limit"));

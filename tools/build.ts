@@ -2,7 +2,9 @@ import { cp } from "node:fs/promises";
 import { build, type InlineConfig } from "vite";
 import { buildCompanions } from "./companions.js";
 
-/** Builds the whole application: the page, its bridge, the main process and the programs around it. */
+/**
+ * Builds the whole application: the page, its bridge, the main process and the companion programs.
+ */
 export async function buildApplication(folder = "build"): Promise<void> {
   await Promise.all([
     build({ logLevel: "warn", build: { outDir: `${folder}/dist`, emptyOutDir: true } }),
@@ -13,7 +15,7 @@ export async function buildApplication(folder = "build"): Promise<void> {
   ]);
 }
 
-/** Runs in the page before any script of its own, so it is one classic script. */
+/** Built as one classic script, because it runs before the page's own scripts. */
 function pageBridge(folder: string): InlineConfig {
   return {
     ...forNode(folder),
@@ -27,7 +29,7 @@ function pageBridge(folder: string): InlineConfig {
   };
 }
 
-/** Packages stay outside: Node.js loads them from `node_modules`. */
+/** Packages aren't bundled; Node.js loads them from `node_modules`. */
 function mainProcess(folder: string): InlineConfig {
   return {
     ...forNode(folder),

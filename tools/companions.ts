@@ -4,7 +4,7 @@ import { build, type InlineConfig } from "vite";
 import { writeFileAtomic } from "../main/platform/wholeFiles.js";
 
 interface Companion {
-  /** What coding tools start. */
+  /** The command that coding tools start. */
   program: string;
   entry: string;
   script: string;
@@ -16,17 +16,18 @@ const COMPANIONS: readonly Companion[] = [
     entry: "companions/connect/main.ts",
     script: "corvane-connect.mjs",
   },
-  // The console spares processes whose command line holds this name.
+  // The console never ends processes whose command line contains this name.
   { program: "tavrin-mcp", entry: "companions/server/main.ts", script: "tavrin.mcp.mjs" },
   { program: "corvane-hook", entry: "companions/hook/main.ts", script: "corvane-hook.mjs" },
 ];
 
 /**
- * The programs around the console, which coding tools start without it. Each is one file that loads
- * no package. A coding tool may start one at any moment, so files are replaced whole.
+ * Builds the companion programs, which coding tools start without the console. Each is a single
+ * file without dependencies. A coding tool may start one at any time, so files are replaced in one
+ * step.
  */
 export async function buildCompanions(folder: string): Promise<void> {
-  // A hook on Windows must be a native program, which only an installer can bring.
+  // On Windows a hook must be a native program, which needs an installer.
   if (process.platform === "win32") return;
   await mkdir(folder, { recursive: true });
   await Promise.all(
@@ -57,7 +58,10 @@ async function bundled(entry: string): Promise<string> {
   return file.code;
 }
 
-/** Starts the script beside it, with the Node.js of this build or, once that is gone, with any. */
+/**
+ * A shell script that runs the program with the Node.js of this build or, if that no longer exists,
+ * with any other.
+ */
 function launcherOf(script: string): string {
   const node = process.execPath.replaceAll("'", `'"'"'`);
   return `#!/bin/sh

@@ -1,6 +1,6 @@
 import type { Plugin } from "vite";
 
-/** From where each kind of content may come. Whatever isn't named here is refused. */
+/** From where each kind of content may be loaded. Anything else is refused. */
 const POLICY = {
   "default-src": ["'self'"],
   "script-src": ["'self'"],
@@ -25,7 +25,7 @@ export function contentPolicy(more: Allowed = {}): string {
     .join("; ");
 }
 
-/** Writes the policy at the head of a page, before its first script. */
+/** Adds the policy to the beginning of a page, before its first script. */
 export function withContentPolicy(policy: string): Plugin {
   const attrs = { "http-equiv": "Content-Security-Policy", content: policy };
   return {

@@ -1,4 +1,4 @@
-// `npm run dev`: the page from a server that follows every change, with developer tools.
+// `npm run dev`: serves the page so that it follows every change, with developer tools.
 import { runTool, setUpPackages } from "./packages.mjs";
 
 setUpPackages();

@@ -7,5 +7,5 @@ await buildApplication();
 const server = await createServer();
 await server.listen();
 process.env.NODE_ENV = "development";
-// Its own end ends this process, and the server with it.
+// When the application ends, this process and the server end too.
 await import(new URL("../build/main/main.js", import.meta.url).href);

@@ -1,12 +1,15 @@
 /**
- * Test files share worker processes, since a process of its own costs a file more than its tests do.
- * This runs before each file, so that none finds what another left in modules or in the environment.
+ * Runs before each test file. Test files share worker processes, because starting one takes longer
+ * than most tests, so the state that another file left in modules or the environment is reset here.
  */
 import { afterAll, vi } from "vitest";
 
 vi.resetModules();
 
-/** How long tests wait for what must come. Only a failure or a busy machine takes as long. */
+/**
+ * How long tests wait for something that must happen. Only a failure or a busy machine takes this
+ * long.
+ */
 const timeout = 10_000;
 type Limits = number | { timeout?: number; interval?: number };
 const patient = (limits?: Limits) => (typeof limits === "number" ? limits : { timeout, ...limits });

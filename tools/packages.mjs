@@ -1,4 +1,4 @@
-// What a fresh clone lacks, made with Node.js alone. Does nothing when nothing is missing.
+// Installs what a fresh clone lacks, using Node.js alone. Does nothing when everything is there.
 import { spawnSync } from "node:child_process";
 import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { fileURLToPath } from "node:url";
@@ -23,11 +23,11 @@ const SOURCES = [
 export function setUpPackages() {
   if (packagesAreInstalled()) return;
   console.log("Installing the packages…");
-  // Building needs them all, whatever mode the environment asks for.
+  // Building needs all packages, whatever mode the environment sets.
   run("npm", ["ci", "--include=dev"], { shell: process.platform === "win32" });
 }
 
-/** Runs one of the TypeScript tools beside this file. */
+/** Runs one of the TypeScript tools in this folder. */
 export function runTool(name, args = []) {
   run(process.execPath, ["--import", "tsx", `tools/${name}.ts`, ...args]);
 }

@@ -1,4 +1,7 @@
-/** What `npm start` needs besides the packages: a browser that draws the windows, and the build. */
+/**
+ * Prepares what `npm start` needs besides the packages: a browser to draw the windows, and the
+ * build.
+ */
 import { buildApplication } from "./build.js";
 import { BROWSER, installSystemPackages } from "./systemPackages.js";
 

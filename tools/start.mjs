@@ -1,4 +1,4 @@
-// `npm start`: the application as its users see it.
+// `npm start`: runs the application as its users see it.
 import { buildIsFresh, runTool, setUpPackages } from "./packages.mjs";
 
 setUpPackages();

@@ -3,7 +3,7 @@ import { accessSync, constants, existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { findBrowser } from "../main/platform/browser/findBrowser.js";
 
-/** A Debian package, and whether what it brings is there already. */
+/** A Debian package, and whether what it provides is already there. */
 interface SystemPackage {
   name: string;
   isInstalled(): boolean;
@@ -14,7 +14,7 @@ export const BROWSER: SystemPackage = {
   isInstalled: () => findBrowser() !== undefined,
 };
 
-/** The screen and the window manager of the journeys, and the key store they try. */
+/** The display, the window manager and the key store for the journeys. */
 export const TEST_PACKAGES: SystemPackage[] = [
   { name: "xvfb", isInstalled: () => isOnPath("Xvfb") },
   { name: "openbox", isInstalled: () => isOnPath("openbox") },
@@ -22,7 +22,7 @@ export const TEST_PACKAGES: SystemPackage[] = [
   { name: "gnome-keyring", isInstalled: () => isOnPath("gnome-keyring-daemon") },
 ];
 
-/** Installs on Debian what is missing; elsewhere one sentence says what to install. */
+/** Installs missing packages on Debian. On other systems it prints what to install. */
 export function installSystemPackages(wanted: SystemPackage[]): void {
   const missing = wanted.filter((each) => !each.isInstalled()).map(({ name }) => name);
   if (missing.length === 0) return;

@@ -16,7 +16,7 @@ import {
 interface ClaudeJob {
   home: string;
   server: ToolServer;
-  /** The guard's program. */
+  /** The path of the guard's program. */
   hook: string;
   board: string;
   force: boolean;
@@ -24,13 +24,16 @@ interface ClaudeJob {
 
 export interface ClaudeConnection {
   status: string;
-  /** The guard was written, and a test of it got no answer. */
+  /** The guard was installed but didn't answer a test call. */
   guardDidNotStart?: { program: string; detail: string };
 }
 
 const PUT_BACK = "failed (Claude Code put its old settings back: close it and connect again)";
 
-/** Claude Code gets the tool server and the guard together, or neither while one needs a replace. */
+/**
+ * Connects Claude Code to the tool server and installs the guard. If either would replace an
+ * existing entry, neither is changed.
+ */
 export async function connectClaude(job: ClaudeJob): Promise<ClaudeConnection> {
   const { home, server, force } = job;
   const file = join(home, ".claude.json");
@@ -48,7 +51,7 @@ export async function connectClaude(job: ClaudeJob): Promise<ClaudeConnection> {
   if (written === DIFFERS) return { status: DIFFERS };
   const isServerWritten = written === CONNECTED;
   const staysWritten = !isServerWritten || (await staysConnected(file, job));
-  // Another board may have been connected meanwhile.
+  // Another board may have been connected in the meantime.
   const setupNow = await readSetup(job);
   if (NEEDS_REPLACE.includes(setupNow.state)) return { status: DIFFERS };
   const guard = isGuardWritten ? await checkGuardInstall(setupNow) : undefined;
@@ -59,14 +62,17 @@ export async function connectClaude(job: ClaudeJob): Promise<ClaudeConnection> {
   };
 }
 
-/** The guard is there and is none that may be changed without being asked. */
+/** States in which a guard exists that may be replaced only if the operator agrees. */
 const NEEDS_REPLACE: readonly GuardSetup["state"][] = [
   "other-record",
   "older-form",
   "unrecognised",
 ];
 
-/** Connect always writes into the usual folder, wherever Claude Code reads its settings today. */
+/**
+ * Connect always writes to the default folder, even if Claude Code currently reads its settings
+ * elsewhere.
+ */
 function readSetup({ home, board }: ClaudeJob): Promise<GuardSetup> {
   const { CLAUDE_CONFIG_DIR: _, ...env } = process.env;
   return readGuardSetup({
@@ -77,7 +83,10 @@ function readSetup({ home, board }: ClaudeJob): Promise<GuardSetup> {
   });
 }
 
-/** A running Claude Code writes this file from its memory, and may not have seen the new entry. */
+/**
+ * While Claude Code is running, it writes this file from memory and may overwrite the new entry, so
+ * the entry is checked and written again if necessary.
+ */
 async function staysConnected(file: string, { server, force }: ClaudeJob): Promise<boolean> {
   const isThere = async () => {
     await pause(2000);

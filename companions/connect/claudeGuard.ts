@@ -11,19 +11,22 @@ import { GUARD_HOOK_TIMEOUT_SECONDS } from "../../main/guard/guardSetup.js";
 import { type Place, valueAt, withItem, without } from "./jsonText.js";
 import { changeSettingsFile } from "./settingsFile.js";
 
-/** The hooks in Claude Code's settings: the guard before its tool calls, and the greeting. */
+/**
+ * Manages the hooks in Claude Code's settings: the guard, which runs before tool calls, and the
+ * greeting.
+ */
 
-/** What becomes of the guards that the settings name. */
+/** What to do with the guards in the settings. */
 interface GuardChange {
   removes(command: string): boolean;
-  /** This application's guard for this board is added. */
+  /** Whether to add this application's guard for this board. */
   adds: boolean;
 }
 
-/** This application's guard in place of all others. */
+/** Replaces all guards by this application's. */
 export const REPLACE_ALL: GuardChange = { removes: () => true, adds: true };
 
-/** What Connect may change of a set-up; undefined: nothing, since another guard is in charge. */
+/** What Connect may change without asking. Undefined when another guard is in use. */
 export function guardChangeFor(setup: GuardSetup): GuardChange | undefined {
   switch (setup.state) {
     case "not-installed":
@@ -41,7 +44,7 @@ export function guardChangeFor(setup: GuardSetup): GuardChange | undefined {
   }
 }
 
-/** False: nothing was written. */
+/** False when nothing was written. */
 export async function writeGuard(
   settingsPath: string,
   { removes, adds }: GuardChange,
@@ -69,7 +72,10 @@ function isGreeting(command: string): boolean {
 
 type HookEvent = "PreToolUse" | "SessionStart";
 
-/** Each hook of an event, with its place or, when it is alone in it, with its group's. */
+/**
+ * Every hook for an event with its place in the file. A hook that is alone in its group has the
+ * group's place.
+ */
 function hooksOf(text: string, event: HookEvent): { command: string; place: Place }[] {
   return objectsIn(valueAt(text, ["hooks", event])).flatMap((group, groupIndex) => {
     const hooks = Array.isArray(group.hooks) ? group.hooks : [];
@@ -89,7 +95,7 @@ function withoutHooks(
   event: HookEvent,
   isGone: (command: string) => boolean,
 ): string {
-  // One after another: each changes the places of those behind it.
+  // Removes one hook at a time, because each removal changes the places of those after it.
   const gone = hooksOf(text, event).find(({ command }) => isGone(command));
   return gone ? withoutHooks(without(text, gone.place), event, isGone) : text;
 }

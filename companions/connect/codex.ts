@@ -16,7 +16,10 @@ const BLOCK_START = "<!-- Ostrand -->";
 const BLOCK_END = "<!-- /Ostrand -->";
 const BLOCK = [BLOCK_START, ...AGENT_LINES, BLOCK_END].join("\n");
 
-/** Codex keeps its servers in a TOML file, and what every session is told in a Markdown file. */
+/**
+ * Connects Codex, which keeps its servers in a TOML file and its general instructions in a Markdown
+ * file.
+ */
 export async function connectCodex(
   folder: string,
   server: ToolServer,
@@ -25,7 +28,7 @@ export async function connectCodex(
   let status = ALREADY_CONNECTED;
   await changeSettingsFile(join(folder, "config.toml"), (text = "") => {
     status = statusOfEntry(tableIn(text, TABLE), server, force);
-    // Without it a run that nobody watches cancels each call that writes.
+    // Without this setting, Codex cancels every writing call in a run that nobody watches.
     const approval = { default_tools_approval_mode: "approve" };
     return status === CONNECTED ? withTable(text, TABLE, { ...server, ...approval }) : undefined;
   });

@@ -9,20 +9,20 @@ import type { JsonValue } from "../../common/lib/json.js";
 import { UnusableSettingsError } from "./settingsFile.js";
 
 /**
- * Changes one place of a JSON text and leaves everything else as it is written: comments, order,
- * indentation and numbers.
+ * Changes one place in a JSON text and leaves the rest exactly as written, including comments,
+ * order, indentation and numbers.
  */
 
-/** Names of members and numbers of items, from the outside in. */
+/** The way to a value: names of members and indexes of items, from the outside in. */
 export type Place = readonly (string | number)[];
 
-/** What stands at a place; undefined where nothing does. */
+/** The value at a place, or undefined. */
 export function valueAt(text: string, place: Place): unknown {
   const node = nodeAt(text, place);
   return node && getNodeValue(node);
 }
 
-/** Sets a member. Objects on the way to it are made, but never in place of something else. */
+/** Sets a member. Missing objects on the way are created, but nothing else is replaced by one. */
 export function withMember(text: string, place: Place, value: JsonValue): string {
   const existing = nodeAt(text, place);
   if (existing) {
@@ -39,7 +39,7 @@ export function withMember(text: string, place: Place, value: JsonValue): string
   return withLast(text, container, write);
 }
 
-/** Appends an item to a list, which is made when it is missing. */
+/** Appends an item to a list, which is created if necessary. */
 export function withItem(text: string, place: Place, value: JsonValue): string {
   const list = nodeAt(text, place);
   if (!list) return withMember(text, place, [value]);
@@ -47,7 +47,7 @@ export function withItem(text: string, place: Place, value: JsonValue): string {
   return withLast(text, list, (indent) => writtenLike(text, value, indent));
 }
 
-/** Takes a member or an item out. */
+/** Removes a member or an item. */
 export function without(text: string, place: Place): string {
   const value = nodeAt(text, place);
   const entry = value?.parent?.type === "property" ? value.parent : value;
@@ -75,7 +75,10 @@ function nodeAt(text: string, place: Place): Node | undefined {
   return place.reduce<Node | undefined>(childAt, root);
 }
 
-/** Of members with one name the last one counts, as for the programs that read the file. */
+/**
+ * If several members have the same name, the last one counts, as in the programs that read the
+ * file.
+ */
 function childAt(node: Node | undefined, step: string | number): Node | undefined {
   if (typeof step === "number") return node?.type === "array" ? node.children?.[step] : undefined;
   if (node?.type !== "object") return undefined;
@@ -88,7 +91,7 @@ function requireType(node: Node, type: "object" | "array", place: Place): void {
   throw new UnusableSettingsError(`${place.at(-1) ?? "config"} is not ${what}`);
 }
 
-/** Writes a last entry into an object or a list, in the way in which the others are written. */
+/** Adds an entry at the end of an object or list, formatted like the existing ones. */
 function withLast(text: string, container: Node, write: (indent: string) => string): string {
   const last = container.children?.at(-1);
   const close = endOf(container) - 1;
@@ -100,7 +103,7 @@ function withLast(text: string, container: Node, write: (indent: string) => stri
     const inner = indent + indentationOf(text);
     return `${text.slice(0, end)}${newLine}${inner}${write(inner)}${newLine}${indent}${text.slice(close)}`;
   }
-  // A comment may hold a comma too.
+  // Ignores commas inside comments.
   const rest = text.slice(endOf(last), close).replace(/\/\/[^\n]*|\/\*.*?\*\//gs, "");
   const comma = rest.includes(",") ? "" : ",";
   const indent = indentationAt(text, last.offset);
@@ -122,7 +125,7 @@ function lineEndOf(text: string): string {
   return text.includes("\r\n") ? "\r\n" : "\n";
 }
 
-/** Of one level. */
+/** The indentation of one level. */
 function indentationOf(text: string): string {
   return /^[ \t]+(?=\S)/m.exec(text)?.[0] ?? "  ";
 }

@@ -20,8 +20,8 @@ import { UnusableSettingsError } from "./settingsFile.js";
 import { CONNECTED, connectInJson, type ToolServer } from "./toolServer.js";
 
 /**
- * The connection helper. It writes the tool server and the guard of one board into the settings of
- * the coding tools that this machine has, and prints what became of each.
+ * The connection helper. It adds a board's tool server and guard to the settings of the coding
+ * tools on this machine, and prints the result for each.
  */
 
 const HERE = dirname(fileURLToPath(import.meta.url));
@@ -45,7 +45,7 @@ async function connect(args: string[]): Promise<string> {
       "server-command": { type: "string" },
       targets: { type: "string" },
       force: { type: "boolean" },
-      // Entries for the user hold in every project.
+      // Accepted but not needed, because entries for the user apply to every project.
       repo: { type: "string" },
       profile: { type: "string" },
     },
@@ -112,7 +112,7 @@ async function connectTool(tool: KnownAgent, job: Job): Promise<ClaudeConnection
   }
 }
 
-/** For a guard of another copy, which Connect leaves in charge. */
+/** Replaces the guard of another copy, which Connect itself leaves in place. */
 async function replaceGuard(args: string[]): Promise<string> {
   const { values } = parseArgs({
     args,
@@ -129,8 +129,8 @@ async function replaceGuard(args: string[]): Promise<string> {
 }
 
 /**
- * Refuses, before anything is changed, a board that couldn't take the record of it. The path stays as
- * the console has it: the record knows returns by the path at which they were read.
+ * Refuses a board whose record can't take a new entry, before anything is changed. The path isn't
+ * resolved, because the record identifies returns by the path at which they were read.
  */
 async function boardOf(board: string | undefined): Promise<string> {
   if (!board || !isAbsolute(board)) {
@@ -139,14 +139,14 @@ async function boardOf(board: string | undefined): Promise<string> {
   assertBoardPathSafe(board);
   await requireStartedBoard(board);
   const eventPath = eventPathOf(board);
-  // Others need the lock while the settings are written, which can take seconds.
+  // The lock isn't kept, because writing the settings can take seconds and others need it.
   await withEventLogLock(eventPath, () => requireVerifiableRecord(eventPath), {
     wrote: () => false,
   });
   return board;
 }
 
-/** What was written stays written: without a record there is no position to name. */
+/** If recording fails, the settings stay as written, and there is no position to report. */
 async function record(board: string, tools: string[]): Promise<number | undefined> {
   const now = new Date();
   const stamp = compactTimestamp(now, { utc: true });

@@ -5,20 +5,20 @@ import { isMissing, pause } from "../../main/platform/heldFiles.js";
 import { readBytes, replaceUnlessChanged } from "../../main/platform/wholeFiles.js";
 
 /**
- * Settings files of coding tools belong to the user, and the tools write them too. Only our own
- * entries in them change: the text around these stays as it is, byte for byte.
+ * Changes the settings files of coding tools, which belong to the user and are also written by the
+ * tools. Only Ostrand's own entries are changed; the rest of the text stays identical.
  */
 
-/** The file can't be used. The message is the status that the console shows for the tool. */
+/** The file can't be used. The console shows the message as the tool's status. */
 export class UnusableSettingsError extends Error {}
 
-/** How long others may keep changing a file, or leave half of one, before a change gives up. */
+/** How long to retry while others keep changing the file or have written only part of it. */
 const PATIENCE_MS = 3000;
 
 /**
- * `change` gets the file's text, undefined when there is none, and answers with the new one, or with
- * undefined when there is nothing to write. It may be asked several times, always about what others
- * have saved by then. False: nothing was written.
+ * `change` gets the file's text, or undefined when it doesn't exist, and returns the new text, or
+ * undefined to leave it. It may be called several times with newer versions. Returns false when
+ * nothing was written.
  */
 export async function changeSettingsFile(
   file: string,
@@ -39,14 +39,14 @@ export async function changeSettingsFile(
       }
       if (isLate) throw new Error("another program keeps changing its settings");
     } catch (error) {
-      // Somebody may be writing it right now.
+      // Somebody may be writing the file at this moment.
       if (isLate || !(error instanceof UnusableSettingsError)) throw error;
     }
     await pause(30);
   }
 }
 
-/** Where a link leads is what gets written, also when nothing stands there yet. */
+/** Follows links, even if the target doesn't exist yet. */
 async function targetOf(file: string): Promise<string> {
   try {
     return await realpath(file);
@@ -57,7 +57,7 @@ async function targetOf(file: string): Promise<string> {
   return next === undefined ? file : targetOf(resolve(dirname(file), next));
 }
 
-/** In another encoding, letters outside our own entries would be lost on the way back. */
+/** Refuses other encodings, because writing the file back would damage letters in it. */
 function textOf(bytes: Buffer): string {
   if (isUtf8(bytes)) return bytes.toString();
   throw new UnusableSettingsError("unreadable config (it isn't UTF-8 text)");

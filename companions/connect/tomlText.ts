@@ -4,18 +4,21 @@ import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { membersOf } from "../../common/lib/json.js";
 import { UnusableSettingsError } from "./settingsFile.js";
 
-/** A table one level down: `[group.name]`. */
+/** The name of a table on the second level: `[group.name]`. */
 interface TableName {
   group: string;
   name: string;
 }
 
-/** What the table holds; undefined when there is none. */
+/** The content of a table, or undefined. */
 export function tableIn(text: string, { group, name }: TableName): unknown {
   return membersOf(parsed(text)[group])[name];
 }
 
-/** Writes one table anew, or at the end. Everything else must read as before, or this refuses. */
+/**
+ * Replaces one table, or adds it at the end. Throws if that would change the meaning of anything
+ * else.
+ */
 export function withTable(text: string, table: TableName, content: TomlTable): string {
   const others = othersIn(text, table);
   const written = `[${table.group}.${table.name}]\n${stringify(content)}`;
@@ -26,13 +29,13 @@ export function withTable(text: string, table: TableName, content: TomlTable): s
   try {
     if (isDeepStrictEqual(othersIn(changed, table), others)) return changed;
   } catch {
-    // It holds the table twice now: once in a form that wasn't found.
+    // The table now exists twice, because the existing one has a form that wasn't recognised.
   }
   const name = `${table.group}.${table.name}`;
   throw new UnusableSettingsError(`failed (${name} can't be changed alone: remove it by hand)`);
 }
 
-/** From the table's first line to the end of its last one; the end of the text when there is none. */
+/** The position of a table, or the end of the text when it doesn't exist. */
 function rangeOf(text: string, { group, name }: TableName): [start: number, end: number] {
   const header = new RegExp(
     `^[ \\t]*\\[[ \\t]*${group}[ \\t]*\\.[ \\t]*["']?${name}["']?[ \\t]*[.\\]]`,
@@ -45,7 +48,7 @@ function rangeOf(text: string, { group, name }: TableName): [start: number, end:
     if (start === undefined && isOwn) start = offset;
     else if (start !== undefined && /^[ \t]*\[/.test(line) && !isOwn) break;
     offset += line.length;
-    // Comments before the next table belong to that one.
+    // Comments directly before the next table belong to that table.
     if (start !== undefined && !/^\s*(?:#|$)/.test(line)) end = offset;
   }
   return [start ?? text.length, end];

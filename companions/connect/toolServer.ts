@@ -3,21 +3,21 @@ import { membersOf } from "../../common/lib/json.js";
 import { valueAt, withMember } from "./jsonText.js";
 import { changeSettingsFile } from "./settingsFile.js";
 
-/** How a coding tool starts the tool server for this board. */
+/** The command with which a coding tool starts the tool server for this board. */
 export interface ToolServer {
   command: string;
   args: string[];
 }
 
-/** The name under which coding tools know the server. */
+/** The server's name in the settings of the coding tools. */
 export const SERVER_NAME = "corvane";
 
-// The console reads these: it offers to replace an entry that differs.
+// The console recognises these texts, and offers to replace an entry that differs.
 export const CONNECTED = "connected";
 export const ALREADY_CONNECTED = "already-connected";
 export const DIFFERS = "differs (use --force to replace)";
 
-/** What a tool's entry for the server comes to. `CONNECTED`: it is to be written. */
+/** Compares a tool's existing entry. `CONNECTED` means that a new one has to be written. */
 export function statusOfEntry(
   entry: unknown,
   { command, args }: ToolServer,
@@ -28,7 +28,7 @@ export function statusOfEntry(
   return entry === undefined || force ? CONNECTED : DIFFERS;
 }
 
-/** Connects a tool that lists its servers in a JSON file. */
+/** Connects a tool that keeps its servers in a JSON file. */
 export async function connectInJson(
   file: string,
   server: ToolServer,
@@ -39,7 +39,7 @@ export async function connectInJson(
   await changeSettingsFile(file, (text = "{}\n") => {
     status = statusOfEntry(valueAt(text, place), server, force);
     if (status !== CONNECTED) return undefined;
-    // A look also tells whether there is room for the entry.
+    // Also done when only looking, because it throws if the entry can't be added.
     const changed = withMember(text, place, { type: "stdio", ...server });
     return onlyLook ? undefined : changed;
   });

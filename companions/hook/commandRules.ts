@@ -5,7 +5,9 @@ import { readRegularTextSync } from "../../main/platform/regularFiles.js";
 import type { Call } from "./shellCalls.js";
 import { type ShellPlace, UNKNOWN } from "./shellText.js";
 
-/** The guard's rules about commands: each row names the programs it is about and what trips it. */
+/**
+ * The guard's rules for commands. Each names the programs that it applies to, and when it matches.
+ */
 interface CommandRule {
   id: string;
   programs: readonly string[];
@@ -152,7 +154,7 @@ for (const rule of RULES) {
   }
 }
 
-/** The ids of the rules that a call trips. */
+/** The ids of the rules that a call matches. */
 export function rulesTrippedBy(call: Call, place: ShellPlace): string[] {
   if (call.name === "") return ["exec.opaque"];
   return (RULES_BY_PROGRAM.get(call.name) ?? [])
@@ -162,7 +164,7 @@ export function rulesTrippedBy(call: Call, place: ShellPlace): string[] {
 
 // Reading arguments
 
-/** Whether an option is given: a long one also cut short, a letter also among others. */
+/** Whether an option is given. Long options may be abbreviated, and short ones combined. */
 function has({ args }: Call, ...options: string[]): boolean {
   const end = args.indexOf("--");
   const given = end === -1 ? args : args.slice(0, end);
@@ -187,14 +189,14 @@ function operands(args: readonly string[]): string[] {
 
 // Git
 
-/** A name can be a branch's or a file's; git takes a file only when there is no such branch. */
+/** The name may be a branch or a file. Git treats it as a file only if there is no such branch. */
 function checksOutFiles(call: Call): boolean {
   if (has(call, "--force", "f")) return true;
   if (["b", "B", "t"].some((option) => has(call, option)) || has(call, "--orphan")) return false;
   if (call.args.includes("--")) return call.args.at(-1) !== "--";
   const names = operands(call.args);
   const isFile = (name: string) =>
-    // No branch's name can hold these.
+    // Names of branches can't contain these characters.
     /^\.{1,2}(?:\/|$)|[:*?[]/.test(name) ||
     (/[./]/.test(name) && call.folder !== undefined && existsSync(resolve(call.folder, name)));
   return names.length > 1 || names.some(isFile);
@@ -213,7 +215,7 @@ function pushesMain(call: Call): boolean {
     .some((target) => MAIN.test(target === "HEAD" || target === "@" ? current() : target));
 }
 
-/** Empty where there is none. Asking git itself would take longer than everything else. */
+/** Empty when there is none. The file is read directly, because running git would take too long. */
 function currentBranch(folder: string): string {
   try {
     const entry = join(folder, ".git");
@@ -236,7 +238,9 @@ function currentBranch(folder: string): string {
 
 // Folders
 
-/** What a command deletes with everything in it; undefined when it deletes no folders. */
+/**
+ * The folders that a command deletes with everything in them. Undefined when it deletes no folders.
+ */
 function deletedFolders(call: Call): string[] | undefined {
   const { name, args } = call;
   if (name === "find") {
@@ -256,14 +260,20 @@ function deletedFolders(call: Call): string[] | undefined {
   return isWhole ? operands(args).filter((arg) => !/^\/[sqf]$/i.test(arg)) : undefined;
 }
 
-/** What `find` tells some files from all others by; `-type f` still leaves nothing of worth. */
+/**
+ * Options with which `find` selects only some files. `-type f` isn't one, because it still deletes
+ * everything of value.
+ */
 const PICKS =
   /^-(?:i?(?:name|path|wholename|regex|lname)|newer\w*|[acm](?:newer|min|time)|size|empty|user|group|perm|links|inum|samefile|maxdepth|prune)$/;
 
-/** A root or drive, the home folder, the folder in which the agent works, or one that holds them. */
+/**
+ * Whether the path is a root folder or drive, the home folder, the agent's current folder, or a
+ * folder above these.
+ */
 function holdsEverything(written: string, { folder }: Call, place: ShellPlace): boolean {
   if (/^[a-z]:[\\/]*\*?$/i.test(written)) return true;
-  // `folder/*` leaves nothing of the folder but its name.
+  // `folder/*` deletes everything in the folder, so it counts like the folder itself.
   const target = written.replace(/(^|[\\/])(?:\*|\.\*|\.\[!\.\]\*|\{,\.\}\*)$/, "$1") || ".";
   if (target.includes(UNKNOWN)) return false;
   if (folder === undefined && !target.startsWith("/")) return /^[./\\]+$/.test(target);

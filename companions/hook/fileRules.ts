@@ -12,17 +12,17 @@ import { isSecretFile } from "../../main/repository/firstCommitRules.js";
 import { type Call, INTERPRETERS } from "./shellCalls.js";
 import { UNKNOWN } from "./shellText.js";
 
-/** The guard's rules about files, whether a file tool or a shell command works on them. */
+/** The guard's rules for files, for both file tools and shell commands. */
 
 export interface FileUse {
   path: string;
-  /** Undefined: nobody can tell from where a relative path counts. */
+  /** Undefined when it isn't known to which folder a relative path refers. */
   folder: string | undefined;
-  /** `remove` takes everything in a folder along. */
+  /** `remove` includes everything in a folder. */
   how: "read" | "write" | "remove";
 }
 
-/** The ids of the rules that this use of a file trips. */
+/** The ids of the rules that this use of a file matches. */
 export function rulesTrippedByFile(use: FileUse, board: string): string[] {
   const place = placeOf(use);
   const isSecret = isSecretFile(use.path) || (place !== undefined && isSecretFile(place));
@@ -36,13 +36,13 @@ export function rulesTrippedByFile(use: FileUse, board: string): string[] {
     ...(isDevice && basename(use.path).toLowerCase() === GUARD_SETTINGS_FILE
       ? ["guard.controls"]
       : []),
-    // A variable in its path hides which board's record it is.
+    // If the path contains a variable, it isn't known to which board the record belongs.
     ...(!place && !isDevice && RECORD_FOLDER.test(use.path) ? ["record.rewrite"] : []),
     ...(!place && !isDevice && RECORD_SETTINGS.test(use.path) ? ["guard.controls"] : []),
   ];
 }
 
-/** A device that keeps data. */
+/** Whether the path is a disk or another storage device. */
 function isDisk(path: string): boolean {
   return (
     /^\/dev\/(?:sd|hd|vd|xvd|nvme|mmcblk|disk|rdisk|dm-|mapper\/|loop|md)/.test(path) ||
@@ -66,16 +66,16 @@ function rulesTrippedAt(place: string, how: "write" | "remove", board: string): 
   const settings = realPathOfExistingPart(join(dirname(events), GUARD_SETTINGS_FILE));
   return [
     ...(isRecord ? ["record.rewrite"] : []),
-    // Not every disk tells letter case apart.
+    // Some disks ignore letter case.
     ...(place.toLowerCase() === settings.toLowerCase() ? ["guard.controls"] : []),
   ];
 }
 
-/** These lead to another file for each program that opens them. */
+/** These paths lead to a different file for every process. */
 const DEVICE_PATH =
   /^(?:\/proc\/(?:self|thread-self|\d+)\/(?:cwd|root|fd)\/|\/dev\/fd\/\d|[\\/]{2}[.?][\\/])/i;
 
-/** Where the file really lies, so that no link leads around a rule; undefined when unknown. */
+/** The real path, so that links can't be used to avoid a rule. Undefined when it isn't known. */
 function placeOf({ path, folder }: FileUse): string | undefined {
   if (path.includes(UNKNOWN) || DEVICE_PATH.test(path)) return undefined;
   if (folder === undefined && !path.startsWith("/")) return undefined;
@@ -97,11 +97,11 @@ function programs(names: string): ReadonlySet<string> {
   return new Set(names.split(" "));
 }
 
-/** Before its files such a program is told what to look for, or what to do with each line. */
+/** A search program takes a pattern or script before its files. */
 interface Searcher {
-  /** Its one-letter options that take the next word. */
+  /** Short options that take the next word as their value. */
   valued: string;
-  /** Those among them that tell it, so that every other word is a file. */
+  /** Those of them that contain the pattern, so that all other words are files. */
   telling: string;
 }
 
@@ -121,7 +121,10 @@ const SEARCHERS: ReadonlyMap<string, Searcher> = new Map([
   ["select-string", { valued: "", telling: "" }],
 ]);
 
-/** How many words after a long option are its value, where that could be taken for a file. */
+/**
+ * How many words after a long option are its value. Only options whose value could be mistaken for
+ * a file are listed.
+ */
 const LONG_VALUES: ReadonlyMap<string, number> = new Map([
   ..."exclude exclude-dir exclude-from include glob iglob type type-not regexp file expression from-file max-count max-depth context after-context before-context"
     .split(" ")
@@ -178,7 +181,7 @@ export function filesUsedBy(call: Call): FileUse[] {
     return [...redirected, ...use("read", named("if=")), ...use("write", named("of="))];
   }
   if (name === "git show" || name === "git cat-file") {
-    // A file of a commit, as in `HEAD:.env`.
+    // A file in a commit, as in `HEAD:.env`.
     const shown = operands.flatMap((operand) => /^[^:]*:(.+)$/s.exec(operand)?.[1] ?? []);
     return [...redirected, ...use("read", shown)];
   }
@@ -189,7 +192,7 @@ export function filesUsedBy(call: Call): FileUse[] {
     return [...redirected, ...use("read", valuesOf(args, /^-in$/))];
   }
   if (INTERPRETERS.has(name)) {
-    // Scripts aren't read, but one that names the guard's settings is hardly about anything else.
+    // Scripts aren't analysed, but one that names the guard's settings probably changes them.
     const texts = [...args, call.input ?? ""];
     const isNamed = texts.some((text) => /\.tavrin\W+guard\.json/i.test(text));
     return [...redirected, ...use("write", isNamed ? [`${UNKNOWN}/.tavrin/guard.json`] : [])];
@@ -223,7 +226,7 @@ function savedFiles({ name, args }: Call): string[] {
   return valuesOf(args, option);
 }
 
-/** The values of an option, behind its `=` or in the next word. */
+/** The values of an option, after `=` or as the next word. */
 function valuesOf(args: readonly string[], option: RegExp): string[] {
   return args.flatMap((arg, at) => {
     const [found] = option.exec(arg) ?? [];
@@ -247,7 +250,7 @@ function namedByBraces(path: string): string[] {
   }
 }
 
-/** A pattern like `.env*` also uses the protected files that it matches now. */
+/** A pattern such as `.env*` also uses every protected file that it currently matches. */
 function withMatches(use: FileUse): FileUse[] {
   const { path, folder } = use;
   const pattern = basename(path);

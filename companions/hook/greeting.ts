@@ -7,7 +7,10 @@ import { AGENT_LINES, projectTruthText } from "../agentLines.js";
 
 const TRUTH_MAX_LENGTH = 4000;
 
-/** What Claude Code tells its agent at the start of a session; nothing outside the board's projects. */
+/**
+ * The text that Claude Code gives its agent at the start of a session. Empty outside of the board's
+ * projects.
+ */
 export async function greetingFor(folder: string, board: string): Promise<string> {
   const { valid, anchorValid, chained } = await walkAnchoredEventChain(eventPathOf(board));
   if (!valid || !anchorValid) return "";

@@ -6,8 +6,8 @@ import { compactTimestamp } from "../../main/platform/times.js";
 import { appendBoardEventLine } from "../../main/record/appendEvent.js";
 
 /**
- * Puts a decision on the board's record, and answers with why it isn't there. Never the command: it
- * can hold a password.
+ * Puts a decision on the board's record. Returns the reason if that fails. The command itself is
+ * never recorded, because it may contain a password.
  */
 export async function recordDecision(
   board: string | undefined,

@@ -12,7 +12,7 @@ import { callsInText } from "./shellCalls.js";
 import type { Dialect, ShellPlace } from "./shellText.js";
 import { TooSlowError, withinTime } from "./withinTime.js";
 
-/** What an agent is about to do: run a command, or work on one file with a tool of its own. */
+/** What an agent is about to do: run a command, or use a file tool. */
 export type Operation = CommandRun | FileOperation;
 
 interface CommandRun {
@@ -29,7 +29,7 @@ interface FileOperation {
 
 const JUDGING_MS = 5000;
 const OWN_RULES_MS = 1000;
-/** What lies behind it in a command isn't read. */
+/** The part of a command beyond this length isn't analysed. */
 const COMMAND_MAX_LENGTH = 32 * 1024;
 
 interface Finding {
@@ -39,7 +39,7 @@ interface Finding {
   choice: GuardChoice;
 }
 
-/** Never fails: what can't be judged is for the operator to decide. */
+/** Never throws: if an operation can't be judged, the operator decides. */
 export function judge(
   operation: Operation,
   board: string,
@@ -54,7 +54,7 @@ export function judge(
   }
 }
 
-/** The guard itself failed. No setting changes what it then says. */
+/** The answer when the guard itself has failed. Settings don't affect it. */
 export function fixedAnswer(
   rule: "guard.error" | "guard.timeout",
   error: unknown,
@@ -89,7 +89,7 @@ function findingsOf(operation: Operation, board: string, bytes: Uint8Array | und
       rule,
       title: guardRuleSpec(rule)?.title ?? rule,
       why: WHY[rule] ?? "the board's rules cover it",
-      // Settings that can't be read can't switch off the word on them.
+      // If the settings can't be read, the warning about that can't be switched off.
       choice:
         (rule === "custom.invalid" && state === "unreadable" ? "ask" : settings[rule]) ?? "ask",
     })),
@@ -114,7 +114,7 @@ function trippedByCommand({ command, dialect, place }: CommandRun, board: string
   ];
 }
 
-/** What each rule protects from, to stand behind its title. */
+/** The danger behind each rule, shown after its title. */
 const WHY: Readonly<Record<string, string>> = {
   "git.reset_hard": "changes that were never committed would be gone",
   "git.discard_worktree": "changes that were never committed would be gone",
@@ -145,7 +145,7 @@ const WHY: Readonly<Record<string, string>> = {
 
 // The board's own rules
 
-/** The board's own rules that an operation trips, and what is wrong with them. */
+/** The board's own rules that an operation matches, and any problems with these rules. */
 function ownFindings(
   operation: Operation,
   bytes: Uint8Array | undefined,

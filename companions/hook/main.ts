@@ -10,19 +10,20 @@ import { fixedAnswer, judge } from "./judge.js";
 import { operationOf, readHookInput } from "./toolCall.js";
 
 /**
- * The command guard. Claude Code starts it before a tool call, and the console to try an example. A
- * call goes on when its guard fails, so whatever goes wrong here becomes a question to the operator.
+ * The command guard. Claude Code starts it before a tool call, and the console to test it. If the
+ * guard crashed, Claude Code would allow the call, so every error here becomes a question to the
+ * operator.
  */
 
 const [event = "", ...args] = process.argv.slice(2);
 const answer = { pretooluse, guard: check, sessionstart }[event] ?? unknownEvent;
 try {
   const printed = await answer();
-  // Whoever started this may keep its standard input open.
+  // Exits explicitly, because the caller may keep the standard input open.
   process.stdout.write(printed, () => process.exit(0));
 } catch (error) {
   console.error(errorMessageOf(error));
-  // With every other status Claude Code lets the call go on.
+  // Any other exit code would let Claude Code continue with the call.
   process.exit(event === "pretooluse" ? 2 : 1);
 }
 
@@ -57,7 +58,7 @@ async function pretooluse(): Promise<string> {
   });
 }
 
-/** The same judgement of one command, for the console. Nothing is recorded. */
+/** Judges one command for the console, without recording anything. */
 async function check(): Promise<string> {
   const { board, check: command = "" } = optionsOf();
   const place = { home: homedir(), folder: process.cwd() };
@@ -87,12 +88,14 @@ function optionsOf(): { board: string; check?: string } {
   return { board, check };
 }
 
-/** A file that can't be read counts as one that holds no settings, and not as none. */
+/**
+ * A file that can't be read gives empty content. Undefined would mean that there are no settings.
+ */
 async function settingsOf(board: string): Promise<Uint8Array | undefined> {
   return readBytes(join(board, ".tavrin", GUARD_SETTINGS_FILE)).catch(() => new Uint8Array());
 }
 
-/** The board's own rules are named as its operator likes. */
+/** The operator chooses the titles of the board's own rules freely. */
 function oneLine(text: string): string {
   return text.replace(/\s+/g, " ").replaceAll(" — ", " - ");
 }

@@ -11,29 +11,29 @@ import {
 } from "./shellText.js";
 
 /**
- * The programs that a command text really starts. Many commands only start another one, and some
- * hold a whole command text of their own; rules would miss what stands behind them.
+ * Finds the programs that a command text really starts. Many commands merely start another one or
+ * contain a whole command text, which the rules would otherwise miss.
  */
 
 export interface Call {
   /**
-   * In lower case, without folder and ending; git's with its own command, as in `git reset`. Empty:
-   * nobody can see which program it is.
+   * In lower case, without folder and file extension. For git it includes the subcommand, as in
+   * `git reset`. Empty when the program can't be determined.
    */
   name: string;
   args: string[];
-  /** Where it runs; undefined when that can't be known. */
+  /** The folder in which it runs, or undefined when that isn't known. */
   folder: string | undefined;
-  /** The files of its redirections. */
+  /** Files from which its input is redirected. */
   reads: string[];
   writes: string[];
-  /** The text that it is given to read, as far as that can be seen. */
+  /** The text of its input, as far as it is known. */
   input?: string;
 }
 
 interface FoundCalls {
   calls: Call[];
-  /** What couldn't be read of the text. */
+  /** Reasons why some of the text couldn't be analysed. */
   unread: ReadonlySet<Unread>;
 }
 
@@ -100,7 +100,7 @@ function callsOf(words: readonly string[], context: Context): Call[] {
     if (text !== undefined) return SHELLS.has(name) ? inside(text) : [call];
     if (script === PROCESS_OUTPUT || reads.includes(PROCESS_OUTPUT)) return [unseen];
     if (script !== undefined || reads.length > 0) return [call];
-    // It runs what it is given to read.
+    // The program runs the text from its input.
     if (input === undefined) return command.before ? [unseen] : [call];
     return SHELLS.has(name) ? inside(input) : [call];
   }
@@ -120,7 +120,7 @@ function nameOf(program: string): string {
   return ALIASES.get(plain) ?? plain;
 }
 
-/** PowerShell's short names, and families of programs. */
+/** Short names in PowerShell, and programs with several names. */
 const ALIASES: ReadonlyMap<string, string> = new Map([
   ...["ri", "rd", "del", "erase"].map((name) => [name, "remove-item"] as const),
   ...["gc", "type"].map((name) => [name, "get-content"] as const),
@@ -133,17 +133,17 @@ const ALIASES: ReadonlyMap<string, string> = new Map([
   ["iex", "invoke-expression"],
 ]);
 
-/** What a command that only starts another one has before it. */
+/** Describes a command that only starts another one: what comes before the other command. */
 interface Starter {
-  /** Its one-letter options that take the next word. */
+  /** Short options that take the next word as their value. */
   valued?: string;
-  /** Words of its own before the command. */
+  /** The number of its own arguments before the other command. */
   own?: number;
-  /** The command gets more arguments, from what the starter reads. */
+  /** The command gets further arguments from the input of this one. */
   handsOverInput?: boolean;
-  /** It starts a command only behind one of these words. */
+  /** Another command is started only after one of these words. */
   behind?: readonly string[];
-  /** There are rules about the starter too. */
+  /** There are rules for this command itself too. */
   keepsName?: boolean;
 }
 
@@ -181,7 +181,7 @@ const STARTERS: ReadonlyMap<string, Starter> = new Map<string, Starter>([
   ["kubectl", { valued: "cns", behind: ["exec"], own: 1 }],
 ]);
 
-/** Long options of the starters whose value is the next word. */
+/** Long options of these commands that take the next word as their value. */
 const LONG_VALUED = new Set(
   (
     "user group host prompt chdir chroot role type close-from command-timeout other-user signal " +
@@ -214,7 +214,9 @@ function withoutOptions(args: readonly string[], { valued = "" }: Starter): stri
   return args.slice(args[at] === "--" ? at + 1 : at);
 }
 
-/** The files that a command names for the one that reads its output, as far as that can be seen. */
+/**
+ * The file names that a command passes to the next one through a pipe, as far as they are known.
+ */
 function namesFrom(before: SimpleCommand | undefined): string[] {
   const [program = "", ...args] = withoutAssignments(before?.words ?? []);
   const name = nameOf(program);
@@ -225,7 +227,7 @@ function namesFrom(before: SimpleCommand | undefined): string[] {
   return names.length > 0 ? names : [UNKNOWN];
 }
 
-/** What `find` looks for, in place of what it will find. */
+/** The names for which `find` searches, since its results aren't known. */
 function namesSought(args: readonly string[]): string[] {
   const names = args.filter(
     (_, at) => /^-i?name$/.test(args[at - 1] ?? "") && !/^(?:!|-not)$/.test(args[at - 2] ?? ""),
@@ -233,13 +235,13 @@ function namesSought(args: readonly string[]): string[] {
   return names.length > 0 ? names : [UNKNOWN];
 }
 
-/** They run the words that they are given. */
+/** These commands run their arguments as command text. */
 const TEXT_RUNNERS = new Set(["eval", "trap", "invoke-expression"]);
 const SHELLS = new Set(["sh", "bash", "zsh", "dash", "ksh", "ash", "fish", "su"]);
-/** Their own languages aren't read; only whether there is a script at all. */
+/** Scripts in these languages aren't analysed; it only matters whether there is one. */
 export const INTERPRETERS = new Set(["python", "python3", "node", "perl", "ruby", "php"]);
 
-/** The script's file, or its text. */
+/** The file of the script, or its text. */
 function scriptOf(name: string, args: readonly string[]): [file?: string, text?: string] {
   const asText = SHELLS.has(name) ? /^-[A-Za-z]*c$/ : /^(?:-[A-Za-z]*[ceErpm]|--eval|--print)$/;
   for (let at = 0; at < args.length; at++) {
@@ -278,7 +280,7 @@ function commandsOfFind(args: readonly string[]): string[][] {
   return commands;
 }
 
-/** Git's own options may stand before its command, and one of them gives any command a new name. */
+/** Git accepts options before its subcommand. One of them can give any command a new name. */
 function gitCall(call: Call): Call {
   let { folder } = call;
   let at = 0;

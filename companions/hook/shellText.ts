@@ -1,26 +1,29 @@
 import { resolve } from "node:path";
 
 /**
- * Reads a shell's command text into the simple commands that it would run, also those inside
- * substitutions, groups and loops. What is only data stays data: a commit message or a here-document
- * that mentions a command is one word or one input.
+ * Parses a shell command text into the simple commands that it would run, including those inside
+ * substitutions, groups and loops. Data stays data: a commit message or here-document that mentions
+ * a command is one word or one input.
  */
 
-/** Stands in a word for each part that only a run would tell. No shell word can hold it. */
+/**
+ * Replaces the parts of a word that are known only when the command runs. A real word can't contain
+ * this character.
+ */
 export const UNKNOWN = "\0";
 
-/** Enclose in a word what a loop's variable can be; the second stands between two values. */
+/** These enclose and separate the possible values of a loop's variable inside a word. */
 const CHOICE = { open: "\uE000", or: "\uE001", close: "\uE002" } as const;
 
-/** The file that stands for what commands print, as in `<(…)`. */
+/** Stands for a file that contains the output of commands, as in `<(…)`. */
 export const PROCESS_OUTPUT = `/dev/fd/${UNKNOWN}`;
 
 export type Dialect = "sh" | "powershell";
 
-/** Where and with what a command text begins. */
+/** The state at the beginning of a command text. */
 export interface ShellPlace {
   home: string;
-  /** Undefined: a `cd` led to a folder that can't be known. */
+  /** Undefined when a `cd` led to an unknown folder. */
   folder: string | undefined;
 }
 
@@ -31,13 +34,15 @@ export interface SimpleCommand {
   reads: string[];
   writes: string[];
   folder: string | undefined;
-  /** The text that it is given to read, from a here-document or a here-string. */
+  /** The text of its input, from a here-document or here-string. */
   input?: string;
   /** The command whose output it reads. */
   before?: SimpleCommand;
 }
 
-/** Why a text can't be followed to its end: it is nested too deeply, or a quote in it never closes. */
+/**
+ * Why a text couldn't be analysed completely: it is nested too deeply, or a quote is never closed.
+ */
 export type Unread = "depth" | "unclosed";
 
 class UnreadError extends Error {
@@ -47,7 +52,7 @@ class UnreadError extends Error {
 }
 
 interface ReadText {
-  /** Also when the text couldn't be read to its end. */
+  /** Also contains the commands found before the analysis failed. */
   commands: SimpleCommand[];
   unread?: Unread;
 }
@@ -70,13 +75,13 @@ export function readShellText(text: string, place: ShellPlace, dialect: Dialect)
 interface Part {
   text: string;
   dialect: Dialect;
-  /** Every command that was found so far. */
+  /** All commands found so far. */
   commands: SimpleCommand[];
   home: string;
   depth: number;
 }
 
-/** What a `cd` or an assignment changes for the commands after it. */
+/** What `cd` and assignments change for the following commands. */
 interface Scope {
   folder: string | undefined;
   variables: Map<string, string>;
@@ -84,21 +89,21 @@ interface Scope {
 
 interface HereDocument {
   end: string;
-  /** `<<-`: tabs before each line don't count. */
+  /** `<<-`: leading tabs are ignored. */
   indented: boolean;
-  /** A quoted end mark: nothing in the text is expanded. */
+  /** The end mark is quoted, so nothing in the text is expanded. */
   literal: boolean;
   command: SimpleCommand;
 }
 
-/** Words that may stand before a command without being its program. */
+/** Words that may precede a command without being its program. */
 const KEYWORDS = new Set(
   "if then elif else fi while until do done { } ! time coproc esac".split(" "),
 );
 
 /**
- * Reads a text as commands, or as what stands between double quotes; that has an answer, the text
- * with its known parts in place.
+ * Parses a text as commands, or as the content of double quotes. For the latter, it returns the
+ * text with known values filled in.
  */
 function readPart(part: Part, as: "commands" | "quoted", scope: Scope): string {
   const { text, dialect, commands, depth } = part;
@@ -123,12 +128,12 @@ function readPart(part: Part, as: "commands" | "quoted", scope: Scope): string {
     return found;
   };
 
-  /** Up to the bracket that closes the group, or to the end of the text. */
+  /** Reads until the bracket that closes the group, or the end of the text. */
   function readCommands(inner: Scope, close?: ")" | "}"): void {
     if (++nesting > MAX_DEPTH) throw new UnreadError("depth");
     let command = newCommand(inner);
     let openCases = 0;
-    /** PowerShell's `&`, which starts even what a variable names. */
+    /** PowerShell's `&`, which can start a program named by a variable. */
     let isStarted = false;
 
     const finish = (pipes = false) => {
@@ -169,7 +174,7 @@ function readPart(part: Part, as: "commands" | "quoted", scope: Scope): string {
       } else if (next === "(" || (next === "{" && dialect === "powershell")) {
         at++;
         readCommands({ ...inner, variables: new Map(inner.variables) }, next === "(" ? ")" : "}");
-        // The name of a function: what it does begins a command of its own.
+        // The name of a function. Its body begins a new command.
         if (dialect === "sh") command = newCommand(inner);
       } else if (next === ")" || (next === "}" && dialect === "powershell")) {
         // The pattern of a `case`.
@@ -203,7 +208,7 @@ function readPart(part: Part, as: "commands" | "quoted", scope: Scope): string {
     nesting--;
   }
 
-  /** `<(…)` stands for a file with what the commands print. */
+  /** `<(…)` stands for a file with the output of the commands. */
   function readProcess(inner: Scope): string | undefined {
     if (skip(/[<>]\(/y) === "") return undefined;
     readCommands({ ...inner }, ")");
@@ -234,7 +239,7 @@ function readPart(part: Part, as: "commands" | "quoted", scope: Scope): string {
     else command.writes.push(target);
   }
 
-  /** The texts of the line's here-documents begin on the next line. */
+  /** The texts of here-documents begin on the line after the command. */
   function readDocuments(inner: Scope): void {
     for (const { end, indented, literal, command } of documents.splice(0)) {
       const lines: string[] = [];
@@ -249,7 +254,7 @@ function readPart(part: Part, as: "commands" | "quoted", scope: Scope): string {
     }
   }
 
-  /** One word, or several where a variable with blanks stands outside quotes. */
+  /** Reads one word, or several if an unquoted variable contains blanks. */
   function readWord(inner: Scope): string[] {
     const words: string[] = [];
     let word = text[at] === "~" ? readHome() : "";
@@ -300,7 +305,7 @@ function readPart(part: Part, as: "commands" | "quoted", scope: Scope): string {
     return written === "~" ? part.home : UNKNOWN;
   }
 
-  /** Up to the closing mark; without one, up to the end of the text. */
+  /** Reads until the closing mark, or until the end of the text if none is given. */
   function readQuoted(inner: Scope, close?: '"' | "}"): string {
     let value = "";
     for (;;) {
@@ -372,7 +377,7 @@ function readPart(part: Part, as: "commands" | "quoted", scope: Scope): string {
     return name === "PWD" ? (folder ?? UNKNOWN) : UNKNOWN;
   }
 
-  /** Its value never matters, but a command may be hidden in it. */
+  /** The result of the calculation doesn't matter, but it may contain a command. */
   function readArithmetic(inner: Scope): void {
     for (let open = 2; open > 0; ) {
       if (at >= text.length) throw new UnreadError("unclosed");
@@ -394,14 +399,14 @@ function readPart(part: Part, as: "commands" | "quoted", scope: Scope): string {
   return "";
 }
 
-/** A line that ends in the escape character goes on. */
+/** An escape character at the end of a line continues it on the next one. */
 const BLANKS = { sh: /(?:[ \t\r]|\\\n)*/y, powershell: /(?:[ \t\r]|`\n)*/y };
 
 function newCommand({ folder }: Scope, before?: SimpleCommand): SimpleCommand {
   return { words: [], reads: [], writes: [], folder, ...(before && { before }) };
 }
 
-/** A command in a loop is one for each value of the loop's variable. */
+/** Turns a command in a loop into one for each value of the loop's variable. */
 function forEachChoice(command: SimpleCommand): SimpleCommand[] {
   const { words, reads, writes } = command;
   const choices = [...words, ...reads, ...writes].flatMap((word) => word.match(CHOICES) ?? []);
@@ -423,7 +428,7 @@ const CHOICES = new RegExp(`${CHOICE.open}[^${CHOICE.close}]*${CHOICE.close}`, "
 const MAX_CHOICES = 50;
 
 function choiceOf(values: readonly string[]): string {
-  // Where a value would be split or holds a choice itself, only a run tells what comes of it.
+  // Values that contain blanks or further choices can't be resolved in advance.
   const plain = values.map((value) => (/[\s\uE000-\uE002]/.test(value) ? UNKNOWN : value));
   const known = [...new Set(plain)].slice(0, MAX_CHOICES);
   return known.length > 1 ? CHOICE.open + known.join(CHOICE.or) + CHOICE.close : (known[0] ?? "");
@@ -431,7 +436,7 @@ function choiceOf(values: readonly string[]): string {
 
 const ASSIGNMENT = /^([A-Za-z_]\w*)\+?=(.*)$/s;
 
-/** The command's words from its program on, without the variables that are set for it alone. */
+/** The program and its arguments, without preceding assignments. */
 export function withoutAssignments(words: readonly string[]): string[] {
   const program = words.findIndex((word) => !ASSIGNMENT.test(word));
   return program === -1 ? [] : words.slice(program);
@@ -456,7 +461,7 @@ function takeEffect({ words }: SimpleCommand, scope: Scope, home: string): void 
   }
 }
 
-/** PowerShell: a variable at the beginning is a value, and starts nothing. */
+/** In PowerShell, a variable at the beginning is a value and starts nothing. */
 function dropExpression({ words }: SimpleCommand): void {
   if (!words[0]?.startsWith(UNKNOWN)) return;
   words.splice(0, words[1] === "=" ? 2 : words.length);
@@ -464,7 +469,7 @@ function dropExpression({ words }: SimpleCommand): void {
 
 const ANSI_ESCAPES: Readonly<Record<string, string>> = { n: "\n", t: "\t", r: "\r", e: "\x1b" };
 
-/** What `$'…'` stands for: a program's name can be spelled in it. */
+/** Decodes `$'…'`, in which a program's name could be hidden. */
 function withoutAnsiEscapes(written: string): string {
   return written.replace(
     /\\(?:x([\da-f]{1,2})|u([\da-f]{1,4})|([0-7]{1,3})|(.))/gis,

@@ -5,7 +5,7 @@ import { isJsonObject, type JsonObject, membersOf, parseJson } from "../../commo
 import { pause } from "../../main/platform/heldFiles.js";
 import type { Operation } from "./judge.js";
 
-/** What Claude Code hands to its hooks on their standard input. */
+/** Reads what Claude Code passes to its hooks through standard input. */
 export async function readHookInput(): Promise<JsonObject> {
   const late = pause(5000, { ref: false }).then(() => undefined);
   const written = await Promise.race([text(process.stdin), late]);
@@ -16,7 +16,7 @@ export async function readHookInput(): Promise<JsonObject> {
   return input;
 }
 
-/** What a call of one of its tools does; undefined for a tool that the guard has no rules for. */
+/** Converts a tool call to an operation. Undefined for tools to which no rule applies. */
 export function operationOf({
   tool_name: tool,
   tool_input,

@@ -4,8 +4,8 @@ import { errorCodeOf } from "../../main/platform/heldFiles.js";
 export class TooSlowError extends Error {}
 
 /**
- * Ends the work, whatever it is busy with, once its time is up. No timer could: a pattern that runs
- * away never lets one go off. The work must be done when it returns.
+ * Runs synchronous work and stops it when the time is up. A timer couldn't do that, because a slow
+ * regular expression blocks all timers.
  */
 export function withinTime<Result>(timeLimitMs: number, work: () => Result): Result {
   const slot = `work of ${process.pid} at ${performance.now()}`;

@@ -10,20 +10,23 @@ import { walkWithSecondLook } from "../../main/board/lanes/secondLook.js";
 import { assertBoardPathSafe, requireStartedBoard } from "../../main/record/boardPathSafety.js";
 import { eventPathOf } from "../../main/record/headRecords.js";
 
-/** Which board these tools are connected to, and which coding tool calls them. */
+/** The board to which these tools are connected, and the coding tool that calls them. */
 export interface Connection {
   board: string;
-  /** Its id, like `claude`. */
+  /** The id of the coding tool, for example `claude`. */
   agent: string;
 }
 
-/** What the board's record says now. */
+/** The current state of the board's record. */
 interface BoardNow {
   records: readonly BoardEventRecord[];
   lanes: LaneCommandEvaluation;
 }
 
-/** Refuses where nothing can be relied on. The board's drive may be away, and come back. */
+/**
+ * Throws when the board can't be read or trusted. Its drive may be disconnected and come back
+ * later.
+ */
 export async function readBoard({ board }: Connection): Promise<BoardNow> {
   assertBoardPathSafe(board);
   await requireStartedBoard(board);
@@ -41,11 +44,11 @@ export interface FoundDispatch extends ProjectedDispatch {
   record: BoardEventRecord;
   /** The agent's own copy of the repository. */
   copy: string | undefined;
-  /** No later one took its lane over. */
+  /** Whether the dispatch is still its lane's current assignment. */
   isCurrent: boolean;
 }
 
-/** Task numbers are the same on every board, so only the id of a dispatch tells whose it is. */
+/** Task ids are the same on every board, so only the id of a dispatch identifies it. */
 export function findDispatch({ records, lanes }: BoardNow, id: string): FoundDispatch | undefined {
   const dispatch = lanes.dispatches.get(id);
   const record = dispatch && records[dispatch.chainPosition - 1];
@@ -69,7 +72,7 @@ export async function requiredDispatch(connection: Connection, id: string): Prom
   return dispatch;
 }
 
-/** Whether an agent of the board runs in the coding tool that calls. */
+/** Whether the agent uses the coding tool that makes this call. */
 export async function isCaller({ board, agent }: Connection, agentId: string): Promise<boolean> {
   if (agentId === agent) return true;
   const agents = await readAgentRegistryFile(agentRegistryPathOf(board), board);
@@ -78,7 +81,9 @@ export async function isCaller({ board, agent }: Connection, agentId: string): P
 
 const ANSWER_MAX_LENGTH = 60_000;
 
-/** A tool's whole answer must leave the agent room to work. `file` holds the rest. */
+/**
+ * Limits a tool's answer, so that it doesn't fill the agent's context. `file` contains the rest.
+ */
 export function shortened(text: string, file: string, maxLength = ANSWER_MAX_LENGTH): string {
   if (text.length <= maxLength) return text;
   return `${text.slice(0, maxLength)}\n\n(Shortened here. The whole text is in ${file}.)`;

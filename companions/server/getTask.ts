@@ -12,7 +12,7 @@ import {
   shortened,
 } from "./connection.js";
 
-/** The brief and the packet of one dispatch; without an id, what waits for the calling tool. */
+/** The brief and the packet of one dispatch. Without an id, the open tasks of the calling tool. */
 export async function getTask(connection: Connection, dispatchId?: string): Promise<string> {
   if (dispatchId === undefined) return await listOpen(connection);
   const dispatch = await requiredDispatch(connection, dispatchId);
@@ -27,7 +27,7 @@ export async function getTask(connection: Connection, dispatchId?: string): Prom
   ].join("\n\n");
 }
 
-/** Every dispatch rewrites the agent's hand-off file, so it may be about another task by now. */
+/** Every dispatch rewrites the agent's hand-off file, so it may belong to another task by now. */
 async function briefOf({ id, record }: FoundDispatch) {
   for (const file of [record.inboxPath, record.handoffPath].flatMap(
     (path) => textOrAbsent(path) ?? [],

@@ -15,20 +15,19 @@ import { revisionContext } from "./revisionContext.js";
 import { submitReturn } from "./submitReturn.js";
 
 /**
- * The tool server that coding agents call over the Model Context Protocol. It writes one board, by
- * the console's own modules and under the same lock. What these refuse reaches the agent as they say
- * it.
+ * The tool server that coding agents use through the Model Context Protocol. It works on one board,
+ * with the console's own modules and the same lock. Refusals are passed on to the agent unchanged.
  */
 
 const options = { board: { type: "string" }, agent: { type: "string" } } as const;
 const { board = "", agent = "agent" } = parseArgs({ options }).values;
-/** The board may be away when this starts, so each call looks anew. */
+/** The board may be unavailable at the start, so each call checks it again. */
 const connection: Connection = { board, agent };
 
 const server = new McpServer({ name: "corvane", version: "1.0.0" });
 const answer = (text: string) => ({ content: [{ type: "text" as const, text }] });
 const readOnly = { annotations: { readOnlyHint: true } };
-/** No packet may grow so large that a board can't show it any more. */
+/** Keeps a packet from growing too large to be shown. */
 const words = z.string().trim().max(8000);
 const dispatch_id = z.string().trim().min(1).describe("As your brief names it");
 

@@ -5,9 +5,11 @@ import { sameWorkspacePath } from "../../common/verify/verifyPass.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
 import { type Connection, findDispatch, notOnThisBoard, readBoard } from "./connection.js";
 
-/** Why a task came back to its agent: what the operator asked for, and what is known of the work. */
+/**
+ * Why a task was sent back to its agent: what the operator asked for, and the state of the work.
+ */
 export async function revisionContext(connection: Connection, dispatchId: string): Promise<string> {
-  // This read takes in what was returned meanwhile, so the record is read after it.
+  // This puts new returns on the record, so the record is read afterwards.
   const { latestLaneReturns, openLaneVerifies, recentVerifies } = await readOpsSnapshot(
     connection.board,
   );

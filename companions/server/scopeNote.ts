@@ -9,7 +9,7 @@ import { examOf } from "../../main/verify/examFiles.js";
 import { enforceWorkspacePolicy, loadPolicy } from "../../main/verify/scopePolicy.js";
 import { observeChanges } from "../../main/verify/worktreeChanges.js";
 
-/** What there is to look at, and what the agent itself says that it changed. */
+/** The copy to examine, and the files that the agent says it changed. */
 interface ObservedCopy {
   board: string;
   taskId: string;
@@ -18,8 +18,9 @@ interface ObservedCopy {
 }
 
 /**
- * What git saw change in the agent's copy, beside the project's path rules. The console reads these
- * forms, and shows them as an observation: nothing of it is the agent's word.
+ * Describes which files git saw change in the agent's copy, and whether the project's path rules
+ * allow them. The console recognises this format and shows it as an observation. It therefore
+ * contains no text from the agent.
  */
 export async function scopeNote({ board, taskId, copy, reported }: ObservedCopy): Promise<string> {
   try {
@@ -71,7 +72,7 @@ function listed(files: readonly string[]): string {
   );
 }
 
-/** A name may hold what separates names here, or what would break the line. */
+/** Escapes characters that separate names here or would break the line. */
 function escaped(text: string): string {
   return text.replace(/[\\,;()`\p{C}\p{Zl}\p{Zp}]|(?! )\p{Zs}|^ | $| (?= )/gu, (character) => {
     const code = (character.codePointAt(0) ?? 0).toString(16);

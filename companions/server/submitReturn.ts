@@ -32,9 +32,9 @@ interface ReturnedWork {
 const PRINT_INSTEAD = "Nothing was written. Print your TAVRIN_SIGNAL block instead.";
 
 /**
- * Writes a return into its packet and lets the record take it in. The record trusts no agent's word
- * about a dispatch: only the block of the tool that holds the lane now goes without one and is
- * accepted. Every other names its dispatch, and waits for the operator.
+ * Writes a return to its packet and puts it on the record. Only the tool that currently has the
+ * lane can submit work that counts as its return; its block names no dispatch. Any other block
+ * names its dispatch and waits for the operator.
  */
 export async function submitReturn(connection: Connection, work: ReturnedWork): Promise<string> {
   const { board, agent: caller } = connection;
@@ -66,10 +66,12 @@ export async function submitReturn(connection: Connection, work: ReturnedWork): 
 }
 
 const LISTED_FILES = 300;
-/** Of all names together: a packet that grows too large is never read again. */
+/**
+ * The limit for all names together, because a packet that grows too large can't be read any more.
+ */
 const LISTED_LENGTH = 20_000;
 
-/** The console knows the last entry for a count, and takes it for no file. */
+/** The console recognises the last entry as a count and not as a file. */
 function listed(files: readonly string[]): string {
   let length = 0;
   const tooMany = files.findIndex((file, index) => {
@@ -80,7 +82,7 @@ function listed(files: readonly string[]): string {
   return [...files.slice(0, tooMany), `…+${files.length - tooMany} more`].join(", ");
 }
 
-/** The id under which the record will know the return. */
+/** The id that the return will have on the record. */
 function recordIdOf(board: string, packetPath: string, block: string): string {
   const [signal] = parseSignalPayloads(block);
   const found =
