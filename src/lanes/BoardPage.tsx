@@ -10,7 +10,8 @@ import {
 import { presentRecord } from "../board/boardState.js";
 import { errorWhyText } from "../board/boardStatus.js";
 import { focusOf } from "../board/focusRequests.js";
-import type { Ledger } from "../board/ledger/ledgerRow.js";
+import { GoneTask } from "../board/GoneTask.js";
+import type { Ledger, LedgerRow } from "../board/ledger/ledgerRow.js";
 import { useLedger } from "../board/ledger/useLedger.js";
 import { ProjectTruthSection } from "../board/ProjectTruth.js";
 import { recordIntegrityTile } from "../board/recordIntegrityTile.js";
@@ -86,7 +87,7 @@ export function BoardPage() {
         </EmptyState>
       )}
       <Groups of={ledger.groups} onSelect={select} />
-      <Selected ledger={ledger} taskId={selected} onClose={close} />
+      <Selected ledger={ledger} taskId={selected} isListed={isCounted} onClose={close} />
     </Page>
   );
 }
@@ -126,17 +127,24 @@ function useSelectedTask(): [string | null, (taskId: string | null) => void] {
 interface SelectedProps {
   ledger: Ledger;
   taskId: string | null;
+  /** What isn't in the ledger isn't on the board. */
+  isListed: boolean;
   onClose: () => void;
 }
 
-function Selected({ ledger, taskId, onClose }: SelectedProps) {
+function Selected({ ledger, taskId, isListed, onClose }: SelectedProps) {
   const folderPath = useBoard((board) => board.folderPath);
   const ops = useBoard(presentRecord);
   const refresh = useBoard((board) => board.refresh);
   const card =
     taskId !== null &&
     ledger.groups.flatMap(({ cards }) => cards).find((card) => card.taskId === taskId);
-  if (!card) return null;
+  const [shown, setShown] = useState<LedgerRow>();
+  if (card && card !== shown) setShown(card);
+  if (!card) {
+    const gone = isListed && shown?.taskId === taskId ? shown : undefined;
+    return gone && <GoneTask {...gone} title={gone.title ?? gone.taskId} onClose={onClose} />;
+  }
   return (
     <LaneInspector
       card={card}

@@ -80,10 +80,14 @@ async function returnedTask(command?: string[]): Promise<Work> {
 }
 
 test("work that failed its checks is accepted only with a reason, and the receipt stays", async () => {
-  const work = await returnedTask(["false"]);
-  const { rerender } = render(<Panel work={work} />);
+  const work = await returnedTask(["sh", "-c", "echo A row is missing; exit 1"]);
+  const { unmount } = render(<Panel work={work} />);
   await press("Run checks");
   await screen.findByText("1 of 1 committed checks failed", {}, SLOW);
+  // Why they failed is still there when the operator comes back to the task.
+  unmount();
+  const { rerender } = render(<Panel work={work} />);
+  await screen.findByText("A row is missing", {}, SLOW);
 
   await press("Accept");
   (await button("Accept anyway…")).focus();

@@ -195,19 +195,19 @@ function ReviewLayout(props: LayoutProps) {
   const verdicts = reviewable
     ? reviewedFirst.filter((target) => !reviewed || target === reviewed)
     : reviewedFirst.filter(isTold);
-  // What comes next, or has just ended, isn't hidden.
-  const areChecksNext = (target: LaneTarget) =>
+  // What comes next, what has just ended, and why the work can't be accepted isn't hidden.
+  const areChecksInSight = (target: LaneTarget) =>
     reviewable &&
     verdicts.includes(target) &&
     (acts.some(({ name }) => name === "checks") ||
-      returnStep(laneVerifyRecord(props.ops, target.taskId, target.agentId).state) === "checks");
+      returnStep(laneVerifyRecord(props.ops, target.taskId, target.agentId).state) !== "accept");
   return (
     <div className="stack">
       <DispatchScreenStrip verdict={props.screenVerdict} />
       {verdicts.map((target) => (
         <div key={target.laneId} className="stack">
           {isSeveral && <p className="measured muted">{laneLabel(target)}</p>}
-          {areChecksNext(target) && <Checks {...props} target={target} areInReview />}
+          {areChecksInSight(target) && <Checks {...props} target={target} areInReview />}
           <div className="lane-verdict">
             <LaneVerdict {...props} target={target} />
           </div>
@@ -224,7 +224,7 @@ function ReviewLayout(props: LayoutProps) {
             <div key={target.laneId} className="stack">
               {isSeveral && <p className="measured muted">{laneLabel(target)}</p>}
               <Commands {...props} target={target} />
-              {!areChecksNext(target) && <Checks {...props} target={target} />}
+              {!areChecksInSight(target) && <Checks {...props} target={target} />}
             </div>
           ))}
           <StandDown {...props} />

@@ -3,6 +3,7 @@ import { Button } from "../components/ui/Button.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
 import { Log } from "../components/ui/Log.js";
 import { isWebShell } from "../lib/bridge.js";
+import { useCheckOutputs } from "./checkOutputs.js";
 import { useLaneAct } from "./laneActs.js";
 import { normalizePathKey } from "./laneRecords.js";
 import { verifyStateBanner } from "./verifyBanner.js";
@@ -30,10 +31,13 @@ export function WorkspaceVerifyStrip(props: Props) {
     taskId,
     lane: normalizePathKey(workspacePath ?? ""),
   });
+  const isRunning = phase?.kind === "running";
+  const state: VerifyState = isRunning ? { kind: "running" } : props.state;
+  // What couldn't be recorded has no other verdict.
+  const judged = phase?.kind === "noted" ? phase : state;
+  const outputs = useCheckOutputs(workspacePath, "summary" in judged ? judged.summary : undefined);
   if (isWebShell()) return null;
 
-  const isRunning = phase?.kind === "running";
-  const state = isRunning ? { kind: "running" as const } : props.state;
   const { tone, label, detail, canRun } = verifyStateBanner(state);
   const request =
     boardFolderPath && packetPath && workspacePath
@@ -63,17 +67,16 @@ export function WorkspaceVerifyStrip(props: Props) {
           {phase.message}
         </p>
       )}
-      {phase?.kind === "noted" && phase.note && (
+      {phase?.kind === "noted" && (
         <p className="pending" role="status">
           {phase.note}
         </p>
       )}
-      {phase?.kind === "noted" &&
-        phase.outputs.map(({ name, output }) => (
-          <Disclosure key={name} summary={`What ${name} printed last`}>
-            <Log>{output}</Log>
-          </Disclosure>
-        ))}
+      {outputs.map(({ name, output }) => (
+        <Disclosure key={name} summary={`What ${name} printed last`}>
+          <Log>{output}</Log>
+        </Disclosure>
+      ))}
     </div>
   );
 }

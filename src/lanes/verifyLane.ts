@@ -2,6 +2,7 @@ import type { PacketVerificationRequest } from "../../common/board/packetVerific
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sendAct } from "../lib/sendAct.js";
 import { cleanRunTail } from "../runs/runTail.js";
+import { keepCheckOutputs } from "./checkOutputs.js";
 import type { LaneAct } from "./laneAct.js";
 
 /** Undefined: no checks of this page run, and the last ones left nothing to tell. */
@@ -9,13 +10,7 @@ export type ChecksPhase =
   | { kind: "running" }
   | { kind: "failed"; message: string }
   /** They ended, and there is more to know than the record tells. */
-  | { kind: "noted"; note: string | undefined; outputs: readonly CheckOutput[] };
-
-/** What a check that didn't pass printed last, as it may be shown. */
-interface CheckOutput {
-  name: string;
-  output: string;
-}
+  | { kind: "noted"; note: string; summary: string };
 
 const UNRECORDED =
   "The checks ran, but the board's record can't be trusted right now, so their result wasn't recorded.";
@@ -41,8 +36,9 @@ export async function runLaneChecks(
     .filter(({ passed }) => !passed)
     .map(({ name, outputTail }) => ({ name, output: cleanRunTail(outputTail).trim() }))
     .filter(({ output }) => output !== "");
-  const isPlain = note === undefined && outputs.length === 0;
-  act.finish(isPlain ? undefined : { kind: "noted", note, outputs }, note ?? endOf(answer));
+  const { summary } = answer;
+  keepCheckOutputs(request.workspacePath, { summary, outputs });
+  act.finish(note ? { kind: "noted", note, summary } : undefined, note ?? endOf(answer));
   onVerified();
 }
 

@@ -1,4 +1,4 @@
-import { writeFile } from "node:fs/promises";
+import { rename, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { MemoryRouter } from "react-router-dom";
@@ -144,4 +144,17 @@ test("who is led to a task finds it open, or reads that it isn't there", async (
   cleanup();
   await openPage([], "TASK-0077");
   await screen.findByText("TASK-0077 is not on this board.", {}, SLOW);
+});
+
+test("an open task whose file goes away says so, and is there again with its file", async () => {
+  await openPage(["READY"], "TASK-0001");
+  const story = await screen.findByRole("dialog", { name: "Story for Title 1" });
+  const away = `${packetPath("TASK-0001")}.away`;
+  await rename(packetPath("TASK-0001"), away);
+  await act(() => boardClient.getState().refresh());
+  within(screen.getByRole("dialog", { name: "Title 1" })).getByText(/isn’t on the board any more/);
+  expect(story.isConnected).toBe(false);
+  await rename(away, packetPath("TASK-0001"));
+  await act(() => boardClient.getState().refresh());
+  await screen.findByRole("dialog", { name: "Story for Title 1" });
 });

@@ -2,6 +2,7 @@ import { useCallback, useState } from "react";
 import { useErrorShownEvent } from "../analytics/useErrorShownEvent.js";
 import { listViewState } from "../board/boardList.js";
 import { boardFocusLink } from "../board/focusRequests.js";
+import { GoneTask } from "../board/GoneTask.js";
 import { ProjectTruthSection } from "../board/ProjectTruth.js";
 import { useBoard } from "../board/useBoard.js";
 import { Choice } from "../components/ui/Choice.js";
@@ -31,6 +32,7 @@ import "./myWork.css";
 interface Selection {
   jobId: string;
   taskId: string | undefined;
+  title: string;
   openedAt: number;
   /** Names the opening of the drawer: each begins with the focus in it. */
   opening: number;
@@ -65,7 +67,7 @@ export function MyWorkPage() {
   useErrorShownEvent("record", "governance_read_failed", opsError !== null);
 
   const openCard = useCallback(
-    ({ jobId, taskId, projectId }: JobCard, anew = false) => {
+    ({ jobId, taskId, projectId, title }: JobCard, anew = false) => {
       if (!taskId && projectId) {
         goTo(`/project/${projectId}`);
         return;
@@ -74,7 +76,8 @@ export function MyWorkPage() {
         // A second press on the row closes its drawer.
         if (before?.jobId === jobId && !anew) return null;
         const openedAt = Date.now();
-        return { jobId, taskId, openedAt, opening: before && !anew ? before.opening : openedAt };
+        const opening = before && !anew ? before.opening : openedAt;
+        return { jobId, taskId, title, openedAt, opening };
       });
     },
     [goTo],
@@ -84,11 +87,6 @@ export function MyWorkPage() {
   const selected = cards.find(({ jobId }) => jobId === selection?.jobId);
   const row = selected?.taskId ? rows.get(selected.taskId) : undefined;
   useWindowTitle(row?.taskId);
-
-  const goneNote =
-    selection?.taskId && !selected && view === "list"
-      ? `${selection.taskId} isn’t on the board any more: its file was removed or renamed.`
-      : null;
 
   const openOnBoard = (taskId: string) => {
     const { to, state } = boardFocusLink(taskId);
@@ -134,7 +132,7 @@ export function MyWorkPage() {
       </PageHeader>
       <div className="board-lines">
         <ProjectTruthSection folderPath={folderPath} />
-        <BoardNotes notes={[parking.note, focusNote, goneNote]} shownInBody={view === "error"} />
+        <BoardNotes notes={[parking.note, focusNote]} shownInBody={view === "error"} />
         <FleetLine fleet={fleet} onOpen={openTask} />
       </div>
       {view === "list" && summary && <CalmHeadline text={summary} />}
@@ -164,6 +162,13 @@ export function MyWorkPage() {
           placeInList={() => placeInList(selected, groups)}
           onOpenBoard={() => openOnBoard(row.taskId)}
           onOpenTask={openTask}
+        />
+      )}
+      {selection?.taskId && !row && (view === "list" || view === "empty") && (
+        <GoneTask
+          taskId={selection.taskId}
+          title={selection.title}
+          onClose={() => setSelection(null)}
         />
       )}
     </Page>
