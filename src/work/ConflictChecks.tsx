@@ -91,7 +91,7 @@ function checkLines(
     lines.push(
       completed.has(key)
         ? "Checked earlier on this device; that result is no longer stored."
-        : "A check started earlier didn’t finish, so nothing was checked.",
+        : "A check started earlier didn’t finish, so nothing was checked. It may have been charged; check your balance before you ask again.",
     );
   }
   if (!gate) return lines;

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { createPaidAnswers } from "../../account/paidAnswers.js";
 import { useBoard } from "../../board/useBoard.js";
 import { Button } from "../../components/ui/Button.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
@@ -9,26 +9,26 @@ import {
   runRefereeOnRequest,
 } from "./refereeOnRequest.js";
 
+const { usePaidAnswer, ask } = createPaidAnswers<RefereeOutcomeNote>();
+
 /** Has a return checked by a model of another company. Gone once a verdict is on the record. */
 export function RefereeRunButton({ target }: { target: RefereeTarget }) {
   const closed = useRefereeClosed();
   const refresh = useBoard((board) => board.refresh);
-  const [isRunning, setIsRunning] = useState(false);
-  const [outcome, setOutcome] = useState<RefereeOutcomeNote | null>(null);
+  const question = JSON.stringify(target);
+  const { isAwaited: isRunning, answer: outcome } = usePaidAnswer(question);
   const bridge = getTavrinBridge();
   if (!bridge) return null;
 
   async function run(): Promise<void> {
-    if (!bridge || closed !== null) {
-      setOutcome({ recorded: false, text: closed ?? "" });
-      return;
-    }
-    setIsRunning(true);
-    const told = await runRefereeOnRequest(target, bridge);
-    setOutcome(told);
-    setIsRunning(false);
+    if (!bridge) return;
+    const told = await ask(question, async () =>
+      closed === null
+        ? await runRefereeOnRequest(target, bridge)
+        : { recorded: false, text: closed },
+    );
     // The page around it says what the record says of the referee.
-    if (told.recorded) void refresh();
+    if (told?.recorded) void refresh();
   }
 
   return (

@@ -61,7 +61,16 @@ test("an agent whose company the service can't check costs nothing, and isn't as
 });
 
 test("a failed check is recorded as one, and a pause gives back what hadn't begun", async () => {
-  driftCompare.mockRejectedValueOnce(new Error("The line is dead."));
+  const pending = () =>
+    projectsStore
+      .getState()
+      .list()
+      .at(-1)
+      ?.chat.some(({ awaitsAnswer }) => awaitsAnswer);
+  driftCompare.mockImplementationOnce(async () => {
+    expect(pending()).toBe(true);
+    throw new Error("The line is dead.");
+  });
   driftCompare.mockResolvedValueOnce(refusal("Automatic referee checks are off."));
   expect(await escalate(["claude", "claude-code", "claude-review", "claude-test"])).toEqual([
     "Automatic check didn't run",

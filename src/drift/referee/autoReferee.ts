@@ -77,11 +77,12 @@ export async function refereeEscalations(escalated: Escalated): Promise<void> {
   }
   for (const job of withoutReferee) {
     const choice = refereeChoice(job.laneId, ops.agents, unsupported);
-    if (!choice.ok) tellSkipped(escalated, job, choice);
+    if (!choice.ok) tell(projectId, skippedMessage(escalated, job, choice));
   }
   const [first] = overBudget;
   if (first) {
     tell(projectId, {
+      role: "corvane",
       id: `m-referee-skip-${projectId}-${escalations[0]?.signalId ?? first.signalId}`,
       label: "Ostrand · referee",
       body: refereeOverBudgetMessage(overBudget.length),
@@ -110,9 +111,20 @@ async function refereeOne(escalated: Escalated, job: RefereeJob): Promise<boolea
   const { taskId, signalId, laneId, decisions } = job;
   const result = results.find((each) => each.signalId === signalId);
   const choice = refereeChoice(laneId, ops.agents, unsupported);
-  if (!choice.ok) tellSkipped(escalated, job, choice);
+  if (!choice.ok) tell(projectId, skippedMessage(escalated, job, choice));
   if (!choice.ok || !result) return false;
   const { primaryVendor, avoidVendors } = choice;
+  const id = verdictId(projectId, signalId);
+  const { answerChat } = projectsStore.getState();
+  // A check whose answer is lost, as by a quit, is told of and not paid for again.
+  tell(projectId, {
+    id,
+    role: "corvane",
+    label: "Ostrand · referee",
+    body: "A referee is reading this result. Its answer comes here.",
+    pill: { variant: "active", text: "Being checked" },
+    awaitsAnswer: true,
+  });
   const answer = await askReferee(bridge, {
     primaryVendor,
     avoidVendors,
@@ -129,7 +141,8 @@ async function refereeOne(escalated: Escalated, job: RefereeJob): Promise<boolea
   if (isVendorNotSupported(answer)) {
     unsupported.add(primaryVendor);
     const reason = "vendor_not_supported";
-    tellSkipped(escalated, job, { ok: false, reason, avoidVendors, vendor: primaryVendor });
+    const skipped = { ok: false, reason, avoidVendors, vendor: primaryVendor } as const;
+    answerChat(projectId, id, skippedMessage(escalated, job, skipped));
     return false;
   }
   pausesAutoReferee(answer);
@@ -154,8 +167,9 @@ async function refereeOne(escalated: Escalated, job: RefereeJob): Promise<boolea
           summary: autoRefereeFailureSummary(answer),
         }),
   });
-  tell(projectId, {
-    id: verdictId(projectId, signalId),
+  answerChat(projectId, id, {
+    id,
+    role: "corvane",
     label: "Ostrand · referee result",
     ...refereeResultMessage({
       agentLabel: agentLabel(laneId),
@@ -168,19 +182,20 @@ async function refereeOne(escalated: Escalated, job: RefereeJob): Promise<boolea
   return true;
 }
 
-function tellSkipped(
+function skippedMessage(
   { projectId, agentLabel }: Escalated,
   { taskId, signalId, laneId }: RefereeJob,
   choice: Extract<RefereeChoice, { ok: false }>,
-): void {
+): ChatMessage {
   const isUnsupported = choice.reason === "vendor_not_supported";
   const companies = isUnsupported
     ? companyLabel(choice.vendor)
     : choice.reason === "no_independent_referee" && modelVendorList(choice.avoidVendors);
-  tell(projectId, {
+  return {
     id: isUnsupported
       ? `m-referee-unsupported-${projectId}-${signalId}`
       : verdictId(projectId, signalId),
+    role: "corvane",
     label: "Ostrand · referee",
     body: refereeSkippedMessage({
       reason: choice.reason,
@@ -189,9 +204,9 @@ function tellSkipped(
       ...(companies && { companies }),
     }),
     pill: { variant: "alert", text: "Referee skipped" },
-  });
+  };
 }
 
-function tell(projectId: string, message: Omit<ChatMessage, "role">): void {
-  projectsStore.getState().appendChatOnce(projectId, { role: "corvane", ...message });
+function tell(projectId: string, message: ChatMessage): void {
+  projectsStore.getState().appendChatOnce(projectId, message);
 }

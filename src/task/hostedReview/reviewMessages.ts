@@ -60,7 +60,7 @@ export function withLostAnswer(
   if (!message.awaitsAnswer || Date.parse(message.at ?? "") > loadedAt) return message;
   return {
     ...message,
-    pill: { variant: "alert", text: "Lost review" },
+    pill: { variant: "alert", text: "No answer" },
     body: "No answer arrived; it may have been charged. Check your balance before you ask again.",
   };
 }

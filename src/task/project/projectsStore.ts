@@ -108,7 +108,10 @@ export const projectsStore = createStore<ProjectsStore>()((set, get) => {
     answerChat: (projectId, awaitingId, answer) =>
       change(projectId, (project) => ({
         ...project,
-        chat: [...project.chat.filter(({ id }) => id !== awaitingId), dated(answer)],
+        chat: [
+          ...project.chat.filter(({ id }) => id !== awaitingId && id !== answer.id),
+          dated(answer),
+        ],
       })),
     appendDecisionProof: (projectId, proof) =>
       change(projectId, (project) => ({
