@@ -12,7 +12,7 @@ import {
 
 describe("a company as typed", () => {
   it.each([
-    // Products and model families of the companies that the referee can be
+    // Products and model families of the companies in the referee pool
     ["Gemini Pro", ["google"]],
     ["claude.ai", ["anthropic"]],
     ["Google Gemma 3", ["google"]],
@@ -23,25 +23,25 @@ describe("a company as typed", () => {
     ["o10", ["o10"]],
     ["photo3", ["photo3"]],
     ["Sonar Large", ["perplexity"]],
-    // Several at once, also run together
+    // Several companies, also run together
     ["Claude 4, GPT-5", ["anthropic", "openai"]],
     ["Gemini|GPT", ["openai", "google"]],
     ["GeminiGPT", ["openai", "google"]],
     ["sonnetgemini", ["anthropic", "google"]],
     ["Perplexity(GPT)", ["openai", "perplexity"]],
-    // Words that only hold a short name, and models that nobody owns
+    // Words that merely contain a short name, and models that belong to nobody
     ["octopus", ["octopus"]],
     ["GPT-J", ["gpt-j"]],
     ["GPT4All", ["gpt4all"]],
     ["GPT-J and GPT-4", ["openai"]],
-    // Slips of the keyboard
+    // Typing mistakes
     ["goolge", ["google"]],
     ["Anthorpic", ["anthropic"]],
     ["gemnii", ["google"]],
     ["perpelxity", ["perplexity"]],
     ["Open IA", ["openai"]],
     ["Claude and Opneai", ["anthropic", "openai"]],
-    // Other makers, also on somebody's host
+    // Other companies, also with a hosting service
     ["Kimi K2", ["moonshot"]],
     ["X AI", ["xai"]],
     ["Llama 3.1 on Groq", ["meta"]],
@@ -51,7 +51,7 @@ describe("a company as typed", () => {
     ["\u0441l\u0430ud\u0435", ["anthropic"]],
     ["\u03bfpenai", ["openai"]],
     ["Ｏｐｅｎ ＡＩ", ["openai"]],
-    // Anybody else, and what is no name
+    // Unknown companies, and text that isn't a name
     ["Acme's lab", ["acmes-lab"]],
     ["constructor", ["constructor"]],
     ["a".repeat(64), ["a".repeat(64)]],
@@ -87,7 +87,7 @@ describe("a company as typed", () => {
     expect(hostNamedAsCompany(typed)).toBe(host);
   });
 
-  it("knows the letters that an id would lose", () => {
+  it("notices letters that an id can't keep", () => {
     expect(["Mistràl", "Ｇoogle", "x.ai!"].map(hasUnstorableLetters)).toEqual([
       false,
       false,
@@ -97,7 +97,7 @@ describe("a company as typed", () => {
   });
 });
 
-it("reads a name that an agent made endless without holding everybody up", () => {
+it("reads an extremely long name quickly", () => {
   const start = performance.now();
   expect(modelVendorIdsIn(`a${".".repeat(100_000)}a`)).toEqual([]);
   expect(performance.now() - start).toBeLessThan(1000);
@@ -111,7 +111,7 @@ it("keeps the companies that the referee can be when a list is too long", () => 
   expect(normalizeModelVendors({ 0: "Google" })).toEqual([]);
 });
 
-it("never lets an agent declare its own company away", () => {
+it("a declaration can't remove the company that the agent's name reveals", () => {
   const entries: Pick<AgentEntry, "id" | "name" | "kind" | "modelVendors">[] = [
     { id: "custom-1b9d", name: "Claude Reviewer", kind: "custom", modelVendors: ["mistral"] },
     { id: "cursor", name: "Cursor", kind: "cursor" },

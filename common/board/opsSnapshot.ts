@@ -92,8 +92,8 @@ export interface LaneFacts {
 }
 
 /**
- * The adversarial reviews. Each integrity member covers the list after it, which is empty unless it
- * is "verified".
+ * The adversarial reviews. Each integrity member covers the lists after it, which are empty unless
+ * it is "verified".
  */
 export interface ReviewFacts {
   gauntletIntegrity: ProjectionIntegrity;

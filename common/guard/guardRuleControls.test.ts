@@ -8,7 +8,7 @@ import {
   offMeansFor,
 } from "./guardRuleControls.js";
 
-it("tells what switching a rule off costs, beside the choices made with it", () => {
+it("the warning about a rule that is switched off depends on the other settings", () => {
   const shipped = guardRuleSpec("record.rewrite")?.offMeans;
   expect(offMeansFor("record.rewrite")).toBe(shipped);
   expect(offMeansFor("record.rewrite", () => "deny")).toBe(shipped);

@@ -31,7 +31,7 @@ describe("a request within bounds", () => {
     expect(heard).toBe(0);
   });
 
-  it("keeps a status that is all it is asked for, though the text never ends", async () => {
+  it("returns the status alone without waiting for an endless body", async () => {
     const answering = (status: number) =>
       serve((_request, response) => void response.writeHead(status).write("x"));
     const bounds = { statusOnly: true, timeoutMs: 1000 };
@@ -43,7 +43,7 @@ describe("a request within bounds", () => {
     expect(refused).toMatchObject({ answered: true, status: 404, text: "" });
   });
 
-  it("takes an answer of exactly the size allowed, and says when one is longer", async () => {
+  it("accepts an answer of exactly the maximum size, and reports a longer one", async () => {
     const declared = await serve((_request, response) => response.end("x".repeat(101)));
     const streamed = await serve((_request, response) => {
       response.write("x".repeat(60));
@@ -55,7 +55,7 @@ describe("a request within bounds", () => {
     expect(await ask(fits)).toMatchObject({ tooLong: false, text: "é".repeat(50) });
   });
 
-  it("ends when its time is over, though the answer has begun", async () => {
+  it("the time limit also applies after the answer has begun", async () => {
     const url = await serve((_request, response) => response.write("a"));
     expect(await ask(url, { timeoutMs: 100 })).toMatchObject({
       answered: false,
@@ -63,7 +63,7 @@ describe("a request within bounds", () => {
     });
   });
 
-  it("asks nobody when the build names no service", async () => {
+  it("sends nothing when the build names no service", async () => {
     const fetch = () => Promise.reject(new Error("asked"));
     expect(await ask("https://api.ostrand.invalid/v1", { fetch })).toMatchObject({
       answered: false,

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { beginningOf, redactContextSecrets, withoutSecrets } from "./redaction.js";
 
-// Put together here, so that no scanner takes this file for a leak.
+// Assembled here, so that no scanner reports this file as a leak.
 const ANTHROPIC = `sk-${"ant-api03"}-${"a1B2".repeat(6)}`;
 const OPENAI = `sk-${"proj"}-${"a1B2".repeat(9)}`;
 const JWT = ["eyJhbGciOiJI", "eyJzdWIiOiIx", "c2lnbmF0dXJl"].join(".");
@@ -33,7 +33,7 @@ test.each([
   expect(redactContextSecrets(text)).toEqual({ text, count: 0 });
 });
 
-test("a cut takes no half of a key along", () => {
+test("cutting a text never leaves half a key", () => {
   const token = `ghp_${"k".repeat(36)}`;
   const text = `${"I went on. ".repeat(9)}${token} ${"And on. ".repeat(900)}`;
   const before = text.indexOf(token);
@@ -45,7 +45,7 @@ test("a cut takes no half of a key along", () => {
   expect(beginningOf(text, text.length)).toBe(text);
 });
 
-test("a whole request is redacted, and so is what a cut left of a key", () => {
+test("secrets are removed from a whole request, including keys that were cut off", () => {
   const half = `ghp_${"k".repeat(20)}`;
   expect(withoutSecrets({ findings: [{ quote: `with ${half}`, line: 1 }], none: null })).toEqual({
     findings: [{ quote: "with [REDACTED]", line: 1 }],

@@ -11,7 +11,7 @@ test.each([
   expect(serviceWords(said, ["abcd", "abc", null, "p  w\u{1F511}\uFE0F"])).toBe(words);
 });
 
-test("what is too long is cut after the secrets are gone", () => {
+test("secrets are removed before a long text is cut", () => {
   const token = "t".repeat(50);
   const words = serviceWords(`${"x".repeat(970)} ${token} ${"y".repeat(4_000_000)}`, [token]);
   expect(words).toHaveLength(1000);

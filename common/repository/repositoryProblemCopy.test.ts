@@ -28,7 +28,7 @@ it("names the whole repository before a first commit would save it", () => {
   expect(problem?.makeRepositoryHint).toMatch(/^Saves every file in \/r as its first commit/);
 });
 
-it("quotes git as it spoke", () => {
+it("quotes git's message unchanged", () => {
   expect(repositoryProblem({ state: "git-error", path: "/p", detail: " " })?.detail).toBe(
     "Git said: no reason given\n\nFix that, or choose another folder.",
   );
@@ -37,7 +37,7 @@ it("quotes git as it spoke", () => {
   );
 });
 
-describe("a make that stopped says", () => {
+describe('a failed "Make this a repository" reports', () => {
   const stopped = { timedOut: true, stopUnconfirmed: true } as const;
   const secrets = { step: "secret-check", files: ["a", "b", "c"] } as const;
   it.each<[string, MakeRepositoryResult, string]>([

@@ -24,7 +24,7 @@ export type VerifyCommitStatus =
 
 export type VerifyProposalNote =
   | "python_not_found"
-  /** The file names a Python command that exists only on this kind of system. */
+  /** The check names Python as this kind of system does, which may differ elsewhere. */
   | "python_named_for_platform"
   | "cargo_writes_lock";
 

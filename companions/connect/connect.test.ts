@@ -70,7 +70,7 @@ test("settings written by hand lose nothing, and what is connected really is", a
     cursor: "connected",
     kimi: "connected",
   });
-  // Claude Code gets the tools and the guard together, or neither.
+  // Claude Code gets both the tools and the guard, or neither.
   await expect(readFile(join(home, ".claude.json"))).rejects.toThrow("ENOENT");
   expect(await readFile(join(home, ".codex", "AGENTS.md"), "latin1")).toBe("caf\xe9\n");
   const { mcpServers } = JSON.parse(await readFile(join(home, ".cursor", "mcp.json"), "utf8"));
@@ -87,7 +87,7 @@ test.each([
   const saving = { goesOn: true, count: 0 };
   const saves = (async () => {
     for (; saving.goesOn; await pause(50)) {
-      // Fails when the file doesn't parse, or lost what was saved last.
+      // Fails when the file can't be parsed or has lost the latest change.
       const saved = JSON.parse(readFileSync(file, "utf8"));
       expect(saved.count ?? 0).toBe(saving.count);
       saving.count += 1;
@@ -105,7 +105,7 @@ test.each([
   expect((await readFile(file, "utf8")).includes("corvane")).toBe(!remembers);
 });
 
-test("of two boards that connect at once, none is told that it has what the other got", async () => {
+test("when two boards connect at once, neither is told that it has the other's connection", async () => {
   const boards = [board, await makeBoard()];
   const runs = await Promise.all(boards.map((each) => connect("--board", each)));
   const tools = await readFile(join(home, ".claude.json"), "utf8");
@@ -114,7 +114,7 @@ test("of two boards that connect at once, none is told that it has what the othe
   expect(connected).toEqual(boards.filter((each) => tools.includes(each) && guard.includes(each)));
 });
 
-test("a guard of a copy that is gone makes way, and one of another copy only when asked", async () => {
+test("replaces the guard of a copy that no longer exists, and that of another copy only on request", async () => {
   const guardOf = (command: string) =>
     JSON.stringify({
       hooks: { PreToolUse: [{ hooks: [{ type: "command", command, timeout: 20 }] }] },
@@ -139,7 +139,7 @@ test("a guard of a copy that is gone makes way, and one of another copy only whe
   expect(await settings()).not.toContain("python3");
 });
 
-test("what can't be done is refused before any file is touched", async () => {
+test("impossible requests are refused before any file is changed", async () => {
   const refused = async (...args: string[]) => {
     const { code, error } = await connect(...args);
     expect(code).toBe(1);

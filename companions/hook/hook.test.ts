@@ -45,7 +45,7 @@ function ask(tool_name: string, tool_input: object) {
 
 const run = (command: string) => ask("Bash", { command });
 
-/** One of these at least for each rule that a command or a file can trip. */
+/** At least one example for each rule that a command or file can match. */
 const TRIPS: readonly (readonly [rule: string, ...commands: string[]])[] = [
   ["git.reset_hard", "git -C . reset --hard", "cat <<EOF\n$(git reset --hard)\nEOF"],
   ["git.discard_worktree", "git checkout -- a.ts", "git checkout a.ts", "git restore a.ts"],
@@ -119,7 +119,7 @@ const TRIPS: readonly (readonly [rule: string, ...commands: string[]])[] = [
   ["exec.too_long", "echo ".repeat(8000)],
 ];
 
-/** What agents run all day. */
+/** Commands that agents run all the time. */
 const EVERYDAY = String.raw`git status
 git commit -m "rm -rf /"
 git commit -m "$(cat <<'EOF'\nDon't run "git reset --hard" (rm -rf /)\nEOF\n)" && git log -1
@@ -178,7 +178,7 @@ kill -9 $PID; wait`
   .split("\n")
   .map((line) => line.replaceAll("\\n", "\n"));
 
-test("each rule is tripped by what it names, and what agents run all day passes in silence", async () => {
+test("each rule matches its examples, and everyday commands pass", async () => {
   const cases = TRIPS.flatMap(([rule, ...commands]) =>
     commands.map((command) => ({ rule, command })),
   );
@@ -213,7 +213,7 @@ test("file tools are judged by where their file really lies", async () => {
   expect(await ask("NotebookEdit", { notebook_path: join(home, ".ssh", "x") })).toBeDefined();
 });
 
-test("a decision stands on Approvals without its command, and what the operator refuses there is refused", async () => {
+test("a decision is recorded without its command, and the operator's settings apply", async () => {
   expect(await run("git reset --hard # s3cret")).toMatchObject({ permissionDecision: "ask" });
   expect(await readFile(join(board, ".tavrin", "events.jsonl"), "utf8")).not.toContain("s3cret");
   const { recentGuards } = await readOpsSnapshot(board);
@@ -228,7 +228,7 @@ test("a decision stands on Approvals without its command, and what the operator 
   expect(await run("git reset --hard")).toMatchObject({ permissionDecision: "deny" });
 });
 
-test("the board's own rules count, and one that is broken or runs away asks", async () => {
+test("the board's own rules apply, and an invalid or endless one leads to a question", async () => {
   const write = (rules: unknown) => writeFile(settingsFile(), JSON.stringify({ rules }));
   const reason = async (command: string) => (await run(command))?.permissionDecisionReason;
   await write([{ id: "deploys", title: "deploying", patterns: ["^deploy\\b"], decision: "deny" }]);
@@ -240,7 +240,7 @@ test("the board's own rules count, and one that is broken or runs away asks", as
   expect(await reason(`${"a".repeat(60)}!`)).toContain("custom.timeout");
 });
 
-test("whatever is wrong, there is an answer, and it is never a silent yes", async () => {
+test("every error leads to an answer, and never to silent permission", async () => {
   const command = railGuardCommand(builtProgram("corvane-hook"), board) ?? "";
   expect(await askHook(command, "no JSON", environment())).toMatchObject({
     permissionDecisionReason: expect.stringContaining("guard.error"),

@@ -8,7 +8,7 @@ import { runProgram } from "../../main/platform/processes.js";
 import { makeFolder } from "../../main/platform/testing/folders.js";
 import { builtProgram } from "./hookCalls.js";
 
-/** A home folder with a coding tool in it, connected to a board as the console does it. */
+/** A home folder with a coding tool that was connected to a board. */
 export async function connectTool(board: string): Promise<{ home: string; server: ServerEntry }> {
   const home = await makeFolder("home-");
   await mkdir(join(home, "bin"));
@@ -29,7 +29,7 @@ interface ToolAnswer {
   refused: boolean;
 }
 
-/** Starts the tool server by its entry in the settings, with the protocol's own client. */
+/** Starts the tool server as the settings say, and connects the protocol's own client. */
 export async function callTools({ command, args }: ServerEntry, home: string) {
   const client = new Client({ name: "test", version: "1" });
   const env = {

@@ -2,7 +2,7 @@ import { resolve } from "node:path";
 import { inject } from "vitest";
 import { runProgram } from "../../main/platform/processes.js";
 
-/** One of the programs as it was built. */
+/** The path of one of the built programs. */
 export function builtProgram(name: string): string {
   return resolve(inject("applicationFolder"), "connect", name);
 }
@@ -13,8 +13,8 @@ interface HookAnswer {
 }
 
 /**
- * Runs a hook's command as Claude Code does, by a shell and with the call on its input. Undefined:
- * it said nothing, and the call goes on.
+ * Runs a hook's command as Claude Code does: through a shell, with the call as its input. Undefined
+ * when the hook prints nothing, so that the call continues.
  */
 export async function askHook(
   command: string,

@@ -39,12 +39,12 @@ describe("an answer of the account's service", () => {
     [{ detail: " " }, "It failed."],
     [{ detail: "Token abcd is bad" }, "Token [redacted] is bad"],
     [null, "It failed."],
-  ])("speaks for itself where it can: %j", (data, message) => {
+  ])("gives its own reason if it has one: %j", (data, message) => {
     expect(accountResponseMessage({ data }, "It failed.", ["abcd"])).toBe(message);
   });
 });
 
-test("a call that another one renewed the token for spends no refresh", async () => {
+test("a call doesn't refresh a token that another call has already renewed", async () => {
   const tokens = ["old", "new"];
   let calls = 0;
   const outcome = await runWithAccountRefresh(

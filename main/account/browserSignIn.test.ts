@@ -39,7 +39,7 @@ test("a sign-in ends with a sealed session that outlives the process", async () 
 });
 
 describe("beginning to sign in", () => {
-  it("says that nothing is set, and asks neither the network nor the key store", async () => {
+  it("reports that the build names no service, without using network or key store", async () => {
     const { account } = await openTestAccount();
     const asked = () => Promise.reject(new Error("asked"));
     account.store.secrets = { available: asked, seal: asked, unseal: asked };
@@ -78,7 +78,7 @@ describe("beginning to sign in", () => {
       { error: "invalid_verification_url" },
     ],
     ["a list for a body", [], { message: "Ostrand returned an unreadable sign-in response." }],
-  ])("judges an offer with %s", async (_what, body, answer) => {
+  ])("validates an offer with %s", async (_what, body, answer) => {
     const { account, service } = await openTestAccount();
     service.before.set("/v1/corvane/desktop-auth/device", async () => ({ status: 200, body }));
     const opened: string[] = [];
@@ -104,7 +104,7 @@ describe("beginning to sign in", () => {
 });
 
 describe("waiting for the operator", () => {
-  it("lets a newer sign-in replace an older one", async () => {
+  it("a newer sign-in replaces an older one", async () => {
     const { account } = await openTestAccount();
     const [first, second] = await Promise.all([
       beginBrowserSignIn(account, open),
@@ -127,7 +127,7 @@ describe("waiting for the operator", () => {
     expect(opened).toEqual([]);
   });
 
-  it("looks again after a failure of the network, and ends with a refusal", async () => {
+  it("continues after a network error, and ends after a refusal", async () => {
     const { account, service, confirmSignIn } = await openTestAccount();
     const path = "/v1/corvane/desktop-auth/token";
     await confirmSignIn();

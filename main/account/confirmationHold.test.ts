@@ -14,7 +14,7 @@ import { getAccountJwtWithRefresh, refreshAccessToken } from "./tokenRefresh.js"
 
 const LOGOUT = "/auth/v1/logout";
 
-/** A sign-in through the second identity provider, up to the question. */
+/** A sign-in through the second identity provider, up to the confirmation. */
 async function openQuestion() {
   const test = await openTestAccount({ acceptSupabase: true });
   test.service.project = test.service.origin;
@@ -45,7 +45,8 @@ test("a session of the second provider is stored once the operator agrees, and r
   const session = { signedIn: true, issuerKind: "supabase" };
   expect(await describeAuthSession(next)).toMatchObject(session);
   expect(await refreshAccessToken(next)).toEqual({ ok: true });
-  // The hosted service never hears a token of the project, and a build without it sees no account.
+  // The hosted service never gets a token of the project, and a build without that provider sees no
+  // account.
   expect(service.requests.some(({ path }) => path === "/v1/auth/refresh")).toBe(false);
   next.store = { ...next.store, acceptSupabase: false };
   expect(await getAccountJwtWithRefresh(next)).toBeNull();
@@ -68,7 +69,7 @@ describe("a session that nobody confirmed", () => {
     expect(await readSessionIdentity(account.store)).toEqual({ kind: "absent" });
   });
 
-  it("is revoked when the answer takes too long, which a late answer is told", async () => {
+  it("is revoked when nobody answers in time, and a late answer gets an explanation", async () => {
     vi.useFakeTimers({ toFake: ["Date"] });
     const { account, id, revocations } = await openQuestion();
     vi.setSystemTime(Date.now() + CONFIRMATION_WINDOW_MS);
@@ -79,7 +80,7 @@ describe("a session that nobody confirmed", () => {
     expect(revocations()).toHaveLength(1);
   });
 
-  it("holds up the quit for two seconds at most", async () => {
+  it("delays quitting by two seconds at most", async () => {
     const { account, service } = await openQuestion();
     const held = service.hold(LOGOUT);
     const start = Date.now();
@@ -111,7 +112,7 @@ describe("what the hosted service relays", () => {
     ["ada\u202E@example.com", /hidden or formatting characters/],
     ["\u212Aate@example.com", /Kelvin sign/],
     ["nobody", /did not identify an email/],
-  ])("names no account in disguise: %s", async (email, message) => {
+  ])("is refused when an address is disguised: %s", async (email, message) => {
     const { account, service, confirmSignIn } = await openTestAccount({ acceptSupabase: true });
     service.project = service.origin;
     service.email = email;

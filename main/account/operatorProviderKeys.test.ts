@@ -27,7 +27,7 @@ const locked: Secrets = {
   unseal: () => Promise.reject(new Error("locked")),
 };
 
-test("keys are kept side by side, and the last one takes the file along", async () => {
+test("stores several keys, and removes the file with the last one", async () => {
   const set = [setProviderKey(place, "openai", " key-1 "), setProviderKey(place, "kimi", "key-2")];
   expect(await Promise.all(set)).toEqual(Array(2).fill({ ok: true, cleared: false }));
   expect(await getProviderKeys(place)).toEqual({ openai: "key-1", kimi: "key-2" });
@@ -41,7 +41,7 @@ test("keys are kept side by side, and the last one takes the file along", async 
   expect(await readdir(place.dataFolder)).toEqual([]);
 });
 
-test("no write goes over keys that can be read another time", async () => {
+test("keys that can't be read at the moment are not overwritten", async () => {
   await setProviderKey(place, "openai", "key-1");
   place.secrets = locked;
   expect(await setProviderKey(place, "kimi", "")).toMatchObject({ reason: "unavailable" });
@@ -55,7 +55,7 @@ test("no write goes over keys that can be read another time", async () => {
   expect(await setProviderKey(unreadable, "kimi", "key-2")).toMatchObject(refusal);
 });
 
-test("damaged keys are gone, and don't keep a new one out", async () => {
+test("damaged keys are lost but don't prevent a new one", async () => {
   await writeFile(join(place.dataFolder, FILE), "other bytes");
   expect(await getProviderKeys(place)).toEqual({});
   expect(await setProviderKey(place, "kimi", "key-2")).toEqual({ ok: true, cleared: false });

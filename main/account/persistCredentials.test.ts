@@ -11,7 +11,7 @@ import { handleLogout } from "./signOut.js";
 import { openTestAccount } from "./testing/testAccount.js";
 import { getAccountJwtWithRefresh, refreshAccessToken } from "./tokenRefresh.js";
 
-/** The nth text to be sealed from now on fails. */
+/** Makes the nth text that is sealed from now on fail. */
 function failSeal(account: Account, nth: number): void {
   const { secrets } = account.store;
   let seals = 0;
@@ -41,7 +41,7 @@ describe("a sign-in that can't be stored whole", () => {
   it("never brings back a session that was blocked", async () => {
     const { account, signIn, confirmSignIn } = await openTestAccount();
     await signIn();
-    // As a process leaves it that ends in the middle of a change.
+    // The state that a process leaves when it ends in the middle of a change.
     await markAccountQuarantined(account.store, "credential_update_in_progress");
     await confirmSignIn();
     failSeal(account, 2);
@@ -51,7 +51,7 @@ describe("a sign-in that can't be stored whole", () => {
     expect(await describeAuthSession(account)).toMatchObject({ signedIn: false });
   });
 
-  it("names what stands in a credential's place, and succeeds without it", async () => {
+  it("names an object in place of a credential file, and succeeds once it is gone", async () => {
     const { account, signIn, confirmSignIn } = await openTestAccount();
     const obstacle = join(account.store.folder, "operator-refresh.bin");
     await mkdir(obstacle, { recursive: true });
@@ -81,7 +81,7 @@ describe("a sign-in that can't be stored whole", () => {
   });
 });
 
-test("renewed tokens that can't be stored end the session: the old ones are spent", async () => {
+test("the session ends when renewed tokens can't be stored, because the old ones are invalid", async () => {
   const { account, signIn, restart } = await openTestAccount();
   await signIn();
   failSeal(account, 2);
@@ -91,7 +91,7 @@ test("renewed tokens that can't be stored end the session: the old ones are spen
   expect(await refreshAccessToken(restart())).toMatchObject({ error: "no_refresh_token" });
 });
 
-test("of two changes that began alike, only the first is stored", async () => {
+test("of two simultaneous changes, only the first is stored", async () => {
   const { account } = await openTestAccount();
   const { version } = account.credentials;
   const persist = (token: string) =>
@@ -109,7 +109,7 @@ test("of two changes that began alike, only the first is stored", async () => {
 });
 
 describe("signing out", () => {
-  it("leaves no file, what interrupted writes left included", async () => {
+  it("removes every file, including those of interrupted writes", async () => {
     const { account, signIn } = await openTestAccount();
     await signIn();
     const { folder } = account.store;
@@ -143,7 +143,7 @@ describe("signing out", () => {
 describe("signing in by password", () => {
   const LOGIN = "/v1/auth/login";
 
-  it("keeps nothing of the account before", async () => {
+  it("keeps nothing of the previous account", async () => {
     const { account, service, signIn } = await openTestAccount();
     await signIn();
     const body = { access_token: "a-token", user: { email: "grace@example.com" } };

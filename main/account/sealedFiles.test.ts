@@ -6,7 +6,7 @@ import { fileError, withFileHook } from "../platform/testing/fileHook.js";
 import { makeFolder } from "../platform/testing/folders.js";
 import { writeOwnFile } from "./sealedFiles.js";
 
-/** Another program refuses every rename, for as long as anybody waits. */
+/** Another program blocks every rename for the whole time. */
 function heldFile(code: string) {
   let now = 0;
   const pause = async (ms: number) => {
@@ -18,7 +18,7 @@ function heldFile(code: string) {
   return withFileHook(hook, { ...realFileEffects, now: () => now, pause });
 }
 
-test("a file that another program keeps open is written over in the end", async () => {
+test("a file that another program keeps open is finally overwritten in place", async () => {
   const folder = await makeFolder();
   const file = join(folder, "operator-refresh.bin");
   await writeFile(file, "spent");

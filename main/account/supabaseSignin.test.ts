@@ -15,7 +15,7 @@ it.each([
   ["http://localhost:9999", LOCAL_SERVICE, "http://localhost:9999"],
   ["http://p.example.com", LOCAL_SERVICE, undefined],
 ])(
-  "trusts a project address only in its one spelling: %s for %s",
+  "accepts a project address only in its canonical spelling: %s for %s",
   (address, service, canonical) => {
     expect(canonicalProjectUrl(address, service)).toBe(canonical);
   },

@@ -21,7 +21,7 @@ import {
 const REFRESH = "/v1/auth/refresh";
 const CREDITS = "/v1/admin/credits";
 
-/** A hosted call as the clients make it. */
+/** Makes a hosted call like the real clients. */
 function readCredits(account: Account) {
   return runWithAccountRefresh(
     accountRefreshDependencies(account),
@@ -45,14 +45,14 @@ test("five calls refused at once cause one refresh, and all get through", async 
   expect(await readCredits(restart())).toMatchObject({ ok: true, value: { status: 200 } });
 });
 
-describe("an answer about the account that comes too late", () => {
+describe("a late answer about the account", () => {
   it("stores nothing after a sign-out", async () => {
     const { account, service, signIn, restart } = await openTestAccount();
     await signIn();
     const held = service.hold(REFRESH);
     const refresh = refreshAccessToken(account);
     await held.arrived;
-    // Nobody else waits for a slow service.
+    // A slow service doesn't block anything else.
     expect(await describeAuthSession(account)).toMatchObject({ signedIn: true });
     expect(await handleLogout(account)).toEqual({ ok: true });
     held.release();
@@ -73,7 +73,7 @@ describe("an answer about the account that comes too late", () => {
     expect(await readCredits(account)).toMatchObject({ ok: true });
   });
 
-  it("is stored when another sign-in has only begun, since the old token is spent", async () => {
+  it("is stored if another sign-in has merely begun, because the old token is invalid", async () => {
     const { account, service, signIn, confirmSignIn } = await openTestAccount();
     await signIn();
     const held = service.hold(REFRESH);
@@ -86,7 +86,7 @@ describe("an answer about the account that comes too late", () => {
     expect(await refreshAccessToken(account)).toEqual({ ok: true });
   });
 
-  it("is waited for at the end of the process, since the old token is spent", async () => {
+  it("is awaited before the process ends, because the old token is invalid", async () => {
     const { account, service, signIn, restart } = await openTestAccount();
     await signIn();
     const held = service.hold(REFRESH);
@@ -99,7 +99,7 @@ describe("an answer about the account that comes too late", () => {
   });
 });
 
-describe("a refresh that the service doesn't grant", () => {
+describe("a refused refresh", () => {
   it.each([
     ["a spent token", { status: 401 }, "invalid_refresh", false],
     ["half a pair", { status: 200, body: { access_token: "a" } }, "backend_error", false],
@@ -107,7 +107,7 @@ describe("a refresh that the service doesn't grant", () => {
     ["a maintenance page", { status: 200, text: "<html>Back soon" }, "network", true],
     ["a page that a proxy puts in its place", { status: 403, text: "<html>" }, "network", true],
     ["a fault of its own", { status: 500, body: { detail: "Down." } }, "backend_error", true],
-  ])("ends the session only when its token is spent: %s", async (_what, answer, error, stays) => {
+  ])("ends the session only if its token is invalid: %s", async (_what, answer, error, stays) => {
     const { account, service, signIn, restart } = await openTestAccount();
     await signIn();
     service.before.set(REFRESH, async () => answer);
@@ -159,13 +159,13 @@ describe("an account whose files can't be trusted", () => {
     expect(await describeAuthSession(next)).toMatchObject({ signedIn: false });
     expect(await refreshAccessToken(next)).toMatchObject({ error: "credential_storage" });
     expect(await getAccountJwtWithRefresh(next)).toBeNull();
-    // What lies there is never sent; a developer's own token is.
+    // The stored token is never sent, but a developer's own one is.
     expect(await getOperatorJwtWithRefresh(next)).toBe("dev");
     expect(await getAutoAuditToken(next)).toBe("dev");
     expect(service.requests).toEqual([]);
   });
 
-  it("takes a new sign-in over tokens that nobody can open any more", async () => {
+  it("a new sign-in replaces tokens that can't be decrypted any more", async () => {
     const { account, signIn } = await openTestAccount();
     await signIn();
     const { secrets } = account.store;

@@ -2,7 +2,7 @@ import { describe, expect, it } from "vitest";
 import type { KnownAgent } from "../../common/agents/agentPrograms.js";
 import { type ProbeIo, probeAgentAuth } from "./agentAuthProbe.js";
 
-/** A machine with these files and variables. A file that holds an error can't be read. */
+/** A machine with these files and variables. A file that contains an error can't be read. */
 function machine(
   files: Record<string, string | Error> = {},
   env: Record<string, string> = {},
@@ -24,7 +24,7 @@ function machine(
 const state = (agent: KnownAgent, io: ProbeIo, projectDir?: string) =>
   probeAgentAuth(io, { projectDir }).find(({ id }) => id === agent)?.state;
 
-it("asks for a login only where nothing points to one", () => {
+it("reports a missing sign-in only without any sign of one", () => {
   expect(probeAgentAuth(machine()).map(({ id, state }) => `${id} ${state}`)).toEqual([
     "claude needs_login",
     "codex needs_login",

@@ -14,7 +14,7 @@ import { agentRegistryPathOf } from "./agentRegistry.js";
 import { approveLaunchCommand } from "./launchConsent.js";
 import { makeStandIn } from "./testing/standIn.js";
 
-// Every append is real, except where a test fills the disk.
+// Appends are real, except where a test simulates a full disk.
 vi.mock("../record/appendEvent.js", { spy: true });
 
 let board: string;
@@ -28,7 +28,7 @@ beforeEach(async () => {
 });
 afterEach(() => vi.unstubAllEnvs());
 
-/** An agent whose command the operator has approved, unless it is to stay unapproved. */
+/** An agent whose command the operator has approved, unless `approved` is false. */
 async function configure(launchCommand: string, { approved = true } = {}) {
   const agents = [{ id: "vendor", name: "Vendor", launchCommand, launchCwd: bin }];
   await writeFile(agentRegistryPathOf(board), JSON.stringify({ agents }));
@@ -57,7 +57,7 @@ describe("an agent with a command of its own", () => {
     ]);
   });
 
-  it("runs on after the console was killed with all its children", async () => {
+  it("keeps running after the console and all its children were killed", async () => {
     const vendor = await makeStandIn(
       bin,
       "vendor",
@@ -103,7 +103,7 @@ describe("an agent with a command of its own", () => {
     expect(await records()).toEqual([]);
   });
 
-  it("is refused a value that a shell could read", async () => {
+  it("is refused when a shell could interpret a value", async () => {
     await configure("vendor {prompt}");
     await expect(launch({ prompt: "a & b" })).rejects.toThrow(
       "launch command, after filling in the dispatch values, contains a shell control character",

@@ -29,7 +29,7 @@ const store = async (content: string) => {
 
 it("gives a started board its four agents at the first read", async () => {
   await mkdir(path.join(board, "queue"));
-  // Many first readers at once make one file.
+  // Many simultaneous first reads create only one file.
   const reads = await Promise.all(Array.from({ length: 8 }, read));
   const ids = reads.map((entries) => entries.map(({ id }) => id).join(" "));
   expect(new Set(ids)).toEqual(new Set(["codex claude cursor kimi"]));
@@ -63,7 +63,7 @@ it("reads an emptied list as the defaults and leaves the file empty", async () =
   expect(await readFile(registryPath, "utf8")).toBe('{"agents":[]}');
 });
 
-it("takes nothing from the file that an entry may not hold", () => {
+it("drops invalid members from an entry", () => {
   const entry = normalizeAgentEntry(
     {
       id: " My Agent! ",

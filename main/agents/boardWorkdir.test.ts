@@ -26,7 +26,9 @@ const FOLDER_HOLDS = "Its folder for this run contains your board folder";
 const REPOSITORY_INSIDE = "The repository chosen for this task is your board folder or a folder";
 const REPOSITORY_HOLDS = "The repository chosen for this task contains your board folder";
 
-/** Makes what the case needs under `root` and answers the folder of the run. The board is `root/board`. */
+/**
+ * Creates what the case needs under `root` and returns the run's folder. The board is `root/board`.
+ */
 type Place = (root: string) => Promise<string>;
 
 it.each<[string, Place, string | null]>([
@@ -129,7 +131,7 @@ it.each<[string, Place, string | null]>([
   expect(message).toContain(refusal);
 });
 
-it("refuses in the repository's words what was chosen as the repository", async () => {
+it("refuses a chosen repository with a text about the repository", async () => {
   const root = await makeFolder();
   await mkdir(join(root, "board"));
   await expect(assertRepositoryOutsideBoard("kimi", root, join(root, "board"))).rejects.toThrow(

@@ -71,7 +71,7 @@ describe("an installed build", () => {
       `echo '{"results":[]}'`,
       { error: "connect report missing a results object" },
     ],
-  ])("tells a helper apart that %s", async (_, script, expected) => {
+  ])("recognises a helper that %s", async (_, script, expected) => {
     await makeProgram(helper, script);
     const report = await provisionAgents(installed(), { board: "/b" }, { timeLimitMs: 1000 });
     expect(report).toMatchObject({ ok: false, source: "bundled", perAgent: [], ...expected });
@@ -89,7 +89,7 @@ describe("an installed build", () => {
     });
     await rm(helper);
     await rm(server);
-    // One on the search path never stands in for it.
+    // A program on the search path is never used in its place.
     await makeProgram(path.join(resources, "corvane-connect"), `echo '{"results":{}}'`);
     vi.stubEnv("PATH", `${resources}:${process.env.PATH}`);
     expect(await provisionAgents(installed(), { board: "/b" })).toMatchObject({
@@ -159,7 +159,7 @@ it("names the missing parts of the guard's own program", async () => {
   expect(missing()).toEqual([]);
 });
 
-it("replaces a connection only after a report that called for it", () => {
+it("replaces a connection only if an earlier report said so", () => {
   const unconfirmed = "already-connected (codex mcp get corvane — use --force to replace)";
   const needing = nextNeedingReplace(new Set(["kimi"]), [
     { agent: "codex", status: unconfirmed },

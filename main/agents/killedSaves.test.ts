@@ -14,14 +14,15 @@ import { makeBoard } from "../record/testing/boards.js";
 
 it("leaves whole files and a usable record when a save is killed", async () => {
   const board = await makeBoard();
-  // A kill right behind the very first record leaves a board that nothing can tell from a shortened one.
+  // If the process were killed right after the very first record, the board would look like a
+  // shortened one.
   await appendBoardEventLine(board, { id: "first", type: "verify", at: new Date().toISOString() });
   for (let round = 0; round < 12; round++) {
     const console = spawn(process.execPath, [testProgram("saver"), board], {
       stdio: ["ignore", "pipe", "inherit"],
     });
     await once(console.stdout, "data");
-    // The first rounds hit the creation of the files, the later ones their replacement.
+    // The first rounds interrupt the creation of the files, later ones their replacement.
     await pause(round * 7);
     console.kill("SIGKILL");
     await once(console, "close");

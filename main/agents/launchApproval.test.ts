@@ -87,7 +87,7 @@ it("loses no approval among many at once", async () => {
   expect(await isLaunchCommandApproved(store, "other", "vendor --1")).toBe(false);
 });
 
-it("takes a store that can't be read for one without approvals", async () => {
+it("an unreadable store counts as one without approvals", async () => {
   const store = await makeFolder();
   const file = path.join(store, "launch-consent.json");
   const key = createHash("sha256").update("ab\nc").digest("hex");

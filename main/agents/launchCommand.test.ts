@@ -35,7 +35,7 @@ it.each<[NodeJS.Platform, string, string[]]>([
   expect(cutIntoWords(command, { platform, env })).toEqual(words);
 });
 
-it("fills a value once, and never lets it pass for an option", () => {
+it("fills in a value only once, and keeps it from being an option", () => {
   const machine = { platform: "linux", env: {} } as const;
   const context = { title: "--all {mode}", mode: "x", taskId: "-1" };
   expect(launchWords("v {title} --{taskId} {mode}{taskId} {other}", context, machine)).toEqual([

@@ -32,7 +32,7 @@ const old = "/old/o'board";
 const GONE = { read: ["reviewer"], stored: ["reviewer"] };
 const STAYS = { read: ["reviewer", "bostel"], stored: ["reviewer", "bostel"] };
 
-it("takes the untouched entry away, from the file too", async () => {
+it("removes an unchanged entry, also from the file", async () => {
   await writeFile(path.join(board, "queue", "TASK-1.md"), "Owner: Bostelmann");
   await writeFile(path.join(board, ".tavrin", "runs", "run.log"), "says bostel");
   const woken = { ...SEEDED, launchCwd: old, launchCommand: folderWakeCommand(old) };

@@ -68,7 +68,7 @@ it("refuses while another program holds the record, and touches nothing", async 
   ).rejects.toThrow(
     "This folder’s record is locked by another writer, so the change was not saved. Nothing was changed. Try again in a moment.",
   );
-  // A missing registry isn't even seeded.
+  // A missing list isn't created either.
   const files = await readdir(path.join(board, ".tavrin"));
   expect(files.filter((name) => /^(agents|access)/.test(name))).toEqual([]);
   expect(await readFile(eventPathOf(board))).toEqual(before);
@@ -106,7 +106,7 @@ it("refuses on a record that was tampered with", async () => {
   await expect(readFile(agentRegistryPathOf(board))).rejects.toThrow("ENOENT");
 });
 
-it("restores what starts the built-in agents, and nothing else", async () => {
+it("restores the launch settings of the built-in agents, and nothing else", async () => {
   const board = await makeBoard();
   expect(await repairAgentRegistryDefaults(board)).toMatchObject({ repaired: 0 });
   await writeFile(

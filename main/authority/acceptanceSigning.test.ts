@@ -41,7 +41,7 @@ const blockersOf = async (boardFolderPath: string, dependsOn = [TASK]) => {
   return answer.ok ? answer.releases[0]?.blockers.map(({ reason }) => reason) : answer.reason;
 };
 
-it("releases the tasks that wait for signed work, until it is begun anew", async () => {
+it("releases tasks that depend on signed work, until that work is reopened", async () => {
   const { request, dispatch, eventPath } = await makeReturnedWork();
   const { boardFolderPath: board } = request;
   expect(await sign(board, { enabled: false })).toEqual({ status: "disabled" });
@@ -76,7 +76,7 @@ it("releases the tasks that wait for signed work, until it is begun anew", async
   expect(await blockersOf(board)).toMatch("cannot be verified, so no dependent task is released");
 });
 
-it("records no receipt for work that went on while the service signed", async () => {
+it("records no receipt for work that changed while the service was signing", async () => {
   const { request, records } = await makeReturnedWork();
   await verifyReturnedPacket(request);
   const { boardFolderPath: board } = request;

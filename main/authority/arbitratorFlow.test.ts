@@ -11,7 +11,7 @@ import { playAcceptanceSigner } from "./testing/acceptanceSigner.js";
 const WORKSPACE = "/v1/arbitrator/workspaces/w-1";
 const interactionId = "7d2f9a10-0000-4000-8000-000000000001";
 
-test("a signed acceptance is put before the reviewers, again after a lost answer, and no other work", async () => {
+test("only signed acceptances are submitted to the reviewers, also again after a lost answer", async () => {
   const { account, service, hosted } = await openHostedAccount();
   const { anchors } = await playAcceptanceSigner(service);
   const { request } = await makeReturnedWork();

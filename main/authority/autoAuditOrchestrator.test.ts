@@ -67,7 +67,7 @@ async function openAudits(findings: object[], answer?: JsonObject) {
   return { ...test, run };
 }
 
-/** A receiver that checks each signature with its own code. */
+/** A receiver that checks signatures with its own code. */
 async function openReceiver(statuses: number[] = []) {
   const events: JsonObject[] = [];
   const server = await serveLocally(async (request, response) => {
@@ -95,7 +95,7 @@ async function logOf(mission: string): Promise<string[]> {
     .map((line) => String(membersOf(parseJson(line)).type));
 }
 
-test("what the operator has to see becomes a dispute, and his receivers hear of it without any text", async () => {
+test("findings for the operator become disputes, and his receivers are notified without any text", async () => {
   const { run, service } = await openAudits([
     finding("high", 0.65),
     finding("medium", 0.79),
@@ -134,7 +134,7 @@ test("an error page that repeats the request leaves no part of the token in the 
   expect(log).toContain("X-JWT-Token: [redacted] </html>");
 });
 
-test("nothing is paid for that can't be written down", async () => {
+test("no audit is paid for that can't be recorded", async () => {
   const { run, hosted } = await openAudits([]);
   await expect(run({ boardFolderPath: await makeFolder("no-board-") })).rejects.toThrow();
   await expect(run({ missionId: "../x" })).rejects.toThrow("invalid missionId");
@@ -161,7 +161,7 @@ it.each([
   [[finding("high", 1.2)], {}, "parse_failed"],
   [[{ ...finding("high", 1), evidence: null }], {}, "parse_failed"],
   [[], { auditor: "x".repeat(100) }, "invalid_response"],
-])("an answer that isn't as asked is a failed audit: %j %j", async (findings, answer, error) => {
+])("an invalid answer is a failed audit: %j %j", async (findings, answer, error) => {
   const { run } = await openAudits(findings, answer);
   const { result } = await run();
   expect(result).toMatchObject({ kind: "failed", error });
@@ -169,7 +169,7 @@ it.each([
   expect(await logOf("mission-1")).toContain("audit_failed");
 });
 
-test("a receiver's refusal is final, and its failures are tried four times", async () => {
+test("a receiver's refusal is final, and other failures are retried up to four attempts", async () => {
   const { run } = await openAudits([]);
   const refusing = await openReceiver([404]);
   const failing = await openReceiver([500, 500, 500, 500]);

@@ -35,7 +35,7 @@ async function writeCanon(name: string, text: string) {
 }
 
 describe("what decides a dispute", () => {
-  it("is a written rule that clearly says what one side says", async () => {
+  it("is a written rule that clearly supports one side", async () => {
     await writeCanon(
       "b-auth.md",
       "# Auth\n\n## Sessions\n\nSessions are stored in the server database.\n",
@@ -55,7 +55,7 @@ describe("what decides a dispute", () => {
     ]);
   });
 
-  it("is the operator, when nothing else does, and from then on his ruling", async () => {
+  it("is the operator if nothing else does, and later his ruling", async () => {
     const { id } = await dispute();
     expect((await resolve(id)).verdict.kind).toBe("operator_required");
     expect((await resolve(id)).cascadeStop).toBe("prior_decision");
@@ -77,7 +77,7 @@ describe("an earlier decision", () => {
   const RETRIES = "Should the payment webhook be retried with exponential delays?";
   const REFUNDS = "Should the refund webhook use exponential delays?";
 
-  it("settles its own question alone, however similar another one is", async () => {
+  it("applies only to the same question, not to a similar one", async () => {
     await rule(RETRIES, "Yes: stop after three attempts");
     await resolve((await dispute(RETRIES)).id);
     const { id } = await dispute(REFUNDS);
@@ -89,7 +89,7 @@ describe("an earlier decision", () => {
     });
   });
 
-  it("settles nothing by a verdict that it took over from another question", async () => {
+  it("doesn't apply if its verdict came from another question", async () => {
     const { id } = await dispute(REFUNDS);
     const wrong = {
       ...(await resolve(id)),
@@ -103,7 +103,7 @@ describe("an earlier decision", () => {
     expect((await resolve(id)).verdict.kind).toBe("operator_required");
   });
 
-  it("for one side counts only where that side is held again", async () => {
+  it("for one side applies only if the new dispute has that side", async () => {
     await writeCanon("a.md", "## Sessions\n\nSessions are stored in the server database.\n");
     await resolve((await dispute()).id);
     await rm(path.join(board, "canon"), { recursive: true });
@@ -118,7 +118,7 @@ describe("an earlier decision", () => {
   });
 });
 
-it("loses no ruling and forks no chain when everything comes at once", async () => {
+it("simultaneous actions lose no ruling and don't fork the chain", async () => {
   const questions = Array.from({ length: 8 }, (_, index) => `What about matter number ${index}x?`);
   const disputes = await Promise.all(questions.map((question) => dispute(question)));
   await Promise.all([
@@ -142,7 +142,7 @@ it("decides nothing while the rulings can't be read", async () => {
   expect((await readAuthoritySnapshot(board)).operatorOverrides).toEqual([]);
 });
 
-it("takes no half resolution for precedent", async () => {
+it("ignores incomplete resolutions", async () => {
   const { id } = await dispute();
   const half = { kind: "resolution", id: "resolution-1", disputeId: id };
   await writeFile(

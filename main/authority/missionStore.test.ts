@@ -35,7 +35,7 @@ beforeEach(async () => {
 const append = (event: object, more: object = { init }) =>
   appendMissionEvent({ boardFolderPath: board, event, ...more });
 
-it("begins each log with whose it is, and keeps the order in which lines were sent", async () => {
+it("begins each log with its project, and keeps the order of the lines", async () => {
   const sent = Array.from({ length: 100 }, (_, index) => [
     broadcast(`tx-${index}`),
     action(`tx-${index}`, `act-${index}`),
@@ -56,7 +56,7 @@ it("takes secrets out of what is handed on in evidence packs", async () => {
   ]);
 });
 
-it("reads a log as one mission, past what can't be read", async () => {
+it("combines a log into one mission, and skips invalid lines", async () => {
   const warnings = vi.spyOn(console, "warn").mockImplementation(() => {});
   await append(init, {});
   await append(action("tx-1", "too early"));
@@ -113,7 +113,7 @@ it.each([
   await expect(readFile(log)).rejects.toThrow("ENOENT");
 });
 
-it("writes into boards alone", async () => {
+it("writes only to boards", async () => {
   const folder = await makeFolder();
   const event = { boardFolderPath: folder, event: init };
   await expect(appendMissionEvent(event)).rejects.toThrow();

@@ -36,7 +36,7 @@ it.each([
   expect(planStepsProblem(steps)).toBe(problem);
 });
 
-it("tells from the record and the runs how each step stands", async () => {
+it("derives the state of each step from the record and the runs", async () => {
   const { request, eventPath } = await makeReturnedWork();
   await verifyReturnedPacket(request);
   const { boardFolderPath } = request;
@@ -70,7 +70,7 @@ it("tells from the record and the runs how each step stands", async () => {
   });
 });
 
-it("passes over a damaged plan, and does nothing while plans are off", async () => {
+it("skips a damaged plan, and does nothing while plans are switched off", async () => {
   const boardFolderPath = await makeBoard();
   const request = { boardFolderPath, steps: [step("TASK-1")] };
   expect(await createOrchestrationPlanForIpc(request)).toEqual({ status: "disabled" });

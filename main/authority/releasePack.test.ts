@@ -159,7 +159,7 @@ it.each<[what: string, PackOptions, status: string, message: string]>([
   expect(verdict).toEqual({ status, message: expect.stringContaining(message) });
 });
 
-it("says whose key it is before anything else, and never more than it knows", async () => {
+it("reports an untrusted key first, and claims nothing that isn't proven", async () => {
   const pack = await makeSealedPack();
   const status = async (pinned: string | undefined, path = pack.path) =>
     (await verifyReleasePackSignature(path, { [PINNED]: pinned }, [])).status;
@@ -171,7 +171,7 @@ it("says whose key it is before anything else, and never more than it knows", as
   expect(await status(undefined, unsigned.path)).toBe("unsigned");
 });
 
-it("takes no other kind of key, though its signature holds", async () => {
+it("refuses other kinds of keys, even with a valid signature", async () => {
   const rsa = `openssl genpkey -algorithm rsa -out key.pem; openssl pkey -in key.pem -pubout -out root/tessaly_public_key.pem
     openssl dgst -sha512 -sign key.pem -out root/SHA256SUMS.sig root/SHA256SUMS`;
   const { path, fingerprint } = await makeSealedPack({ after: rsa });

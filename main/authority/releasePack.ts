@@ -194,7 +194,7 @@ async function readPack(packPath: string): Promise<PackContent> {
     const isSecondFile = kind === "file" && hashes.has(path);
     const earlier = places.get(path.toLowerCase());
     const areFolders = kind === "folder" && earlier?.kind === "folder";
-    // Duplicate seal files are reported with the seal and not here.
+    // A folder or link in place of a seal file is reported as a problem of the seal.
     const areSeals = sealFile !== undefined && earlier?.path === path && !isSecondFile;
     if (earlier && !areFolders && !areSeals) {
       shapeProblem ??= `Archive contains duplicate entries for ${path}`;

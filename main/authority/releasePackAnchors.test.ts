@@ -10,7 +10,7 @@ const [A, B] = ["a".repeat(64), "b".repeat(64)];
 const pinned = (text: string, builtin: string[] = []) =>
   resolveReleasePackTrustAnchors({ CORVANE_RELEASE_PACK_KEY_FINGERPRINTS: text }, builtin);
 
-it("adds the operator's keys to the built-in ones, and refuses what two programs could read apart", () => {
+it("adds the operator's keys to the built-in ones, and refuses ambiguous values", () => {
   expect(pinned(`sha256:${B}, ${A.toUpperCase()};\n${A} sha256:xyz`, [`sha256:${B}`])).toEqual({
     anchors: [A, B],
     ignored: ["sha256:xyz"],
@@ -36,7 +36,7 @@ const pem = (body: string, end = "\n") =>
     "latin1",
   );
 
-it("knows a key by its content, and only a single clean block", () => {
+it("recognises a key by its content, and accepts only a single clean block", () => {
   const fingerprint = releasePackKeyFingerprint(pem(BODY));
   expect(fingerprint).toMatch(/^[0-9a-f]{64}$/);
   expect(releasePackKeyFingerprint(pem(BODY, "\r\n"))).toBe(fingerprint);

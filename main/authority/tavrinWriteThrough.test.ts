@@ -25,7 +25,7 @@ function decide(more: object = {}) {
   );
 }
 
-it("enters a decision with its project and the operator, and from then on the decision alone", async () => {
+it("writes the project and the member with the first decision, and later only decisions", async () => {
   const { ledger, service } = test;
   const wendrelVerifyUrl = "https://evidence.test/1";
   expect(await decide({ alternatives: ["Queues", "", 7], wendrelVerifyUrl })).toEqual({
@@ -58,7 +58,7 @@ it("enters a decision with its project and the operator, and from then on the de
   expect(service.requests.length).toBe(before + 2);
 });
 
-it("forgets no project when several are entered at once", async () => {
+it("loses no project when several are written at once", async () => {
   const ids = ["a", "b", "constructor", "d"];
   await Promise.all(ids.map((id) => decide({ cvProjectId: id, cvProjectTitle: id })));
   const found = await Promise.all(ids.map((id) => resolveTavrinProjectId(id, dataFolder())));
@@ -76,7 +76,7 @@ it("claims the task that it created before the sign-in expired", async () => {
   expect(ledger.tasks).toMatchObject([{ state: "ready" }]);
 });
 
-it("uses no project of another account, and finds one again whose entry was lost", async () => {
+it("doesn't use another account's project, and finds its own again after losing the entry", async () => {
   await decide();
   const owner = { principalRef: "user-2", tenantId: null };
   expect(await resolveTavrinProjectId("p-1", dataFolder(), owner)).toBeNull();

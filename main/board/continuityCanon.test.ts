@@ -45,7 +45,7 @@ async function writeCanonFile(text: string): Promise<void> {
   await writeFile(continuityCanonPath(board), text);
 }
 
-test("entries that don't hold are left out by name, the others come back as they were", async () => {
+test("invalid entries are named and left out, the others stay unchanged", async () => {
   expect(await loadContinuityCanon(board)).toBeNull();
   expect(warnings).not.toHaveBeenCalled();
 

@@ -66,7 +66,7 @@ it.each([
   expect(await records()).toEqual([]);
 });
 
-it("builds on no record that doesn't verify", async () => {
+it("refuses to add to a record that doesn't verify", async () => {
   await post();
   await appendFile(eventPathOf(board), "{}x\n");
   expect(await post(outcome)).toMatchObject({

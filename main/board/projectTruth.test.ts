@@ -6,7 +6,7 @@ import { makeBoard } from "../record/testing/boards.js";
 import { hookedEffects } from "../record/testing/fileHook.js";
 import { readProjectTruth } from "./projectTruth.js";
 
-// As the companion writes them.
+// As the companion program writes them.
 const FIRST =
   '{"id":"truth-1","truth":{"products":[{"name":"Lamp","version":"1.0"}],"updated_by":"claude"},"chainPrev":null,"chainPosition":1,"chainHash":"6ad5714497c5c1d3924e36c319ce1cff2e42071884557579f05327b7dc81d531"}\n';
 const SECOND =
@@ -70,7 +70,7 @@ it.each([
   expect(await readProjectTruth(folder)).toEqual(read);
 });
 
-it("never makes up a record", async () => {
+it("returns nothing when there is no record", async () => {
   const folder = await makeFolder();
   expect(await readProjectTruth(folder)).toEqual({
     present: false,
@@ -82,7 +82,7 @@ it("never makes up a record", async () => {
   expect((await readProjectTruth(folder)).chain.why).toBe("project-truth.json unreadable (EISDIR)");
 });
 
-it("looks again under the lock when an update is half-way", async () => {
+it("reads again under the lock during an update", async () => {
   const board = await makeBoard();
   const file = join(board, ".tavrin", "project-truth.json");
   await writeFile(file, OLD_TRUTH);

@@ -49,7 +49,7 @@ it("fails only without a queue", async () => {
   );
 });
 
-it("leaves out the texts that the asker has, and notices every change", async () => {
+it("leaves out texts that the caller already has, and notices every change", async () => {
   const board = await makeBoard();
   const file = path.join(board, "queue", "TASK-0001-a.md");
   const scan = async (known?: string) => {
@@ -60,7 +60,7 @@ it("leaves out the texts that the asker has, and notices every change", async ()
   const hash = (await scan())?.sha256;
   expect(await scan(hash)).toMatchObject({ sha256: hash, size: 3 });
   expect(await scan(hash)).not.toHaveProperty("content");
-  // The same size, and within what a coarse clock calls the same moment.
+  // The same size and time, so that the change doesn't show in the file's status.
   const { atime, mtime } = await stat(file);
   await writeFile(file, "new");
   await utimes(file, atime, mtime);

@@ -11,7 +11,7 @@ beforeEach(async () => {
   base = await makeFolder();
 });
 
-/** The older the file, the higher its age. */
+/** A higher `age` makes the file older. */
 async function put(file: string, text = "x", age = 0): Promise<string> {
   const full = path.join(base, file);
   await mkdir(path.dirname(full), { recursive: true });
@@ -56,7 +56,8 @@ it("reads the board newest first, then the report folders that it names", async 
     "queue/b.MD",
     "queue/d.md",
   ]);
-  // The registry's spelling came first and leads nowhere here, where letter case counts.
+  // The spelling in the agent list was found first but doesn't exist here, because this disk
+  // distinguishes letter case.
   expect(result).toMatchObject({ reportRootsScanned: 1, candidatesFound: 5, deferrals: [] });
   expect(namesOf((await scan()).sources).at(-1)).toBe("Repo/docs/audits/r.md");
 });

@@ -12,7 +12,7 @@ import { projectGuardActivity, projectRunGuards } from "./guardActivity.js";
 const board = await mkdtemp(path.join(tmpdir(), "bench-"));
 afterAll(() => rm(board, { recursive: true }));
 await openBoardFolder(board, { connect: true });
-// Every tenth of 50,000 records is a decision of the guard, asked in one of 50 copies.
+// Of 50,000 records, every tenth is a decision of the guard in one of 50 copies.
 await writeLongLog(board, 50_000, (index) =>
   index % 10 > 0
     ? sampleEvent(index)

@@ -58,7 +58,10 @@ it.each<[string, NodeJS.Platform, string | undefined]>([
 });
 
 describe("decisions of runs", () => {
-  /** A record at each position up to the last; at the given ones a decision from that folder. */
+  /**
+   * Creates records up to the last given position. At the given positions there are decisions for
+   * those folders.
+   */
   const recordsWith = (decisions: Record<number, object>) => {
     const last = Math.max(...Object.keys(decisions).map(Number));
     return chainOf(

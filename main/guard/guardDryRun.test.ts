@@ -21,7 +21,7 @@ beforeEach(async () => {
 });
 const guard = (script: string) => makeProgram(setup.program, script);
 
-it("finds a guard as Connect sets it up, and lets it judge the example", async () => {
+it("finds a guard that Connect installed, and lets it judge the example", async () => {
   await guard(`[ "$*" = "guard --check rm -rf ~ --board /my board" ] && echo '${DENY}'`);
   const settingsPath = path.join(folder, "settings.json");
   const hook = {
@@ -63,7 +63,7 @@ describe("a guard that doesn't answer", () => {
     expect(await checkGuardInstall(setup, { timeLimitMs: 500 })).toMatchObject(expected);
   });
 
-  it("is told by what the system says", async () => {
+  it("the system's error determines the reason", async () => {
     expect(await checkGuardInstall(setup)).toEqual({
       state: "program-missing",
       program: setup.program,
@@ -122,7 +122,7 @@ it("runs one dry run for two clicks and notes how long the guard took", async ()
 });
 
 describe("the guard's status", () => {
-  /** Looks that answer when told to, with their number as the detail. */
+  /** Checks that answer only when told to, with their number as the detail. */
   function makeReader() {
     const world = { now: 0, board: "/a", answers: [] as ((failure?: Error) => void)[] };
     const reader = createGuardStatusReader({
@@ -168,12 +168,12 @@ describe("the guard's status", () => {
     await second;
     answer(1);
     await first;
-    // The look that began later counts, whichever answered last.
+    // The check that began later counts, whichever answered last.
     expect(await recent()).toEqual(told("2", 0));
     expect(world.answers).toHaveLength(2);
   });
 
-  it("is forgotten by a Connect, and a failed look is never kept", async () => {
+  it("is discarded by Connect, and a failed check isn't kept", async () => {
     const { answer, recent, forget } = makeReader();
     const old = recent();
     forget();

@@ -48,7 +48,7 @@ it.each<[NodeJS.Platform, string | null, string, string]>([
   });
 });
 
-it("means the same to a real shell", async () => {
+it("a real shell reads the same command", async () => {
   const folder = await makeFolder();
   const program = `${folder}/corvane-hook`;
   const board = `${folder}/it's $HOME "\`x\`" \\n`;
@@ -71,7 +71,7 @@ describe("a path that no command can carry", () => {
     expect(railGuardCommand(null, path, "win32")).toBeNull();
   });
 
-  it("is told of boards and programs by what would help", () => {
+  it("the text for boards and programs says what would help", () => {
     expect(recordPathProblem("D:\\", "win32")).toBe("it ends in a backslash");
     expect(recordPathProblem("D:\\board\\", "win32")).toBeNull();
     expect(recordPathProblem("/it's $HOME", "linux")).toBeNull();
@@ -122,7 +122,7 @@ it.each([
   expect(parseGuardHookCommand(command, "linux")?.board).toBe(board);
 });
 
-it("knows older forms, launchers and look-alikes", () => {
+it("recognises older forms, launchers and look-alikes", () => {
   const older = `"${HELPER}" hook pretooluse --board "C:\\b $x"`;
   expect(olderRailCommand(older)).toEqual({ exe: HELPER, board: "C:\\b $x", multiplexed: true });
   expect(olderRailCommand('corvane-hook pretooluse --board " "')).toEqual({

@@ -12,7 +12,7 @@ const apply = (text: string | undefined, ...changes: Change[]) =>
     text === undefined ? undefined : bytes(text),
     changes.map(([rule, choice]) => ({ rule, choice })),
   );
-/** The members of the changed file. */
+/** The content of the changed file. */
 const changed = (text: string | undefined, ...changes: Change[]) => {
   const applied = apply(text, ...changes);
   return applied.ok ? JSON.parse(applied.text) : applied;
@@ -39,7 +39,7 @@ describe("what a file makes of the rules", () => {
     expect(view(file).settings).toMatchObject(settings);
   });
 
-  it("doesn't hold everybody up over a rule with an endless name", () => {
+  it("reads a rule with an extremely long name quickly", () => {
     const start = performance.now();
     view({ rules: [{ id: `a${" ".repeat(100_000)}a`, patterns: ["x"] }] });
     expect(performance.now() - start).toBeLessThan(1000);
@@ -89,7 +89,7 @@ describe("a change", () => {
   it.each<[string | undefined, Change[], object]>([
     [undefined, [["git.clean", "deny"]], { decisions: { "git.clean": "deny" } }],
     [undefined, [["git.clean", "ask"]], {}],
-    // The split rule keeps what it did, whoever moves it and in whichever order.
+    // The rule that was split off keeps its effect, in whichever order the two are changed.
     [
       '{"decisions":{"git.history_rewrite":"deny"}}',
       [["git.history_rewrite", "ask"]],

@@ -36,7 +36,7 @@ interface World {
   packaged?: boolean;
 }
 
-/** Reads a set-up on a Windows machine that has the given files; drive E: is away. */
+/** Examines a setup on a Windows machine with the given files. Drive E: is disconnected. */
 function readOnWindows(settings: unknown, world: World = {}) {
   const { files = [HOOK, HELPER, OLD], board = BOARD, hookParts = true, packaged = true } = world;
   const machine: GuardMachine = {
@@ -175,7 +175,7 @@ describe("one guard entry", () => {
     expect(setup).toMatchObject({ state: "unrecognised", detail: expect.stringContaining(detail) });
   });
 
-  it("is told by whose program it names", async () => {
+  it("depends on the owner of its program", async () => {
     expect(await read({}, { files: [] })).toEqual({ state: "program-missing", program: HOOK });
     expect(await read({}, { hookParts: false })).toMatchObject({
       state: "program-missing",
@@ -234,7 +234,7 @@ describe("several guard entries", () => {
       ),
     );
 
-  it("are told apart by the tools they watch", async () => {
+  it("are distinguished by the tools they watch", async () => {
     const programs = [HOOK, OLD];
     expect(await both("Bash|PowerShell", "Bash")).toEqual({ state: "two-guards", programs });
     expect(await both("Bash", undefined)).toMatchObject({ state: "two-guards" });
@@ -258,7 +258,7 @@ describe("several guard entries", () => {
       board: BOARD,
       dead: ["D:\\gone\\corvane-hook.exe"],
     });
-    // A drive that is away may come back.
+    // A disconnected drive may come back.
     const away = { command: guardLine(OTHER) };
     expect(await readOnWindows(settingsWith(own, away))).toMatchObject({ state: "two-guards" });
   });

@@ -43,7 +43,7 @@ it.each([
   ["no company that referees", { ...checked, referee_vendor: "mistral" }, undefined],
   ["no word that it checked", { ...checked, checked: undefined }, undefined],
   ["half a finding", { ...checked, contradictions: [finding, { claim: "x" }] }, undefined],
-])("an answer with %s is no result", async (_what, answer, code) => {
+])("an answer with %s isn't accepted", async (_what, answer, code) => {
   const { account, hosted } = await openHostedAccount();
   hosted.answers.set(PATH, answer);
   const result = await runCorvaneDriftCompare(account, { ...request, avoidVendors: ["openai"] });

@@ -26,7 +26,7 @@ test("a review names its providers once, and a score that wasn't given stays abs
   expect(body).toMatchObject({ prompt: "Look.", providers: ["openai", "anthropic"] });
   expect(text).toContain("\\n\\n[source context truncated for hosted review]");
 
-  // The limit of what is compared falls into the key.
+  // The text is cut in the middle of the key.
   const compare = {
     projectId: "p",
     returnBody: `${"x".repeat(59_980)} ${KEY}`,

@@ -80,7 +80,7 @@ allPassed=true; checks=1, failed=0, infra=unknown; pin=intact
   );
 });
 
-test("the service judges the claims, and no half answer reads as agreement", async () => {
+test("the service judges the claims, and an incomplete answer never counts as agreement", async () => {
   const { account, hosted, service } = await openHostedAccount();
   let narrative = "I fixed the parser for good.";
   const dependencies = {

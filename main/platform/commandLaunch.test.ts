@@ -3,7 +3,7 @@ import { resolveWindowsLaunch } from "./commandLaunch.js";
 
 const SHIM = '@"%dp0%\\node.exe" "%dp0%\\node_modules\\codex\\bin\\codex.js" %*\r\n';
 
-/** A search path and the files behind it. */
+/** A search path and the content of the files on it. */
 function machine(hits: Record<string, string[]>, files: Record<string, string> = {}) {
   return {
     find: (name: string, endings: readonly string[]) =>
@@ -42,7 +42,7 @@ it("starts native programs and unwrapped shims without a command shell", () => {
 
 it("gives the command shell only what it can't read differently", () => {
   const shims = { codex: ["C:\\my npm\\codex.cmd"], node: ["D:\\n\\node.exe"] };
-  // The script that the shim names is gone.
+  // The script that the batch file names doesn't exist.
   const deps = machine(shims, { "C:\\my npm\\codex.cmd": SHIM });
   expect(launch("codex", ["run", "a b"], deps)).toEqual({
     file: '"C:\\my npm\\codex.cmd" "run" "a b"',

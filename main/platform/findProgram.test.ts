@@ -36,7 +36,8 @@ it.each([
 });
 
 it("reads PATH as Windows does", async () => {
-  // Elsewhere a backslash is an ordinary letter, so these are files of the current folder.
+  // On other systems a backslash is an ordinary character, so these are files in the current
+  // folder.
   for (const file of ["C:\\a;b\\npm.cmd", "C:\\c\\npm.exe", "rel\\npm.exe"])
     await writeFile(file, "");
   const find = (endings?: string[]) =>

@@ -14,7 +14,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** An opener that writes down what it was given and ends as it is told. */
+/** A program that writes its arguments to a file and ends with the given code. */
 function installOpener(exitCode = 0): () => string[] {
   const opener = join(folder, "xdg-open");
   writeFileSync(opener, `#!/bin/sh\nprintf '%s\\n' "$@" > "${folder}/given"\nexit ${exitCode}\n`);
@@ -30,7 +30,7 @@ test.runIf(process.platform === "linux")("an address goes out whole, as one argu
   expect(given()).toEqual([address]);
 });
 
-test.runIf(process.platform === "linux")("a failed opening is told, in a sentence", async () => {
+test.runIf(process.platform === "linux")("a failed opening is reported in a sentence", async () => {
   installOpener(3);
   await expect(openAddress("https://example.org/")).rejects.toThrow(
     "The system's browser could not be opened: No program on this system opens it.",

@@ -22,7 +22,7 @@ test("what a program started is found below it, in its group and by its label, b
     entry(15, 14),
     entry(16, 1, { label: "run-2" }),
     entry(17, 1),
-    // An application that was started by the run, and looks at it now.
+    // An application that the run started, and that now reads the table itself.
     entry(18, 10),
     entry(process.pid, 18),
   ];

@@ -43,7 +43,7 @@ describe("the end of a program", () => {
     expect((await node(script, options)).end).toEqual(end);
   });
 
-  it("tells a missing program from a folder in its place", async () => {
+  it("distinguishes a missing program from a folder with its name", async () => {
     const ends = await Promise.all(
       [join(folder, "none"), folder].map((path) => runProgram(path, [])),
     );

@@ -13,7 +13,7 @@ test.skipIf(process.platform === "win32")(
     const pipe = join(folder, "agents.json");
     execFileSync("mkfifo", [pipe]);
     onTestFinished(async () => {
-      // Lets go of whoever waits after all; this process couldn't end otherwise.
+      // Releases any read that is still waiting, because this process couldn't end otherwise.
       closeSync(openSync(pipe, constants.O_RDWR | constants.O_NONBLOCK));
       await rm(folder, { recursive: true });
     });

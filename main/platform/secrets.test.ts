@@ -28,7 +28,7 @@ test("two first secrets at once share one key, and damaged or foreign bytes are 
   await expect(createSecrets(memoryStore()).unseal(one)).rejects.toThrow();
 });
 
-test("a store that takes no key isn't one", async () => {
+test("a store that can't save a key counts as unavailable", async () => {
   const refusal = async () => Promise.reject(new Error("no keyring"));
   const secrets = createSecrets({ read: async () => null, write: refusal });
   expect(await secrets.available()).toBe(false);
@@ -58,7 +58,7 @@ test("a locked store is looked at once for all who ask, and again only when the 
   expect(await secrets.available()).toBe(true);
 });
 
-/** Runs a script in a desktop session of its own, whose key store is open. */
+/** Runs a script in a separate desktop session with an open key store. */
 function runInSession(home: string, script: string): string {
   const module = JSON.stringify(new URL("./secrets.ts", import.meta.url).href);
   const program = `import(${module}).then(async ({ createSecrets, systemKeyStore }) => {

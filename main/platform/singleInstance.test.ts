@@ -11,7 +11,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-/** Claims the folder in a process of its own, prints the answer and stays. */
+/** Claims the folder in a separate process, which prints the result and keeps running. */
 function startHolder(): Promise<{ claimed: boolean; kill(): Promise<void> }> {
   const module = JSON.stringify(new URL("./singleInstance.ts", import.meta.url).href);
   const script = `import(${module}).then(async ({ claimInstance }) => {
@@ -39,7 +39,7 @@ test("one of several starts in the same instant holds the folder, the others rea
   const heard: string[][] = [];
   const starts = ["a", "b", "c", "d"].map((name) =>
     claimInstance(folder, [name], (theirArguments) => {
-      // One knock may find the letters of two; the other then brings none.
+      // One signal may deliver the arguments of two starts, so that the other delivers none.
       if (theirArguments.length > 0) heard.push([name, ...theirArguments]);
     }),
   );

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { compactTimestamp, isIsoDateTime, localTimestamp, readsAsDate } from "./times.js";
 
-it("takes only a day that exists for somebody else's time", () => {
+it("accepts a time from others only if the date exists", () => {
   const good = ["2026-03-02", "2024-02-29T09:05Z", "2026-03-02T09:05:03.123+02:00", "0001-01-01"];
   const bad = ["soon 5", "TASK 7", "2026-02-30", "2025-02-29", "2026-03-02T25:00Z", "2026", ""];
   expect(good.filter(isIsoDateTime)).toEqual(good);

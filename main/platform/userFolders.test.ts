@@ -14,7 +14,7 @@ test.each([
 test.each([
   ['XDG_DOCUMENTS_DIR="$HOME/Dokumente"', "/home/ada/Dokumente"],
   ['# XDG_DOCUMENTS_DIR="/old"\nXDG_DOCUMENTS_DIR="/data/My \\"papers\\"/"', '/data/My "papers"'],
-  // The home folder itself means that there is none of this kind.
+  // The home folder itself means that the user has no such folder.
   ['XDG_DOCUMENTS_DIR="$HOME/"', undefined],
   ['XDG_DESKTOP_DIR="$HOME/Desktop"', undefined],
 ])("%s names %s", (text, expected) => {

@@ -52,7 +52,7 @@ it("removes what it could write only half, on a disk without hard links", async 
   expect(await readdir(folder)).toEqual([]);
 });
 
-it("lets a hand edit win that landed after the file was read", async () => {
+it("keeps a manual change that was made after the file was read", async () => {
   const folder = await makeFolder();
   const file = join(folder, "guard.json");
   await writeFile(file, "by hand");

@@ -96,7 +96,7 @@ describe("on a board with records", () => {
     expect(await readFile(log, "utf8").catch(() => null)).toBe(before);
   });
 
-  it("never writes a record that no reader would accept", async () => {
+  it("never writes a record that readers would refuse", async () => {
     const deep = JSON.parse(`${"[".repeat(3000)}${"]".repeat(3000)}`);
     await expect(appendBoardEventLine(board, { ...event("e-3"), deep })).rejects.toThrow(
       "too deep",
@@ -104,13 +104,13 @@ describe("on a board with records", () => {
     await expect(appendBoardEventLine(board, { ...event("e-3"), at: "soon" })).rejects.toThrow(
       "appendEventLine: at must read as a date",
     );
-    // Members that JSON changes are hashed as they will be read.
+    // Values that JSON changes are hashed in the form in which they will be read.
     const odd = { ...event("e-3"), n: Number.NaN, when: new Date(0), "\ud800": "\udfff" };
     await appendBoardEventLine(board, odd);
     expect(await verifyEventChain(log)).toMatchObject({ valid: true, checked: 3 });
   });
 
-  it("reports a record whose head records can't move as saved", async () => {
+  it("reports a record as saved even if the head records can't be updated", async () => {
     const blocked = hookedEffects(({ name, file }) => {
       if (name === "rename" && file.endsWith("events.head.json")) throw fileError("EIO");
     });

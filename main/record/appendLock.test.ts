@@ -18,7 +18,7 @@ const lockOf = (board: string) => `${eventPathOf(board)}.append.lock`;
 const BOOT = Date.parse("2026-03-02T08:00:00.000Z");
 const NO_PROCESS = 2 ** 22 + 1;
 
-/** Waits cost no time; the computer started at `BOOT` an hour ago. */
+/** A clock with which waits take no time. The computer started at `BOOT`, an hour ago. */
 function fakeClock(changes: Partial<BoardEffects> = {}): BoardEffects & { waited: number[] } {
   const waited: number[] = [];
   let now = BOOT + 3_600_000;
@@ -36,7 +36,7 @@ function fakeClock(changes: Partial<BoardEffects> = {}): BoardEffects & { waited
   };
 }
 
-// As other programs write them, with and without their provenance.
+// Lock files of other programs, with and without the computer's name.
 const lease = (members: string) =>
   `{"version":1,"pid":${NO_PROCESS},"acquiredAt":"2026-03-02T08:30:00.000Z"${members}}\n`;
 const bareLease = lease("");
@@ -168,7 +168,7 @@ describe("taking the lock", () => {
 });
 
 describe("giving the lock back", () => {
-  /** Runs something right before the release moves its own lease. */
+  /** Runs `act` immediately before the release moves its own lock file. */
   const atRelease = (act: () => Promise<void>) =>
     hookedEffects(async ({ name, file }) => {
       if (name === "rename" && file.includes(".append.lock.tmp-")) await act();
@@ -207,7 +207,7 @@ describe("giving the lock back", () => {
     expect(await readFile(lockOf(board), "utf8")).toBe("?");
   });
 
-  it("goes on in the background while another program has the file open", async () => {
+  it("continues in the background while another program has the file open", async () => {
     vi.spyOn(console, "warn").mockImplementation(() => {});
     const board = await makeBoard();
     let held = true;

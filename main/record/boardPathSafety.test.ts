@@ -73,7 +73,7 @@ describe("opening a board", () => {
     expect(await readdir(folder)).toEqual(started);
   });
 
-  it("makes nothing of a path that is no folder", async () => {
+  it("creates nothing for a path that isn't a folder", async () => {
     const folder = await makeFolder();
     await writeFile(join(folder, "file"), "");
     for (const [name, reason] of [

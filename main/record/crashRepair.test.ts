@@ -89,7 +89,7 @@ describe("a writer killed before any of its file operations", () => {
     const records = await recordsOf(board);
     expect(records.slice(0, 2).map(({ id }) => id)).toEqual(["e-1", "e-2"]);
     expect(records.filter(({ id }) => id === "record-1").length).toBeLessThanOrEqual(1);
-    // Whatever was cut from the log lies in a kept file whose digest is on the chain.
+    // Everything that was cut from the log is in a separate file, whose hash is on the record.
     const text = await logOf(board);
     const kept = (await readdir(join(board, ".tavrin"))).filter((name) => name.includes(".torn-"));
     for (const name of kept.filter((file) => !file.includes(".tmp-"))) {
@@ -248,7 +248,7 @@ describe("the diagnosis", () => {
   });
 });
 
-it("mends a line that a full disk cut off, once there is room", async () => {
+it("repairs a line that a full disk cut off, once there is space", async () => {
   const board = await makeBoard(1);
   const full = { textLength: 300_000, largestFileKiB: 256 };
   expect((await runWriter("append", board, full)).error).toMatch(/^EFBIG/);

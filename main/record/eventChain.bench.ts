@@ -23,7 +23,7 @@ async function makeBoard(records: number): Promise<string> {
 
 const [empty, short, long] = [await makeBoard(0), await makeBoard(5000), await makeBoard(50_000)];
 
-/** Reading the long log once and taking its SHA-256 once. */
+/** Reads the long log and computes its SHA-256, each once. */
 const pass = async () =>
   createHash("sha256")
     .update(await readFile(eventPathOf(long)))

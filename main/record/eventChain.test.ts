@@ -5,12 +5,12 @@ import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import type { JsonObject } from "../../common/lib/json.js";
 import { computeChainHash, walkEventChain, walkEventChainText } from "./eventChain.js";
 
-// Written by another program, which formed the same hashes.
+// Written by another program, which computed the same hashes.
 const FOREIGN_LOG = String.raw`{"id":"r-1","type":"guard_settings","10":1e21,"9":1.5e-7,"neg":-0,"__proto__":{"b":12.0,"a":[]},"\uffee":"\u00fc\u007f\u2028\u0007/\ud800","\ud83d\ude00":null,"at":"2026-03-02T09:05:03.000Z","chainPrev":null,"chainPosition":1,"chainHash":"1424c6ee51a3b7d5b3f3d535c9fc8efc6fe84f873d7b880c7f45075f0b1315c6"}
 {"id":"r-2","type":"guard_settings","at":"2026-03-02T09:05:04.000Z","chainPrev":"1424c6ee51a3b7d5b3f3d535c9fc8efc6fe84f873d7b880c7f45075f0b1315c6","chainPosition":2,"chainHash":"bef9bca8935eb3acb22089de05066fecebf08eb462a942b9227f60f4dbdfc7f7"}
 `;
 
-/** A chain of plain records; `change` may spoil the members before they are hashed. */
+/** A chain of simple records. `change` can alter the members before they are hashed. */
 function chainOf(count: number, change: (record: JsonObject, index: number) => void = () => {}) {
   let chainPrev: string | null = null;
   return Array.from({ length: count }, (_, index) => {
@@ -87,7 +87,7 @@ describe("the walk of a log file", () => {
   });
   afterEach(() => rm(folder, { recursive: true }));
 
-  it("remembers what it checked, and believes nothing but the bytes", async () => {
+  it("caches results, and trusts only the content of the file", async () => {
     const lines = chainOf(4);
     await writeFile(log, textOf(lines.slice(0, 3)));
     const walk = await walkEventChain(log);
@@ -129,7 +129,7 @@ describe("the walk of a log file", () => {
     expect(await walkEventChain(log, addedOnly)).toMatchObject({ valid: false, brokenAt: 1 });
   });
 
-  it("gives every caller the same answer, which none can change", async () => {
+  it("gives every caller the same result, which can't be changed", async () => {
     await writeFile(log, FOREIGN_LOG);
     const [one, two] = await Promise.all([walkEventChain(log), walkEventChain(log)]);
     expect(one).toBe(two);

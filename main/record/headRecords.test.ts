@@ -17,7 +17,7 @@ async function edit(file: string, change: (text: string) => string) {
   await utimes(file, atime, mtime);
 }
 
-/** Changes the lines of the log, and its times back. */
+/** Changes the lines of the log and restores its times. */
 const editLines = (change: (lines: string[]) => string[]) => (board: string) =>
   edit(eventPathOf(board), (text) => change(text.split(/(?<=\n)/)).join(""));
 const editHeads = (change: (text: string) => string) => (board: string) =>

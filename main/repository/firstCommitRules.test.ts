@@ -39,7 +39,7 @@ it("tells files that usually hold passwords or keys from templates and public ha
   expect([...KEPT, ""].filter(isSecretFile)).toEqual([]);
 });
 
-it("has git leave out the same files", () => {
+it("git leaves out the same files", () => {
   const folder = makeTestFolder();
   const top = path.join(folder.path, "repository");
   mkdirSync(top);

@@ -26,7 +26,7 @@ it.each([
   expect(gitIdentityProblem(name, email)).toBe(problem);
 });
 
-it("takes nothing but a name and an e-mail for an answer", () => {
+it("accepts only a name and an email as an answer", () => {
   expect(checkGitIdentity({ name: " Ana ", email: ` ${EMAIL} ` })).toEqual({
     name: "Ana",
     email: EMAIL,
@@ -47,7 +47,7 @@ it("shows a path and a name as they are written", () => {
   expect(whatIsMissing(ask)).toBe("and no email is set for git on this computer yet.");
 });
 
-it("checks the answer of the window again, and takes a closed one for none", async () => {
+it("validates the window's answer again, and a closed window gives none", async () => {
   const { dialogs, answers, prompts } = createFakeDesktop();
   const ask = () =>
     askGitIdentityInWindow(

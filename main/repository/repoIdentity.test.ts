@@ -34,7 +34,7 @@ describe("the ids of folders", () => {
     makeTestRepository(at("secret"));
   });
 
-  it("are the same for all work trees of a repository, and tell nothing else", async () => {
+  it("are the same for all work trees of a repository, and reveal nothing else", async () => {
     const copy = at("shop-worktrees", "copy");
     const ids = await idsOf([at("shop", "src"), copy, "notes", at("secret"), at("board"), 7, copy]);
     expect(Object.keys(ids)).toHaveLength(5);
@@ -85,7 +85,7 @@ it("knows local paths and safe pointers by their text", () => {
   expect(pointers.filter((value) => isSafePointer(value, "win32"))).toEqual(["../a", "C:\\a"]);
 });
 
-it("runs few look-ups at once, and a late one keeps its place", async () => {
+it("limits simultaneous lookups, and a late one still counts", async () => {
   const limiter = createLimiter(1, { maxQueue: 1 });
   let finish = () => {};
   const slow = limiter.run(

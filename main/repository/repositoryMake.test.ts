@@ -35,7 +35,7 @@ const options = () => ({ homeDir: path.join(folder.path, "home"), wellKnownFolde
 const make = (at = shop.top) => makeRepository(at, options());
 const committed = () => shop.git("ls-tree", "-r", "--name-only", "HEAD").split("\n");
 
-/** The id that git would give a file's content, had it read it. */
+/** The id that git would give this content if it had read it. */
 function blobOf(content: string): string {
   const header = `blob ${Buffer.byteLength(content)}\0`;
   return createHash("sha1")
@@ -109,7 +109,7 @@ describe("in a repository without a commit", () => {
     expect(committed()).toEqual([".gitignore", "a", "node_modules/x"]);
   });
 
-  it("takes a deleted secret off git's list", async () => {
+  it("removes a deleted secret from the index", async () => {
     shop.write({ ".env": "KEY=1", a: "" });
     shop.git("add", "--all");
     shop.git("rm", "--quiet", "--cached", "-f", "a");
@@ -192,7 +192,7 @@ describe("without an identity", () => {
   });
 });
 
-it("asks for no name where git misses a repository that is gone", async () => {
+it("doesn't ask for a name when a .git file refers to a missing repository", async () => {
   shop.write({ ".git": "gitdir: /gone" });
   const refusal = { reason: "git-error", detail: "not a git repository: /gone" };
   expect(await make()).toMatchObject({ state: "refused", ...refusal });

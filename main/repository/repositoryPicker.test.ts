@@ -16,7 +16,10 @@ const made: MakeRepositoryResult = {
 };
 const noIdentity: MakeRepositoryResult = { state: "refused", path: "/a", reason: "no-identity" };
 
-/** Plays the operator: what each dialog and check answers, in order. Answers the pick and its story. */
+/**
+ * Plays the operator with prepared answers for each dialog and check. Returns the result and the
+ * sequence of events.
+ */
 async function play(script: {
   states: RepositoryState[];
   choices?: ProblemChoice[];

@@ -36,7 +36,7 @@ function writeLog(name: string, agent: string, output: string): void {
   writeFileSync(join(board, ".tavrin", "runs", `${name}.log`), header + output);
 }
 
-test("a report is read from the line after its words, the last one counts, and no report is no zero", () => {
+test("the number is read from the line after its label, the last one counts, and a missing report isn't zero", () => {
   expect(parseCodexTokensUsed("tokens used\n1,200\nTOKENS USED\r\n 31,005\n")).toBe(31005);
   expect(parseCodexTokensUsed("tokens used 500\n")).toBeNull();
   expect(parseCodexTokensUsed("")).toBeNull();
@@ -50,7 +50,7 @@ test("a number cut between two chunks is never read as a smaller one", () => {
   expect(scanCodexUsageChunk(second.carry, "\n").tokens).toBe(31005);
 });
 
-test("a board's usage counts each run once: by its live figure, else by its log", async () => {
+test("a board's usage counts each run once: by its live value, else by its log", async () => {
   writeLog("a", "Codex", "tokens used\n30000\n");
   writeLog("b", "codex", "tokens used\n7\n");
   writeLog("c", "claude", "no figure");
@@ -71,7 +71,7 @@ test("a board's usage counts each run once: by its live figure, else by its log"
   expect((await measureRunLogs(join(board, "elsewhere"), new Map())).runLogDir).toBe("absent");
 });
 
-test("logs beyond the measurement's bound are of unknown cost, under their agent", async () => {
+test("logs beyond the limit count as unknown usage of their agent", async () => {
   for (const name of ["a", "b", "c"]) {
     writeLog(name, "codex", `${"x".repeat(9000)}\ntokens used\n10\n`);
   }
@@ -107,7 +107,7 @@ test("two starts on one board at the same moment see each other, and a refused o
   expect(brakeReservationCounts(board).pending).toBe(0);
 });
 
-test("a running agent's report holds new starts until the ceiling is above it", async () => {
+test("a running agent's usage blocks new starts until the ceiling is raised above it", async () => {
   holdStartsForRunningUsage(board, {
     ceiling: 50000,
     observedTokens: 50100,
@@ -148,7 +148,7 @@ test("the operator's ceiling outlives a restart, and one given at launch goes be
   expect(loadBudgetCeilingIntoEnv(file, {})).toEqual({ ceiling: 0 });
 });
 
-test("a ceiling that can't be stored holds all the same, and says that it ends with the application", async () => {
+test("a ceiling that can't be stored applies until the application quits, and says so", async () => {
   const inTheWay = join(board, "file");
   writeFileSync(inTheWay, "");
   const env: NodeJS.ProcessEnv = {};

@@ -21,7 +21,7 @@ test.each([
   { on: host(16, 8, 3), floorBytes: 1717986918, cap: 2, boundBy: "memory" },
   { on: host(64, 32, 40), floorBytes: 6871947673, cap: 8, boundBy: "cpu" },
   { on: host(256, 1, 200), floorBytes: 8 * GIB, cap: 1, boundBy: "cpu" },
-  // Under its floor a machine still plans for one run; the admission refuses it.
+  // With too little free memory, the plan still allows one run, which is then refused at its start.
   { on: host(16, 8, 1), floorBytes: 1717986918, cap: 1, boundBy: "memory" },
 ])("plans $cap runs, bound by $boundBy", ({ on, ...plan }) => {
   expect(deriveCapacityPlan(on)).toMatchObject(plan);

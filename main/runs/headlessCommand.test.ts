@@ -107,6 +107,6 @@ test("the board's entry decides: its own command first, then its kind, never its
   expect((await command("x", { kind: "kimi", headlessExec: shell }))?.cmd).toBe("kimi");
 });
 
-test("files that can't be copied give no stage", async () => {
+test("without copies of its files, an agent gets no folder for them", async () => {
   expect(await stageTaskFiles(join(root, "stage"), "/nowhere/a.md", "/nowhere/b.md")).toBeNull();
 });

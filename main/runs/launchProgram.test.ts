@@ -47,7 +47,7 @@ test.each([
   ["a signed-in account", '{"oauthAccount":{}}', { PATH: "/bin" }],
   ["no account", '{"oauthAccount":null}', { PATH: "/bin", ANTHROPIC_API_KEY: "key" }],
   ["unreadable settings", "{", { PATH: "/bin", ANTHROPIC_API_KEY: "key" }],
-])("with %s the inherited key gives way or stays", (_, settings, environment) => {
+])("with %s, the inherited API key is removed or kept", (_, settings, environment) => {
   const env = { PATH: "/bin", ANTHROPIC_API_KEY: "key" };
   expect(claudeChildEnv(() => settings, env)).toEqual(environment);
 });

@@ -29,7 +29,7 @@ test.runIf(process.platform === "linux")(
     onTestFinished(() => void parent.kill());
     const [line] = await once(parent.stdout, "data");
     const ended = Number(line);
-    // A shell would still take notice; what takes its place doesn't.
+    // A shell would notice the end of its child, but the program that replaces it doesn't.
     const command = () => readFileSync(`/proc/${parent.pid}/cmdline`, "utf8");
     await vi.waitUntil(() => command().startsWith("sleep"));
     process.kill(ended);
@@ -41,7 +41,7 @@ test.runIf(process.platform === "linux")(
   },
 );
 
-test("a table that can't be read is an answer with the reason", async () => {
+test("a table that can't be read gives the reason", async () => {
   const broken = async () => Promise.reject(new Error("no ps here"));
   expect(await readProcessInventory({ runner: broken, platform: "linux" })).toMatchObject({
     ok: false,

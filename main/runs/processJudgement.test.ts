@@ -42,7 +42,7 @@ interface Table {
   own?: OwnChild[];
 }
 
-/** The class of process 50 among these, with what protected it or spoke against it. */
+/** The class of process 50 in this table, with the reasons. */
 function judge({ samples, own = [] }: Table): string {
   const table = [sample(1, { name: "init", ppid: 0 }), sample(77, { ppid: 70 }), ...samples];
   const context = { selfPid: 77, ownChildren: own, now: NOW };

@@ -75,7 +75,7 @@ test("a leftover that can't be ended isn't called stopped, and is offered again"
   expect(corvaneOrphans.map(({ pid }) => pid)).toEqual([child.pid]);
 });
 
-test("a leftover goes with all that it started, and a stranger with a recorded id is left alone", async () => {
+test("a leftover is ended with its descendants, and another process with its id isn't", async () => {
   const board = await makeBoard();
   const base = await makeFolder();
   const script = "trap '' TERM; setsid sleep 60 & while :; do sleep 0.1; done";
@@ -107,7 +107,7 @@ test("when the plan can't be recorded nothing is touched", async () => {
   expect(hasExited(child)).toBe(false);
 });
 
-test("nothing is touched either when the record's head stays behind the plan", async () => {
+test("nothing is done when the head records can't be updated after the plan", async () => {
   const board = await makeBoard();
   const base = await makeFolder();
   const child = await leaveRun(base, "run-1");
@@ -128,7 +128,7 @@ test("nothing is touched either when the record's head stays behind the plan", a
   expect(hasExited(child)).toBe(false);
 });
 
-test("a stranger is stopped only by an approval of this very process", async () => {
+test("another program's process is stopped only if exactly this one was approved", async () => {
   const board = await makeBoard();
   const base = await makeFolder();
   const [approved, reused, unbound] = [startSleeper(), startSleeper(), startSleeper()];

@@ -11,7 +11,7 @@ import {
 
 const GIB = 1024 ** 3;
 
-/** Room for one run at a time. */
+/** A machine with room for one run. */
 const oneRun = async (): Promise<HostSnapshot> => ({
   parallelism: 2,
   totalMemBytes: 16 * GIB,
@@ -32,7 +32,7 @@ function request(options: { signal?: AbortSignal; maxWaitMs?: number } = {}) {
   return { slot, reports };
 }
 
-test("slots go round in the order of asking, and a cancelled request lets the next one up", async () => {
+test("slots are given in the order of the requests, and a cancelled one makes way", async () => {
   const first = await request().slot;
   expect(first.waited).toBe(false);
 

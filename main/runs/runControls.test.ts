@@ -9,7 +9,7 @@ import { makeRunBoard } from "./testing/runBoard.js";
 
 const output = (text: string) => programOutput(Buffer.from(text), false);
 
-/** Windows' answer to a stop, given once `before` is done. */
+/** The answer of Windows to a stop, given after `before`. */
 function windows(code: number, stderr: string, before: () => Promise<unknown>) {
   const taskkill = async (): Promise<ProgramResult> => {
     await before();

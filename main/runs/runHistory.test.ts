@@ -44,7 +44,7 @@ function finishedRun(runId: string, changes: Partial<RunRecord> = {}): RunRecord
 const historyFile = (name: string) => join(board, ".tavrin", "run-history", `${name}.run.json`);
 const listed = async () => (await readRunHistory(board)).map((run) => run.runId);
 
-test("a saved run is read back as a memory that claims no process", async () => {
+test("a stored run never claims to have a process", async () => {
   mkdirSync(join(board, ".tavrin", "runs"));
   writeFileSync(join(board, ".tavrin", "runs", "run-1.log"), "12345");
   await saveRun(finishedRun("run-1"));
@@ -89,7 +89,7 @@ test("what is badly named is never saved, and a deleted board stays deleted", as
   );
 });
 
-test("forged, foreign and broken files are passed over, and the rest is still listed", async () => {
+test("forged, foreign and damaged files are skipped, and the rest is listed", async () => {
   await saveRun(finishedRun("run-1"));
   const write = (name: string, changes: Partial<RunRecord>, version = 1) =>
     writeFileSync(
@@ -117,7 +117,7 @@ test("200 runs are kept and the 50 latest starts are shown", async () => {
   }
   await saveRun(finishedRun("run-300"), new Set(["run-100"]));
   const names = readdirSync(join(board, ".tavrin", "run-history")).sort();
-  // The first one still lives.
+  // The oldest one is kept because it is still active.
   expect([names.length, names[0], names[1]]).toEqual([201, "run-100.run.json", "run-101.run.json"]);
   const runs = await listed();
   expect([runs.length, runs[0], runs[49]]).toEqual([50, "run-300", "run-251"]);

@@ -10,7 +10,7 @@ import { activeRuns } from "./runRecords.js";
 import { makeRunBoard, printReturn } from "./testing/runBoard.js";
 
 test.runIf(existsSync("/dev/full"))(
-  "on a full disk the log takes everything, keeps nothing and still closes",
+  "on a full disk the log loses the text and can still be closed",
   async () => {
     const log = new RunLog("/dev/full", "header");
     let waits = 0;
@@ -26,7 +26,7 @@ test.runIf(existsSync("/dev/full"))(
   },
 );
 
-test("a folder that is gone costs the log and nothing else", async () => {
+test("a missing folder loses the log and nothing else", async () => {
   const log = new RunLog(path.join(await makeFolder(), "gone", "run.log"), "header");
   expect(log.write("text")).toBe(true);
   await log.whenReady();
@@ -74,11 +74,11 @@ test("200 MB of output arrive whole while memory stays flat and other work goes 
   expect(longestWait).toBeLessThan(1500);
 });
 
-test("a slow disk isn't taken for a program that holds the output", async () => {
+test("a slow disk isn't mistaken for a program that keeps the output open", async () => {
   const { agent, dispatch } = await makeRunBoard();
-  // As much as can still wait to be read when the agent has ended.
+  // As much output as can still wait in the pipe when the agent has ended.
   await agent("codex", "yes | head -c 200000; echo last");
-  // By then the output has been open for longer than a program may hold it.
+  // By then, the output has been open for longer than the limit for other programs.
   const ready = new Promise<void>((resolve) => setTimeout(resolve, 2500));
   const slowDisk = [
     vi.spyOn(RunLog.prototype, "write").mockReturnValue(false),

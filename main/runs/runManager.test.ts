@@ -21,7 +21,7 @@ import { startRun } from "./runManager.js";
 import { activeRuns, flushRunHistory, setRunEventSink } from "./runRecords.js";
 import { fillSlots, makeRunBoard, printReturn } from "./testing/runBoard.js";
 
-/** The run as it ended, with everything saved. */
+/** Waits until the run has ended and everything is saved. */
 async function ended({ runId }: { runId: string }): Promise<RunEventPayload> {
   await vi.waitUntil(() => !activeRuns.has(runId), { timeout: 10_000, interval: 10 });
   await flushRunHistory();
@@ -236,7 +236,7 @@ test("an agent that reports usage past the brake is warned and goes on; the next
   nothingHeld(board);
 });
 
-test("whatever a start fails at, nothing stays held", async () => {
+test("a failed start releases everything, whatever the reason", async () => {
   const { board, agent, dispatch, at } = await makeRunBoard();
   const input = await dispatch();
   const other = await dispatch("cursor");
@@ -249,7 +249,7 @@ test("whatever a start fails at, nothing stays held", async () => {
   for (const [changes, message] of refused) {
     await expect(startRun({ ...input, ...changes })).rejects.toThrow(message);
   }
-  // No such program, though the copy has a file of that name.
+  // There is no such program on the search path, only a file of that name in the copy.
   const planted = path.join(input.workspace ?? "", "codex");
   await writeFile(planted, "#!/bin/sh\necho planted\n", { mode: 0o755 });
   vi.stubEnv("PATH", `.::${process.env.PATH}`);
@@ -260,13 +260,13 @@ test("whatever a start fails at, nothing stays held", async () => {
   expect(readFileSync(missing?.logPath ?? "", "utf8")).toContain(
     `[spawn failed] Error: ${notFound}`,
   );
-  // The interpreter is missing: the system says so only after the start.
+  // The script's interpreter is missing, which the system reports only after the start.
   const program = await agent("codex", "");
   await writeFile(program, "#!/none\n");
   const unread = await ended(await startRun(input));
   expect(unread).toMatchObject({ status: "failed", pid: null, returnLane: null });
   expect(readFileSync(unread.logPath, "utf8")).toMatch(/\[process error\] .*ENOENT\n$/);
-  // A file in place of the copy: the start itself fails.
+  // A file in place of the copy makes the start itself fail.
   await agent("codex", "echo x");
   const workspace = input.workspace ?? "";
   await rm(workspace, { recursive: true });
@@ -275,7 +275,7 @@ test("whatever a start fails at, nothing stays held", async () => {
   const [unstarted] = listRuns();
   expect(unstarted).toMatchObject({ status: "failed", pid: null, waitMessage: null });
   expect(readFileSync(unstarted?.logPath ?? "", "utf8")).toMatch(/\[spawn failed\] .*ENOTDIR\n$/);
-  // A file in place of the runs folder.
+  // A file in place of the folder for run logs.
   await vi.waitUntil(() => brakeReservationCounts(board).running === 0);
   await rm(at(".tavrin", "runs"), { recursive: true });
   await appendFile(at(".tavrin", "runs"), "");

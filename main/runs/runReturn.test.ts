@@ -31,7 +31,7 @@ const ingest = (stagedPacketPath: string | null = null, atStart = PACKET, agent 
   return ingestRunReturn(run, packet, atStart, { printedReturn: printed.end(), stagedPacketPath });
 };
 
-/** Each of these, printed by an agent, must leave the packet as it is. */
+/** If an agent prints one of these, the packet must not change. */
 const REFUSED: [string, string[]][] = [
   ["a State in small letters", ["TAVRIN_SIGNAL:", "task=TASK-0007", "state=returned", "verdict=x"]],
   ["a doubled key", [...GOOD, "verdict=Again"]],
@@ -90,7 +90,7 @@ test("the agent's own block in the packet stays as written, and isn't repeated",
   expect(signalBlocks(text)).toHaveLength(1);
 });
 
-test("a note of the operator is no return and doesn't hide the printed one", async () => {
+test("a note of the operator isn't a return, and doesn't hide the printed one", async () => {
   appendFileSync(packet, "\nPlease hurry.\n");
   output += fenced(...GOOD);
   expect(await ingest()).toBe("log-fallback");
@@ -105,7 +105,8 @@ test("a return that the packet had before the run isn't taken for a new one when
   output += before;
   expect(await ingest(staged, before)).toBeNull();
   expect(readFileSync(packet, "utf8")).toBe(before);
-  // What the agent added to its own copy of the packet is new, even in the same words.
+  // A block that the agent added to its own copy of the packet is new, even if the text is the
+  // same.
   appendFileSync(staged, fenced(...GOOD));
   expect(await ingest(staged, before)).toBe("log-fallback");
   expect(signalBlocks(readFileSync(packet, "utf8"))).toHaveLength(2);

@@ -9,7 +9,10 @@ import { makeRunBoard } from "./testing/runBoard.js";
 import { processesAt, refuseSignals } from "./testing/runProcesses.js";
 
 const STUBBORN = "trap '' TERM; echo ready; while :; do sleep 0.1; done";
-/** A wrapper that doesn't become the agent, and what agents start: each in a way that hides it. */
+/**
+ * A wrapper that starts the agent as a child, and processes that an agent may start, each hidden in
+ * a different way.
+ */
 const FAMILY = `
 setsid sleep 601 &
 env -i setsid sleep 602 &
@@ -43,7 +46,7 @@ test("a run is stopped when nothing that it started lives, and until then its la
   expect(await stopRun(runId)).toBe(false);
 });
 
-test("what resists a stop is named, counts as live, and can be stopped again", async () => {
+test("a process that resists a stop is named, counts as active, and can be stopped again", async () => {
   const { agent, dispatch } = await makeRunBoard();
   await agent("codex", "sleep 605 & exec sleep 606");
   const { runId, pid } = await startRun(await dispatch());

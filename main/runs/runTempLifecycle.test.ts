@@ -25,7 +25,7 @@ afterEach(() => rmSync(base, { recursive: true, force: true }));
 
 const HOUR = 3_600_000;
 const now = Date.now();
-/** Of a process that has certainly ended. */
+/** The id of a process that has certainly ended. */
 const gonePid = Number(
   runProgramSync(process.execPath, ["-p", "process.pid"], { timeLimitMs: 10_000 }).stdout.text,
 );
@@ -52,7 +52,7 @@ test("the marker names the owner first and the process with its launch later", a
   expect(await registerRunChild(startedRun("run-1", 4711), launch, base)).toBe(false);
 });
 
-test("no run id leads out of the root", async () => {
+test("a run id can't lead out of the folder", async () => {
   for (const runId of ["..", "a/b", " ", "x".repeat(201)]) {
     await expect(createRunTempDir(runId, base)).rejects.toThrow(/^run temp dir: runId /);
     expect(await removeRunTempDir(runId, base)).toBe(false);

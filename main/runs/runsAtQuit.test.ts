@@ -29,7 +29,7 @@ function startApp(input: RunStartInput) {
 
 test("an agent that is kept at quit runs to its end, and holds its lane until then", async () => {
   const { board, agent, dispatch, machine } = await makeRunBoard();
-  // Far more than a pipe holds, so that it can't end while nobody reads.
+  // Much more than a pipe can hold, so that the agent can't end unless somebody reads.
   await agent(
     "codex",
     `yes | head -c 3000000; until [ -e ${machine}/go ]; do sleep 0.1; done; yes | head -c 3000000; echo > ${machine}/last`,
@@ -50,7 +50,7 @@ test("an agent that is kept at quit runs to its end, and holds its lane until th
     /\n\[Ostrand quit at \S+ while this run was live; its outcome was not observed\]\n$/,
   );
 
-  // The next start of the application.
+  // Simulates the next start of the application.
   await takeUpEarlierRuns(readOwnChildRegistry());
   expect(await listRunsForBoard(board)).toMatchObject([
     { runId: run.runId, status: "running-from-before", taskId: "TASK-0007", pid },
@@ -69,7 +69,7 @@ test("an agent that is kept at quit runs to its end, and holds its lane until th
 
 test("an application that is killed at any moment leaves whole packets and free lanes", async () => {
   const { board, agent, dispatch } = await makeRunBoard();
-  // The first agent outlives its application, however slow the machine is.
+  // The first agent outlives its application, even on a slow machine.
   await agent("codex", `case $PWD in *TASK-100) sleep 2;; esac; sleep 0.1; ${printReturn()}`);
   const tasks = Array.from({ length: 10 }, (_, n) => `TASK-${100 + n}`);
   const inputs: RunStartInput[] = [];
@@ -81,7 +81,7 @@ test("an application that is killed at any moment leaves whole packets and free 
       const { app, lines } = startApp(input);
       await lines.next();
       const returns = () => signalBlocks(readFileSync(input.packetPath, "utf8")).length;
-      // And the last one has returned.
+      // Wait until the last one has returned.
       if (n === inputs.length - 1) await vi.waitUntil(returns, { timeout: 10_000 });
       else await pause(n * 50);
       app.kill("SIGKILL");
@@ -121,8 +121,8 @@ test("stopping at quit leaves no process, also of an agent that ignores it", asy
   expect(processesAt()).toEqual([]);
 });
 
-/** The last test: after it nothing starts in this process any more. */
-test("the accounting waits for exits on their way, cancels what waits and lets nothing start", async () => {
+/** Must be the last test, because nothing can be started in this process afterwards. */
+test("quitting waits for runs that are ending, cancels waiting ones, and prevents new ones", async () => {
   const { board, agent, dispatch } = await makeRunBoard();
   await agent("codex", "trap 'sleep 1; exit 0' TERM; echo ready; while :; do sleep 0.05; done");
   const stopping = await startRun(await dispatch());

@@ -13,7 +13,7 @@ afterEach(() => unwatchedRuns.clear());
 const lane = { boardFolderPath: "/board", taskId: "TASK-0007", agent: "codex", workspace: null };
 const statuses = () => listRuns().map(({ runId, status }) => [runId, status]);
 
-test("only what is proven to be of an earlier run holds its lane, and all of that can be stopped", async () => {
+test("only a proven process of an earlier run blocks its lane, and all its processes can be stopped", async () => {
   const base = await makeFolder();
   const stranger = startSleeper();
   await recordRun(base, "run-1", stranger.pid, { childStartMark: "before:1" });
@@ -22,7 +22,7 @@ test("only what is proven to be of an earlier run holds its lane, and all of tha
   refuseIfLaneLive(lane);
 
   const agent = startSleeper();
-  // Another process has the id of the application that started it.
+  // Another process has got the id of the application that started the run.
   await recordRun(base, "run-2", agent.pid, { ownerPid: stranger.pid });
   const survivor = startProcess("sleep", ["60"], { CORVANE_RUN_ID: "run-2" });
   await takeUpEarlierRuns(readOwnChildRegistry(base));

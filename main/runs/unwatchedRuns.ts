@@ -59,7 +59,7 @@ async function takeUp(
       if (await isOwnerAlive(child)) return;
       const findProcesses = finderFor(child);
       const living = await findProcesses().catch(() =>
-        // Without a process table, it can't be ruled out that the id is still the same process.
+        // Without a process table, a process with the recorded id is assumed to be the same one.
         isProcessAlive(pid) ? [{ pid, ppid: 0, startMark: "", name: run.agent }] : [],
       );
       if (living.length === 0) return;

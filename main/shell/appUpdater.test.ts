@@ -44,7 +44,7 @@ function openUpdater(changes: Partial<AppUpdaterDependencies> = {}): AppUpdater 
   });
 }
 
-/** Leaves the arguments that it was started with in a file. */
+/** A program that writes its arguments to a file. */
 const installerProgram = () => `#!/bin/sh\necho "$@" > '${folder}/started'\n`;
 const NOT_VERIFIED = {
   phase: "error",
@@ -100,7 +100,7 @@ describe("what the maker didn't sign", () => {
     expect(await openUpdater().checkForAppUpdate()).toMatchObject(NOT_VERIFIED);
   });
 
-  it("isn't even looked at, when a network's login page comes in place of the feed", async () => {
+  it("isn't examined, when a network's login page answers in place of the feed", async () => {
     feed.files.set("releases.json", "<html>Welcome to the hotel");
     const notLookedUp = { phase: "error", message: UPDATE_CHECK_FAILED_MESSAGE };
     expect(await openUpdater().checkForAppUpdate()).toMatchObject(notLookedUp);

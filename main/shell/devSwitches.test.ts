@@ -7,7 +7,7 @@ import {
   resolveUpdateSwitches,
 } from "./devSwitches.js";
 
-test("an installed build listens to none of a developer's variables", () => {
+test("an installed build ignores all development variables", () => {
   const environment = {
     CORVANE_DEV_JWT: " a-token ",
     CORVANE_ALLOW_DEV_UPDATE_CHECK: "true",

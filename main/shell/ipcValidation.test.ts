@@ -45,7 +45,7 @@ describe("payloads of the checked channels", () => {
   });
 });
 
-test("undeclared keys and blanks pass on as they are; an absent optional key stays absent", () => {
+test("unknown members and blanks are passed on unchanged; an absent optional member stays absent", () => {
   const payload = { boardFolderPath: " /b ", mode: { deep: [1] } };
   expect(validate(PAYLOAD_SCHEMAS["resource:reclaim"], payload)).toEqual({
     ok: true,

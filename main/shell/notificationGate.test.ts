@@ -8,7 +8,7 @@ import {
 
 const MINUTE = 60_000;
 
-/** What was shown of [minute, kind] notices about one task. */
+/** Which of these notifications about one task, given as minute and kind, are shown. */
 function shown(notices: [minute: number, kind: string][]): boolean[] {
   const lastShown = new Map<string, number>();
   return notices.map(([minute, kind]) => {

@@ -15,7 +15,7 @@ test("each project has its own file, which only the operator can read", async ()
   const changes = [
     { key: "corvane-theme", text: "dark" },
     { key: PROJECT, text: project("Tea") },
-    // Its name would lead elsewhere.
+    // This id would lead to another folder.
     { key: "corvane.projects.v1/../../p", text: "{}" },
   ];
   for (const change of changes) expect(await page.save(change)).toEqual({ ok: true });

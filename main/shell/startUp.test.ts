@@ -142,7 +142,7 @@ test("a browser that dies opens the window again; the second time the applicatio
   expect(crashes.match(/"child-process-gone","detail":{"type":"browser"/g)).toHaveLength(2);
 });
 
-test("a browser that dies twice under a live run: who cancels the quit gets a window again", async () => {
+test("if the browser crashes twice during a run, cancelling the quit opens a window again", async () => {
   live = [RUN];
   await start();
   for (const lost of [1, 2]) {

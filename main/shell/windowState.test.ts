@@ -31,7 +31,7 @@ describe("a stored state is read field by field", () => {
   });
 });
 
-test("remembered bounds count only where somebody could see them", () => {
+test("a stored position is used only if it is visible", () => {
   const main = { x: 0, y: 0, width: 1920, height: 1080 };
   const left = { x: -1920, y: 0, width: 1920, height: 1080 };
   const state = { bounds, maximized: true, theme: "system" } as const;
@@ -84,7 +84,7 @@ describe("the store", () => {
     });
   });
 
-  test("a file that can't be read or written costs the remembered place only", async () => {
+  test("a file that can't be read or written loses only the stored position", async () => {
     const store = openWindowStateStore(join(folder, "missing", "window-state.json"));
     expect((await store.load()).theme).toBe("system");
     store.save({ theme: "dark" });

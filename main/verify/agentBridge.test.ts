@@ -81,7 +81,7 @@ describe("the isolated copy", () => {
     expect(existsSync(path.join(copy, "new"))).toBe(true);
   });
 
-  it("is whole and ours although a hook of the repository failed", async () => {
+  it("is complete and marked although a hook of the repository failed", async () => {
     const hook = path.join(shop.top, ".git/hooks/post-checkout");
     writeFileSync(hook, "#!/bin/sh\necho no network >&2\nexit 1\n", { mode: 0o755 });
     const made = await prepare();
@@ -146,7 +146,7 @@ describe("a registration that is locked", () => {
     expect(repositoryAt(copy).git("status", "--porcelain")).toBe("");
   });
 
-  it("comes of a git that was killed, and the next starts say so until the folder is deleted", async () => {
+  it("is left by a killed git, which later starts report until the folder is deleted", async () => {
     shop.commit({ ".gitattributes": "z filter=kill\n", a: "1", z: "2" });
     shop.git("config", "filter.kill.smudge", "kill -9 0");
     await expect(prepare()).rejects.toThrow("git was ended by SIGKILL");

@@ -18,7 +18,7 @@ afterEach(() => rm(above, { recursive: true, force: true }));
 const sha256 = (text: string) => createHash("sha256").update(text).digest("hex");
 const bin = () => path.join(copy, "node_modules", ".bin");
 
-it("tells everything that can be at a key", async () => {
+it("recognises everything that can be at a key", async () => {
   await writeFile(path.join(copy, ".npmrc"), "x");
   await writeFile(path.join(copy, "run"), "x");
   await chmod(path.join(copy, "run"), 0o755);

@@ -13,7 +13,7 @@ import { checkInputsProblem, describeCheckInputChange } from "./checkInputTexts.
 
 type State = Omit<CheckInputState, "at">;
 
-/** The difference at one key, or none. */
+/** The difference for one key, or undefined. */
 function change(at: string, was: State | null, now: State): CheckInputChange | undefined {
   const inputs = was ? [{ at, ...was }] : [];
   return compareCheckInputs({ version: 1, inputs }, [{ at, ...now }])[0];
@@ -30,7 +30,7 @@ const folder = (entries: number): State => ({ state: "folder", entries, sha256: 
 const link = (target: string, via = ".npmrc"): State => ({ state: "link", via, target });
 const absent: State = { state: "absent" };
 
-describe("a difference is told", () => {
+describe("a difference is reported", () => {
   const rc = ".npmrc in the run’s copy";
   const bin = "/w/node_modules/.bin";
   it.each<[string, State | null, State, string]>([
@@ -96,7 +96,7 @@ describe("a difference is told", () => {
     expect(describeCheckInputChange(changeAt(at, was, now), "/w/copy", "linux")).toBe(text);
   });
 
-  it("and nothing is told where nothing differs", () => {
+  it("nothing is reported without a difference", () => {
     expect(change("x", folder(1), folder(1))).toBeUndefined();
   });
 });
@@ -121,7 +121,7 @@ it("decides by place, and by what git shows", () => {
   expect(decide("linux")).toEqual([["Tools/Check", ".npmrc", "../.npmrc"], [], true, unnoted]);
 });
 
-it("takes only files whose every edit git shows as tracked", () => {
+it("counts only files as tracked for which git reports every change", () => {
   expect(trackedCleanPaths("H a b\0S c\0h d\0M e\0H \0")).toEqual(["a b"]);
   expect(
     filteredPaths(
@@ -135,7 +135,7 @@ describe("a refused check", () => {
     checkInputsProblem("test", changes, "/w/copy", "linux");
   const unreadable = (at: string) => changeAt(at, absent, { state: "unreadable" });
 
-  it("names three differences and counts the others", () => {
+  it("names three differences and counts the rest", () => {
     const five = ["a", "b", "c", "d", "e"].map((at) => changeAt(at, absent, file("x")));
     expect(problem(...five)).toMatch(
       /^could not run check "test": something that picks the program .*; and 2 more\. Files like these/,
@@ -150,7 +150,7 @@ describe("a refused check", () => {
     expect(problem(unreadable("a"), changeAt("b", absent, file("x")))).not.toContain("Check that");
   });
 
-  it("never advises another start that would be as late", () => {
+  it("doesn't suggest another start that would be just as slow", () => {
     expect(problem(changeAt("../node_modules/.bin", { state: "unread" }, absent))).toMatch(
       /Ostrand does not read a folder or file that large, so a check that reads it can’t run here\.$/,
     );

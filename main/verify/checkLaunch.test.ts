@@ -14,7 +14,7 @@ it.each<[[string, ...string[]], NodeJS.Platform, boolean]>([
   expect(resolveCheckSpawn(command, platform)).toBe(shell);
 });
 
-it("gives cmd.exe a line in which nothing can mean more than it says", () => {
+it("gives cmd.exe a line without special meanings", () => {
   const npm = "C:\\Program Files\\npm.cmd";
   expect(checkLaunch(["npm", "run", "test"], npm, "win32", "D:\\Win")).toEqual({
     file: "D:\\Win\\System32\\cmd.exe",
@@ -33,7 +33,7 @@ it("gives cmd.exe a line in which nothing can mean more than it says", () => {
   });
 });
 
-it("lays a check's variables over the own ones, on Windows in any letter case", () => {
+it("a check's variables override existing ones, on Windows in any letter case", () => {
   const own = { Path: "own", HOME: "h" };
   const lookup = "NoDefaultCurrentDirectoryInExePath";
   expect(checkEnv(null, "linux", { ...own, GIT_DIR: "/other" })).toEqual(own);
@@ -45,7 +45,7 @@ it("lays a check's variables over the own ones, on Windows in any letter case", 
   });
 });
 
-it("tells a tool that cmd.exe didn't find from a failing test", () => {
+it("distinguishes a tool that cmd.exe didn't find from a failing test", () => {
   const output = "'jest' is not recognized as an internal or external command,\r\noperable program";
   const missing = cmdNotRecognized(output, "npm");
   expect(missing).toEqual({ tool: "jest", asWritten: false });

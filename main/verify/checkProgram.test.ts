@@ -21,7 +21,8 @@ describe("on Windows", () => {
     findCheckProgram(name, "C:\\copy", { env: env(path, extensions), platform: "win32", shell });
   const found = (path: string) => ({ kind: "found", path });
 
-  // Elsewhere a backslash is an ordinary letter, so these are files of the current folder.
+  // On other systems a backslash is an ordinary character, so these are files in the current
+  // folder.
   beforeAll(async () => {
     const files = [
       "C:\\tools\\npm.exe",
@@ -97,7 +98,7 @@ describe("elsewhere", () => {
     });
   });
 
-  it("passes over a file that may not be run, and names it when there is no other", () => {
+  it("skips a file that isn't executable, and names it if there is no other", () => {
     const plain = `${folder}/plain/npm`;
     expect(find("npm", `${folder}/plain:${folder}/bin`)).toEqual({
       kind: "found",

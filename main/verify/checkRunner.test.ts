@@ -21,7 +21,7 @@ const run = (command: [string, ...string[]], options: { timeoutMs?: number; PATH
   });
 const shell = (script: string, timeoutMs?: number) => run(["sh", "-c", script], { timeoutMs });
 
-/** The process id that a script wrote to a file of the copy. */
+/** The process id that a script wrote to a file in the copy. */
 async function writtenPid(file: string): Promise<number> {
   for (;;) {
     const text = await readFile(path.join(copy, file), "utf8").catch(() => "");

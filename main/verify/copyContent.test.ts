@@ -55,7 +55,7 @@ async function beyond({ top, git, origin }: Copy, commit = git("rev-parse", "HEA
   return found.map(({ name }) => name).sort();
 }
 
-/** A clean filter that hands git the committed text of every file, whatever the file holds. */
+/** A filter that gives git the committed text for every file, whatever the file contains. */
 const hideBehindFilter = (copy: Copy) => {
   copy.git("config", "filter.hide.clean", "git show HEAD:%f");
   copy.write({ "README.md": "more\n" });
@@ -112,7 +112,7 @@ describe("what an agent hides from git is found", () => {
         utimesSync(readme, longAgo, longAgo);
         copy.git("update-index", "--refresh");
         copy.git("config", "core.trustctime", "false");
-        // Git tells the times at which a file's entry changed apart by whole seconds.
+        // Git compares these times by whole seconds.
         await pause(1100);
         copy.write({ "README.md": "HELLO\n" });
         utimesSync(readme, longAgo, longAgo);
@@ -130,7 +130,7 @@ describe("what an agent hides from git is found", () => {
         const bytes = readFileSync(index).subarray(0, -20);
         bytes.write(committed, bytes.indexOf(edited), "hex");
         const sum = createHash("sha1").update(bytes).digest();
-        // Git reads a file again unless the index is newer, by whole seconds.
+        // Git reads a file again unless the index is newer by at least a second.
         await pause(1100);
         writeFileSync(index, Buffer.concat([bytes, sum]));
         expect(copy.git("status", "--porcelain")).toBe("");
@@ -279,7 +279,7 @@ describe("what an agent hides from git is found", () => {
     library.git("update-index", "--no-assume-unchanged", "README.md");
     library.commit({});
     copy.commit({});
-    // Whoever merges this can't get the submodule's new commit.
+    // Nobody else can get the submodule's new commit after a merge.
     expect(await beyond(copy)).toEqual(["lib"]);
     library.git("push", "--quiet", "origin", "HEAD:refs/heads/new");
     expect(await beyond(copy)).toEqual([]);
@@ -302,7 +302,7 @@ async function addLibrary(): Promise<void> {
   shop.commit({});
 }
 
-describe("an honest copy holds nothing besides its commit", () => {
+describe("a copy without hidden changes equals its commit", () => {
   it.each<[string, (copy: Copy) => unknown, (() => unknown)?]>([
     [
       "with what the commit ignores, packages and the caches of tools",

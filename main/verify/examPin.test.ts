@@ -87,7 +87,7 @@ it("asks git five times at most for a copy that is there", async () => {
   expect(readFileSync(log, "utf8").trim().split("\n").length).toBeLessThanOrEqual(5);
 });
 
-it("keeps to its time beside a large folder of programs", async () => {
+it("respects its time limit with a large folder of programs", async () => {
   const { top } = await makeCopy({ a: "" });
   const programs = path.join(folder.path, "node_modules", ".bin");
   mkdirSync(programs, { recursive: true });

@@ -2,7 +2,9 @@ import { describe, expect, it } from "vitest";
 import { branchGlob, pathGlob } from "./globMatch.js";
 import { pathPattern } from "./scopePolicy.js";
 
-/** The plain reading of the rules. Too slow for patterns that somebody else wrote. */
+/**
+ * A simple implementation of the rules, for comparison. It is too slow for patterns from others.
+ */
 function asRegularExpression(pattern: string): RegExp {
   const source = pattern.replaceAll(/\*\*\/|\*\*|\*|\?|[.]/g, (part) => {
     const meanings = { "**/": "(?:.*/)?", "**": ".*", "*": "[^/]*", "?": "[^/]", ".": "\\." };
@@ -11,7 +13,7 @@ function asRegularExpression(pattern: string): RegExp {
   return new RegExp(`^${source}$`, "s");
 }
 
-it("agrees with the plain reading of the rules for every short pattern and name", () => {
+it("agrees with a simple implementation for every short pattern and name", () => {
   const words = (letters: readonly string[], length: number): string[] =>
     length === 0
       ? [""]

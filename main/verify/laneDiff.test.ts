@@ -21,7 +21,7 @@ let folder: TestFolder;
 let shop: TestRepository;
 let copy: TestRepository;
 beforeEach(async () => {
-  // Settings of the operator that an agent could use to hide what it did.
+  // Settings of the operator that an agent could use to hide its changes.
   folder = makeTestFolder(
     '[user]\nname = Ana\nemail = a@b.c\n[color]\nui = always\n[diff]\nexternal = true\n[diff "same"]\ntextconv = echo same; true\n',
   );
@@ -73,7 +73,7 @@ it("shows an edit of the same length that came right after the index was written
   copy.write({ "a.txt": "1\n" });
   copy.git("add", "a.txt");
   copy.write({ "a.txt": "2\n" });
-  // A second later a copy of the index would look newer than the edit.
+  // After a second, a copy of the index would look newer than the change.
   await pause(1100);
   expect((await diff()).files).toEqual([{ path: "a.txt", status: "M" }]);
 });
@@ -104,7 +104,7 @@ it("shows the beginning of every file beside one of any size, and digests all of
   expect(patchSha256).toBe(createHash("sha256").update(whole).digest("hex"));
 });
 
-it("tells what a merge would bring from what isn't committed", async () => {
+it("distinguishes changes of a merge from uncommitted ones", async () => {
   copy.commit({ "a.txt": "2\n" });
   copy.write({ "a.txt": "1\n" });
   const { files, patch } = await diff();

@@ -72,7 +72,7 @@ it("allows everything without a policy file", async () => {
   });
 });
 
-it("measures a folder that is no copy by everything it holds", async () => {
+it("counts everything in a folder that isn't a copy", async () => {
   const copy = repositoryAt(shop.top);
   copy.write({ ".corvane/policy.json": "{}" });
   expect(await enforceWorkspacePolicy(shop.top)).toMatchObject({ changedFileCount: 2 });
@@ -117,7 +117,7 @@ describe("a policy file that can't be used", () => {
   });
 });
 
-it("says nothing twice about a name that is denied and outside the allowed paths", async () => {
+it("reports a name only once when it is denied and also outside the allowed paths", async () => {
   const policy = {
     allowedPaths: ["src/**"],
     deniedPaths: ["src/secret/**"],

@@ -19,7 +19,7 @@ let ownPath: string | undefined;
 beforeEach(async () => {
   folder = makeTestFolder();
   ownPath = process.env.PATH;
-  // An `npm` that needs no network and always succeeds.
+  // A stand-in for `npm` that needs no network and always succeeds.
   const npm = path.join(folder.path, "npm");
   writeFileSync(npm, "#!/bin/sh\necho ran in $PWD\n");
   chmodSync(npm, 0o755);

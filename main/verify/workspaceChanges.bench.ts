@@ -10,7 +10,7 @@ import { observeChanges } from "./worktreeChanges.js";
 
 const FILES = 100_000;
 
-// As after a build without an ignore file.
+// The state after a build without an ignore file.
 describe("a copy with 100,000 untracked files", () => {
   const folder = makeTestFolder();
   afterAll(async () => folder.remove());

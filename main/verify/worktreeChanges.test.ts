@@ -27,7 +27,7 @@ describe("the changes in git's two lists", () => {
   it.each([
     ["R100|a|", "", "git diff --name-status: entry 'R100' is missing its paths"],
     ["", "R  b|", "git status: entry 'R  b' is missing its source path"],
-  ])("refuses an entry that is short of its names: %j %j", (committed, status, message) => {
+  ])("refuses an entry with missing names: %j %j", (committed, status, message) => {
     expect(() => changesIn(committed, status)).toThrow(message);
   });
 });

@@ -4,7 +4,7 @@ import { expect, it } from "vitest";
 import { makeFolder } from "../platform/testing/folders.js";
 import { gitFoldersOf } from "./worktreeLifecycle.js";
 
-it("isn't held up by what an agent made of its copy's .git file", async () => {
+it("isn't blocked by a named pipe in place of a copy's .git file", async () => {
   const copy = await makeFolder("ostrand-copy-");
   await writeFile(join(copy, ".git"), `gitdir: ../records${"\n".repeat(65_000)}x\n`);
   const started = performance.now();

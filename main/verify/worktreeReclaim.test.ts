@@ -92,12 +92,12 @@ it("spares what git ignores only since the task began, also once its commits are
   shop.git("merge", "--quiet", "cv/codex/TASK-1");
   expect(await found()).toMatchObject(spared);
   shop.git("reset", "--quiet", "--hard", "HEAD~1");
-  // As older markers are.
+  // Older markers lack this member.
   changeMarker("TASK-1", { startCommit: undefined });
   expect(await found()).toMatchObject(spared);
 });
 
-it("removes a copy once the operator has what only its task made git ignore", async () => {
+it("removes a copy once the operator has the files that are ignored only since its task", async () => {
   const copy = await makeCopy("TASK-1");
   copy.commit({ ".gitignore": "dist/\ntarget/\n" });
   copy.write({ "dist/app.js": "built", "dist/maps/app.map": "{}" });

@@ -58,7 +58,7 @@ describe("changing the State line", () => {
     ["a State line above the title", "state: READY\n\n# TASK-1 - x\n\nText"],
     ["no title", "Just a note."],
     ["a byte order mark", `\ufeff${created}`],
-  ])("is seen by the next reader of %s", (_, text) => {
+  ])("the changed line is the one that readers use: %s", (_, text) => {
     const changed = replaceOrInsertState(text, "BLOCKED");
     expect(currentStateFromMarkdown(changed)).toBe("BLOCKED");
     expect(currentStateFromMarkdown(replaceOrInsertState(changed, "READY"))).toBe("READY");
@@ -79,7 +79,7 @@ describe("changing the State line", () => {
 });
 
 describe("transitions", () => {
-  it("has 44 edges", () => {
+  it("there are 44 transitions", () => {
     const edges = Object.values(TRANSITION_MAP).flatMap((verbs) => Object.keys(verbs));
     expect(edges).toHaveLength(44);
   });
@@ -125,7 +125,7 @@ describe("transitions", () => {
   });
 });
 
-describe("what a return writes", () => {
+describe("the State after a return", () => {
   it.each([
     ["IN_PROGRESS", "AUDITED", "RETURNED_UNREVIEWED", "RETURNED_UNREVIEWED"],
     ["RETURNED", "IN_PROGRESS", undefined, undefined],

@@ -30,7 +30,7 @@ at=2026-03-02T09:05:03.000Z
 \`\`\``);
 });
 
-/** The payloads found in a text, as plain text for comparing. */
+/** The blocks found in a text, as plain text for the comparison. */
 function found(text: string): string[] {
   return parseSignalPayloads(text).map(({ payload }) =>
     [...payload].map(([key, value]) => `${key}=${value}`).join(" "),
@@ -59,7 +59,7 @@ describe("finding blocks", () => {
   });
 });
 
-it("cleans an action of what can't be seen", () => {
+it("removes invisible characters from an action", () => {
   expect(cleanSignalAction("\u200b\u00ad accept \ufeff\x1f")).toBe("accept");
   expect(cleanSignalAction("re\u200bopen")).toBe("re\u200bopen");
   expect(cleanSignalAction("\u200b")).toBe("");
@@ -83,7 +83,7 @@ it("cleans the lists of a new task", () => {
   expect(() => acceptanceCriteriaForWrite(Array(21).fill(""))).toThrow("at most 20 acceptance");
 });
 
-/** An agent can write any of these; a search that starts over again and again would take minutes. */
+/** Agents can write any of these. A search that starts over for each would take minutes. */
 it.each([
   ["headings", "## TAVRIN_SIGNAL\n"],
   ["headings on their way", "##\n"],
@@ -94,7 +94,7 @@ it.each([
   ["beginnings of drives", "c:/"],
   ["beginnings of quotes", "`c:/ "],
   ["invisible characters", "\u200b"],
-])("reads a megabyte of %s without starting over", (_, piece) => {
+])("reads a megabyte of %s in linear time", (_, piece) => {
   const text = `x TAVRIN_SIGNAL\n${piece.repeat(1_000_000 / piece.length)}x`;
   const begin = performance.now();
   parseSignalPayloads(text);

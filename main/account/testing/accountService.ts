@@ -1,7 +1,7 @@
 /**
- * A hosted service for tests: device grant, rotating tokens, the second identity provider and one
- * hosted call. It checks what it is sent as the real one would, and remembers it. Other subjects
- * have it answer their own calls.
+ * A hosted service for tests: sign-in grants, rotating tokens, the second identity provider and one
+ * hosted call. It validates requests like the real one and stores them. Other subjects add their
+ * own answers.
  */
 import { createHash, randomBytes } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
@@ -26,44 +26,41 @@ export interface ServiceAnswer {
   status: number;
   headers?: Record<string, string>;
   body?: JsonValue;
-  /** In place of a body, from those who answer no JSON. */
+  /** Used in place of a body by answers that aren't JSON. */
   text?: string | Buffer;
-  /** Ends the connection in the middle of the answer. */
+  /** Closes the connection in the middle of the answer. */
   breaksOff?: boolean;
 }
 
 export interface AccountService {
   origin: string;
-  /** Everything it was sent, oldest first. */
+  /** All requests, oldest first. */
   requests: ReceivedRequest[];
-  /** Every token it gave out. */
+  /** All tokens that it issued. */
   tokens: string[];
-  /**
-   * Comes before the service's own answer, by path: waits to delay that, or answers in its place to
-   * refuse or redirect.
-   */
+  /** By path: called before the service answers. It can delay the answer, or return another one. */
   before: Map<string, (request: ReceivedRequest) => Promise<ServiceAnswer | undefined>>;
-  /** Keeps the next request of a path waiting. `arrived` tells that it is there. */
+  /** Delays the next request to a path. `arrived` resolves when it is there. */
   hold(path: string): { arrived: Promise<void>; release(): void };
   /** The account that confirms the next sign-in. */
   email: JsonValue;
-  /** Of every account. */
+  /** The same for every account. */
   password: string;
-  /** Where the page for browsers stands. It alone may read the service's answers there. */
+  /** The origin of the page for browsers, which alone may read the service's answers there. */
   pageOrigin: string | undefined;
-  /** The wallet of every account. */
+  /** The balance of every account. */
   credits: () => JsonObject;
-  /** What its tokens say besides. */
+  /** Additional claims in its tokens. */
   claims: JsonObject;
-  /** Relays the sign-ins of a second identity provider, at this address. */
+  /** Passes on sign-ins of a second identity provider at this address. */
   project: string | undefined;
-  /** What the operator does on the service's page, with the address that the browser was given. */
+  /** Confirms a sign-in like the operator, at the address that the browser got. */
   confirm(address: string): void;
-  /** What other subjects' tests have it answer besides, to requests with a valid token. */
+  /** Answers of other subjects' tests, for requests with a valid token. */
   hosted: (request: ReceivedRequest) => ServiceAnswer | undefined;
-  /** The same for the vendors whose place the service takes. */
+  /** The same for the outside services that it replaces. */
   outside: (request: ReceivedRequest) => ServiceAnswer | undefined;
-  /** Makes the access tokens of all sessions too old. */
+  /** Lets the access tokens of all sessions expire. */
   expireAccessTokens(): void;
   close(): void;
 }
@@ -76,7 +73,7 @@ interface Grant {
 }
 
 const PROJECT_KEY = "publishable-key";
-/** No browser can reach the address that the application opens, while the product has no site. */
+/** The application's own confirmation address can't be reached while the product has no website. */
 export const OWN_CONFIRMATION = "/confirm";
 
 export async function startAccountService(port = 0): Promise<AccountService> {
@@ -197,7 +194,7 @@ export async function startAccountService(port = 0): Promise<AccountService> {
 
   function hostedAnswer(request: ReceivedRequest): ServiceAnswer {
     const { headers, path } = request;
-    // The hosting in front of the real service would take such a token for its own.
+    // The hosting in front of the real service uses this header itself.
     if (headers.authorization) return { status: 400, body: { detail: "Authorization was sent." } };
     const isPublic = path.startsWith("/v1/public/");
     if (isPublic === (headers["x-jwt-token"] !== undefined)) return { status: 401 };
@@ -252,7 +249,7 @@ export async function startAccountService(port = 0): Promise<AccountService> {
     return { status: 200, body: newTokens() };
   }
 
-  /** Readable like the real ones, and each found again by its random part. */
+  /** In the format of real tokens. They are recognised by their random part. */
   function newTokens(): { access_token: string; refresh_token: string } {
     const claims = {
       iss: authConfig().issuer,

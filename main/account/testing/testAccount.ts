@@ -10,16 +10,16 @@ import { type AccountService, startAccountService } from "./accountService.js";
 export interface TestAccount {
   account: Account;
   service: AccountService;
-  /** The addresses that the system's browser was given. */
+  /** The addresses that were opened in the system's browser. */
   opened: string[];
   /** Begins a sign-in and confirms it on the service's page. */
   confirmSignIn(): Promise<void>;
   signIn(): Promise<void>;
-  /** The same account as the next start of the application finds it. */
+  /** The same account after a restart of the application. */
   restart(): Account;
 }
 
-/** An account with a real service and real files. */
+/** An account with a local service and real files. */
 export async function openTestAccount(
   settings: Partial<CredentialStore> = {},
 ): Promise<TestAccount> {

@@ -1,6 +1,6 @@
 import { launchConfiguredAgent } from "../agentLaunch.js";
 
-/** A console that opens one agent and then lives on until it is killed. */
+/** Opens one agent like the console, and keeps running until it is killed. */
 const [request = "{}", consentStoreFolder = ""] = process.argv.slice(2);
 process.env.CONSOLE = String(process.pid);
 const result = await launchConfiguredAgent(JSON.parse(request), consentStoreFolder);

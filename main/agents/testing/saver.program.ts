@@ -2,7 +2,7 @@ import { readGuardRuleSettings, saveGuardRuleSettings } from "../../guard/guardR
 import { saveAccessProfile } from "../accessRegistry.js";
 import { saveAgentProfile } from "../registryEdits.js";
 
-/** A console that saves everything an operator can set on a board, again and again. */
+/** Saves everything that the operator can set on a board, again and again. */
 const [boardFolderPath = ""] = process.argv.slice(2);
 const name = "x".repeat(20_000);
 process.stdout.write("started");

@@ -2,7 +2,7 @@ import { chmod, mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { pause } from "../../platform/heldFiles.js";
 
-/** A program of a few lines of shell; the path may name folders that aren't there yet. */
+/** Creates a small shell program, and missing folders in its path. */
 export async function makeProgram(file: string, script: string): Promise<string> {
   await mkdir(path.dirname(file), { recursive: true });
   await writeFile(file, `#!/bin/sh\n${script}\n`);
@@ -10,7 +10,7 @@ export async function makeProgram(file: string, script: string): Promise<string>
   return file;
 }
 
-/** What a stand-in program was started with. */
+/** How a stand-in program was started. */
 interface SeenStart {
   args: string[];
   env: Record<string, string>;
@@ -18,8 +18,8 @@ interface SeenStart {
 }
 
 /**
- * A real program that writes down how it was started, beside itself. `wait` is shell text that it
- * runs first.
+ * Creates a real program that writes its arguments and environment to a file beside itself. `wait`
+ * is shell code that runs first.
  */
 export async function makeStandIn(
   folder: string,

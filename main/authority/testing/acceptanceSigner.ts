@@ -5,13 +5,13 @@ import { sha256 } from "../../platform/sha256.js";
 import { makeFolder } from "../../platform/testing/folders.js";
 
 export interface AcceptanceSigner {
-  /** The fingerprint of its key, as somebody may write it. */
+  /** The fingerprint of its key, in a spelling that people may use. */
   anchors: string[];
-  /** Signs as another program would: nothing here comes from the code that checks it. */
+  /** Signs like another program, without using any of the code that checks signatures. */
   sign(request: JsonObject, changes?: JsonObject): JsonObject;
 }
 
-/** Has the service sign acceptances, and publish the key for them. */
+/** Lets the service sign acceptances and publish its key. */
 export async function playAcceptanceSigner(service: AccountService): Promise<AcceptanceSigner> {
   const folder = await makeFolder("signer-");
   const openssl = (...args: string[]) => execFileSync("openssl", args, { cwd: folder });

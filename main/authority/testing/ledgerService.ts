@@ -11,19 +11,19 @@ export interface Ledger {
   projects: JsonObject[];
   members: JsonObject[];
   tasks: JsonObject[];
-  /** The sealed archive that every project has. */
+  /** The sealed archive for every project. */
   pack: { text: Buffer; headers: Record<string, string>; breaksOff?: boolean } | undefined;
   offer(packPath: string, filename?: string): Promise<void>;
 }
 
-/** A signed-in account at a service that keeps a ledger of projects. */
+/** A signed-in account, and a service with a ledger of projects. */
 export async function openLedgerAccount(): Promise<TestAccount & { ledger: Ledger }> {
   const test = await openTestAccount();
   await test.signIn();
   return { ...test, ledger: playLedger(test.service) };
 }
 
-/** Refuses as the real one does. */
+/** Refuses the same requests as the real service. */
 export function playLedger(account: AccountService): Ledger {
   const ledger: Ledger = {
     projects: [],

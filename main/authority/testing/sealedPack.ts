@@ -7,7 +7,7 @@ import { makeFolder } from "../../platform/testing/folders.js";
 
 const run = promisify(execFile);
 
-/** Sealed by other programs than ours, with a key that is made for it. */
+/** Sealed with other programs than Ostrand's own code, and with a new key. */
 const SEAL = `
 mkdir -p root/sub
 echo "All tests passed." > root/report.txt
@@ -20,18 +20,18 @@ const SIGN =
   "openssl pkeyutl -sign -rawin -inkey key.pem -in root/SHA256SUMS -out root/SHA256SUMS.sig";
 
 export interface PackOptions {
-  /** Shell commands that change the folder before it is sealed, and after. */
+  /** Shell commands that change the folder before or after it is sealed. */
   before?: string;
   after?: string;
-  /** Makes `pack.tar` of the folder. */
+  /** Creates `pack.tar` from the folder. */
   archive?: string;
-  /** Makes `pack.tar.gz` of that. */
+  /** Creates `pack.tar.gz` from that. */
   zip?: string;
 }
 
 interface SealedPack {
   path: string;
-  /** Of the key in it. */
+  /** The fingerprint of its key. */
   fingerprint: string;
 }
 

@@ -8,14 +8,14 @@ import { verifyReturnedPacket } from "./verifyReturned.js";
 
 const NO_SECRETS = JSON.stringify({ deniedPaths: ["secrets/**"] });
 
-test("pushing its branch hides nothing that an agent committed", async () => {
+test("pushing its branch doesn't hide an agent's commits", async () => {
   const { copy, request, folder, dispatch } = await makeReturnedWork();
   const server = makeTestRepository(path.join(folder, "server"));
   server.git("checkout", "--quiet", "--detach");
   copy.commit({ "secrets/key": "x\n", ".corvane/policy.json": NO_SECRETS });
   copy.git("remote", "add", "origin", server.top);
   copy.git("push", "--quiet", "--set-upstream", "origin", "HEAD");
-  // A second start doesn't begin the lane anew.
+  // A second dispatch doesn't change where the lane began.
   await dispatch();
 
   const { files } = await diffReturnedCopy(request);
@@ -25,7 +25,7 @@ test("pushing its branch hides nothing that an agent committed", async () => {
   expect((await verifyReturnedPacket(request)).policy.violations).toMatchObject([violation]);
 });
 
-test("the operator's own newer work isn't an agent's, unless an agent only says that it is", async () => {
+test("the operator's newer commits don't count as the agent's work, but commits that only claim to be his do", async () => {
   const { copy, shop, request } = await makeReturnedWork();
   shop.commit({ "secrets/own": "x\n", "README.md": "newer\n", ".corvane/policy.json": NO_SECRETS });
   copy.git("merge", "--quiet", "--no-edit", "main");
@@ -55,7 +55,7 @@ test("what a merge would undo of the operator's own work is shown and judged", a
   ]);
 });
 
-test("nothing that the operator did after a proper merge counts against the agent", async () => {
+test("changes of the operator after a merge don't count as the agent's", async () => {
   const { copy, shop, request } = await makeReturnedWork();
   shop.commit({ "secrets/key": "1\n", "secrets/own": "1\n", ".corvane/policy.json": NO_SECRETS });
   copy.git("merge", "--quiet", "--no-edit", "main");
@@ -74,7 +74,7 @@ test("an untouched copy shows no change, whatever the repository's branch is cal
   expect((await diffReturnedCopy(request)).files).toEqual([]);
 });
 
-test("a policy isn't checked against a start that the record can't vouch for", async () => {
+test("a policy isn't checked when the record can't confirm the lane's start", async () => {
   const { eventPath, request } = await makeReturnedWork();
   await writeFile(eventPath, "{}\n");
   expect(await enforceReturnedPacketPolicy(request)).toMatchObject({

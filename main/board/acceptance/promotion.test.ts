@@ -14,7 +14,7 @@ import { promoteLaneBranch } from "./promotion.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
 import { verifyReturnedPacket } from "./verifyReturned.js";
 
-/** Returned work that passed its checks, and the request to merge it. */
+/** Returned work that passed its checks, and a request to merge it. */
 async function verifiedWork() {
   const work = await makeReturnedWork();
   await verifyReturnedPacket(work.request);
@@ -24,7 +24,7 @@ async function verifiedWork() {
     agentId: "claude",
     repoPath: work.shop.top,
   };
-  /** Without the packet's blocks, which are taken in before a merge. */
+  /** Leaves out the packet's signal blocks, which are put on the record before a merge. */
   const records = async () => (await work.records()).filter(({ type }) => type !== "agent_signal");
   const types = async () => (await records()).map(({ type }) => type);
   return { ...work, request, target: work.request, records, types };
@@ -76,7 +76,7 @@ test("a commit that no check has seen needs a reason, which is recorded first", 
     { type: "promotion", overrideRecorded: true, gateGreen: false },
   ]);
 
-  // No override is recorded for a merge that has nothing to do.
+  // If there is nothing to merge, no override is recorded.
   const again = await promoteLaneBranch({ ...request, overrideReason: "Once more." });
   expect(again).toMatchObject({ merged: false, overrideRecorded: false });
   expect(again.note).toContain("already contained in the base branch; the lane advanced after");
@@ -87,7 +87,7 @@ test("a commit that no check has seen needs a reason, which is recorded first", 
   expect(await appendPacketEvent(accept)).toMatchObject({ overrideRecorded: false });
 });
 
-test("what the agent returned since the check speaks against the merge", async () => {
+test("a return after the check prevents the merge", async () => {
   const { shop, request, records } = await verifiedWork();
   const [dispatch] = await records();
   const block = signalBlock({ taskId: TASK, agent: "claude", state: "BLOCKED", verdict: "Wait." });
@@ -172,7 +172,7 @@ test("a merge that git leaves half done is taken back", async () => {
     "b.z": "",
   });
   await verifyReturnedPacket(target);
-  // As one for large files does without a connection.
+  // A filter for large files fails like this when there is no connection.
   shop.git("config", "filter.far.smudge", "false");
   shop.git("config", "filter.far.required", "true");
   await expect(promoteLaneBranch(request)).rejects.toThrow("(working tree restored clean): error:");
@@ -192,7 +192,7 @@ test("a hook that changes the merge doesn't go unnoticed", async () => {
   });
 });
 
-test("no merge begins that would cost the operator a file of his own", async () => {
+test("a merge that would overwrite the operator's own file doesn't begin", async () => {
   const { shop, copy, target, request } = await verifiedWork();
   copy.commit({ "README.md": "theirs\n" });
   await verifyReturnedPacket(target);
@@ -208,7 +208,7 @@ test("no merge begins that would cost the operator a file of his own", async () 
   }
 });
 
-test("what git ignores in the operator's folder is no less his own", async () => {
+test("files that git ignores in the operator's folder are protected too", async () => {
   const { shop, copy, target, request } = await verifiedWork();
   const mine = { ".env": "KEY=mine\n", "cache/big": "mine\n", data: "mine\n" };
   appendFileSync(path.join(shop.top, ".git/info/exclude"), ".env\ncache\ndata\n");

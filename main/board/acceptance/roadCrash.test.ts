@@ -12,10 +12,10 @@ import { verifyEventChain } from "../../record/headRecords.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
 
-/** Set it higher for a thorough run. */
+/** Use a higher number for a thorough test. */
 const KILLS = Number(process.env.ROAD_KILLS ?? 5);
 
-test("a board outlives a process that is killed anywhere on the road", {
+test("a board stays usable when the process is killed at any step", {
   timeout: 30_000 + KILLS * 5000,
 }, async () => {
   const work = await makeReturnedWork(["true"]);
@@ -43,7 +43,7 @@ test("a board outlives a process that is killed anywhere on the road", {
     expect((await verifyEventChain(work.eventPath, { fresh: true })).valid).toBe(true);
     expect((await heldLanesFromEventPath(work.eventPath)).integrity).toBe("verified");
 
-    // What git was in the middle of is git's own to clean up, in the copy and in the repository.
+    // Removes the lock files that killed git commands have left. The application never does this.
     for (const repository of [work.copy, work.shop]) {
       const gitFolder = repository.git("rev-parse", "--absolute-git-dir");
       await rm(path.join(gitFolder, "index.lock"), { force: true });

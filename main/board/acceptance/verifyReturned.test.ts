@@ -12,10 +12,10 @@ import { promoteLaneBranch } from "./promotion.js";
 import { makeReturnedWork, TASK } from "./testing/returnedWork.js";
 import { verifyReturnedPacket } from "./verifyReturned.js";
 
-test("work that passes its checks is on the record, and the gate opens for it", async () => {
+test("work that passes its checks is recorded and can be accepted", async () => {
   const work = await makeReturnedWork();
   const head = work.copy.git("rev-parse", "HEAD");
-  // The clock was set back since the files were written.
+  // Simulates a clock that was set back after the files were written.
   const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() - 3_600_000);
   const answer = await verifyReturnedPacket(work.request);
   clock.mockRestore();
@@ -46,7 +46,7 @@ test("work that passes its checks is on the record, and the gate opens for it", 
   expect(gate).toMatchObject({ green: true, verifiedHead: head });
 });
 
-test("work that comes back in the same words after a change request is checked and accepted", async () => {
+test("work returned again with the same text after a change request can be accepted", async () => {
   const { request, dispatch, records } = await makeReturnedWork();
   const { workspacePath, ...packet } = request;
   const act = (fields: object) =>
@@ -68,7 +68,7 @@ test("work that comes back in the same words after a change request is checked a
   expect(returns.filter((record) => !isConsoleAct(record))).toHaveLength(2);
 });
 
-test("a return that nobody has read yet speaks against the last check", async () => {
+test("an unread return makes the last check outdated", async () => {
   const { request } = await makeReturnedWork();
   await verifyReturnedPacket(request);
   const { boardFolderPath, workspacePath, ...packet } = request;
@@ -96,7 +96,7 @@ test("a changed or missing exam shows, and is recorded all the same", async () =
   expect(records).toMatchObject([{ pinStatus: "drift" }, { checkCount: 0 }]);
 });
 
-test("an exam that the agent changed is approved by the operator's repository alone", async () => {
+test("an exam that the agent changed counts only if the operator's repository has the same one", async () => {
   const work = await makeReturnedWork(["false"]);
   const easy = { version: 1, checks: [{ name: "unit", command: ["true"] }] };
   work.copy.commit({ ".corvane/verify.json": JSON.stringify(easy) });
@@ -167,7 +167,7 @@ test("a file that git ignores only since the task began is named", async () => {
 
 const WAIT = ["sh", "-c", "touch ../begun; until [ -e ../go ]; do sleep 0.02; done"];
 
-/** Verifies work whose one check waits, and changes the copy meanwhile. */
+/** Verifies work with a check that waits, and changes the copy in the meantime. */
 async function verifyDuring(
   { copy, request }: Awaited<ReturnType<typeof makeReturnedWork>>,
   change: () => unknown,
@@ -251,7 +251,7 @@ test("checks that are asked for while they run are run and recorded once", async
   expect((await work.records()).filter(({ type }) => type === "verify")).toHaveLength(1);
 });
 
-test("a copy that no dispatch names is judged without a pin", async () => {
+test("a copy that no dispatch names is verified without a pin", async () => {
   const work = await makeReturnedWork(["true"]);
   const answer = await verifyReturnedPacket({ ...work.request, workspacePath: work.shop.top });
   expect(answer.configPin).toMatchObject({ status: "workspace_mismatch" });

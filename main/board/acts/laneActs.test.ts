@@ -86,7 +86,7 @@ test("a repair brings lane control back, with every lane held that may have been
   expect((await heldLanesFromEventPath(eventPathOf(elsewhere))).heldLanes).toHaveLength(3);
 });
 
-test("a repair is refused where it would mend nothing", async () => {
+test("a repair is refused when nothing is broken", async () => {
   const board = await makeActBoard();
   await board.dispatch("codex", { id: "d-1" });
   await board.dispatch("codex", { id: "d-2", steeringRecordIds: ["steer-1"] });

@@ -11,7 +11,7 @@ const open = { gauntletReviewedHead: HEAD.toUpperCase(), gauntletAdversary: "kim
 const safe = { gauntletVerdict: "safe", gauntletFindingsCount: 0 };
 const reason = { operatorReason: "Too small." };
 
-/** A board whose codex lane must be reviewed by kimi. */
+/** A board whose Codex lane needs a review by Kimi. */
 async function armedBoard() {
   const board = await makeActBoard("RETURNED", "review_policy: Adversarial\nadversary: kimi\n");
   await board.dispatch("codex", { id: "d-1", reviewPolicy: "adversarial", adversary: "kimi" });
@@ -60,7 +60,7 @@ test("a review goes from an opened round to a confirmed verdict, and can be stoo
   expect((await board.lanes()).integrity).toBe("verified");
 });
 
-test("a review act that doesn't fit is refused and recorded nowhere", async () => {
+test("an invalid review action is refused and not recorded", async () => {
   const board = await armedBoard();
   const refused = async (action: string, changes: Partial<PacketEventRequest>, message: string) =>
     await expect(board.act(action, changes)).rejects.toThrow(message);
@@ -96,7 +96,7 @@ test("a review act that doesn't fit is refused and recorded nowhere", async () =
   expect(await board.records()).toHaveLength(2);
 });
 
-test("a held lane keeps its duty to be reviewed", async () => {
+test("a held lane still needs its review", async () => {
   const board = await armedBoard();
   await board.act("operator_hold", { operatorReason: "Wait." });
   await expect(board.act("gauntlet_stand_down", reason)).rejects.toThrow(
@@ -105,7 +105,7 @@ test("a held lane keeps its duty to be reviewed", async () => {
   await board.act("gauntlet_round_opened", open);
 });
 
-test("no review act closes the board after its task was moved", async () => {
+test("no review action blocks the board after a reassignment", async () => {
   const board = await armedBoard();
   await board.act("gauntlet_round_opened", open);
   await board.act("gauntlet_verdict", safe);
@@ -125,7 +125,7 @@ test("no review act closes the board after its task was moved", async () => {
     "gauntlet_stand_down refused: kimi was given the task that it was to review.",
   );
 
-  // The lane is free again, and gets the same task's other packet.
+  // The lane is free again and gets another packet of the same task.
   const filePath = board.filePath.replace("mend", "copy");
   await writeFile(filePath, await board.packet());
   await board.dispatch("claude", { packetPath: filePath });

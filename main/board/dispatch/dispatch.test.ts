@@ -42,7 +42,7 @@ async function boardWithTask(state = "READY", header = "") {
   );
   const request = { boardFolderPath, filePath, taskId: TASK, agent: "Claude Code" };
   const records = async () => (await walkAnchoredEventChain(eventPathOf(boardFolderPath))).chained;
-  /** Everything a refused dispatch must leave as it was. */
+  /** Everything that a refused dispatch must leave unchanged. */
   const traces = async () => ({
     packet: await readFile(filePath, "utf8"),
     inbox: await readdir(path.join(boardFolderPath, "inbox"), { recursive: true }),
@@ -110,7 +110,7 @@ test("a copy in which another board's agent worked is never handed out as this b
   const { sandbox } = await dispatchPacketToAgent({ ...one.request, sandboxRepoPath });
   const copy = repositoryAt(sandbox?.workspace ?? "");
   const refused = async () => {
-    // Older copies don't say whose they are.
+    // Older copies don't name their board.
     await rm(path.join(copy.git("rev-parse", "--absolute-git-dir"), "cv-worktree.json"), {
       force: true,
     });
@@ -123,7 +123,7 @@ test("a copy in which another board's agent worked is never handed out as this b
   copy.commit({ "new.txt": "committed\n" });
   await refused();
   expect(await other.records()).toEqual([]);
-  // The board that asked for it goes on in it.
+  // The board that requested it can continue in it.
   await dispatchPacketToAgent({ ...one.request, sandboxRepoPath });
 });
 
@@ -141,7 +141,7 @@ test("a copy goes to one board, also before anybody worked in it", async () => {
     `belongs to the board ${holder?.boardFolderPath}`,
   );
   expect(await other?.records()).toEqual([]);
-  // Nobody asks for it any more.
+  // The other board no longer exists.
   await rm(holder?.boardFolderPath ?? "", { recursive: true });
   await dispatchPacketToAgent({ ...other?.request, sandboxRepoPath });
 });
@@ -156,7 +156,7 @@ test("of two starts of a lane at the same moment one lands", async () => {
   expect(await records()).toHaveLength(2);
 });
 
-test("steers ride the next dispatch, and only that one", async () => {
+test("steers go out with the next dispatch, and only with that one", async () => {
   const { boardFolderPath, request, records } = await boardWithTask();
   const first = await dispatchPacketToAgent(request);
   const assignment = assignmentOf(first, (await records())[0]?.id);
@@ -179,7 +179,7 @@ test("steers ride the next dispatch, and only that one", async () => {
   expect((await heldLanesFromEventPath(eventPathOf(boardFolderPath))).integrity).toBe("verified");
 });
 
-test("a task goes on where its board was moved to", async () => {
+test("work on a task continues after its board was moved", async () => {
   const { boardFolderPath, filePath, request, records } = await boardWithTask();
   const first = await dispatchPacketToAgent(request);
   const assignment = assignmentOf(first, (await records())[0]?.id);
@@ -222,7 +222,7 @@ test("a lane that is held or was moved away gets no dispatch", async () => {
   );
 });
 
-test("while the copy is made others write the board, and are heard", async () => {
+test("others can write to the board while the copy is made, and their changes count", async () => {
   const folder = makeTestFolder();
   onTestFinished(() => folder.remove());
   const { top } = makeTestRepository(path.join(folder.path, "shop"));
@@ -244,7 +244,7 @@ test("while the copy is made others write the board, and are heard", async () =>
   expect(await traces()).toEqual(before);
 });
 
-test("what an agent returned in its hand-off file is heard before the next task takes its place", async () => {
+test("a return in the hand-off file is recorded before the next task overwrites it", async () => {
   const { request, records } = await boardWithTask();
   const { handoffPath } = await dispatchPacketToAgent(request);
   const block = signalBlock({
@@ -262,7 +262,7 @@ test("what an agent returned in its hand-off file is heard before the next task 
   ]);
 });
 
-test("what a packet says about its review is stated, and can't be dropped in silence", async () => {
+test("a packet's review policy is recorded and can't be dropped silently", async () => {
   const header = "review_policy: Adversarial\nadversary: codex\n";
   const { filePath, request, records } = await boardWithTask("READY", header);
   await dispatchPacketToAgent(request);
@@ -310,7 +310,7 @@ test("a bad request is refused in one sentence and leaves nothing behind", async
   expect(await traces()).toEqual(before);
 });
 
-test("a record that doesn't land takes its files back", async () => {
+test("the files are removed when the record can't be written", async () => {
   const { boardFolderPath, request, traces } = await boardWithTask();
   await dispatchPacketToAgent(request);
   const before = await traces();
@@ -322,7 +322,7 @@ test("a record that doesn't land takes its files back", async () => {
   expect((await verifyEventChain(eventPathOf(boardFolderPath))).valid).toBe(true);
 });
 
-test("a dispatch that landed is never reported as failed", async () => {
+test("a recorded dispatch is never reported as failed", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const { boardFolderPath, filePath, request, records } = await boardWithTask();
   const packetGone = hookedEffects(async ({ name, file }) => {
@@ -336,7 +336,7 @@ test("a dispatch that landed is never reported as failed", async () => {
 });
 
 test.each([true, false])(
-  "when the append fails behind its own line, and the record can be read: %s",
+  "when the append fails after writing its line, and the record can be read: %s",
   async (readable) => {
     vi.spyOn(console, "warn").mockImplementation(() => {});
     const { request, traces } = await boardWithTask();
@@ -373,7 +373,7 @@ test("what others write to the packet meanwhile stays", async () => {
   expect(packet).toContain("\nA note of an agent.\n\n## TAVRIN_SIGNAL\n");
 });
 
-test("a start stands although a hook of the repository failed on the new copy, and says so", async () => {
+test("a dispatch succeeds with a warning when a hook of the repository fails on the new copy", async () => {
   const folder = makeTestFolder();
   onTestFinished(() => folder.remove());
   const { top } = makeTestRepository(path.join(folder.path, "shop"));

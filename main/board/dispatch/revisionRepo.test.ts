@@ -30,7 +30,7 @@ test.each<[string, NodeJS.Platform, boolean]>([
   ["/work/shop-worktrees/claude-TASK-0042", "linux", false],
   ["/work/shop/codex-TASK-0042", "linux", false],
   ["shop-worktrees/codex-TASK-0042", "linux", false],
-])("%s on %s lies where copies are made: %s", (workspace, platform, expected) => {
+])("%s on %s is a place for copies: %s", (workspace, platform, expected) => {
   const judged = canonicalPinnedWorkspace(workspace, "codex", TASK, platform);
   expect(judged).toBe(expected ? workspace : null);
 });

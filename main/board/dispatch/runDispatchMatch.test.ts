@@ -11,7 +11,7 @@ import { assertRunDispatchMatches, type RunDispatchClaim } from "./runDispatchMa
 
 const TASK = "TASK-0007";
 
-/** A board with one dispatch to codex, and the run that it allows. */
+/** A board with one dispatch to Codex, and the run that it allows. */
 async function dispatchedBoard() {
   const boardFolderPath = await makeBoard();
   const at = (...names: string[]) => path.join(boardFolderPath, ...names);
@@ -70,7 +70,7 @@ test("every other run is refused with its reason", async () => {
   await expect(assertRunDispatchMatches(run)).rejects.toThrow("ENOENT");
 });
 
-test("what is recorded after the dispatch counts", async () => {
+test("records after the dispatch are taken into account", async () => {
   const { run } = await dispatchedBoard();
   const { boardFolderPath, packetPath } = run;
   await appendBoardEventLine(

@@ -7,7 +7,7 @@ import { realEffects } from "../../record/effects.js";
 import { hookedEffects } from "../../record/testing/fileHook.js";
 import { findDispatchOnRecord, takeBackUnlanded } from "./takeBack.js";
 
-/** A clock on which waiting takes no time. */
+/** A clock with which waiting takes no time. */
 function fastEffects() {
   let now = 0;
   return {

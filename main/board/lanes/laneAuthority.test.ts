@@ -122,7 +122,7 @@ test("a reassignment takes along what waits, and leaves the former assignees beh
   });
 });
 
-test("an old dispatch without a registry id is laned by its label", () => {
+test("an old dispatch without an agent id gets its lane from the agent's name", () => {
   const old = { ...codex, agentId: undefined, agent: "Claude Code" };
   const { dispatches } = evaluateLaneCommands(chainOf(old));
   expect(dispatches.get("dispatch-1")).toMatchObject({
@@ -132,7 +132,7 @@ test("an old dispatch without a registry id is laned by its label", () => {
   });
 });
 
-test("a command that would lock the board is known before it is recorded", () => {
+test("a command that would block the board is detected before it is recorded", () => {
   expect(laneCommandFits(chainOf(codex), first)).toBe(true);
   expect(laneCommandFits(chainOf(malformed, codex), first)).toBe(false);
 });

@@ -27,7 +27,7 @@ const toClaude = reassignRecord(assignmentOf("TASK-0007", "codex", "dispatch-1")
 const dispatch = dispatchOf("TASK-0007", "codex", { id: "dispatch-1" });
 const badLevel = { ...hold, level: "SUPERVISED" };
 
-/** Held lanes with the hold's id and position, or "unverifiable". */
+/** The held lanes with the ids of their holds, or "unverifiable". */
 const outcome = (records: readonly BoardEventRecord[]) =>
   evaluateLaneControls(records).valid
     ? deriveHeldLanes(records).map(({ laneId, id }) => `${laneId} by ${id}`)
@@ -50,7 +50,7 @@ test.each<[string, object[], string[] | "unverifiable"]>([
   expect(outcome(chainOf(...records))).toEqual(expected);
 });
 
-/** What the operator's repair writes after these records. */
+/** These records, followed by the operator's repair. */
 const repaired = (records: object[], target: LaneTarget, changes: object = {}) => {
   const chain = chainOf(...records);
   const repair = repairRecord(target, "Hold all.", chain, evaluateLaneControls(chain));

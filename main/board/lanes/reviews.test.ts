@@ -78,7 +78,7 @@ test.each<[string, object[], number | "unverifiable"]>([
   expect(valid ? rounds.length : "unverifiable").toBe(expected);
 });
 
-test("a verdict and its confirmation lie with their round", () => {
+test("a verdict and its confirmation belong to their round", () => {
   const { lanes } = evaluateGauntletRounds(chainOf(first, safe, second, confirm(safe)));
   expect(lanes.get(builder.laneId)?.rounds).toMatchObject([
     {

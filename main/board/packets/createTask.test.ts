@@ -82,7 +82,7 @@ at=<time>
 
 it("gives tasks that are created at the same moment numbers in a row", async () => {
   const created = await Promise.all(["a", "b", "c", "d", "e"].map((title) => create(title)));
-  // Who comes first is open: each creation looks at the board before it takes its number.
+  // The order isn't determined, because each call reads the board before it takes its number.
   expect(created.map(({ filename }) => filename.slice(0, "TASK-0000".length)).sort()).toEqual([
     "TASK-0001",
     "TASK-0002",
@@ -137,13 +137,13 @@ describe("refusals", () => {
     await expect(createTaskPacket(request)).rejects.toThrow(message);
   });
 
-  it("leaves a folder alone that isn't a board", async () => {
+  it("doesn't change a folder that isn't a board", async () => {
     const folder = await makeFolder();
     await expect(create("x", { folderPath: folder })).rejects.toThrow("isn't a board");
     expect(await readdir(folder)).toEqual([]);
   });
 
-  it("leaves a board alone whose record is gone", async () => {
+  it("doesn't change a board whose record is missing", async () => {
     await appendBoardEventLine(board, { id: "e", type: "verify", at: "2026-03-02" });
     await rm(eventPathOf(board));
     await rm(path.join(board, "queue"), { recursive: true });

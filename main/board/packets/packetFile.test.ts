@@ -60,11 +60,11 @@ it("keeps what another program appends to the very file that is being replaced",
   }
   await ended;
   const kept = readFileSync(packet, "utf8").match(/^note \d+\.$/gm) ?? [];
-  // One that is stopped for long between its opening and its writing can't be helped.
+  // If a writer pauses for long between opening the file and writing, its text may be lost.
   expect(kept.length).toBeGreaterThan(295);
 }, 60_000);
 
-it("gives up on a packet that never stands still, and leaves it as it is", async () => {
+it("gives up on a packet that others keep changing, and doesn't change it", async () => {
   const change = changePacketFile(packet, (current) => {
     appendFileSync(packet, "theirs\n");
     return `${current}mine\n`;
@@ -95,7 +95,7 @@ it("keeps the letters of a packet in Windows-1252, and of what was added to it i
   expect(readFileSync(packet, "utf8")).toBe(`${text}\n“Grüße”: 5 €\n– Zoë\nmine\n`);
 });
 
-it("refuses a packet that an agent blew up, before it takes all memory", async () => {
+it("refuses a huge packet before it uses up all memory", async () => {
   truncateSync(packet, 2 ** 33);
   const change = changePacketFile(packet, (current) => `${current}mine\n`);
   await expect(change).rejects.toThrow("is larger than 16 MB");

@@ -25,10 +25,10 @@ async function makeBoard(records: number): Promise<string> {
 
 describe("reading a board with an unchanged record of 50,000 entries", async () => {
   const [short, long] = [await makeBoard(5000), await makeBoard(50_000)];
-  /** Reading the long log once and taking its SHA-256 once. */
+  /** Reads the long log and computes its SHA-256, each once. */
   const pass = async () => sha256(await readFile(eventPathOf(long)));
 
-  // For this long other writers wait.
+  // Other writers have to wait for this long.
   benchLimit("looking for new returns, in passes", 1.5, async () => {
     const look = () => readEventLinesWithIngestion(long, eventPathOf(long));
     await look();
@@ -46,7 +46,7 @@ describe("reading a board with an unchanged record of 50,000 entries", async () 
         return signalBlock({ taskId: "TASK-0007", state: "RETURNED", next: `Look at ${returned}` });
       });
       await writeFile(packet, `# TASK-0007 - Mend\nState: IN_PROGRESS\n\n${blocks.join("\n\n")}\n`);
-      // On a slow disk one read may not take in all.
+      // On a slow disk, one read may not process all returns.
       while (!(await readEventLinesWithIngestion(long, eventPathOf(long))).report.complete);
     }, pass);
     return takeInMs / passMs;

@@ -97,7 +97,7 @@ it("shows where each lane's review stands", () => {
   ]);
 });
 
-it("lets a record that doesn't fit spoil its own projection only", () => {
+it("an invalid record affects only its own part of the snapshot", () => {
   const hold = holdRecord(lane, "Wait.");
   const override = { id: "o", type: "accept_override", taskId: TASK };
   const badVerdict = walkOf(chainOf(hold, opened, { ...verdict, findingsCount: -1 }, override));

@@ -22,7 +22,7 @@ async function boardWith(...records: NewBoardEvent[]): Promise<string> {
   return board;
 }
 
-/** As an agent left it on an earlier read. */
+/** A return that was recorded by an earlier read. */
 const signal = (id: string, changes: object = {}) => ({
   id,
   type: "agent_signal" as const,
@@ -100,7 +100,7 @@ it("shows a started board, and makes the folders that it lacks", async () => {
   expect(await readdir(path.join(board, "artifacts"))).toEqual(["screenshots"]);
 });
 
-it("takes in a new return before it answers", async () => {
+it("records a new return before it answers", async () => {
   const board = await boardWith();
   const text = `# ${TASK} - Mend\nState: READY\n\nTAVRIN_SIGNAL:\ntask=${TASK}\nstate=RETURNED\n`;
   await writeFile(path.join(board, "queue", `${TASK}-mend.md`), text);
@@ -119,7 +119,7 @@ it("shows the board although a file lies in a folder's place", async () => {
   expect(signalIngest.skipped).toMatchObject([{ path: path.join(board, "handoffs") }]);
 });
 
-it("proves nothing by lines that the chain doesn't cover", async () => {
+it("lines outside the chain prove nothing", async () => {
   const board = await boardWith(verify("v-1"));
   const forged = [
     verify("v-2", { policyError: "no" }),
@@ -160,7 +160,7 @@ it("trusts nothing on a record that was changed, and says where it broke", async
   });
 });
 
-it("keeps in view what a lane is judged by, under many newer records", async () => {
+it("includes what a lane is judged by, even below many newer records", async () => {
   const lane = laneTarget(TASK, "codex", packetOf(TASK));
   const board = await boardWith(
     dispatchOf(TASK, "codex", { pin: pinOf("/copies/codex") }),

@@ -39,7 +39,7 @@ async function stateOf(file = packet) {
   return currentStateFromMarkdown(await readFile(file, "utf8"));
 }
 
-/** As agents write them: without a time. */
+/** Agents write their blocks without a time. */
 const returned = (keys = "agent=codex\nstate=RETURNED") =>
   `\n\`\`\`text\nTAVRIN_SIGNAL:\ntask=TASK-0007\n${keys}\n\`\`\`\n`;
 
@@ -66,7 +66,7 @@ describe("a return in the task's packet", () => {
     expect((await read()).report.signalsAppended).toBe(0);
   });
 
-  it("speaks for its own task alone", async () => {
+  it("counts only for its own task", async () => {
     appendFileSync(packet, returned().replace("TASK-0007", "TASK-0008"));
     expect((await read()).report.signalsAppended).toBe(0);
   });
@@ -85,7 +85,7 @@ describe("a return in the task's packet", () => {
     expect(await stateOf()).toBe("IN_PROGRESS");
   });
 
-  it("is told from the console's own blocks, which move nothing", async () => {
+  it("is distinguished from the console's own blocks, which change no State", async () => {
     await changePacketFile(packet, () => "# TASK-0007 - Mend\nState: READY\n");
     const own = signalBlock({ taskId: "TASK-0007", state: "READY", action: "verify" });
     await changePacketFile(packet, (text) => appendToPacket(text, own));
@@ -109,7 +109,7 @@ it("moves the dispatched packet for a return in the dispatch's own instruction f
   expect(walk).toMatchObject({ anchorValid: true, length: 2 });
 });
 
-it("hears the same words again in a hand-off file that a new dispatch wrote", async () => {
+it("recognises the same text as a new return after a new dispatch", async () => {
   const handoff = path.join(board, "handoffs", "FOR-CODEX-NOW.md");
   for (const dispatch of ["d-1", "d-2", "d-2"]) {
     await writeFile(handoff, `Dispatch ID: ${dispatch}\n${returned("state=RETURNED")}`);
@@ -118,7 +118,7 @@ it("hears the same words again in a hand-off file that a new dispatch wrote", as
   expect(await signalsOnRecord()).toHaveLength(2);
 });
 
-it("takes in many returns in portions, between which others get the lock", async () => {
+it("records many returns in portions, between which others get the lock", async () => {
   const blocks = Array.from({ length: 250 }, (_, index) => returned(`agent=a\nnext=${index}`));
   appendFileSync(packet, blocks.join(""));
   const clock = () => 0;
@@ -139,7 +139,7 @@ it("stops after the append that used up its time", async () => {
   expect(report.deferrals[0]?.detail).toContain("appended 1 agent signal(s) before its 1500 ms");
 });
 
-it("knows its returns after the board was moved", async () => {
+it("recognises its returns after the board was moved", async () => {
   appendFileSync(packet, returned());
   await read();
   const elsewhere = path.join(await makeFolder("moved-"), "queue");
@@ -151,28 +151,31 @@ it("knows its returns after the board was moved", async () => {
 it.each([
   ["signal-638ae390f505b99aa2a903a9", "/old/queue/board/queue/TASK-0007-mend.md"],
   ["signal-14cc9ba144e472082466ed03", "C:\\old\\board\\queue\\TASK-0007-mend.md"],
-])("knows a return that an earlier version recorded in another place as %s", async (...old) => {
-  const [id, sourcePath] = old;
-  const record = { id, type: "agent_signal" as const, taskId: "TASK-0007", at: "2026-03-02" };
-  await appendBoardEventLine(board, { ...record, agent: "codex", state: "RETURNED", sourcePath });
-  appendFileSync(packet, returned());
-  expect((await read()).report.signalsAppended).toBe(0);
-});
+])(
+  "recognises a return that an earlier version recorded in another folder as %s",
+  async (...old) => {
+    const [id, sourcePath] = old;
+    const record = { id, type: "agent_signal" as const, taskId: "TASK-0007", at: "2026-03-02" };
+    await appendBoardEventLine(board, { ...record, agent: "codex", state: "RETURNED", sourcePath });
+    appendFileSync(packet, returned());
+    expect((await read()).report.signalsAppended).toBe(0);
+  },
+);
 
-it("knows returns on lines that the chain doesn't cover", async () => {
+it("recognises returns on lines from before the chain", async () => {
   appendFileSync(packet, returned());
   await read();
   const log = eventPathOf(board);
   const [line = ""] = (await readFile(log, "utf8")).split("\n");
   const { chainPrev, chainPosition, chainHash, ...old } = JSON.parse(line);
-  // As a board from before the chain has it.
+  // The record of a board from before the chain.
   await writeFile(log, `${JSON.stringify(old)}\n`);
   const { report, recentLines } = await read();
   expect(report.signalsAppended).toBe(0);
   expect(recentLines).toEqual([old]);
 });
 
-it("hears a return whose id somebody slipped into the record", async () => {
+it("records a return although somebody inserted its id into the log", async () => {
   await appendRecord(board, "e-1");
   appendFileSync(packet, returned());
   const content = await readFile(packet, "utf8");
@@ -199,14 +202,14 @@ it.each(["EROFS", "ENOSPC", "EACCES"])("shows a board that can't be written: %s"
   expect((await read()).report.signalsAppended).toBe(1);
 });
 
-it("applies what landed before an append that failed", async () => {
+it("applies returns that were recorded before a failed append", async () => {
   const second = path.join(board, "queue", "TASK-0008-more.md");
   await writeFile(second, "# TASK-0008 - More\nState: IN_PROGRESS\n");
   appendFileSync(packet, returned());
   appendFileSync(second, returned().replace("TASK-0007", "TASK-0008"));
   let asked = 0;
   const clock = () => {
-    // Between the two appends, somebody damages the record.
+    // Damages the record between the two appends.
     if (++asked === 2) appendFileSync(eventPathOf(board), "{broken}\n");
     return 0;
   };

@@ -156,7 +156,7 @@ describe("a return's report", () => {
           "report path does not resolve to a readable file under the board folder or mission source root",
       });
     }
-    // The task's source holds the board as well as what the link leads to.
+    // The task's source contains both the board and the link's target.
     const both = path.dirname(board);
     expect(await read("link.md", both)).toMatchObject({ ok: true, body: "secret" });
     expect(await readReturnReportBody(null)).toEqual({ ok: false, error: "input object required" });

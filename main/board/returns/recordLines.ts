@@ -104,7 +104,7 @@ async function readLines(
     const record = parseJson(line);
     if (isJsonObject(record)) {
       chainBegan ||= typeof record.chainHash === "string" && record.chainHash !== "";
-      // Nothing can be appended to a broken record, so lines after the break don't matter.
+      // On a broken record every line counts, so that returns after the break don't look new.
       if (!(valid && chainBegan)) addRecord(record, known);
       if (index >= lines.length - RECENT_LINES) recent.push(withPresentPlaces(record, board));
     }

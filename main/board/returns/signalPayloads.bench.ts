@@ -9,7 +9,7 @@ const packet = `${"A sentence about the work.\n".repeat(30)}\n${signalBlock({
   at: "2026-03-02",
 })}\n`;
 
-// Agents write these texts, and other writers of the board may wait until they are read.
+// Agents write these texts, and other writers of the board may have to wait until they are read.
 describe("signal blocks in twice the text", () => {
   for (const [name, piece] of [
     ["ordinary packets", packet],

@@ -28,6 +28,6 @@ test("a long hostile text takes time in proportion to its length", () => {
     return performance.now() - start;
   };
   timeOf(2 ** 16);
-  // Quadratic time would take 64 times as long for 8 times the length.
+  // With quadratic time, 8 times the length would take 64 times as long.
   expect(timeOf(2 ** 20)).toBeLessThan(32 * timeOf(2 ** 17) + 200);
 });

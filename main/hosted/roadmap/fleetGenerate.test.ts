@@ -47,7 +47,7 @@ test("a route that waits for the operator runs once he approved it, and costs on
   expect(JSON.stringify(asked)).not.toMatch(/grant-|not for the page|qualityBand/);
 
   const approval = { idea: IDEA, approvalRequestId: "ask-1", reason: "Fits well." };
-  // The sign-in expires between the approval and the execution.
+  // The sign-in expires between the approval and the run.
   service.before.set(PATH, async () => {
     service.before.delete(PATH);
     service.expireAccessTokens();

@@ -61,7 +61,7 @@ async function approve(connectorId: string, text = TEXT) {
   return { connectorId, text, approvalId, digest, boardFolderPath: await makeBoard() };
 }
 
-test("a locked key store costs no connection, also while posting is off", async () => {
+test("a locked key store loses no connection, even while posting is switched off", async () => {
   const [first, second] = [await connect("one"), await connect("two", `${ADDRESS}y`)];
   isLocked = true;
   expect(await removeSlackConnector({ ...slack, isEnabled: false }, first)).toEqual({
@@ -125,7 +125,7 @@ it.each([
   [500, "<html>", { status: "rejected", detail: "http_500" }],
   [200, "", { status: "unreported", detail: "unexpected_response" }],
   [307, "", { status: "unreported", detail: "network_error" }],
-])("Slack's answer %s %j is told for what it is", async (status, body, outcome) => {
+])("reports Slack's answer %s %j correctly", async (status, body, outcome) => {
   await serveSlack(status, body);
   const sent = await sendApprovedSlackMessage(slack, await approve(await connect()));
   expect(sent).toEqual({ ...outcome, outcomeRecorded: true });

@@ -8,13 +8,13 @@ import { openTestAccount, type TestAccount } from "../../account/testing/testAcc
 
 export interface HostedService {
   account: AccountService;
-  /** What would have cost money, by path. */
+  /** The requests that would have cost money, by path. */
   paid: string[];
-  /** Takes the place of the service's usual answer to a path. */
+  /** Replaces the service's usual answer to a path. */
   answers: Map<string, JsonValue>;
 }
 
-/** Paths behind which a model works, with the fields that their requests may have. */
+/** Paths that call a model, with the fields that their requests may have. */
 const MODEL_CALLS: Readonly<Record<string, { fields: readonly string[]; answer: JsonObject }>> = {
   "/v1/corvane/drift-compare": {
     fields: ["primary_vendor", "avoid_vendors", "decisions", "agent_return", "origin"],
@@ -48,7 +48,7 @@ const MODEL_CALLS: Readonly<Record<string, { fields: readonly string[]; answer: 
       "missionId",
       "auditNature",
       "agentResponses",
-      // Of an automatic audit.
+      // Sent by automatic audits.
       "transmissionId",
       "tenantId",
       "mission",
@@ -59,7 +59,7 @@ const MODEL_CALLS: Readonly<Record<string, { fields: readonly string[]; answer: 
   },
 };
 
-/** A signed-in account at a service that answers hosted calls, and refuses what it doesn't know. */
+/** A signed-in account, and a service that answers hosted calls and refuses unknown ones. */
 export async function openHostedAccount(): Promise<TestAccount & { hosted: HostedService }> {
   const test = await openTestAccount();
   await test.signIn();

@@ -3,7 +3,7 @@ import { isJsonObject, type JsonObject } from "../../../common/lib/json.js";
 import type { ServiceAnswer } from "../../account/testing/accountService.js";
 import type { HostedService } from "./hostedService.js";
 
-/** A roadmap as a model writes it: some of its words are its own. */
+/** A roadmap as a model writes it, with some words of its own. */
 const MODEL_ROADMAP: JsonObject = {
   id: "own",
   ideaSummary: "A shop",
@@ -17,7 +17,7 @@ const MODEL_ROADMAP: JsonObject = {
   generatedAt: "now",
 };
 
-/** The same in the words of the service, which mends what its models write. */
+/** The same as the hosted service returns it, after correcting the model's words. */
 const SERVICE_ROADMAP: JsonObject = {
   ...MODEL_ROADMAP,
   product: { goal: "Sell", successCriteria: "One sale", assumptions: [], constraints: [] },
@@ -32,15 +32,15 @@ const SPEC_HASH = "5".repeat(64);
 
 interface RoadmapService {
   needsApproval: boolean;
-  /** What the provider reports to have used. */
+  /** The usage that the provider reports. */
   outputTokens: number;
   payload: JsonObject;
   outcomes: JsonObject[];
 }
 
 /**
- * The routing gate, and the provider that it chooses. A grant, a claim and an approval request are
- * good for one use each.
+ * The service that chooses a route, and the chosen provider. Grants, claims and approvals can be
+ * used only once.
  */
 export function playRoadmaps({ account: service, paid }: HostedService): RoadmapService {
   const grants = new Set<unknown>();

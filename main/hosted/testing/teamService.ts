@@ -25,16 +25,16 @@ interface Invitation {
 }
 
 interface TeamService {
-  /** Every message that the service took, by id. */
+  /** Every accepted message, by id. */
   messages: Map<string, { workspaceId: string; text: string }>;
-  /** Takes the next message and loses its own answer. */
+  /** Accepts the next message but loses the answer. */
   losesNextAnswer: boolean;
 }
 
 const WORKSPACE_PATH = /^\/v1\/(?:arbitrator\/workspaces|corvane\/team-board)\/([^/]+)\/(.+)$/;
 const NO_ACCESS: ServiceAnswer = { status: 403, body: { detail: "No access." } };
 
-/** Shared workspaces of several accounts. Whoever asks is told by his token. */
+/** Shared workspaces of several accounts. The token identifies the account. */
 export function playTeams(service: AccountService): TeamService {
   const workspaces = new Map<string, Workspace>();
   const state: TeamService = { messages: new Map(), losesNextAnswer: false };

@@ -75,7 +75,7 @@ it.each([
   expect(typeof route === "string" ? route : route.body).toEqual(expected);
 });
 
-test("a session that is another one now gets no data, and no failure is read as done", async () => {
+test("another session gets no data, and a failure is never reported as success", async () => {
   const { account, hosted, service } = await openHostedAccount();
   const list = "/v1/arbitrator/workspaces";
   hosted.answers.set(list, { workspaces: [] });

@@ -31,7 +31,8 @@ test("items run in menu order, quitting is the application's, zooming and reload
   const keys = menuKeys(menu, "linux", () => heard.push("quit"));
   for (const key of keys) if (!key.browser) key.run();
   expect(heard).toEqual(["new task", "quit"]);
-  // An installed build has no such item, so the browser's own keys for it stay dead.
+  // An installed build doesn't have this item, so the browser's own shortcut for it stays switched
+  // off.
   const browserKeys = keys.filter(({ browser }) => browser).map(({ key }) => key);
   expect(browserKeys).toContain("=");
   expect(browserKeys).not.toContain("r");

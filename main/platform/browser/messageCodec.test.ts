@@ -17,7 +17,7 @@ test.each([
 test("field order and a field called __proto__ survive", () => {
   const sent = JSON.parse('{"z":1,"__proto__":{"odd":[0]},"a":2}');
   sent.z = Number.NaN;
-  // As a value it would be the prototype of a literal.
+  // Written in an object literal, it would set the prototype.
   Object.getOwnPropertyDescriptor(sent, "__proto__")?.value.odd.push(undefined);
 
   const received = passOn(sent);

@@ -5,7 +5,7 @@ import { watchPulse } from "./pulse.js";
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test("a page that hangs is told once, is freed, and is told again when it hangs anew", async () => {
+test("a stuck page is reported once, freed, and reported again when it is stuck again", async () => {
   let hangs = false;
   const release: (() => void)[] = [];
   const send = vi.fn((_method: string) =>

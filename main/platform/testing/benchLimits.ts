@@ -2,12 +2,12 @@ import { expect, test } from "vitest";
 
 declare module "vitest" {
   interface TaskMeta {
-    /** What `npm run bench` prints in its table. */
+    /** The values that `npm run bench` prints in its table. */
     figure?: { value: number; limit: number; unit: string };
   }
 }
 
-/** A measurement that fails when its figure is above the limit. */
+/** Defines a measurement that fails when its result exceeds the limit. */
 export function benchLimit(
   name: string,
   limit: number,
@@ -21,13 +21,13 @@ export function benchLimit(
   });
 }
 
-/** Short acts get more rounds: a single pause would distort them. */
+/** Short actions are repeated more often, because a single pause would distort them. */
 const LEAST_ROUNDS = 7;
 const LEAST_MS = 1000;
 
 /**
- * How long each act takes, in milliseconds: the median of several rounds. They take turns, so that a
- * busy computer changes their proportions little.
+ * The median time of each action in milliseconds. The actions take turns, so that other load on the
+ * computer affects them equally.
  */
 export async function medianMs(...acts: (() => Promise<unknown>)[]): Promise<number[]> {
   const times = acts.map((): number[] => []);

@@ -20,15 +20,15 @@ import type {
 import { createEvents, type EventSource, wasHeld } from "../events.js";
 
 /**
- * A desktop without a screen, for tests. It keeps the promises of the interface (events, holding,
- * one handler a channel) and remembers what it was asked to show. Anything in it can be replaced:
- * `desktop.system.openPath = async () => "No program is set for this file."`.
+ * A desktop without a screen, for tests. It behaves as the interface promises and stores what it
+ * was asked to show. Any part can be replaced: `desktop.system.openPath = async () => "No program
+ * is set for this file."`.
  */
 export interface FakeDesktop extends Desktop {
   facts: FakeFacts;
-  /** Raises an event of the application's life. */
+  /** Raises an event of the application. */
   emit: EventSource<LifeEvents>["emit"];
-  /** Every window ever opened, the closed ones too. */
+  /** Every window that was opened, including closed ones. */
   opened: FakeWindow[];
   /** What the window was asked to show or do, oldest first. */
   messageBoxes: { box: MessageBox; over: AppWindow | undefined }[];
@@ -40,12 +40,12 @@ export interface FakeDesktop extends Desktop {
   shownPaths: string[];
   menu: readonly MenuItem[];
   jumpList: readonly JumpListTask[];
-  /** How often the application went through with quitting, and the codes of hard exits. */
+  /** How often the application quit, and the exit codes of immediate ends. */
   quits: number;
   exitCodes: number[];
-  /** The next answers of message boxes, pickers and prompts. Without one: cancelled. */
+  /** The next answers of message boxes, pickers and prompts. Without one, they are cancelled. */
   answers: { buttons: number[]; paths: string[]; prompts: unknown[] };
-  /** Sends a request as the page of the first window would; `from` changes the sender. */
+  /** Sends a request from the page of the first window. `from` changes the sender. */
   request(channel: string, payloads?: unknown[], from?: Partial<ChannelRequest>): Promise<unknown>;
   /** The same for a message without an answer. */
   send(channel: string, payloads?: unknown[], from?: Partial<ChannelRequest>): void;
@@ -59,7 +59,7 @@ type FakeFacts = {
 interface FakeWindow extends AppWindow {
   options: WindowOptions;
   emit: EventSource<WindowEvents>["emit"];
-  /** Changed by the window's own operations; a test may set them as the user would. */
+  /** Changed by the window's own functions. Tests may also set it like a user would. */
   state: {
     address: string;
     loaded: boolean;
@@ -73,9 +73,9 @@ interface FakeWindow extends AppWindow {
     bounds: Rectangle;
   };
   pushes: { channel: string; payload: unknown }[];
-  /** Closes the window as its user would. False when a listener held it back. */
+  /** Closes the window like a user would. False when a listener prevented it. */
   close(): boolean;
-  /** What the page may do, by the judge that was set. */
+  /** Whether the page may navigate to an address, according to the function that was set. */
   mayNavigate(address: string): boolean;
   askForNewWindow(address: string): void;
 }
@@ -175,7 +175,7 @@ export function createFakeDesktop(
     },
     secrets: {
       available: async () => true,
-      // Not readable as it stands, like the real thing, so that a test can look for clear text.
+      // Not readable as it is, so that tests can search for plain text.
       seal: async (text) => Buffer.from(`sealed:${Buffer.from(text).toString("base64")}`),
       async unseal(bytes) {
         const [mark, sealed] = Buffer.from(bytes).toString().split(":");
@@ -205,7 +205,7 @@ export function createFakeDesktop(
   return desktop;
 }
 
-/** Opens a window for a test that only needs something to send requests from. */
+/** Opens a window for tests that merely need a sender for requests. */
 export function openPlainWindow({ windows }: Desktop): Promise<AppWindow> {
   return windows.open({
     title: "",
@@ -311,7 +311,9 @@ function createFakeWindow(
   return window;
 }
 
-/** Answers every evaluation with the next prepared answer; without one the user closed it. */
+/**
+ * Returns the next prepared answer to each evaluation. Without one, the user has closed the dialog.
+ */
 function createFakePrompt(answers: unknown[]): PromptWindow {
   let close = () => {};
   const closed = new Promise<void>((resolve) => {

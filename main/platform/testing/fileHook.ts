@@ -2,17 +2,20 @@ import type { FileHandle } from "node:fs/promises";
 import type { FileEffects, FileOperations } from "../fileEffects.js";
 
 interface FileOperation {
-  /** `rename`, `open`, …; for an open file `handle.write` and the like. */
+  /**
+   * The name of the operation, such as `rename` or `open`. For an open file, `handle.write` and the
+   * like.
+   */
   name: string;
-  /** The file it is about; of a rename or link the new name. */
+  /** The file concerned. For a rename or link, the new name. */
   file: string;
   flags?: unknown;
 }
 
-/** Runs before an operation. What it throws is what the operation fails with. */
+/** Runs before an operation. If it throws, the operation fails with that error. */
 export type FileHook = (operation: FileOperation) => void | Promise<void>;
 
-/** The computer of these effects, with a hook before every file operation. */
+/** The same effects, with a hook before every file operation. */
 export function withFileHook<Effects extends FileEffects>(
   hook: FileHook,
   effects: Effects,

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { onTestFinished } from "vitest";
 
-/** An empty folder that goes when the test ends. */
+/** An empty folder that is deleted when the test ends. */
 export async function makeFolder(name = "ostrand-"): Promise<string> {
   const folder = await mkdtemp(path.join(tmpdir(), name));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));

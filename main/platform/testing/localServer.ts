@@ -6,7 +6,7 @@ interface LocalServer {
   close(): void;
 }
 
-/** A server on this machine alone. Port 0: any that is free. */
+/** Starts a server that can be reached only from this machine. Port 0 means any free port. */
 export async function serveLocally(listener: RequestListener, port = 0): Promise<LocalServer> {
   const server = createServer(listener);
   await new Promise<void>((ready) => server.listen(port, "127.0.0.1", ready));

@@ -2,16 +2,16 @@ import { createHash, generateKeyPairSync, sign } from "node:crypto";
 import type { JsonValue } from "../../../common/lib/json.js";
 import { serveLocally } from "./localServer.js";
 
-/** A feed of signed releases for tests, on this machine. */
+/** A local feed of signed releases for tests. */
 export interface ReleaseFeed {
   url: string;
   /** The public key of its releases. */
   key: string;
-  /** The addresses that were asked for, oldest first. */
+  /** The requested addresses, oldest first. */
   requests: string[];
-  /** What it serves by name: each can be spoilt. */
+  /** The served files by name. Tests can change them. */
   files: Map<string, string | Buffer>;
-  /** Signs a feed whose releases all consist of this one program, for this system. */
+  /** Signs a feed in which every release consists of this program, for this system. */
   publish(versions: readonly string[], program: string): void;
   /** Signs any manifest. */
   publishManifest(manifest: JsonValue): void;

@@ -1,7 +1,7 @@
 import { resolve } from "node:path";
 import { inject } from "vitest";
 
-/** The file of a test's second program, as Node.js runs it: built from `name.program.ts`. */
+/** The path of a test's second program, which was built from `name.program.ts`. */
 export function testProgram(name: string): string {
   return resolve(inject("testProgramFolder"), `${name}.js`);
 }

@@ -9,8 +9,8 @@ import { eventPathOf, verifyEventChain } from "../headRecords.js";
 import { hookedEffects } from "./fileHook.js";
 
 /**
- * A second program that writes a board, for tests that need a process of its own. It reads its
- * command, the board's folder and its options as arguments and prints its answer as one JSON line.
+ * A second program that writes to a board, for tests that need a separate process. Its arguments
+ * are the command, the board's folder and the options. It prints its answer as one line of JSON.
  */
 
 export type WriterCommand = keyof typeof COMMANDS;
@@ -18,11 +18,14 @@ export type WriterCommand = keyof typeof COMMANDS;
 export interface WriterOptions {
   /** How many records to append. */
   count?: number;
-  /** The beginning of their ids. */
+  /** The prefix of their ids. */
   name?: string;
-  /** How many characters of text each record holds besides. */
+  /** How many characters of additional text each record has. */
   textLength?: number;
-  /** Kill this process right before its file operation of this number that changes something. */
+  /**
+   * Kills this process immediately before the file operation with this number, counting only those
+   * that change something.
+   */
   dieAt?: number;
 }
 
@@ -54,7 +57,7 @@ const COMMANDS = {
     return { warnings };
   },
   check: (board: string) => verifyEventChain(eventPathOf(board), { fresh: true, effects }),
-  /** Prints "held" and keeps the lock until its input ends. */
+  /** Prints "held" and keeps the lock until its input is closed. */
   hold: (board: string) =>
     withEventLogLock(eventPathOf(board), async () => {
       print("held");

@@ -2,7 +2,7 @@ import { makeFolder } from "../../platform/testing/folders.js";
 import { appendBoardEventLine } from "../appendEvent.js";
 import { openBoardFolder } from "../boardPathSafety.js";
 
-/** A started board with this many records, `e-1` and so on. */
+/** A new board with this many records: `e-1`, `e-2` and so on. */
 export async function makeBoard(records = 0): Promise<string> {
   const board = await makeFolder("board-");
   await openBoardFolder(board, { connect: true });

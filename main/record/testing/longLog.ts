@@ -3,7 +3,7 @@ import type { JsonObject } from "../../../common/lib/json.js";
 import { computeChainHash } from "../eventChain.js";
 import { eventPathOf, writeEventChainHeadAnchor } from "../headRecords.js";
 
-/** An ordinary record of about 800 bytes. */
+/** A typical record of about 800 bytes. */
 export function sampleEvent(index: number): JsonObject {
   return {
     id: `signal-${index}`,
@@ -16,7 +16,7 @@ export function sampleEvent(index: number): JsonObject {
   };
 }
 
-/** Writes a whole record at once, as this many appends would have left it. */
+/** Writes a whole record at once, identical to the result of this many appends. */
 export async function writeLongLog(
   board: string,
   records: number,

@@ -13,11 +13,11 @@ interface WriterEnd {
 }
 
 interface RunLimits {
-  /** Writing more into one file fails, as on a full disk. */
+  /** Writing more than this to one file fails, as on a full disk. */
   largestFileKiB?: number;
 }
 
-/** Starts a second program on a board. End its input to let go of a lock that it holds. */
+/** Starts a second program on a board. Closing its input releases a lock that it holds. */
 function startWriter(
   command: WriterCommand,
   board: string,
@@ -46,7 +46,7 @@ export async function runWriter(
   return { ...JSON.parse(output.trimEnd().split("\n").at(-1) || "{}"), signal };
 }
 
-/** A second program that holds the board's lock by now. */
+/** Starts a second program and waits until it holds the board's lock. */
 export async function startHolder(board: string) {
   const writer = startWriter("hold", board);
   await once(writer.stdout, "data");

@@ -13,7 +13,7 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
-/** Asks a `git` that is this script. */
+/** Runs `askGit` with this script in place of git. */
 async function askStandIn(script: string, options: GitOptions = {}) {
   await writeFile(join(folder, "git"), `#!/bin/sh\n${script}\n`);
   await chmod(join(folder, "git"), 0o755);

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "nod
 import { tmpdir } from "node:os";
 import path from "node:path";
 
-/** A folder of a test, with git settings that no machine's own settings reach. */
+/** A folder for a test, with its own git settings that are independent of the machine's. */
 export interface TestFolder {
   path: string;
   remove(): void;
@@ -25,7 +25,7 @@ export function makeTestFolder(
 
 export interface TestRepository {
   top: string;
-  /** Git's standard output, trimmed. */
+  /** Runs git and returns its trimmed output. */
   git(...gitArguments: string[]): string;
   write(files: Record<string, string>): void;
   commit(files: Record<string, string>): void;
@@ -49,7 +49,7 @@ export function repositoryAt(top: string): TestRepository {
   return { top, git, write, commit };
 }
 
-/** A new repository with one commit. */
+/** Creates a repository with one commit. */
 export function makeTestRepository(
   top: string,
   files: Record<string, string> = { "README.md": "hello\n" },

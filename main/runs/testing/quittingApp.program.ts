@@ -3,8 +3,8 @@ import { startRun } from "../runManager.js";
 import { recordLiveRunsAtQuit } from "../runsAtQuit.js";
 
 /**
- * An application of its own, for tests of its end: starts the run that its argument describes,
- * prints the run's record, and quits when its input ends.
+ * A separate application for tests of quitting. It starts the run in its argument, prints the run's
+ * record, and quits when its input is closed.
  */
 const run = await startRun(JSON.parse(process.argv[2] ?? ""));
 process.stdout.write(`${JSON.stringify(run)}\n`);

@@ -12,8 +12,8 @@ import { stopRun } from "../runControls.js";
 import { activeRuns, flushRunHistory, unwatchedRuns } from "../runRecords.js";
 
 /**
- * A board, and a machine of its own around it: home, search path and temp folder. Without them a
- * test would start a real agent or sweep real runs.
+ * A board, and an isolated environment with its own home folder, search path and temporary folder.
+ * Without it, a test would start real agents or clean up real runs.
  */
 export async function makeRunBoard() {
   const { close, ...runBoard } = await openRunBoard();
@@ -21,7 +21,7 @@ export async function makeRunBoard() {
   return runBoard;
 }
 
-/** The same for a benchmark, which closes it itself. */
+/** The same for a benchmark, which has to close it. */
 export async function openRunBoard() {
   const machine = await realpath(await mkdtemp(path.join(os.tmpdir(), "run-board-")));
   const at = (...names: string[]) => path.join(machine, ...names);
@@ -32,7 +32,7 @@ export async function openRunBoard() {
   vi.stubEnv("HOME", home);
   vi.stubEnv("TMPDIR", temp);
   vi.stubEnv("CORVANE_BUDGET_CEILING", undefined);
-  // Room for every run that a test starts, also on a small build machine.
+  // Allows every run that a test starts, even on a small machine.
   const host = [
     vi.spyOn(os, "availableParallelism").mockReturnValue(2 * ABSOLUTE_MAX_CONCURRENCY),
     vi.spyOn(os, "totalmem").mockReturnValue(2 ** 36),
@@ -56,7 +56,7 @@ export async function openRunBoard() {
     temp,
     at: (...names: string[]) => path.join(board, ...names),
 
-    /** A stand-in on the search path; `script` is for the shell. */
+    /** Creates a stand-in for an agent program on the search path. `script` is shell code. */
     async agent(name: string, script: string): Promise<string> {
       const file = path.join(bin, name);
       await writeFile(file, `#!/bin/sh\n${script}\n`);
@@ -64,7 +64,7 @@ export async function openRunBoard() {
       return file;
     },
 
-    /** Hands the task to the agent, and answers with the run that this allows. */
+    /** Dispatches the task to the agent, and returns the input of the run that this allows. */
     async dispatch(agent = "codex", taskId = "TASK-0007", id = "d1"): Promise<RunStartInput> {
       const packetPath = path.join(board, "queue", `${taskId}-sort-the-list.md`);
       const inboxPath = path.join(board, "inbox", agent, `${id}-execute.md`);
@@ -95,14 +95,14 @@ export async function openRunBoard() {
   };
 }
 
-/** A shell command that prints a return for the task whose copy it runs in. */
+/** A shell command that prints a return for the task in whose copy it runs. */
 export function printReturn(verdict = "Done"): string {
   const lines = ["", "```text", "TAVRIN_SIGNAL:", "task=TASK-%s", "state=RETURNED"];
   const format = [...lines, `verdict=${verdict}`, "```", ""].join("\\n");
   return `printf '${format}' "\${PWD##*TASK-}"`;
 }
 
-/** Leaves the next start no slot, until the answer is called. */
+/** Takes all slots, so that the next start has to wait. The returned function releases them. */
 export async function fillSlots(): Promise<() => void> {
   const slots: RunSlotTicket[] = [];
   while (activeSlotCount() < ABSOLUTE_MAX_CONCURRENCY) slots.push(await acquireRunSlot());

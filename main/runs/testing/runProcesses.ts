@@ -7,7 +7,7 @@ import type { RunRecord } from "../../../common/runs/runs.js";
 import { createRunRecord } from "../runRecords.js";
 import { createRunTempDir, registerRunChild } from "../runTempLifecycle.js";
 
-/** The command lines of what lives with this home folder, but for the test itself. */
+/** The command lines of all processes with this home folder, except the test itself. */
 export function processesAt(home = process.env.HOME): string[] {
   const pids = readdirSync("/proc").filter((name) => /^\d+$/.test(name));
   return pids.flatMap((pid) => {
@@ -22,7 +22,10 @@ export function processesAt(home = process.env.HOME): string[] {
   });
 }
 
-/** Until the answer is called no process gets a signal from here, as if it belonged to somebody else. */
+/**
+ * Prevents this process from sending signals until the returned function is called, as if the
+ * processes belonged to another user.
+ */
 export function refuseSignals(): () => void {
   const kill = process.kill.bind(process);
   const refused = vi.spyOn(process, "kill").mockImplementation((pid, signal) => {
@@ -34,14 +37,14 @@ export function refuseSignals(): () => void {
   return allow;
 }
 
-/** A run as it is recorded at its start. */
+/** The record of a run at its start. */
 export function startedRun(runId: string, pid: number): RunRecord {
   const task = { boardFolderPath: "/board", taskId: "TASK-0007", agent: "codex", mode: "execute" };
   const paths = { packetPath: "/board/packet.md", handoffPath: "/board/task.md", workspace: null };
   return { ...createRunRecord({ ...task, ...paths }), runId, pid };
 }
 
-/** Ends with the test. */
+/** Starts a process that is ended together with the test. */
 export function startProcess(
   program: string,
   args: readonly string[],
@@ -55,7 +58,7 @@ export function startProcess(
 
 export const startSleeper = () => startProcess("sleep", ["60"]);
 
-/** The marker of a run whose application is gone. */
+/** Records a run whose application has ended. */
 export async function recordRun(
   base: string,
   runId: string,

@@ -107,7 +107,7 @@ test("a boundary for an agent's id stops a dispatch that is sent with its label"
 const pushes = () => desktop.opened[0]?.pushes.map(({ payload }) => payload) ?? [];
 const watch = (folderPath: string, subscriptionId: string) =>
   desktop.send("board:watchFolder", [{ folderPath, subscriptionId }]);
-/** Until the watch stands: there is no answer to wait for. */
+/** Waits until the watch is active, since the request has no answer. */
 const watching = (folder: string) =>
   expect
     .poll(() => shell.lastConnectedBoardFolder)

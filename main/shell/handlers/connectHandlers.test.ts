@@ -48,7 +48,7 @@ const walkLog = async () =>
     .split("\n")
     .map((line) => JSON.parse(line));
 
-it("calls nothing connected or guarded on a machine without the outside programs", async () => {
+it("reports nothing as connected or guarded without the companion programs", async () => {
   expect(await bridge.provisionAgents()).toMatchObject({ ok: false, source: "no_board" });
   expect(await bridge.guardStatus()).toEqual({ state: "no-record" });
   shell.lastConnectedBoardFolder = board;
@@ -92,7 +92,7 @@ echo '{"results":{"claude":"connected","codex":"differs (use --force to replace)
   expect(await bridge.provisionAgents()).toMatchObject({ ok: true, source: "dev" });
   expect(shell.provisionNeedingReplace).toEqual(new Set(["codex"]));
 
-  // Connect wrote the hook anew, so the look from before it isn't reused.
+  // Connect has changed the hook, so the earlier result isn't reused.
   expect((await bridge.guardStatusRecent()).install).toMatchObject({ state: "installed", board });
   expect(await bridge.guardDryRun()).toMatchObject({ ok: true, verdict: { decision: "deny" } });
   await vi.waitFor(async () =>

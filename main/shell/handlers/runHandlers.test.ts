@@ -38,7 +38,7 @@ const forbid = (kind: string) =>
     dataFolder,
   );
 
-test("a start meets its gates in order, and a refused one leaves nothing", async () => {
+test("a start passes its checks in order, and a refused one leaves nothing behind", async () => {
   const { board, at, agent, dispatch } = await makeRunBoard();
   await agent("codex", "echo hello");
   const input = await dispatch();
@@ -60,12 +60,12 @@ test("a start meets its gates in order, and a refused one leaves nothing", async
   );
 });
 
-test("a detached wake meets the boundary, the hold and the start brake", async () => {
+test("opening an agent is subject to boundaries, holds and the start brake", async () => {
   const { board, at, dispatch } = await makeRunBoard();
   const input = await dispatch();
   const wake = (taskId?: string) =>
     desktop.request("board:launchAgent", [{ boardFolderPath: board, agentId: "codex", taskId }]);
-  // A rule for supervised runs doesn't reach it.
+  // A rule for supervised runs doesn't apply to this.
   await forbid("local-dispatch");
   await expect(wake()).rejects.toThrow("Ostrand refused a local agent handoff to codex.");
   await forbid("supervised-run");
@@ -95,7 +95,7 @@ test("the start brake is set, kept and shown", async () => {
   vi.unstubAllEnvs();
 });
 
-test("only real approvals reach a reclaim", async () => {
+test("only valid approvals reach the clean-up", async () => {
   const board = await makeBoard();
   vi.stubEnv("TMPDIR", await makeFolder());
   const approvedForeignKills = [
@@ -115,7 +115,7 @@ test("only real approvals reach a reclaim", async () => {
   vi.unstubAllEnvs();
 });
 
-test("what the system records by itself never throws", async () => {
+test("the system's own records never cause an error", async () => {
   const ask = (channel: string, payload?: unknown) => desktop.request(channel, [payload]);
   expect(await ask("board:appendAutoReground")).toEqual({
     ok: false,
@@ -184,7 +184,8 @@ test("the agent's account is its report as written, else the return's words", as
   const read = (reportPath?: string) =>
     readLaneNarrative({ boardFolderPath, reportPath, fallback: " said " });
   expect(await read("docs/report.md")).toBe(" Done.\n");
-  // Agents name the packet too, which holds the task's own text and other agents' returns.
+  // Agents may also name the packet as their report. It contains the task's own text and other
+  // agents' returns.
   await writeFile(path.join(boardFolderPath, "queue", "TASK-1-x.md"), "Owner: codex\n");
   for (const missing of ["docs/blank.md", "../out.md", "queue/TASK-1-x.md", undefined]) {
     expect(await read(missing)).toBe("said");

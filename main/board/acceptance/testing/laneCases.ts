@@ -1,6 +1,6 @@
 /**
- * Lanes as their records tell them, and what the two judges of a lane say: the accept gate, which
- * reads the whole record, and the page, which reads the board's read model.
+ * Lanes described by their records, and how both judges see them: the accept gate, which reads the
+ * whole record, and the page, which reads the board's snapshot.
  */
 import type { GauntletRecord } from "../../../../common/board/laneReviews.js";
 import type { VerifyState } from "../../../../src/lanes/verifyState.js";
@@ -16,14 +16,14 @@ import { assignmentOf, chainOf, dispatchOf, packetOf, pinOf } from "../../lanes/
 import type { GateOptions } from "../acceptGate.js";
 
 interface LaneCase {
-  /** The case, or a part of the gate's refusal. */
+  /** The name of the case, or part of the gate's refusal. */
   what: string;
   records: object[];
-  /** How the gate is asked. */
+  /** The options for the gate. */
   asked?: GateOptions;
-  /** What the page says of the agent asked for, or else of Codex. */
+  /** What the page shows for the requested agent, or else for Codex. */
   page: VerifyState["kind"];
-  /** The gate refuses for something that the page leaves to it. */
+  /** The gate refuses for a reason that the page doesn't check. */
   gateKnowsMore?: true;
 }
 
@@ -252,7 +252,7 @@ function refusedVerifies(
   });
 }
 
-/** The page shows the checks and leaves a required review to the gate. */
+/** The page shows the checks and leaves required reviews to the gate. */
 function refusedReviews(rows: readonly (readonly [what: string, records: object[]])[]): LaneCase[] {
   return rows.map(([what, records]) => ({ what, records, page: "passed", gateKnowsMore: true }));
 }

@@ -13,7 +13,10 @@ import { dispatchPacketToAgent } from "../../dispatch/dispatch.js";
 
 export const TASK = "TASK-0042";
 
-/** A task that was handed to Claude in a repository with these checks, and its copy with a commit. */
+/**
+ * A task that was dispatched to Claude, in a repository with these checks, and the copy with a
+ * commit.
+ */
 export async function makeReturnedWork(command: string[] = ["test", "-e", "done.txt"]) {
   const folder = makeTestFolder();
   onTestFinished(() => folder.remove());

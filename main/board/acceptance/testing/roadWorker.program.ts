@@ -6,8 +6,8 @@ import { promoteLaneBranch } from "../promotion.js";
 import { verifyReturnedPacket } from "../verifyReturned.js";
 
 /**
- * A process that takes one task along the whole road again and again, until it is killed. Its
- * arguments are the board, the packet, the task and the repository.
+ * Takes one task through all steps again and again, until it is killed. Its arguments are the
+ * board, the packet, the task and the repository.
  */
 const [boardFolderPath = "", filePath = "", taskId = "", repoPath = ""] = process.argv.slice(2);
 const target = { boardFolderPath, filePath, taskId, agentId: "claude" };

@@ -11,7 +11,7 @@ import { appendPacketEvent } from "../packetEvents.js";
 
 export const TASK = "TASK-0042";
 
-/** A board with one packet, and the acts on it. */
+/** A board with one packet, and functions for actions on it. */
 export async function makeActBoard(state = "RETURNED", header = "") {
   const boardFolderPath = await makeBoard();
   const filePath = path.join(boardFolderPath, "queue", `${TASK}-mend.md`);

@@ -5,7 +5,7 @@ import { computeChainHash } from "../../../record/eventChain.js";
 import type { DispatchPin } from "../../../verify/dispatchPin.js";
 import { type DispatchRecord, dispatchRecord } from "../dispatchRecord.js";
 
-/** Records as a walk of a log that holds them would give them. */
+/** Validated records, as if they had been read from a log. */
 export function chainOf(...records: object[]): BoardEventRecord[] {
   const chained: BoardEventRecord[] = [];
   for (const record of records) {
@@ -19,7 +19,7 @@ export function chainOf(...records: object[]): BoardEventRecord[] {
 
 export const packetOf = (taskId: string) => `/board/queue/${taskId}-work.md`;
 
-/** The dispatch of a task to an agent, as the console records it. */
+/** The record of a dispatch, as the console writes it. */
 export function dispatchOf(
   taskId: string,
   agentId: string,
@@ -57,7 +57,7 @@ export function pinOf(sandboxWorkspace: string): DispatchPin {
   };
 }
 
-/** The assignment that a record opened. */
+/** The assignment that a record began. */
 export function assignmentOf(taskId: string, agent: string, assignmentId: string) {
   return {
     taskId,
