@@ -14,6 +14,8 @@ const BOARD_FILES: Record<string, { folder: string; depth: number }> = {
   packetPath: { folder: "queue", depth: 1 },
   inboxPath: { folder: "inbox", depth: 2 },
   handoffPath: { folder: "handoffs", depth: 1 },
+  // Of a pasted return. Other reports lie elsewhere.
+  report: { folder: ".tavrin", depth: 2 },
 };
 
 /**

@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { currentStateFromMarkdown } from "../../../common/board/packet/packet.js";
@@ -125,6 +125,16 @@ at=${signal.at}
 describe("a return's report", () => {
   const read = (reportPath: string, missionSourceRoot?: string) =>
     readReturnReportBody({ boardFolderPath: board, reportPath, missionSourceRoot });
+
+  it("is found again after the board was moved", async () => {
+    await dispatch();
+    await paste();
+    const moved = path.join(await makeFolder(), "board");
+    await rename(board, moved);
+    board = moved;
+    const { chained } = await walkAnchoredEventChain(eventPathOf(board));
+    expect(await read(String(chained.at(-1)?.report))).toMatchObject({ ok: true });
+  });
 
   it("is read up to its first 64 KiB, from the board before the task's source", async () => {
     const source = await makeFolder();
