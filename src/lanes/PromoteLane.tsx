@@ -70,8 +70,7 @@ function Promotion({
     <div className="stack">
       <p>
         Merge {branch} into the repo's current branch? The gate refuses unverified work; a
-        conflicted merge is aborted and your tree left untouched. (Git protects tracked and
-        untracked files, but a merge can overwrite .gitignore'd files such as build outputs.)
+        conflicted merge is aborted and your tree left untouched.
       </p>
       <p className="line">
         <Button small busy={isMerging} disabled={disabled} onClick={() => void merge()}>

@@ -219,7 +219,7 @@ test("files that git ignores in the operator's folder are protected too", async 
   for (const [name, text] of Object.entries(mine)) {
     shop.write({ [name]: text });
     await expect(promoteLaneBranch(request)).rejects.toThrow(
-      `nothing was merged: ${name} isn't committed, and the merge would overwrite it`,
+      `Nothing was merged: ${name} isn't committed, and the merge would overwrite it`,
     );
     expect(await readFile(path.join(shop.top, name), "utf8")).toBe(text);
     await rm(path.join(shop.top, name));
