@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useEffect, useRef, useState } from "react";
 import type { AgentProfile } from "../../common/agents/agents.js";
 import { judgeAgentRole, MAX_AGENT_ROLE_CHARS } from "../../common/agents/agentVendors.js";
 import { Button } from "../components/ui/Button.js";
@@ -10,6 +10,7 @@ import { TextInput } from "../components/ui/TextInput.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sendAct } from "../lib/sendAct.js";
 import {
+  ADD_AGENT,
   type AgentConnection,
   buildCustomAgentEntry,
   MAX_AGENT_NAME_CHARS,
@@ -23,7 +24,7 @@ interface Props {
   folder: string | null;
   agents: readonly AgentProfile[];
   onSaved: () => void;
-  /** An agent that is asked for and isn't on the board. */
+  /** An agent that is asked for and isn't on the board. Empty: one that has no name yet. */
   prefillName: string | null;
 }
 
@@ -53,11 +54,16 @@ export function AddAgentForm({ folder, agents, onSaved, prefillName }: Props) {
   const [seenPrefill, setSeenPrefill] = useState<string | null>(null);
   if (prefillName !== seenPrefill) {
     setSeenPrefill(prefillName);
-    if (prefillName?.trim()) {
+    if (prefillName !== null) {
       setOpen(true);
       if (agent.name.trim() === "") change({ name: prefillName.trim() });
     }
   }
+
+  const nameField = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    if (prefillName !== null) nameField.current?.focus();
+  }, [prefillName]);
 
   async function save(event: FormEvent): Promise<void> {
     event.preventDefault();
@@ -95,7 +101,7 @@ export function AddAgentForm({ folder, agents, onSaved, prefillName }: Props) {
   }
 
   return (
-    <Disclosure summary="Add your agent" open={isOpen} onToggle={setOpen}>
+    <Disclosure summary={ADD_AGENT} open={isOpen} onToggle={setOpen}>
       <form className="agent-form" onSubmit={(event) => void save(event)}>
         <p className="hint">
           Use your preferred CLI, editor, or app. Agents without a compatible CLI can still receive
@@ -103,6 +109,7 @@ export function AddAgentForm({ folder, agents, onSaved, prefillName }: Props) {
         </p>
         <Field label="Agent name">
           <TextInput
+            ref={nameField}
             value={agent.name}
             maxLength={MAX_AGENT_NAME_CHARS}
             placeholder="Your agent’s name"

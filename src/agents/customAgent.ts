@@ -6,6 +6,7 @@ import {
 import { parseJson } from "../../common/lib/json.js";
 
 export const MAX_AGENT_NAME_CHARS = 80;
+export const ADD_AGENT = "Add your agent";
 
 /** `handoff`: the agent works in its own app. `cli`: the console runs it by a command. */
 export type AgentConnection = "handoff" | "cli";

@@ -13,10 +13,10 @@ import { getTavrinBridge } from "../lib/bridge.js";
 import { useFocusOnArrival } from "../lib/useFocusOnArrival.js";
 import { useWelcome, type Welcome } from "./useWelcome.js";
 import {
-  connectButtonModel,
   LOOK_FAILED_TEXT,
   lookedAgainText,
   type WelcomeAgentRow,
+  wayOn,
   welcomeAgentRows,
 } from "./welcomeView.js";
 import "./firstRun.css";
@@ -120,7 +120,7 @@ function ConnectBeat({ welcome, look, rows }: BeatProps) {
 
 function ConnectButtons({ welcome, look, rows }: BeatProps) {
   const { connecting, leaving } = welcome;
-  const button = connectButtonModel(rows);
+  const { label, act, note } = wayOn(rows);
   const found = rows.filter((row) => row.found).length;
   return (
     <>
@@ -128,12 +128,12 @@ function ConnectButtons({ welcome, look, rows }: BeatProps) {
         <Button
           kind="primary"
           busy={connecting}
-          disabled={!button.enabled}
-          onClick={welcome.connect}
+          disabled={leaving}
+          onClick={act === "connect" ? welcome.connect : welcome.addAgent}
         >
-          {connecting ? "Connecting your agents…" : button.label}
+          {connecting ? "Connecting your agents…" : label}
         </Button>
-        {button.canRecheck && (
+        {act === "add-agent" && (
           <Button
             busy={look.lookingAgain}
             disabled={connecting || leaving}
@@ -150,7 +150,7 @@ function ConnectButtons({ welcome, look, rows }: BeatProps) {
         {look.result === "failed" && LOOK_FAILED_TEXT}
         {look.result === "done" && lookedAgainText(found)}
       </p>
-      {button.note && <p className="hint">{button.note}</p>}
+      {note && <p className="hint">{note}</p>}
     </>
   );
 }

@@ -33,6 +33,8 @@ export interface Welcome {
   chooseRepository(): void;
   /** From either beat. */
   leave(): void;
+  /** To where an agent of the operator's own is declared. */
+  addAgent(): void;
   fixLogin(): void;
   chooseFolder(): void;
 }
@@ -93,14 +95,14 @@ export function useWelcome(bridge: TavrinBridge, agentsDetected: number): Welcom
     notify[next.ok ? "success" : "warning"](provisionReportSentence(next));
   }
 
-  async function leave(): Promise<void> {
+  async function leave(to = "/ledger", state?: unknown): Promise<void> {
     if (leaving) return;
     setLeaving(true);
     markWelcomeSeen();
     const connected =
       Boolean(board.folderPath) || (await openedWithin(opening.current, EXIT_WAIT_MS));
     const isRemembered = savedBoardFolderPath() !== null && !board.error;
-    if (connected || isRemembered) goTo("/ledger", { replace: true });
+    if (connected || isRemembered) goTo(to, { state, replace: true });
     else {
       const outcome = await opening.current;
       const why = outcome && !outcome.ok ? outcome.reason : reason;
@@ -148,6 +150,10 @@ export function useWelcome(bridge: TavrinBridge, agentsDetected: number): Welcom
       if (beat === "repository") return finish(false);
       recordUsageEvent(analyticsEvents.onboardingSkipped("connect"));
       void leave();
+    },
+    addAgent() {
+      recordUsageEvent(analyticsEvents.onboardingSkipped("connect"));
+      void leave("/agents", { declareAgent: "" });
     },
     fixLogin() {
       markWelcomeSeen();

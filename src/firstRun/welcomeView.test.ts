@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { connectButtonModel, welcomeAgentRows } from "./welcomeView.js";
+import { wayOn, welcomeAgentRows } from "./welcomeView.js";
 
 const evidence = "A file";
 
@@ -28,11 +28,11 @@ describe("an agent program is", () => {
 });
 
 it.each([
-  [null, "Connect my agents", true],
-  [[], "Connect my agents", false],
-  [["codex"], "Connect 1 agent", true],
-  [["codex", "kimi"], "Connect 2 agents", true],
-] as const)("with %j found the button reads %j", (detected, label, enabled) => {
+  [null, "Connect my agents", "connect"],
+  [[], "Add your agent", "add-agent"],
+  [["codex"], "Connect 1 agent", "connect"],
+  [["codex", "kimi"], "Connect 2 agents", "connect"],
+] as const)("with %j found the main button reads %j", (detected, label, act) => {
   const rows = welcomeAgentRows({ detected, onBoard: [], probes: null });
-  expect(connectButtonModel(rows)).toMatchObject({ label, enabled, canRecheck: !enabled });
+  expect(wayOn(rows)).toMatchObject({ label, act });
 });

@@ -2,6 +2,7 @@
 import type { AgentAuthState } from "../../common/agents/agents.js";
 import { joinWithAnd } from "../../common/lib/joinWithAnd.js";
 import { authFoundCaveat, authFoundLabel, findAgentAccount } from "../agents/agentSignIn.js";
+import { ADD_AGENT } from "../agents/customAgent.js";
 import { CONNECT_AGENTS } from "../connect/antivirusAdvice.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { agentConnectionBadges } from "./firstRunView.js";
@@ -55,28 +56,23 @@ const SIGN_IN_SUFFIXES: Readonly<Partial<Record<AgentAuthState["state"], string>
 
 const PROGRAM_NAMES = joinWithAnd(agentConnectionBadges({}).map(({ label }) => label));
 
-const noAgentsFoundText = `No coding agents were found on this machine yet. Ostrand works with any agent you use: install one — ${PROGRAM_NAMES} are found automatically — or declare your own under "Add your agent" on the Agent runs page, then check again.`;
+const noAgentsFoundText = `No coding agents were found on this machine yet. Ostrand works with any agent you use: install one — ${PROGRAM_NAMES} are found automatically — or declare your own under "${ADD_AGENT}" on the Agent runs page, then check again.`;
 
-export interface ConnectButtonModel {
+/** The first screen's main button. It always leads on. */
+export interface WayOn {
   label: string;
-  enabled: boolean;
+  act: "connect" | "add-agent";
   note: string | null;
-  canRecheck: boolean;
 }
 
-export function connectButtonModel(rows: readonly WelcomeAgentRow[]): ConnectButtonModel {
+export function wayOn(rows: readonly WelcomeAgentRow[]): WayOn {
   const found = rows.filter((row) => row.found).length;
   if (found > 0) {
-    const label = `Connect ${countNoun(found, "agent")}`;
-    return { label, enabled: true, note: null, canRecheck: false };
+    return { label: `Connect ${countNoun(found, "agent")}`, act: "connect", note: null };
   }
-  const hasLooked = rows.some(({ status }) => status === "not installed");
-  return {
-    label: CONNECT_AGENTS,
-    enabled: !hasLooked,
-    note: hasLooked ? noAgentsFoundText : null,
-    canRecheck: hasLooked,
-  };
+  return rows.some(({ status }) => status === "not installed")
+    ? { label: ADD_AGENT, act: "add-agent", note: noAgentsFoundText }
+    : { label: CONNECT_AGENTS, act: "connect", note: null };
 }
 
 export function lookedAgainText(found: number): string {

@@ -2,8 +2,10 @@ import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { isWebShell } from "../lib/bridge.js";
 import { pathName } from "../lib/pathName.js";
+import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
 import {
   type ChecksProposal,
+  runsLackChecks,
   verifyConfigCommitNote,
   verifyConfigErrorText,
   verifyConfigNotes,
@@ -16,10 +18,14 @@ import { useChecksSetup } from "./useChecksSetup.js";
 
 const FILE = ".corvane/verify.json";
 
-/** Writes the checks that run on an agent's work. Give it the repository as `key` too. */
+/**
+ * Writes the checks that run on an agent's work, where the repository has none. Give it the repository
+ * as `key` too.
+ */
 export function ChecksSetup({ repo }: { repo: string }) {
   const { state, look, write, lookAgain, close } = useChecksSetup(repo);
-  if (isWebShell()) return null;
+  const { value: isOffered } = useKeyedBridgeRead(repo, runsLackChecks);
+  if (isWebShell() || (state.kind === "idle" && !isOffered)) return null;
   if (state.kind === "ready" || state.kind === "writing") {
     return <Proposal repo={repo} state={state} onWrite={write} onLook={look} onClose={close} />;
   }

@@ -4,6 +4,7 @@ import { MAKE_REPOSITORY_ACTION } from "../../common/repository/repositoryProble
 import { useErrorShownEvent } from "../analytics/useErrorShownEvent.js";
 import { Button } from "../components/ui/Button.js";
 import { isWebShell } from "../lib/bridge.js";
+import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
 import { RepositoryPicker } from "../settings/RepositoryPicker.js";
 import { chooseDefaultRepository, readDefaultRepoPath } from "../settings/workSettings.js";
 import { ChecksSetup } from "./ChecksSetup.js";
@@ -98,6 +99,8 @@ interface FormProps {
 function StartForm({ phase, agent, onStart, onMake, onRepoChange }: FormProps) {
   const [repo, setRepo] = useState(readDefaultRepoPath);
   const isBusy = isStartBusy(phase);
+  // The start itself may have asked for one.
+  useEffectOnTurn(phase?.kind === "checking", () => setRepo(readDefaultRepoPath()));
   const change = (chosen: string) => {
     setRepo(chosen);
     onRepoChange();
@@ -110,13 +113,16 @@ function StartForm({ phase, agent, onStart, onMake, onRepoChange }: FormProps) {
       {repo && <ChecksSetup key={repo} repo={repo} />}
       <Button
         kind="primary"
-        busy={phase?.kind === "checking" || phase?.kind === "dispatching"}
+        busy={isBusy && phase?.kind !== "making-repo"}
         disabled={isBusy || !onStart}
         title={`Write the handoff for ${agent.label} and put this task on the record. This does NOT run the agent (no tokens) — you launch it separately.`}
         onClick={onStart}
       >
         {startLabel(phase, agent)}
       </Button>
+      <p className="hint">
+        This writes the instructions for {agent.label}. Nothing runs until your next press.
+      </p>
       <StartNote phase={phase} />
       {offer && (
         <Button

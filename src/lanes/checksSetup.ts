@@ -45,6 +45,12 @@ export async function loadVerifyConfigProposal(path: string): Promise<ChecksSetu
   }
 }
 
+/** Only a committed file reaches the copies in which agents work. */
+export async function runsLackChecks(repo: string): Promise<boolean> {
+  const found = await loadVerifyConfigProposal(repo);
+  return found.kind === "ready" && !["in_last_commit", "changed"].includes(found.commit);
+}
+
 /** A file that appeared meanwhile is never overwritten: it is shown first. */
 export async function writeVerifyConfigFile(
   root: string,

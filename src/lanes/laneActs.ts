@@ -111,6 +111,7 @@ type PhaseKind = LaneActPhases[LaneActName]["kind"];
 
 /** Under way, or waiting for the record to tell: such a phase is never dropped. */
 const IS_UNDER_WAY: Readonly<Record<PhaseKind, boolean>> = {
+  choosing: true,
   checking: true,
   dispatching: true,
   "making-repo": true,

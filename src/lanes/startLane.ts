@@ -13,7 +13,7 @@ import { sentenceText } from "../lib/errorTexts.js";
 import { pathName } from "../lib/pathName.js";
 import { sendAct } from "../lib/sendAct.js";
 import type { RunOutcome } from "../runs/runOutcome.js";
-import { readDefaultRepoPath } from "../settings/workSettings.js";
+import { chooseDefaultRepository, readDefaultRepoPath } from "../settings/workSettings.js";
 import { dispatchTask } from "../task/launch/dispatchTask.js";
 import type { LaneAct } from "./laneAct.js";
 
@@ -48,6 +48,8 @@ interface MakeOffer {
 /** Undefined: nothing was begun here. */
 export type StartPhase = { agent: StartAgent } & (
   | { kind: "checking" | "dispatching" }
+  /** The operator is asked for the repository. */
+  | { kind: "choosing" }
   /** Nothing was written. */
   | { kind: "refused"; message: string; make?: MakeOffer }
   | { kind: "making-repo"; make: MakeOffer }
@@ -74,10 +76,18 @@ export interface StartRequest {
 const EXISTS_WITHIN_MS = 5000;
 const INSPECTED_WITHIN_MS = 10_000;
 
-const BUSY: ReadonlySet<string | undefined> = new Set(["checking", "dispatching", "making-repo"]);
+const BUSY: ReadonlySet<string | undefined> = new Set([
+  "choosing",
+  "checking",
+  "dispatching",
+  "making-repo",
+]);
 export const isStartBusy = (phase: StartPhase | undefined) => BUSY.has(phase?.kind);
 
-/** Hands the task to its agent, in a copy of its own. It runs nothing yet. */
+/**
+ * Hands the task to its agent, in a copy of the operator's repository, which he is asked for if he has
+ * chosen none. It runs nothing yet.
+ */
 export async function startTask(
   act: StartAct,
   request: StartRequest,
@@ -89,13 +99,20 @@ export async function startTask(
   const refuse = (message: string, make?: MakeOffer) =>
     act.finish({ agent, kind: "refused", message, ...(make && { make }) }, message);
 
-  const repo = readDefaultRepoPath();
+  let repo = readDefaultRepoPath();
   if (!repo) {
-    recordUsageEvent(analyticsEvents.runRefused("no_sandbox"));
-    refuse(
-      "Choose a repository before starting here. Agents work in an isolated copy (a git worktree). Your working tree is never touched. Nothing was dispatched.",
-    );
-    return;
+    act.set({ agent, kind: "choosing" });
+    const chosen = await sendAct(chooseDefaultRepository);
+    if (chosen.kind !== "done") {
+      refuse(`${sentenceText(chosen.message)} Nothing was dispatched.`);
+      return;
+    }
+    if (!chosen.answer) {
+      recordUsageEvent(analyticsEvents.runRefused("no_sandbox"));
+      act.set(undefined);
+      return;
+    }
+    repo = chosen.answer;
   }
   act.set({ agent, kind: "checking" });
   const problem = await problemOfRepository(repo);

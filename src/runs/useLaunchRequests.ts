@@ -8,7 +8,7 @@ interface LaunchRequests {
   count: number;
   /** The agent that is to get a task. */
   assignAgent: string;
-  /** The agent, by id or name, whose model company another page asks for. */
+  /** The agent, by id or name, whose model company another page asks for. Empty: a new one. */
   declareAgent: string | null;
   assign(agentId: string): void;
   clearDeclare(): void;
@@ -50,5 +50,5 @@ export function useLaunchRequests(): LaunchRequests {
 
 export function declareAgentFromState(state: unknown): string | null {
   const agent = isJsonObject(state) ? state.declareAgent : undefined;
-  return typeof agent === "string" ? agent.trim() || null : null;
+  return typeof agent === "string" ? agent.trim() : null;
 }
