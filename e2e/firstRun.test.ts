@@ -1,7 +1,9 @@
 import { mkdir, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type Machine, openMachine, type RunningApp } from "./machine.js";
+import { makeTestRepository } from "../main/repository/testing/testRepository.js";
+import { clickToClose, type Machine, openMachine, type RunningApp } from "./machine.js";
+import { prepareRuns, printReturn } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -15,21 +17,27 @@ const press = (app: RunningApp, name: string | RegExp) =>
   app.page.getByRole("button", { name }).click();
 const address = (app: RunningApp) => new URL(app.page.url()).hash;
 
-test("one press leads from the first window to an open board", async () => {
-  const bin = join(machine.home, "bin");
-  await mkdir(bin);
-  await writeFile(join(bin, "codex"), "#!/bin/sh\nexit 0\n", { mode: 0o755 });
-  machine.environment.PATH = `${bin}:${machine.environment.PATH}`;
+test("the main button leads from the first window to a working agent, and the board is kept", async () => {
+  await machine.installProgram("codex", printReturn);
+  await prepareRuns(machine);
+  const repository = makeTestRepository(join(machine.home, "shop"), { "README.md": "hello\n" });
 
   const app = await machine.start();
-  await app.page.getByText("— found · needs login").waitFor();
+  await app.page.getByText("— found · sign-in or API key found").waitFor();
   await app.page.getByText(board).waitFor();
-  await press(app, "Not now");
-  await app.page.getByRole("heading", { name: "My work" }).waitFor();
-  await app.ask("createTask", {
-    ...{ folderPath: board, title: "First", objective: "Begin" },
-    ...{ owner: "codex", reviewer: "operator", governor: "operator" },
-  });
+  await press(app, "Connect 1 agent");
+  await press(app, /^Continue/);
+  await press(app, /^Choose later/);
+  await app.page.getByRole("main").getByRole("button", { name: "New task" }).click();
+  await press(app, "Create task");
+  await press(app, "Start this task → Codex");
+  const picker = await app.otherPage("Choose source repository");
+  await picker.getByLabel("Folder", { exact: true }).fill(repository.top);
+  await picker.keyboard.press("Enter");
+  await picker.locator("#choice", { hasText: "shop" }).waitFor();
+  await clickToClose(picker, "Use folder");
+  await press(app, /^Run Codex now/);
+  await app.page.getByText("“Sorted”").waitFor();
   await app.quit();
 
   // A drive that isn't plugged in: the board is out of reach, and nothing takes its place.
@@ -54,7 +62,7 @@ test("one press leads from the first window to an open board", async () => {
   await again.page.getByRole("heading", { name: /keeps a record/ }).waitFor();
   await again.quit();
   const last = await machine.start();
-  await last.page.getByText("— found · needs login").waitFor();
+  await last.page.getByText("— found · sign-in or API key found").waitFor();
   await last.page.waitForTimeout(1_000);
   expect(await last.page.getByText("Record kept at").count()).toBe(0);
   await press(last, /^Connect/);

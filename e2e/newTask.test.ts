@@ -97,6 +97,10 @@ test("a task is written by keyboard alone, whoever calls for the sheet meanwhile
   const copy = other.replaceAll("TASK-0001", "TASK-0002").replaceAll("Sort the list", "Count them");
   await writeFile(join(board, "queue", "TASK-0002-count-them.md"), copy);
   await page.getByTestId("simpler-left-nav").getByText("Count them").waitFor();
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("task-0002");
+  await page.keyboard.press("Enter");
+  await page.getByRole("dialog", { name: "Story for Count them" }).waitFor();
 });
 
 test("what the main process refuses stands in the sheet, and nothing typed is lost", async () => {

@@ -5,7 +5,6 @@ import { creditsMeter, useCreditsWallet } from "../../account/credits.js";
 import { useWebSession } from "../../account/webSession.js";
 import { isWebShell } from "../../lib/bridge.js";
 import { emptyStates } from "../../lib/emptyStates.js";
-import { useGoTo } from "../../lib/goTo.js";
 import type { RecentTask } from "../../newTask/recentTasks.js";
 import { RunConsole } from "../../runs/RunConsole.js";
 import { sourceKindLabels } from "../../task/project/projectSource.js";
@@ -21,6 +20,7 @@ import { type NavItem, placesHere } from "./navItems.js";
 import { OperatorPill } from "./OperatorPill.js";
 import { useOpenNewTask } from "./useOpenNewTask.js";
 import { useOpenPlace } from "./useOpenPlace.js";
+import { useOpenTask } from "./useOpenTask.js";
 import { WebOperatorPill } from "./WebOperatorPill.js";
 import "./navigationRail.css";
 
@@ -141,7 +141,7 @@ function TaskSource({ pathname }: { pathname: string }) {
 }
 
 function RecentTasks({ tasks, pathname }: { tasks: readonly RecentTask[]; pathname: string }) {
-  const goTo = useGoTo();
+  const openTask = useOpenTask();
   const projectId = projectIdIn(pathname);
   return (
     <section className="recent">
@@ -154,11 +154,7 @@ function RecentTasks({ tasks, pathname }: { tasks: readonly RecentTask[]; pathna
           className="row"
           title={task.title}
           aria-current={(projectId && task.projectId === projectId) || undefined}
-          onClick={() =>
-            isWebShell()
-              ? goTo(`/project/${task.projectId}`)
-              : goTo("/ledger", { state: { focusTaskId: task.taskId } })
-          }
+          onClick={() => openTask(task)}
         >
           <Mark state="plain" />
           <span className="cut">{task.title}</span>

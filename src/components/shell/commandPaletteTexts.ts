@@ -1,5 +1,3 @@
-import type { Workflow } from "../../task/project/projectRecord.js";
-
 export const commandPaletteTexts = {
   placeholder: "Search commands, tasks, and actions…",
   empty: "No commands found.",
@@ -8,6 +6,7 @@ export const commandPaletteTexts = {
     hint: "What should the agent do, which agent, which repository · Ctrl+N",
     keywords: "new task create start agent",
   },
-  openTaskHint: (workflow: Workflow) => `Open task · ${workflow}`,
-  openTaskKeywords: (workflow: Workflow) => `task open recent ${workflow}`,
+  /** Of which workflow it is, or its id on the board. */
+  openTaskHint: (kind: string) => `Open task · ${kind}`,
+  openTaskKeywords: (kind: string) => `task open recent ${kind}`,
 } as const;

@@ -5,65 +5,93 @@ import { isWebShell } from "../../lib/bridge.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { pageTitleFor } from "../../lib/pageTitles.js";
 import { type PaletteAction, useActionsOfPage } from "../../lib/paletteActions.js";
+import { recentTaskList } from "../../newTask/recentTasks.js";
 import { useProjects } from "../../task/project/projectsStore.js";
-import { isOfBoard } from "../../task/project/tasksOfProject.js";
+import { isOfBoard, tasksOfProject } from "../../task/project/tasksOfProject.js";
 import { commandPaletteTexts as texts } from "./commandPaletteTexts.js";
 import { placesHere, shortcutOf } from "./navItems.js";
 import { useOpenNewTask } from "./useOpenNewTask.js";
 import { useOpenPlace } from "./useOpenPlace.js";
+import { useOpenTask } from "./useOpenTask.js";
 
-const SHOWN_PROJECTS = 6;
+/** A board can have thousands of tasks: so many are listed before anything is typed, and after. */
+const SHOWN_TASKS = 6;
+const FOUND_TASKS = 50;
 
-export function usePaletteItems(): readonly PaletteAction[] {
+export interface PaletteItems {
+  commands: readonly PaletteAction[];
+  /** The newest first. */
+  tasks: readonly PaletteAction[];
+}
+
+export function usePaletteItems(): PaletteItems {
   const openPlace = useOpenPlace();
   const ofPage = useActionsOfPage();
   const openNewTask = useOpenNewTask();
-  const goTo = useGoTo();
-  const projects = useProjects(({ byId }) => byId);
-  const folderPath = useBoard((board) => board.folderPath);
-
-  return useMemo(() => {
+  const tasks = useTaskItems();
+  const commands = useMemo(() => {
     const newTask: PaletteAction = {
       ...texts.newTask,
       id: "new-task",
       icon: Plus,
       run: () => openNewTask("palette"),
     };
-    const web = isWebShell();
     const places = placesHere().map(
       (place): PaletteAction => ({
         id: `nav-${place.id}`,
         label: place.label,
         hint: [
           pageTitleFor(place.path).subtitle ?? "Open this surface",
-          ...(web ? [] : [shortcutOf(place.path)]),
+          ...(isWebShell() ? [] : [shortcutOf(place.path)]),
         ].join(" · "),
         keywords: `go open ${place.path.slice(1)} ${place.id}`,
         icon: place.icon,
         run: () => openPlace(place.path, "palette"),
       }),
     );
-    const tasks = Object.values(projects)
-      .filter((project) => !project.isDogfood && isOfBoard(project, folderPath))
-      .slice(0, SHOWN_PROJECTS)
-      .map(
-        ({ id, title, workflow }): PaletteAction => ({
-          id: `open-${id}`,
-          label: title,
-          hint: texts.openTaskHint(workflow),
-          keywords: texts.openTaskKeywords(workflow),
-          icon: FileText,
-          run: () =>
-            web ? goTo(`/project/${id}`) : goTo("/ledger", { state: { focusJobId: id } }),
-        }),
-      );
-    return [...ofPage, newTask, ...places, ...tasks];
-  }, [ofPage, projects, folderPath, openPlace, openNewTask, goTo]);
+    return [...ofPage, newTask, ...places];
+  }, [ofPage, openPlace, openNewTask]);
+  return { commands, tasks };
 }
 
-export function matchingItems(items: readonly PaletteAction[], query: string): PaletteAction[] {
+/** The board's tasks, and the projects that have none on it. */
+function useTaskItems(): readonly PaletteAction[] {
+  const goTo = useGoTo();
+  const openTask = useOpenTask();
+  const packets = useBoard((board) => board.packets);
+  const folderPath = useBoard((board) => board.folderPath);
+  const projects = useProjects(({ byId }) => byId);
+  return useMemo(() => {
+    const own = Object.values(projects).filter(
+      (project) => !project.isDogfood && isOfBoard(project, folderPath),
+    );
+    const item = (id: string, label: string, kind: string, run: () => void): PaletteAction => ({
+      id: `open-${id}`,
+      label,
+      hint: texts.openTaskHint(kind),
+      keywords: texts.openTaskKeywords(kind),
+      icon: FileText,
+      run,
+    });
+    return [
+      ...recentTaskList(packets, own, Number.POSITIVE_INFINITY).map((task) =>
+        item(task.taskId, task.title, task.taskId, () => openTask(task)),
+      ),
+      ...own
+        .filter((project) => tasksOfProject(project).length === 0)
+        .map(({ id, title, workflow }) =>
+          item(id, title, workflow, () =>
+            isWebShell() ? goTo(`/project/${id}`) : goTo("/ledger", { state: { focusJobId: id } }),
+          ),
+        ),
+    ];
+  }, [packets, projects, folderPath, openTask, goTo]);
+}
+
+export function matchingItems({ commands, tasks }: PaletteItems, query: string): PaletteAction[] {
   const wanted = query.trim().toLowerCase();
-  return items.filter(({ label, hint, keywords }) =>
-    `${label} ${hint} ${keywords}`.toLowerCase().includes(wanted),
-  );
+  const matches = ({ label, hint, keywords }: PaletteAction) =>
+    `${label} ${hint} ${keywords}`.toLowerCase().includes(wanted);
+  const found = tasks.filter(matches).slice(0, wanted === "" ? SHOWN_TASKS : FOUND_TASKS);
+  return [...commands.filter(matches), ...found];
 }
