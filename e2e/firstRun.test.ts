@@ -2,7 +2,7 @@ import { mkdir, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { makeTestRepository } from "../main/repository/testing/testRepository.js";
-import { clickToClose, type Machine, openMachine, type RunningApp } from "./machine.js";
+import { type Machine, openMachine, pickRepository, type RunningApp } from "./machine.js";
 import { prepareRuns, printReturn } from "./workshop.js";
 
 let machine: Machine;
@@ -31,11 +31,7 @@ test("the main button leads from the first window to a working agent, and the bo
   await app.page.getByRole("main").getByRole("button", { name: "New task" }).click();
   await press(app, "Create task");
   await press(app, "Start this task → Codex");
-  const picker = await app.otherPage("Choose source repository");
-  await picker.getByLabel("Folder", { exact: true }).fill(repository.top);
-  await picker.keyboard.press("Enter");
-  await picker.locator("#choice", { hasText: "shop" }).waitFor();
-  await clickToClose(picker, "Use folder");
+  await pickRepository(app, repository.top);
   await press(app, /^Run Codex now/);
   await app.page.getByText("“Sorted”").waitFor();
   await app.quit();

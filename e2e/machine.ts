@@ -279,6 +279,18 @@ export async function clickToClose(dialog: Page, button: string): Promise<void> 
   await Promise.all([closed, click.catch(() => {})]);
 }
 
+/** Answers the picker that asks for a repository. */
+export async function pickRepository(app: RunningApp, folder: string): Promise<void> {
+  const picker = await app.otherPage("Choose source repository");
+  const choice = picker.locator("#choice");
+  // It takes the focus when it shows its first folder.
+  await choice.filter({ hasText: "/" }).waitFor();
+  await picker.getByLabel("Folder", { exact: true }).fill(folder);
+  await picker.keyboard.press("Enter");
+  await choice.filter({ hasText: folder }).waitFor();
+  await clickToClose(picker, "Use folder");
+}
+
 /** Asks again and again until there is an answer. */
 export async function waitFor<T>(
   what: string,

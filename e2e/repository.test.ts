@@ -2,7 +2,13 @@ import { mkdtemp, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { repositoryAt, type TestRepository } from "../main/repository/testing/testRepository.js";
-import { clickToClose, type Machine, openMachine, type RunningApp } from "./machine.js";
+import {
+  clickToClose,
+  type Machine,
+  openMachine,
+  pickRepository,
+  type RunningApp,
+} from "./machine.js";
 
 let machine: Machine;
 let app: RunningApp;
@@ -24,11 +30,7 @@ beforeEach(async () => {
 /** Picks the project's folder as a source repository; resolves with what the page is told. */
 async function pickProject(): Promise<string | null> {
   const picked = app.ask("pickSourceTarget", { kind: "repo" });
-  const picker = await app.otherPage("Choose source repository");
-  await picker.getByLabel("Folder", { exact: true }).fill(project.top);
-  await picker.keyboard.press("Enter");
-  await picker.locator("#choice", { hasText: "project" }).waitFor();
-  await clickToClose(picker, "Use folder");
+  await pickRepository(app, project.top);
   return picked;
 }
 
