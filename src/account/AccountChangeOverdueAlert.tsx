@@ -3,7 +3,7 @@ import { Banner } from "../components/ui/Banner.js";
 import { pageAccount } from "./accountLane.js";
 import "./accountChangeOverdue.css";
 
-/** So that the operator isn't left waiting without a word. */
+/** Tells the operator when signing out takes unusually long. */
 export function AccountChangeOverdueAlert({ lane = pageAccount }) {
   const isOverdue = useSyncExternalStore(lane.onAccountChangeOverdue, lane.accountChangeOverdue);
   return isOverdue ? (

@@ -20,12 +20,12 @@ import type { OperatorChip } from "./operatorIdentity.js";
 import "./accountMenu.css";
 
 interface Props {
-  /** One button, which opens the menu. */
+  /** The button that opens the menu. */
   trigger: ReactElement;
   operator: OperatorChip;
   credits?: CreditsMeter | null;
   theme: ThemePreference;
-  /** What has no handler isn't offered; the themes alone stay, disabled. */
+  /** Items without a handler are left out. Only the themes stay, disabled. */
   onSetTheme?: (theme: ThemePreference) => void;
   onSignIn?: (() => void) | undefined;
   onSettings?: (() => void) | undefined;
@@ -41,7 +41,7 @@ const THEMES: readonly [ThemePreference, LucideIcon, title: string][] = [
   ["dark", Moon, "Dark theme"],
 ];
 
-/** Who works here, and what concerns him rather than the tasks. */
+/** Shows who is signed in, and offers what concerns the operator rather than the tasks. */
 export function AccountMenu(props: Props) {
   const { trigger, operator, credits, theme, onSetTheme } = props;
   const links = [

@@ -4,7 +4,7 @@ import { Figures } from "../components/ui/Figures.js";
 import { isWebShell } from "../lib/bridge.js";
 import { dollars, useCreditsWallet } from "./credits.js";
 
-/** What is left for hosted calls. */
+/** The remaining balance for hosted calls. */
 export function CreditBalanceCard() {
   const { wallet, loading, error, refresh } = useCreditsWallet();
   const refreshButton = (

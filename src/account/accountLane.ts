@@ -1,16 +1,20 @@
 /**
- * Whether an answer that depends on the account may still be shown. A read that began before the
- * operator signed in or out belongs to another account; one that a newer read has overtaken is old.
+ * Decides whether an answer that depends on the account may still be shown. If the operator has
+ * signed in or out since the request, it belongs to another account; if a newer request has
+ * finished, it is outdated.
  */
 export interface AccountLane {
-  /** Numbers a read that begins now. */
+  /** Returns the number of a request that begins now. */
   begin(): number;
-  /** Null: the read stands. */
+  /** Null when the request's answer is still valid. */
   newerThan(read: number): Overtaken | null;
-  /** The same, and a read that stands becomes this handle's newest. */
+  /** The same. A valid answer also becomes the newest one of this handle. */
   land(read: number, answer: unknown): Overtaken | null;
   accountChanged(): void;
-  /** For a change that takes a while; call the answer when it is over, however it ended. */
+  /**
+   * Call this at the start of a longer account change, and the returned function when it is over,
+   * whether it succeeded or not.
+   */
   beginAccountChange(): () => void;
   changingAccount(): boolean;
   accountChangeOverdue(): boolean;
@@ -18,17 +22,20 @@ export interface AccountLane {
   onAccountChangeOverdue(listener: () => void): () => void;
   /** The number of the last account change. */
   account(): number;
-  /** A handle for another panel, on the same account. */
+  /** A separate handle on the same account, for another panel. */
   lane(): AccountLane;
 }
 
 interface Overtaken {
   confirmed: null;
-  /** Absent: the account changed. */
+  /** Absent when the account has changed. */
   newerRead?: { answer: unknown };
 }
 
-/** `own`: this handle made the change. `quiet`: no other change is going on, so read again. */
+/**
+ * `own`: this handle made the change. `quiet`: no other change is in progress, so data can be read
+ * again.
+ */
 type AccountChangeListener = (change: { own: boolean; quiet: boolean }) => void;
 
 export const ACCOUNT_CHANGE_OVERDUE_MS = 30_000;
@@ -111,5 +118,5 @@ function listen<Listener>(listeners: Set<Listener>, listener: Listener): () => v
   return () => void listeners.delete(listener);
 }
 
-/** The account as the whole page shares it. Each panel takes a `lane()` of it. */
+/** The account of the whole page. Each panel takes its own `lane()`. */
 export const pageAccount = createAccountLane();

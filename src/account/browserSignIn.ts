@@ -1,6 +1,6 @@
 /**
- * A sign-in through the browser, and what it says on the way. It belongs to the whole page: the
- * operator confirms it elsewhere, and may have left Settings by then.
+ * The state of a sign-in through the browser. It is kept for the whole page, because the operator
+ * confirms it elsewhere and may have left Settings by then.
  */
 import { createStore, useStore } from "zustand";
 import type {
@@ -14,7 +14,7 @@ import { pageAccount } from "./accountLane.js";
 
 export type SignInFlow =
   | { kind: "idle" | "opening" | "waiting" }
-  /** The operator is asked whether he is the one who confirmed it. */
+  /** The operator has to confirm that this is the right account. */
   | { kind: "confirm"; email: string; confirmationId: string }
   | { kind: "error"; message: string };
 
@@ -26,7 +26,10 @@ export function useSignInFlow(): SignInFlow {
   return useStore(signIn, ({ flow }) => flow);
 }
 
-/** Answers whether this step is still the newest: an answer to an earlier one comes too late. */
+/**
+ * Shows a step. The returned function says whether it is still the current one, so that late
+ * answers can be dropped.
+ */
 function show(flow: SignInFlow): () => boolean {
   signIn.setState({ flow });
   return () => signIn.getState().flow === flow;
@@ -77,7 +80,7 @@ export async function cancelSignIn(bridge: TavrinBridge): Promise<void> {
   await bridge.cancelBrowserSignIn();
 }
 
-/** The operator's Continue or Not me. */
+/** Handles the operator's answer, "Continue" or "Not me". */
 export async function answerConfirmation(bridge: TavrinBridge, isHim: boolean): Promise<void> {
   const { flow } = signIn.getState();
   if (flow.kind !== "confirm") return;
@@ -89,7 +92,7 @@ export async function answerConfirmation(bridge: TavrinBridge, isHim: boolean): 
   });
 }
 
-/** What an answer to a look means. A network that fails for a moment ends nothing. */
+/** What to do after asking for the state. A temporary network error doesn't end the sign-in. */
 export function browserSignInStep(
   answer: BrowserSignInState,
 ): "complete" | "confirm" | "keep-waiting" | "fatal" {
@@ -99,10 +102,10 @@ export function browserSignInStep(
 
 interface SignInConfirmation {
   answer: Promise<BrowserSignInState>;
-  /** Whether the question is gone. */
+  /** Whether the question is no longer shown. */
   isDisposed: () => boolean;
   finish: (isDisposed: () => boolean) => Promise<void> | void;
-  /** Shows how it ended otherwise. */
+  /** Called with a text when it ended in another way. */
   settle: (text: string) => void;
 }
 
@@ -129,7 +132,7 @@ export const signInConfirmNote =
 export const browserSignInCancelledText = "Sign-in cancelled. Nothing was saved on this device.";
 export const signInSpamHint = "Didn't get it? Check spam.";
 
-/** The kind is only known while a second identity provider is offered. */
+/** The kind is known only while a second identity provider is offered. */
 export function signedInWithLabel(
   issuerKind: AccountSessionDescription["issuerKind"],
 ): string | undefined {

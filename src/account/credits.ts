@@ -5,12 +5,12 @@ import { getBridge } from "../lib/bridge.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import { pageAccount } from "./accountLane.js";
 
-/** The prepaid balance of hosted calls, in US dollars. */
+/** The prepaid balance for hosted calls, in US dollars. */
 export interface CreditsWallet {
   provisioned: boolean;
   is_metered: boolean;
   low_balance: boolean;
-  /** Below zero while more is on hold than there is. */
+  /** Negative when more is reserved than available. */
   available_usd: number;
   balance_usd: number;
   held_usd: number;
@@ -21,7 +21,7 @@ export interface CreditsWallet {
 interface Credits {
   wallet: CreditsWallet | null;
   loading: boolean;
-  /** Why nothing could be read. A signed-out operator has no wallet, and that is no failure. */
+  /** Why the balance couldn't be read. Being signed out isn't an error. */
   error: string | null;
 }
 
@@ -29,7 +29,10 @@ const credits = createStore<Credits>()(() => ({ wallet: null, loading: false, er
 const lane = pageAccount.lane();
 let isWatched = false;
 
-/** One balance for the rail, the account menu and Settings, read anew whenever one of them appears. */
+/**
+ * The balance shared by the rail, the account menu and Settings. It is read again whenever one of
+ * them appears.
+ */
 export function useCreditsWallet(): Credits & { refresh: () => Promise<void> } {
   useEffect(() => {
     if (!credits.getState().loading) void refresh();
@@ -43,7 +46,7 @@ export function useCreditsWallet(): Credits & { refresh: () => Promise<void> } {
   return { ...useStore(credits), refresh };
 }
 
-/** Makes a call that may cost something. Whatever comes of it, the balance is read anew afterwards. */
+/** Makes a call that may cost something, and reads the balance again afterwards. */
 export async function paidCall<Answer>(call: () => Promise<Answer>): Promise<Answer> {
   try {
     return await call();
@@ -85,7 +88,7 @@ export function readWallet(value: JsonValue): CreditsWallet {
   };
 }
 
-/** How much of all credits is used. */
+/** How much of the credits is used. */
 export interface CreditsMeter {
   used: number;
   cap: number;
@@ -99,7 +102,7 @@ type Metered = Pick<
   "provisioned" | "is_metered" | "lifetime_added_usd" | "available_usd" | "low_balance"
 >;
 
-/** None for an account whose hosted calls aren't charged to a wallet. */
+/** Null for an account whose hosted calls aren't charged. */
 export function creditsMeter(wallet: Metered | null): CreditsMeter | null {
   if (!wallet?.provisioned || !wallet.is_metered) return null;
   const added = wallet.lifetime_added_usd;

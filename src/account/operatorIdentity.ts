@@ -1,6 +1,6 @@
 import type { AccountSessionDescription } from "../../common/account/account.js";
 
-/** The operator as the rail and the account menu name him. */
+/** The operator as the rail and the account menu show him. */
 export interface OperatorChip {
   name: string;
   /** May be empty. */
@@ -16,7 +16,7 @@ export function operatorIdentity(session: Session | null | undefined): OperatorC
   return { name: session?.signedIn ? "Signed in" : "Local mode", email: "", initials: "OZ" };
 }
 
-/** In the web workspace, where only the sign-in itself is stored. */
+/** For the web workspace, which stores only the sign-in itself. */
 export function webOperatorIdentity(
   email: string | null | undefined,
   hasSession: boolean,

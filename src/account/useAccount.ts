@@ -1,4 +1,4 @@
-/** The operator's account as Settings shows it, and the ways in and out. */
+/** The operator's account for Settings, with the functions to sign in and out. */
 import { useCallback, useEffect, useMemo, useState } from "react";
 import type {
   AccountSessionDescription,
@@ -22,14 +22,14 @@ export interface Account {
   /** Null until it was read. */
   session: AccountSessionDescription | null;
   sessionFailed: boolean;
-  /** Null until it was really answered. */
+  /** Null until an answer arrived. */
   credential: OperatorJwtDescription | null;
   loading: boolean;
   flow: SignInFlow;
   signingOut: boolean;
   signIn(): void;
   cancelSignIn(): void;
-  /** To the question of the flow `confirm`. */
+  /** Answers the question of the `confirm` step. */
   answerConfirmation(isHim: boolean): void;
   signOut(): void;
 }
@@ -62,7 +62,7 @@ export function useAccount(bridge: TavrinBridge): Account {
       bridge.operatorDescribeJwt(),
       bridge.authStatus(),
     ]);
-    // The account changed meanwhile, or a later look was quicker.
+    // The account has changed, or a later request was faster.
     if (lane.land(read, status.status === "fulfilled" ? status.value : null)) return;
     setLoading(false);
     setSessionFailed(status.status === "rejected");

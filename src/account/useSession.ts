@@ -3,7 +3,9 @@ import type { AccountSessionDescription } from "../../common/account/account.js"
 import { getTavrinBridge } from "../lib/bridge.js";
 import { pageAccount } from "./accountLane.js";
 
-/** The operator's session, read anew when he signs in or out. Without an answer he works locally. */
+/**
+ * The operator's session, read again whenever he signs in or out. Null means that he works locally.
+ */
 export function useSession(): AccountSessionDescription | null {
   const lane = useMemo(() => pageAccount.lane(), []);
   const [session, setSession] = useState<AccountSessionDescription | null>(null);

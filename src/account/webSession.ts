@@ -8,17 +8,17 @@ import { forgetWorkSettings } from "../settings/workSettings.js";
 import { clearStoredProjects, endStoringProjects } from "../task/project/browserProjects.js";
 import { pageAccount } from "./accountLane.js";
 
-/** Who works in this browser. On the desktop nothing of it is ever stored. */
+/** Stores who is signed in to the web workspace. On the desktop, nothing of this is stored. */
 
 const TOKEN_KEY = "corvane.webJwt";
 const EMAIL_KEY = "corvane.webEmail";
-/** Earlier versions kept a second key to the account there. */
+/** Earlier versions stored a second token there, which is removed. */
 const REFRESH_KEY = "corvane.webRefresh";
 const LOCAL_MODE_KEY = "corvane.web.localMode.v1";
-/** Written and removed at once: it tells the other tabs that the browser's work is gone. */
+/** Written and removed immediately, which tells other tabs that the browser's data was deleted. */
 const CLEARED_KEY = "corvane.web.cleared";
 
-/** Where the browser refuses to store anything, a session lasts as long as its page. */
+/** Used when the browser refuses to store anything. The session then lasts as long as the page. */
 const unkept = new Map<string, string | null>();
 
 function read(key: string): string | null {
@@ -32,9 +32,9 @@ function write(key: string, value: string | null): void {
 
 interface WebSession {
   isSignedIn: boolean;
-  /** Whose work the browser holds, also after his sign-in ran out. */
+  /** The account to which the stored work belongs, even after the sign-in has expired. */
   email: string | null;
-  /** He works without an account. */
+  /** The operator works without an account. */
   isLocalMode: boolean;
 }
 
@@ -70,8 +70,8 @@ function sessionChanged(): void {
 }
 
 /**
- * The browser's work belongs to the e-mail under which it was done. Whoever signs in with another
- * one finds an empty place, after a reload.
+ * The stored work belongs to one email address. If somebody signs in with another one, the work is
+ * removed and the page reloaded.
  */
 export function storeWebSession(token: string, email: string): void {
   const owner = storedWebEmail();
@@ -88,13 +88,13 @@ function isSameEmail(one: string, other: string): boolean {
   return one.trim().toLowerCase() === other.trim().toLowerCase();
 }
 
-/** Ends the session and removes all that the browser holds. */
+/** Ends the session and removes everything that the browser has stored. */
 export function signOutOfBrowser(): void {
   clearWebSession();
   startAnew();
 }
 
-/** What this tab still holds in memory belongs to somebody who has left. */
+/** Reloads the page, because this tab still holds the previous user's data in memory. */
 function startAnew(): void {
   endStoringProjects();
   forgetDrafts();
@@ -113,7 +113,9 @@ function clearWebSession(): void {
   writeStored(CLEARED_KEY, null);
 }
 
-/** The service doesn't take the token any more. The work stays, and so does the name of its owner. */
+/**
+ * Called when the service no longer accepts the token. The work and the owner's address are kept.
+ */
 function dropWebToken(): void {
   write(TOKEN_KEY, null);
   sessionChanged();
@@ -126,19 +128,19 @@ export function setWebLocalMode(isOn: boolean): void {
 
 const EXPIRED_EVENT = "corvane:web-auth-expired";
 
-/** `token`: the one that was refused. A later sign-in has another one and goes on. */
+/** `token` is the refused one. If the operator has signed in again since, nothing happens. */
 export function signalWebAuthExpired(token: string): void {
   if (readWebJwt() === token) window.dispatchEvent(new Event(EXPIRED_EVENT));
 }
 
-/** Follows what the service says of the sign-in, and what other tabs do with it. */
+/** Reacts when the service refuses the sign-in, and when other tabs change it. */
 export function watchWebSession(): () => void {
   const followTab = ({ key }: StorageEvent) => {
-    // Without a key the whole storage was cleared.
+    // A missing key means that the whole storage was cleared.
     if (key === null || key === CLEARED_KEY) startAnew();
     else if (key === TOKEN_KEY || key === EMAIL_KEY || key === LOCAL_MODE_KEY) sessionChanged();
   };
-  /** "Back" from another site can bring the page as it was left. It has heard of nothing since. */
+  /** The browser's "Back" may restore an old state of the page that has missed all events since. */
   const comeBack = ({ persisted }: PageTransitionEvent) => {
     if (!persisted) return;
     if (storedWebEmail() === session.getState().email) sessionChanged();

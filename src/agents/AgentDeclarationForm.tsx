@@ -16,14 +16,14 @@ import { companyChoiceOf, parseModelCompanyChoice, sameCompanyList } from "./mod
 
 interface Props {
   agent: AgentProfile;
-  /** The board's folder, while it can be written. */
+  /** The board's folder, or null while it can't be written to. */
   folder: string | null;
   onSaved: () => void;
-  /** There is nothing more to do here. */
+  /** Called when the form can be closed. */
   onDone: () => void;
 }
 
-/** Changes what the board says of one agent. Only what was changed is sent. */
+/** Edits what the board says about one agent. Only changes are sent. */
 export function AgentDeclarationForm({ agent, folder, onSaved, onDone }: Props) {
   const [starting] = useState(() => ({
     role: agent.role,

@@ -9,18 +9,18 @@ import "./agentForms.css";
 
 interface Props {
   agents: readonly AgentProfile[];
-  /** The board's folder, while it can be written. */
+  /** The board's folder, or null while it can't be written to. */
   folder: string | null;
   onSaved: () => void;
-  /** Whose declaration is asked for, by id or name. */
+  /** The id or name of an agent whose form should open. */
   focusAgent: string | null;
   onFocusDone: () => void;
 }
 
-/** The board's agents, each with what it is for and whose models it runs on. */
+/** Lists the board's agents with their roles and the companies of their models. */
 export function AgentDeclarationsList(props: Props) {
   const { folder, onSaved, focusAgent, onFocusDone } = props;
-  // While the board is read anew there are none for a moment.
+  // Keeps the previous list, because it is briefly empty while the board is read again.
   const [agents, setAgents] = useState(props.agents);
   if (props.agents.length > 0 && props.agents !== agents) setAgents(props.agents);
 
@@ -33,7 +33,7 @@ export function AgentDeclarationsList(props: Props) {
     setEditedId(focused.id);
     setOpen(true);
   }
-  /** Its button comes back when its form closes, and takes the focus. */
+  /** The agent whose form was just closed. Its button gets the focus back. */
   const closedId = useRef<string>(undefined);
 
   if (agents.length === 0) return null;

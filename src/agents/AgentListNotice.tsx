@@ -10,7 +10,7 @@ import { getTavrinBridge } from "../lib/bridge.js";
 import { notify } from "../lib/notify.js";
 import { sendAct } from "../lib/sendAct.js";
 
-/** Says that the board's list of agents can't be read, and mends it. Nothing while it can. */
+/** Reports a damaged agent list and offers to repair it. Shows nothing otherwise. */
 export function AgentListNotice() {
   const { problem, folderPath, refresh } = useBoard(
     useShallow(({ opsSnapshot, folderPath, refresh }) => ({

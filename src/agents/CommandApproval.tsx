@@ -7,11 +7,11 @@ import type { CommandApprovalState } from "./commandApproval.js";
 import "./commandApproval.css";
 
 export interface CommandApprovalTexts {
-  /** Above the command. */
+  /** Shown above the command. */
   lead?: ReactNode;
   approved: string;
   notApproved?: string;
-  /** Below the command. */
+  /** Shown below the command. */
   note?: ReactNode;
   approve: string;
   approving: string;
@@ -19,7 +19,7 @@ export interface CommandApprovalTexts {
   revoking?: string;
 }
 
-/** For the command with which the console runs an agent itself. */
+/** The texts for a command with which the console runs an agent. */
 export const runCommandTexts: CommandApprovalTexts = {
   lead: "Custom run command. Approve only an executable you trust. Approval covers this exact template on this board; it does not verify the program itself.",
   approved: "Exact command approved.",
@@ -30,11 +30,13 @@ export const runCommandTexts: CommandApprovalTexts = {
 interface Props {
   approval: CommandApprovalState;
   texts: CommandApprovalTexts;
-  /** Something else that runs meanwhile. */
+  /** Set while another action is running. */
   disabled?: boolean;
 }
 
-/** The whole command, however long, and the operator's word for it. Nothing without a command. */
+/**
+ * Shows the whole command and lets the operator approve it. Shows nothing if there is no command.
+ */
 export function CommandApproval({ approval, texts, disabled }: Props) {
   const { command, problem, changing } = approval;
   if (!command?.text) {

@@ -15,7 +15,7 @@ interface Props {
   disabled?: boolean;
 }
 
-/** Asks whose models an agent runs on. What can't be stored is refused on saving. */
+/** Asks for the company whose models an agent runs on. Invalid names are refused when saving. */
 export function ModelCompanyField({ value, onChange, disabled = false }: Props) {
   const parsed = parseModelCompanyChoice(value);
   const note = parsed.ok ? unrecognisedCompaniesNote(parsed.value) : null;

@@ -8,14 +8,14 @@ import {
 import type { AgentProfile } from "../../common/agents/agents.js";
 import { profileForAgent } from "../../common/agents/agentVendors.js";
 
-/** What agents are called on the page, and how an id is read. */
+/** The names of agents on the page, and how to interpret their ids. */
 
 type Named = Pick<AgentProfile, "id" | "name">;
 
-/** Lists of thousands of tasks ask for the same few names. */
+/** Caches results, because lists of thousands of tasks need the same few names. */
 const foundNames = new WeakMap<readonly Named[], Map<string, string>>();
 
-/** What an agent is called on this board: by the board's list, or else as it was written. */
+/** The agent's name in the board's list, or the text as written. */
 export function nameOnBoard(written: string, agents: readonly Named[] | null | undefined): string {
   if (!agents) return written;
   const known = foundNames.get(agents) ?? new Map<string, string>();
@@ -25,19 +25,24 @@ export function nameOnBoard(written: string, agents: readonly Named[] | null | u
   return name;
 }
 
-/** The open board's list: many texts are written by rules that don't know the board. */
+/** The list of the open board, for functions that don't know the board. */
 let openBoardAgents: readonly Named[] = [];
 
 export function knowBoardAgents(agents: readonly Named[]): void {
   openBoardAgents = agents;
 }
 
-/** The same on the open board, for words that are written once. Views use `useAgentNames`. */
+/**
+ * The same for the open board, for texts that aren't updated later. Components use `useAgentNames`.
+ */
 export function nameOnOpenBoard(written: string): string {
   return nameOnBoard(written, openBoardAgents);
 }
 
-/** Paths, branches and runs are named by agents' ids. Those of the operator's own say nothing to him. */
+/**
+ * Shortens the generated ids of the operator's own agents in paths, branches and run names, because
+ * they mean nothing to him.
+ */
 export function withoutOwnAgentId(name: string): string {
   return name.replace(/custom-[0-9a-f-]{36}/, "…");
 }

@@ -2,15 +2,15 @@ import { isKnownAgent, type KnownAgent } from "../../common/agents/agentPrograms
 import type { AgentAuthState, AgentProfile } from "../../common/agents/agents.js";
 import { authFoundLabel, findAgentAccount } from "./agentSignIn.js";
 
-/** An agent as it is offered for a new task. */
+/** An agent as offered for a new task. */
 export interface AgentReadiness {
   id: string;
   name: string;
   auth: AgentAuthState["state"] | "not_checked";
-  /** Under its name. */
+  /** Shown below the name. */
   hint: string;
   hasManagedRun: boolean;
-  /** Null: nobody looked, or it can't be looked for. */
+  /** Null when this wasn't checked or can't be. */
   installed: boolean | null;
   /** The console can run it on this machine. */
   runnable: boolean;
@@ -32,7 +32,7 @@ const AUTH_ORDER: Readonly<Record<AgentReadiness["auth"], number>> = {
 const HANDOFF_ONLY = 3;
 const NOT_INSTALLED = 4;
 
-/** The board's agents, the readiest first. */
+/** The board's agents. Those that are ready come first. */
 export function agentReadinessRows(
   agents: readonly AgentProfile[],
   probes: readonly AgentAuthState[] | null,
@@ -44,7 +44,10 @@ export function agentReadinessRows(
     .sort((a, b) => placeOf(a) - placeOf(b));
 }
 
-/** The agent that a new task gets unless another is chosen; never one that needs a login. */
+/**
+ * The agent for a new task unless the operator chooses another. Never one that has to sign in
+ * first.
+ */
 export function defaultAgentChoice(rows: readonly AgentReadiness[]): AgentReadiness | undefined {
   const runnable = rows.filter((row) => row.runnable);
   return (
@@ -53,7 +56,7 @@ export function defaultAgentChoice(rows: readonly AgentReadiness[]): AgentReadin
   );
 }
 
-/** Whether its program is on this machine. Null: nobody looked, or it can't be looked for. */
+/** Whether the agent's program is installed. Null when this wasn't checked or can't be. */
 export function isInstalled(
   { kind }: Pick<AgentProfile, "kind">,
   installedKinds: readonly KnownAgent[] | null,

@@ -4,8 +4,8 @@ import type { Tone } from "../components/ui/tone.js";
 import { agentDisplayName } from "./agentNames.js";
 
 /**
- * What the page makes of a look for stored sign-ins. Such a look only finds that there is a
- * credential, never that it works, so nothing here claims more.
+ * Interprets the search for stored sign-ins. It shows only that credentials exist, not that they
+ * work, and the texts here must not claim more.
  */
 
 type Probes = readonly AgentAuthState[] | null;
@@ -14,7 +14,7 @@ export const authFoundLabel = "sign-in or API key found";
 export const authFoundCaveat =
   "“Sign-in or API key found” means Ostrand found a stored sign-in, or an API key or token in your environment. It checks only that the credential is there, not that it still works.";
 
-/** By an agent's id or kind; "claude-review" finds what was seen for "claude". */
+/** Searches by an agent's id or kind; "claude-review" finds the result for "claude". */
 export function findAgentAccount(probes: Probes, agent: string): AgentAuthState | undefined {
   const key = normalizeId(agent);
   if (!probes || key === "") return undefined;
@@ -24,7 +24,7 @@ export function findAgentAccount(probes: Probes, agent: string): AgentAuthState 
   );
 }
 
-/** One of the two ids stands in the other. */
+/** Whether one id contains the other. */
 export function isKindred(id: string, other: string): boolean {
   return id !== "" && other !== "" && (id.includes(other) || other.includes(id));
 }
@@ -53,7 +53,7 @@ export function agentAccountBadge(account: AgentAuthState | null | undefined): A
 }
 
 interface LoginInstructions {
-  /** To be typed in a terminal. */
+  /** What to type in a terminal. */
   commands: readonly string[];
   instruction: string;
   envKeyHint: string | null;
@@ -81,7 +81,7 @@ export function agentLoginInstructions(agent: string): LoginInstructions {
 
 type RunSignInGate = { allow: true; warning?: string } | { allow: false; refusal: string };
 
-/** Before a supervised run. An agent whose sign-in can't be looked at may start. */
+/** Called before a supervised run. If an agent's sign-in can't be checked, it may start. */
 export function checkRunSignIn(agentId: string, probes: Probes): RunSignInGate {
   const account = findAgentAccount(probes, agentId);
   if (!account || account.state === "ready") return { allow: true };
@@ -104,7 +104,7 @@ type LaneSignInGate = { agentId: string } & (
   | { allow: false; refusalMessage: string }
 );
 
-/** Before a dispatch that a run is to follow. */
+/** Called before a dispatch that will be followed by a run. */
 export function laneSignInGate(agentId: string, probes: Probes): LaneSignInGate {
   const state = findAgentAccount(probes, agentId)?.state ?? "ready";
   const name = agentDisplayName(agentId);

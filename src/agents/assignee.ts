@@ -2,12 +2,12 @@ import type { AgentProfile } from "../../common/agents/agents.js";
 import { slugOf } from "../../common/board/signalText.js";
 import { nameOnBoard } from "./agentNames.js";
 
-/** Whom a packet's owner stands for. */
+/** The agent to which a packet's owner refers. */
 interface Assignee {
   agentId: string;
-  /** What the board calls it. */
+  /** The agent's name on the board. */
   label: string;
-  /** Nobody is named. */
+  /** The packet names no owner. */
   isDefault?: true;
 }
 
@@ -35,14 +35,14 @@ function ownerSlug(owner: string): string {
   return slugOf(owner, 48);
 }
 
-/** A name as people type it into a search. */
+/** A name in lower case with hyphens, as people type it into a search. */
 export function dashSlug(name: string): string {
   return name.trim().toLowerCase().replace(/\s+/g, "-");
 }
 
 /**
- * Whether a name on the record means this agent. A longer one counts ("Codex CLI"), unless another
- * agent is meant by more of it.
+ * Whether a name on the record refers to this agent. Longer names such as "Codex CLI" match too,
+ * unless they match another agent's longer id.
  */
 export function namesAgent(name: string, agentId: string, agentIds: readonly string[]): boolean {
   const slug = dashSlug(name);

@@ -1,21 +1,21 @@
 /**
- * The operator's word for a command that stands on the board, where agents can write. He approves
- * exactly the text that he was shown: its fingerprint goes along.
+ * Lets the operator approve commands that are stored on the board, where agents can change them.
+ * The approval contains a fingerprint of the text that he was shown.
  */
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { sentenceText } from "../lib/errorTexts.js";
 
-/** Where a command is read and approved. Make it once for each board and agent. */
+/** Reads and approves one command. Create it only once for each board and agent. */
 export interface CommandSource {
   read(): Promise<ShownCommand>;
-  /** Null when it was approved, else why not. */
+  /** Null when the command was approved, otherwise the reason why not. */
   approve(fingerprint: string): Promise<string | null>;
   revoke?(): Promise<void>;
 }
 
 export interface ShownCommand {
-  /** Null: the agent has none of its own, and nothing needs an approval. */
+  /** Null when the agent has no command of its own, so that nothing needs approval. */
   text: string | null;
   fingerprint: string | null;
   approved: boolean;
@@ -44,7 +44,7 @@ export function launchCommandSource(
   };
 }
 
-/** The command with which the console runs an agent itself. */
+/** The command with which the console runs an agent. */
 export function runCommandSource(
   bridge: TavrinBridge,
   boardFolderPath: string,
@@ -66,27 +66,27 @@ export function runCommandSource(
 export interface CommandApprovalState {
   /** Null until it was read. */
   command: ShownCommand | null;
-  /** Why the last look or change failed. */
+  /** Why the last read or approval failed. */
   problem: string | null;
   changing: "approving" | "revoking" | null;
-  /** The command may run as it stands. */
+  /** The command may run. */
   ready: boolean;
   approve(): void;
   revoke(): void;
 }
 
-/** `version` is whatever changes with the command, so that it is read anew. */
+/** `version` must change whenever the command may have changed, so that it is read again. */
 export function useCommandApproval(
   source: CommandSource | null,
   version?: string,
 ): CommandApprovalState {
   const [command, setCommand] = useState<ShownCommand | null>(null);
   const [unread, setUnread] = useState<string | null>(null);
-  /** It stays when the command is read anew: what it speaks of may be just that change. */
+  /** Kept when the command is read again, because it may be about exactly that change. */
   const [refusal, setRefusal] = useState<string | null>(null);
   const [changing, setChanging] = useState<CommandApprovalState["changing"]>(null);
   const shown = useRef<CommandSource | null>(null);
-  /** Counts looks: the answer of an earlier one is dropped. */
+  /** Numbers the reads, so that late answers can be dropped. */
   const look = useRef(0);
 
   const read = useCallback(async (from: CommandSource) => {

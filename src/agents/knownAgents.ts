@@ -1,7 +1,10 @@
 import { agentPrograms, KNOWN_AGENTS, type KnownAgent } from "../../common/agents/agentPrograms.js";
 import { joinWithAnd } from "../../common/lib/joinWithAnd.js";
 
-/** The agents that are found on a machine by themselves, in the order in which they are offered. */
+/**
+ * The agent programs that the console can find on a machine, in the order in which they are
+ * offered.
+ */
 export const knownAgentList: readonly { id: KnownAgent; label: string }[] = KNOWN_AGENTS.map(
   (id) => ({ id, label: agentPrograms[id].label }),
 );

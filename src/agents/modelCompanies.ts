@@ -1,4 +1,4 @@
-/** Whose models an agent runs on, as the operator chooses or types it. */
+/** The company whose models an agent runs on, as the operator selects or types it. */
 import type { AgentProfile } from "../../common/agents/agents.js";
 import {
   agentModelVendors,
@@ -18,7 +18,7 @@ import {
 import { joinWithOr } from "../../common/lib/joinWithAnd.js";
 import type { SelectOption } from "../components/ui/SelectControl.js";
 
-/** The text of a link that leads to an agent's declaration. */
+/** The text of a link to an agent's declaration. */
 export function declareModelPrompt(agent: string): string {
   return `Say whose model ${agent} runs on`;
 }
@@ -32,7 +32,7 @@ export const modelCompanyOptions: readonly SelectOption[] = [
 ];
 
 export interface CompanyChoice {
-  /** Empty, a company's id, or `otherCompaniesChoice`. */
+  /** Empty, the id of a company, or `otherCompaniesChoice`. */
   choice: string;
   /** As typed. */
   other: string;
@@ -49,7 +49,7 @@ export function companyChoiceOf(modelVendors: readonly string[]): CompanyChoice 
 
 interface DeclaredCompanies {
   vendors: string[];
-  /** As typed: nobody knows these companies here. */
+  /** Names of unknown companies, as typed. */
   unrecognised: string[];
 }
 
@@ -89,7 +89,7 @@ function judgeCompanyName(name: string): Judged<string[]> {
   return judgeTypedCompany(name);
 }
 
-/** Several names share one field. */
+/** The operator may type several names in one field. */
 function splitCompanyNames(text: string): string[] {
   return text
     .normalize("NFKC")
@@ -99,7 +99,7 @@ function splitCompanyNames(text: string): string[] {
     .flatMap(splitJoinedCompanies);
 }
 
-/** "Claude and GPT" are two, but a company may have such a word in its own name. */
+/** "Claude and GPT" are two names, but a single company's name may also contain "and". */
 function splitJoinedCompanies(name: string): string[] {
   const parts = name
     .split(/\s+(?:and|or)\s+|[&/+]/i)
@@ -111,7 +111,7 @@ function splitJoinedCompanies(name: string): string[] {
   return parts.filter((part) => /\p{L}/u.test(part) && hostNamedAsCompany(part) === undefined);
 }
 
-/** What becomes of names that are no known company. Null when all are known. */
+/** A note about names that aren't known companies. Null when all are known. */
 export function unrecognisedCompaniesNote({
   unrecognised,
   vendors,
@@ -126,7 +126,7 @@ export function unrecognisedCompaniesNote({
   return `${note} It can only keep a referee independent of companies it knows: if this agent’s model is from ${known}, choose that company instead.`;
 }
 
-/** One line: what the agent is for, and whose models it runs on as far as that is known. */
+/** One line with the agent's role and the companies of its models, as far as they are known. */
 export function agentDeclarationSummary(
   agent: Pick<AgentProfile, "id" | "name" | "kind" | "role" | "modelVendors">,
 ): string {

@@ -4,18 +4,19 @@ import type { AgentAuthState } from "../../common/agents/agents.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 
 export interface AgentLook {
-  /** Null until the first look has ended. */
+  /** Null until the first check is done. */
   detected: readonly KnownAgent[] | null;
   probes: readonly AgentAuthState[] | null;
   lookingAgain: boolean;
-  /** How the look ended that the operator asked for. */
+  /** The result of a check that the operator asked for. */
   result: "done" | "failed" | null;
   lookAgain(): void;
 }
 
 /**
- * Which agent programs are on this machine, and signed in. It looks when the page opens, when asked
- * to, and when the window comes back: something may have been installed in a terminal.
+ * Finds out which agent programs are installed and signed in. Checks when the page opens, on
+ * request, and when the window gets the focus again, because something may have been installed
+ * meanwhile.
  */
 export function useAgentLook(bridge: TavrinBridge): AgentLook {
   const [detected, setDetected] = useState<AgentLook["detected"]>(null);
@@ -25,7 +26,7 @@ export function useAgentLook(bridge: TavrinBridge): AgentLook {
   const [result, setResult] = useState<AgentLook["result"]>(null);
 
   useEffect(() => {
-    // An answer of an earlier look never replaces that of a later one.
+    // The answer of an earlier check must not replace that of a later one.
     let isNewest = true;
     const whileNewest =
       <Answer>(take: (answer: Answer) => void) =>

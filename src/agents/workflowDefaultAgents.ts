@@ -1,6 +1,6 @@
 import type { Workflow } from "../task/project/projectRecord.js";
 
-/** Who works on a new project when the operator names nobody. */
+/** The agents for a new project when the operator names none. */
 export const workflowDefaultAgents: Readonly<Record<Workflow, readonly string[]>> = {
   build: ["claude", "codex", "cursor"],
   maintain: ["claude", "codex", "cursor"],

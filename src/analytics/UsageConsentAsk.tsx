@@ -14,7 +14,7 @@ const NOTES = {
   unsaved: texts.couldNotSaveNote,
 } as const;
 
-/** Asks once, and only where events could be sent. */
+/** Asks for consent once, and only if events could be sent. */
 export function UsageConsentAsk({ store = usageAnalyticsStore }: { store?: UsageStore }) {
   const ready = useAnalyticsTransportReady();
   const [answer, setAnswer] = useState<keyof typeof NOTES>();
@@ -52,7 +52,7 @@ function saveChoice(store: UsageStore, on: boolean): keyof typeof NOTES {
   const chosen = store.setOptIn(on);
   const asked = store.markAsked();
   if (chosen && asked) return on ? "accepted" : "declined";
-  // The note says that they stay off.
+  // The consent couldn't be saved, so it is withdrawn, as the note says.
   if (on) store.setOptIn(false);
   return "unsaved";
 }

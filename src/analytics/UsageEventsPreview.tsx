@@ -12,7 +12,7 @@ import "./usageEvents.css";
 
 const READ_EVERY_MS = 1000;
 
-/** The newest events, letter by letter as they would be sent. */
+/** Shows the newest events exactly as they would be sent. */
 export function UsageEventsPreview({ store = usageAnalyticsStore }: { store?: UsageStore }) {
   const ready = useAnalyticsTransportReady();
   const [{ on, events }, setShown] = useState(() => read(store));

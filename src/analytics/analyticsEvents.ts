@@ -21,7 +21,7 @@ export type NavigatedBy = "rail" | "palette" | "shortcut" | "menu" | "jump_list"
 export type TaskSource = "sheet" | "empty_state" | "palette" | "jump_list";
 export type ShortcutKey = `ctrl_${1 | 2 | 3 | 4 | 5 | 6 | 7}` | "ctrl_n" | "ctrl_comma" | "ctrl_k";
 
-/** Every event that is ever recorded, with all that it says. */
+/** Every event that can be recorded, with all its properties. */
 export const analyticsEvents = {
   appLaunched: (launch: {
     version: string;
@@ -134,7 +134,7 @@ const NAV_DESTINATIONS = {
 
 type NavDestination = (typeof NAV_DESTINATIONS)[keyof typeof NAV_DESTINATIONS];
 
-/** Null for a path that is never counted, such as a project's page. */
+/** Null for pages whose visits aren't counted, such as that of a project. */
 export function navDestination(path: string): NavDestination | null {
   const segment = /^\/([^/#?]*)/.exec(path)?.[1] ?? "";
   const known = Object.entries(NAV_DESTINATIONS).find(([route]) => route === segment);

@@ -1,9 +1,12 @@
 /**
- * What a usage event may carry: a yes, a no, or a short word of ours. Whatever could hold a path, a
- * title or a name is refused before it is recorded.
+ * Limits what a usage event can contain to booleans and short predefined words. Anything that might
+ * hold a path, title or name is refused before it is recorded.
  */
 
-/** A value that only a long run of hexadecimal digits could make traceable. */
+/**
+ * A short word. Only a long run of hexadecimal digits could still identify something, which is
+ * checked separately.
+ */
 const TOKEN_RE = /^[a-z0-9][a-z0-9_.+-]{0,39}$/;
 const HEX_RE = /^[0-9a-f]{12,}$/i;
 
@@ -51,7 +54,7 @@ const ALLOWED_PROPERTIES: ReadonlySet<string> = new Set([
   "live_runs_bucket",
 ]);
 
-/** Why a property isn't sent, in the words of the settings. */
+/** Why a property isn't sent, as shown in Settings. */
 export const dropReasonLabels = {
   unknown_property: "not an allowed property",
   looks_like_path: "looks like a path",
@@ -81,7 +84,7 @@ export function sanitizeAnalyticsProperties(properties: Readonly<Record<string, 
   return { safe: Object.fromEntries(safe), dropped };
 }
 
-/** The first one that fits. */
+/** The first matching reason is used. */
 const TEXT_REFUSALS: readonly (readonly [RegExp, DroppedProperty["reason"]])[] = [
   [/^[a-z][a-z0-9+.-]*:\/\//i, "looks_like_url"],
   [/[\\/]/, "looks_like_path"],

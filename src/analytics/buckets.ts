@@ -1,6 +1,6 @@
-/** Numbers are never sent as they are, only the range in which they lie. */
+/** Numbers are never sent exactly, only the range in which they lie. */
 
-/** From the lowest limit up; the value after the last one has none. */
+/** Sorted by limit. The last token has none. */
 type Ranges = readonly (readonly [limit: number, token: string])[];
 
 function rangeBelow(value: number, ranges: Ranges, above: string): string {
@@ -11,7 +11,7 @@ function rangeUpTo(value: number, ranges: Ranges, above: string): string {
   return ranges.find(([limit]) => !(value > limit))?.[1] ?? above;
 }
 
-/** What isn't a number lies in the lowest range. */
+/** Anything that isn't a number counts as zero. */
 function finite(value: number): number {
   return Number.isFinite(value) ? value : 0;
 }

@@ -5,7 +5,7 @@ import { type SendEvents, type UsageStore, usageAnalyticsStore } from "./usageSt
 const FIRST_FLUSH_MS = 5000;
 const FLUSH_EVERY_MS = 60_000;
 
-/** Without the desktop nothing is ever sent. */
+/** Null without the desktop, because a browser never sends events. */
 export function analyticsSender(): SendEvents | null {
   const bridge = getTavrinBridge();
   if (!bridge) return null;
@@ -38,7 +38,7 @@ interface FlusherOptions {
   transportReady?: () => Promise<boolean>;
 }
 
-/** Sends what waits, every minute. Answers the function that ends it. */
+/** Sends waiting events every minute. Returns a function that stops it. */
 export function startAnalyticsFlusher({
   store = usageAnalyticsStore,
   sender = analyticsSender(),
@@ -56,10 +56,10 @@ export function startAnalyticsFlusher({
     running = true;
     try {
       const { reason } = await store.flush(sender);
-      // The same events would go out again.
+      // Stops, because the same events would be sent again.
       if (reason === "sent_not_trimmed") stop();
     } catch {
-      // They stay in the queue.
+      // The events stay in the queue.
     } finally {
       running = false;
     }

@@ -17,7 +17,7 @@ type FirstRunMark =
       minutesSinceInstall: string;
     };
 
-/** Tells the first start of a supervised run from all later ones. */
+/** Distinguishes the first start of a supervised run from later ones. */
 export function firstRunMark(now = Date.now()): FirstRunMark {
   if (storedTime(FIRST_RUN_KEY) !== undefined) return { isFirstRun: false };
   noteTime(FIRST_RUN_KEY, now);

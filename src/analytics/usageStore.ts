@@ -10,8 +10,8 @@ import {
 import { storedTime } from "./installation.js";
 
 /**
- * The operator's choice about usage events, and the events themselves until they are sent. Nothing is
- * recorded before he says yes, and a later no leaves nothing behind.
+ * Stores the operator's choice about usage events, and the events until they are sent. Nothing is
+ * recorded before he agrees, and everything is deleted when he withdraws.
  */
 
 const KEYS = {
@@ -59,13 +59,13 @@ export const usageAnalyticsStore = {
   hasBeenAsked: () => readStored(KEYS.asked) === YES,
   markAsked: () => writeStored(KEYS.asked, YES),
   installId: () => readStored(KEYS.installId),
-  /** Null while the operator is opted out. */
+  /** Null while the operator hasn't agreed. */
   optedInAt: () => (usageAnalyticsStore.isOptedIn() ? (storedTime(KEYS.optedInAt) ?? null) : null),
 
-  /** Answers whether the choice was saved. */
+  /** Returns whether the choice was saved. */
   setOptIn(on: boolean): boolean {
     if (!on) {
-      // What waits carries the install id that goes now.
+      // Waiting events contain the installation id, so both are deleted.
       const { asked: _kept, ...rest } = KEYS;
       return Object.values(rest).every((key) => writeStored(key, null));
     }
@@ -95,7 +95,7 @@ export const usageAnalyticsStore = {
   /** Oldest first. */
   recent: () => readEvents(KEYS.recent),
 
-  /** The runs of which it was told that they ended. */
+  /** Runs whose end was already reported. */
   answeredRuns: (): ReadonlySet<string> => new Set(readList(KEYS.answeredRuns, isText)),
   recordAnsweredRuns(runIds: readonly string[]): boolean {
     if (runIds.length === 0) return true;
@@ -103,7 +103,7 @@ export const usageAnalyticsStore = {
     return writeStored(KEYS.answeredRuns, JSON.stringify([...runs].slice(-MAX_ANSWERED_RUNS)));
   },
 
-  /** Hands on what waits. What was sent leaves the queue as it is by then. */
+  /** Sends the waiting events and removes them from the queue, which may have grown meanwhile. */
   async flush(send: SendEvents): Promise<{ reason?: string }> {
     const queue = readEvents(KEYS.queue);
     if (queue.length === 0) return { reason: "empty" };
@@ -117,7 +117,7 @@ export const usageAnalyticsStore = {
 
 export type UsageStore = typeof usageAnalyticsStore;
 
-/** Records an event, if the operator agreed to that. */
+/** Records an event if the operator has agreed to that. */
 export function recordUsageEvent(event: AnalyticsEvent, occurredAt?: number): void {
   usageAnalyticsStore.track(event, occurredAt);
 }

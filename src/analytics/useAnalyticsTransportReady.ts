@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { isAnalyticsTransportReady } from "./flusher.js";
 
-/** Whether events can be sent at all. False until the main process has said so. */
+/** Whether events can be sent at all. False until the main process has answered. */
 export function useAnalyticsTransportReady(): boolean {
   const [ready, setReady] = useState(false);
   useEffect(() => {

@@ -11,7 +11,7 @@ import { recordUsageEvent } from "./usageStore.js";
 
 const DAY_MS = 86_400_000;
 
-/** Counts a start of the application, once it is settled whether a board is open. */
+/** Counts the start of the application, once it is known whether a board is open. */
 export function useAppLaunchedEvent(): void {
   const isSettled = boardGateState(useBoardGate()) !== "restoring";
   const boardConnected = useBoard(({ folderPath }) => folderPath !== null);

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { analyticsEvents, type ErrorKind, type ErrorSurface } from "./analyticsEvents.js";
 import { recordUsageEvent } from "./usageStore.js";
 
-/** Counts a failure each time it begins to show. */
+/** Counts an error each time it appears. */
 export function useErrorShownEvent(
   surface: ErrorSurface,
   kind: ErrorKind,

@@ -27,7 +27,7 @@ interface Props {
   projectTitle?: string;
 }
 
-/** The rules about what Ostrand may start by itself, of all projects. They are edited only here. */
+/** Shows and edits the rules on what Ostrand may start by itself, for all projects. */
 export function AutonomyBoundariesCard(props: Props) {
   const [stored, setStored] = useState(readBoundaryRules);
   const [error, setError] = useState<string | null>(null);

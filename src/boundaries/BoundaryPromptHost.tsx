@@ -14,7 +14,7 @@ interface Question {
   answer: (goAhead: boolean) => void;
 }
 
-/** Puts the questions of the boundary rules to the operator, one after the other. */
+/** Asks the operator the questions of the boundary rules, one after the other. */
 export function BoundaryPromptHost() {
   const [questions, setQuestions] = useState<readonly Question[]>([]);
   useEffect(() => {
@@ -52,7 +52,7 @@ interface Props {
   onDecide: (goAhead: boolean) => void;
 }
 
-/** Its two buttons are the only way out. */
+/** It can be closed only with its two buttons. */
 export function BoundaryConfirmDialog({ request, onDecide }: Props) {
   const { title, body, detail, decline, approve } = textsOf(request);
   return (
@@ -66,7 +66,7 @@ export function BoundaryConfirmDialog({ request, onDecide }: Props) {
           <Button onClick={() => onDecide(false)}>{decline}</Button>
           <Button
             kind="primary"
-            // The second press of a double click would answer the next question unread.
+            // Otherwise the second press of a double click would answer the next question unread.
             onClick={(event) => event.detail < 2 && onDecide(true)}
           >
             {approve}

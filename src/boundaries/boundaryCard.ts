@@ -1,7 +1,7 @@
 import { type BoundaryRule, LANE_KINDS } from "../../common/guard/boundaryRules.js";
 import { agentDisplayName, builtInAgentIds } from "../agents/agentNames.js";
 
-/** What the operator chooses from when he makes a rule. */
+/** The options for a new rule. */
 
 export const boundaryVerbChoices = ["free", "ask-first", "never"] as const;
 

@@ -1,4 +1,4 @@
-/** How an action that a boundary guards is judged, asked about and refused. */
+/** The texts and questions for actions that a boundary rule covers. */
 import {
   type BoundaryRule,
   describeRuleScope,
@@ -12,7 +12,7 @@ export type BoundaryDecision =
   | { allowed: false; reason: "never" | "declined"; message: string; rule: BoundaryRule }
   | { allowed: false; reason: "held-unreadable"; message: string };
 
-/** The operator's yes to one action. */
+/** The operator's approval of one action. */
 interface BoundaryConsent {
   rule: BoundaryRule;
   ruleText: string;
@@ -46,12 +46,12 @@ export type BoundaryConfirmRequest = {
   kind: LaneKind;
   laneLabel: string;
   agentLabel: string | null;
-  /** What the caller wants the operator to know besides. */
+  /** Additional information from the caller. */
   advisory: string | null;
 } & (
   | {
       variant: "ask-first";
-      /** Null: no project, so no rule of a project was applied. */
+      /** Null without a project, so that no rule of a project applied. */
       projectLabel: string | null;
       ruleText: string;
     }
@@ -62,12 +62,12 @@ export type BoundaryConfirmRequest = {
     }
 );
 
-/** Answers true to go ahead, this once. */
+/** Resolves to true when this one action is approved. */
 type BoundaryConfirmHost = (request: BoundaryConfirmRequest) => Promise<boolean>;
 
 let confirmHost: BoundaryConfirmHost | undefined;
 
-/** There is one host: a later one takes the place. */
+/** There is only one host. A later one replaces it. */
 export function registerBoundaryConfirmHost(host: BoundaryConfirmHost): () => void {
   confirmHost = host;
   return () => {
@@ -75,7 +75,7 @@ export function registerBoundaryConfirmHost(host: BoundaryConfirmHost): () => vo
   };
 }
 
-/** When nobody can be asked, the answer is no. */
+/** If nobody can be asked, the action isn't approved. */
 export async function askBoundaryConfirm(request: BoundaryConfirmRequest): Promise<boolean> {
   if (!confirmHost) {
     console.warn("[boundary] no confirm host mounted — holding the dispatch");

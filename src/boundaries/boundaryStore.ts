@@ -1,6 +1,6 @@
 /**
- * The operator's autonomy boundaries, as this page keeps them. What can't be read is never taken for
- * "no rules", and no edit writes over it.
+ * Stores the operator's boundary rules for this page. Rules that can't be read never count as "no
+ * rules" and aren't overwritten.
  */
 import {
   type BoundaryRule,
@@ -14,13 +14,13 @@ import { isValidAgentId } from "../agents/agentNames.js";
 import { readStoredOrThrow, writeStored, writeStoredOrThrow } from "../lib/storedValues.js";
 
 export const BOUNDARY_RULES_STORAGE_KEY = "corvane.autonomyBoundaries.v1";
-/** Raised on the window after each change that this window made. */
+/** Raised on the window after each change made in it. */
 export const BOUNDARY_RULES_CHANGED_EVENT = "corvane:boundary-rules-changed";
 
-/** Changes of this window and of others. The answer ends it. */
+/** Calls the listener for changes in this and other windows. Returns a function that stops it. */
 export function onBoundaryRulesChange(listener: () => void): () => void {
   const hear = ({ key }: StorageEvent) => {
-    // Without a key the whole storage was cleared.
+    // A missing key means that the whole storage was cleared.
     if (key === null || key === BOUNDARY_RULES_STORAGE_KEY) listener();
   };
   window.addEventListener(BOUNDARY_RULES_CHANGED_EVENT, listener);
@@ -46,7 +46,7 @@ export function readBoundaryRules(): BoundaryStoreState {
 
 type BoundaryChange = { ok: true; rules: BoundaryRule[] } | { ok: false; error: string };
 
-/** The caller answers for the rule's form. */
+/** The caller must have validated the rule. */
 export function addBoundaryRule(rule: Omit<BoundaryRule, "id" | "createdAt">): BoundaryChange {
   const now = new Date();
   const random = Math.random().toString(36).slice(2, 8).padEnd(6, "0");
@@ -62,13 +62,16 @@ export function setBoundaryRuleVerb(id: string, verb: BoundaryVerb): BoundaryCha
   return changeRules((rules) => rules.map((rule) => (rule.id === id ? { ...rule, verb } : rule)));
 }
 
-/** The one change that also works on rules that can't be read: it discards them. */
+/** Deletes all rules. This is the only change that also works when they can't be read. */
 export function clearBoundaryRules(): { ok: true } | { ok: false; error: string } {
   const change = storeRules([]);
   return change.ok ? { ok: true } : change;
 }
 
-/** After the rules were lost. What they forbade isn't known, so the operator is asked until he clears them. */
+/**
+ * Called when the rules were lost. It isn't known what they forbade, so the operator is asked every
+ * time until he clears them.
+ */
 export function doubtBoundaryRules(): void {
   writeStored(BOUNDARY_RULES_STORAGE_KEY, "");
 }

@@ -3,7 +3,7 @@ import { onBoundaryRulesChange, readBoundaryRules } from "./boundaryStore.js";
 
 let boundarySyncStarted = false;
 
-/** Keeps the main process's copy of the rules: it refuses what a `never` forbids on its own. */
+/** Sends the rules to the main process, which also refuses what a `never` rule forbids. */
 export function startBoundaryRuleSync(): void {
   if (boundarySyncStarted || !getTavrinBridge()) return;
   boundarySyncStarted = true;
@@ -11,12 +11,12 @@ export function startBoundaryRuleSync(): void {
   onBoundaryRulesChange(() => void pushBoundaryRules());
 }
 
-/** Rules that can't be read aren't sent: the main process keeps those that it has. */
+/** Rules that can't be read aren't sent, so the main process keeps its previous ones. */
 export async function pushBoundaryRules(): Promise<void> {
   const stored = readBoundaryRules();
   if (stored.state === "unreadable") return;
   const rules = stored.state === "valid" ? stored.rules : [];
-  // The next change sends the whole list again.
+  // An error is ignored, because the next change sends the whole list again.
   await getTavrinBridge()
     ?.syncBoundaryRules(rules)
     .catch(() => {});

@@ -17,18 +17,18 @@ import {
 } from "./boundaryConfirm.js";
 import { readBoundaryRules } from "./boundaryStore.js";
 
-/** What is about to be started. */
+/** The action that is about to begin. */
 interface BoundaryRequest {
   kind: LaneKind;
   /** The agent's id. */
   agent?: string | undefined;
   agentLabel?: string | undefined;
-  /** Null or absent: only rules for all projects bind it. */
+  /** Without a project, only rules for all projects apply. */
   projectId?: string | null;
   projectLabel?: string | null;
 }
 
-/** Judges one start by the operator's rules, and asks him where they say so. It never throws. */
+/** Checks one action against the operator's rules, and asks him if they say so. Never rejects. */
 export async function checkBoundary(request: BoundaryRequest): Promise<BoundaryDecision> {
   const { kind, projectId = null, projectLabel = null } = request;
   const agent = request.agent ?? agentIdFromLabel(request.agentLabel ?? "");
@@ -57,9 +57,9 @@ export async function checkBoundary(request: BoundaryRequest): Promise<BoundaryD
 
 export interface DispatchBoundaryResult {
   proceed: boolean;
-  /** In the order asked for. */
+  /** In the order in which they were requested. */
   allowedAgents: string[];
-  /** These get their hand-off, and no run is started for them. */
+  /** Agents that get their instructions but no run. */
   supervisedRunHeld: string[];
   refusals: { agentId: string; message: string }[];
   consents: {
@@ -77,11 +77,11 @@ interface DispatchBoundaryRequest {
   projectId: string;
   projectTitle: string;
   agents: readonly string[];
-  /** Those for which a run is started. Default: all that can have one. */
+  /** The agents for which a run will be started. Default: all that can have one. */
   managedRunAgents?: readonly string[];
 }
 
-/** Judges one dispatch to several agents, each in its turn. It never throws. */
+/** Checks a dispatch to several agents one by one. Never rejects. */
 export async function checkDispatchBoundaries({
   projectId,
   projectTitle: projectLabel,

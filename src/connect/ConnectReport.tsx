@@ -6,11 +6,11 @@ import { ReplaceConnectionPanel } from "./ReplaceConnectionPanel.js";
 
 interface Props {
   report: ProvisionReport;
-  /** Gets the report to show after connections were replaced. */
+  /** Called with the new report after connections were replaced. */
   onReplaced: (report: ProvisionReport) => void;
 }
 
-/** What a connect did: in a sentence, for each tool, and with what can be done next. */
+/** The result of connecting: a summary, the state of each tool, and possible next steps. */
 export function ConnectReport({ report, onReplaced }: Props) {
   return (
     <div className="stack">

@@ -15,7 +15,7 @@ import {
 } from "./guardViews.js";
 import { useGuardProof } from "./useGuardProof.js";
 
-/** Whether Claude Code's guard really stands, and what it says about an example. */
+/** Shows whether Claude Code's guard works, and how it judges an example. */
 export function GuardProofPanel({ report }: { report: ProvisionReport }) {
   const bridge = getTavrinBridge();
   if (!bridge || !guardPanelOptions(report).show) return null;

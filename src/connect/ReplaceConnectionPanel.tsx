@@ -7,11 +7,11 @@ import { replaceExistingConnections } from "./replaceConnections.js";
 
 interface Props {
   report: ProvisionReport;
-  /** Gets the report to show from now on. */
+  /** Called with the new report. */
   onReplaced: (report: ProvisionReport) => void;
 }
 
-/** Offers to replace connections that may point at another record. */
+/** Offers to replace connections that may belong to another board. */
 export function ReplaceConnectionPanel({ report, onReplaced }: Props) {
   const [replacing, setReplacing] = useState(false);
   const [message, setMessage] = useState<string | null>(null);

@@ -1,7 +1,7 @@
 import type { ConnectorProblem } from "../../common/agents/connectStatus.js";
 import { joinWithAnd } from "../../common/lib/joinWithAnd.js";
 
-/** What to do when antivirus software keeps a program of the console from running. */
+/** What to do when antivirus software blocks one of the console's programs. */
 
 export const QUARANTINE_PLACE = "Windows Security → Virus & threat protection → Protection history";
 export const CONNECT_AGENTS = "Connect my agents";
@@ -11,7 +11,7 @@ interface QuarantineAdvice {
   names: string;
   isAre: "is" | "are";
   it: "it" | "them";
-  /** Without a full stop: the sentence goes on. */
+  /** Without a full stop, because the sentence continues. */
   restore: string;
   notListed: string;
 }
@@ -66,7 +66,7 @@ export function connectorProblemTexts({ kind, files }: ConnectorProblem): {
   }
 }
 
-/** Claude Code's guard works, more slowly. */
+/** For a guard that works but is slower than usual. */
 export function guardViaHelperSentence(files: readonly string[]): string {
   const { names, isAre, it, restore } = quarantineAdvice(files);
   return `Claude Code’s guard runs through the connection helper, so each check takes longer: ${names} ${isAre} missing from its own program. Antivirus software may have quarantined ${it}. ${restore}, then choose ${CONNECT_AGENTS} in ${CONNECT_PLACE}.`;

@@ -15,7 +15,7 @@ interface Props {
   children: ReactNode;
 }
 
-/** The frame around every screen. */
+/** The frame around every page. */
 export function AppLayout({ withNav, recentTasks, children }: Props) {
   useFocusRegionCycling();
   const collapsed = useRailLayout() === "icons";

@@ -11,7 +11,7 @@ import { commandPaletteTexts as texts } from "./commandPaletteTexts.js";
 import { matchingItems, usePaletteItems } from "./paletteItems.js";
 import "./commandPalette.css";
 
-/** Everything that can be done from anywhere, found by a few letters. Ctrl+K opens and closes it. */
+/** Lists everything that can be done from anywhere, with a search. Ctrl+K opens and closes it. */
 export function CommandPalette() {
   const [open, setOpen] = useState(false);
   const isCovered = useContext(IsCovered);
@@ -19,11 +19,12 @@ export function CommandPalette() {
   useEffect(() => {
     if (isCovered) return;
     const toggle = (event: globalThis.KeyboardEvent) => {
-      // Whether its default was prevented says nothing: the window does that to the browser's keys.
+      // `defaultPrevented` can't be used here, because the window always sets it for the browser's
+      // shortcuts.
       if (event.key.toLowerCase() !== "k" || !(event.ctrlKey || event.metaKey)) return;
       if (event.altKey || event.shiftKey) return;
       event.preventDefault();
-      // A dialog waits for its answer: what the palette opens would lie behind it.
+      // Whatever the palette opens would appear behind an open dialog.
       if (document.querySelector(".dialog:not(.palette)")) return;
       recordUsageEvent(analyticsEvents.shortcutUsed("ctrl_k"));
       setOpen((before) => !before);
@@ -111,7 +112,7 @@ interface RowProps {
   onPress: () => void;
 }
 
-/** The focus stays in the search field, which names the active row. */
+/** The focus stays in the search field, which refers to the active row. */
 function PaletteRow({ id, item, active, onPress }: RowProps) {
   const row = useRef<HTMLDivElement>(null);
   useEffect(() => {

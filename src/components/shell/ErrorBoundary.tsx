@@ -2,7 +2,7 @@ import { Component, type ErrorInfo, type ReactNode } from "react";
 import { appendDiagnosticEvent } from "../../lib/diagnostics.js";
 import { ErrorScreen } from "./ErrorScreen.js";
 
-/** Replaces a page that can't be drawn. Only a reload leaves the error page again. */
+/** Shows the error page when the page can't be rendered. Only reloading leaves it. */
 export class ErrorBoundary extends Component<{ children: ReactNode }, { error: Error | null }> {
   override state = { error: null as Error | null };
 

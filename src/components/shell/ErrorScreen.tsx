@@ -31,7 +31,7 @@ export function ErrorScreen({ error, body = copy.body }: Props) {
   );
 }
 
-/** Not to the screen that failed: it would only fail again. */
+/** Returns to the start page, because the page that failed would probably fail again. */
 export function reloadToFirstScreen(): void {
   try {
     history.replaceState(null, "", "#/");

@@ -12,7 +12,7 @@ import { notify } from "../../lib/notify.js";
 import { useThemePreference } from "../../lib/theme.js";
 import { Icon } from "../ui/Icon.js";
 
-/** Who works here, with the account menu behind it. */
+/** Shows who is signed in, and opens the account menu. */
 export function OperatorPill({ collapsed }: { collapsed: boolean }) {
   const goTo = useGoTo();
   const session = useSession();
@@ -34,7 +34,7 @@ export function OperatorPill({ collapsed }: { collapsed: boolean }) {
   );
 }
 
-/** Opens the menu, which gives the element its behaviour. */
+/** The button for the account menu. The menu adds its behaviour. */
 export function operatorButton({ name, initials }: OperatorChip, collapsed: boolean) {
   return (
     <button type="button" className="row" aria-label={name} title={name}>
@@ -51,7 +51,7 @@ async function signOut(): Promise<void> {
     ?.logout()
     .catch((error: unknown) => ({ ok: false as const, message: sentenceText(error) }));
   endChange();
-  // Nothing of the old account stays on the page.
+  // Reloading removes everything of the previous account from the page.
   if (answer?.ok) location.reload();
   else if (answer) notify.error(answer.message);
 }

@@ -8,7 +8,7 @@ import { savedBoardFolderPath } from "../../lib/bridge.js";
 import { appendDiagnosticEvent } from "../../lib/diagnostics.js";
 import { useFirstRead } from "../../lib/pageSurface.js";
 
-/** Shows a page only on an open board. One that is being restored is waited for. */
+/** Shows a page only while a board is open. Waits for a board that is being restored. */
 export function RouteGuard({ children }: { children: ReactNode }) {
   const gate = useBoardGate();
   const { hasFolder, isLoading, boardError: error } = gate;

@@ -17,7 +17,7 @@ interface Note {
   text: string;
 }
 
-/** The runs that go on although the page has failed, each with a Stop. */
+/** Lists the runs that continue although the page has failed, each with a button to stop it. */
 export function RunningRunsList({ bridge }: { bridge: RunsBridge }) {
   const [{ runs, state }, setRuns] = useState<RunningRuns>({ runs: new Map(), state: "checking" });
   const [stopping, setStopping] = useState<ReadonlySet<string>>(new Set());

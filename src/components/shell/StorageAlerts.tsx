@@ -8,7 +8,7 @@ import { Button } from "../ui/Button.js";
 import { Measured } from "../ui/Measured.js";
 import "./storageAlerts.css";
 
-/** Above every screen: what the operator sees or saw, and what the disk doesn't have. */
+/** Warns above every page about data that couldn't be saved or read. */
 export function StorageAlerts() {
   const { unsaved, unreadable } = useStore(storageProblems);
   const [seen, setSeen] = useState(0);

@@ -4,7 +4,7 @@ import { Icon } from "../ui/Icon.js";
 import { Mark } from "../ui/Mark.js";
 import "./toastHost.css";
 
-/** Where `notify` shows its toasts: below a drawer's close button, and above every layer. */
+/** Displays the messages of `notify`, above everything else but below a drawer's close button. */
 export function ToastHost() {
   return (
     <Toaster

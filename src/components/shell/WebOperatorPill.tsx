@@ -12,7 +12,7 @@ import { Button } from "../ui/Button.js";
 import { Dialog } from "../ui/Dialog.js";
 import { operatorButton } from "./OperatorPill.js";
 
-/** The same in a browser, where signing out removes the only copy of the work. */
+/** The same for a browser, where signing out deletes the only copy of the work. */
 export function WebOperatorPill({ collapsed }: { collapsed: boolean }) {
   const goTo = useGoTo();
   const { email, isSignedIn } = useWebSession();

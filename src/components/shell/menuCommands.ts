@@ -12,7 +12,9 @@ const FIXED_ACTIONS: Readonly<Record<string, MenuAction>> = {
   diagnostics: { kind: "go", to: "/settings#settings-diagnostics" },
 };
 
-/** What a command of the menu, its shortcuts or the jump list does here. Null: nothing. */
+/**
+ * The action for a command of the menu, its shortcuts or the taskbar menu. Null when there is none.
+ */
 export function menuCommandAction(command: string): MenuAction | null {
   const [verb, object] = splitCommand(command);
   const theme = THEME_PREFERENCES.find((known) => known === object);
@@ -28,7 +30,10 @@ interface MenuAttribution {
   taskSource: TaskSource;
 }
 
-/** How the operator gave a command. An item that was clicked counts as its shortcut: they arrive alike. */
+/**
+ * How the operator gave a command. Clicking a menu item can't be distinguished from its shortcut,
+ * so it counts as one.
+ */
 export function menuCommandSource(command: string, source: MenuCommandSource): MenuAttribution {
   if (source === "jump_list") return { via: "jump_list", taskSource: "jump_list" };
   const shortcut = shortcutOf(command);

@@ -6,7 +6,7 @@ import type { LucideIcon } from "../ui/Icon.js";
 export interface NavItem extends RailDestination {
   id: string;
   icon: LucideIcon;
-  /** Beside the label in the rail. */
+  /** Shown beside the label in the rail. */
   subtitle?: string;
 }
 
@@ -20,7 +20,7 @@ const LOOKS: Readonly<Record<string, Partial<NavItem>>> = {
   "/settings": { icon: Settings },
 };
 
-/** The rail's places as the page draws them, in the order that the menu numbers. */
+/** The entries of the rail, in the order in which the menu numbers them. */
 export const SECONDARY_NAV: readonly NavItem[] = RAIL_DESTINATIONS.map((destination) => ({
   id: destination.path.slice(1),
   icon: Rows3,
@@ -28,12 +28,12 @@ export const SECONDARY_NAV: readonly NavItem[] = RAIL_DESTINATIONS.map((destinat
   ...destination,
 }));
 
-/** All other places need the desktop. */
+/** In a browser, only Settings is available. */
 export function placesHere(): readonly NavItem[] {
   return isWebShell() ? SECONDARY_NAV.filter(({ path }) => path === "/settings") : SECONDARY_NAV;
 }
 
-/** The shortcut of a place, by its number. */
+/** The shortcut for a page, by its position in the rail. */
 export function shortcutOf(path: string): string | null {
   const place = SECONDARY_NAV.findIndex((item) => item.path === path) + 1;
   return place > 0 ? `Ctrl+${place}` : null;

@@ -2,7 +2,7 @@ import { useSyncExternalStore } from "react";
 
 type RailLayout = "icons" | "full";
 
-/** The style sheets turn to the narrow layout at the same width. */
+/** The style sheets change to the narrow layout at the same width. */
 const NARROW = "(max-width: 1099px)";
 
 export function useRailLayout(): RailLayout {

@@ -16,7 +16,7 @@ export interface RunningRuns {
   state: "checking" | "listed" | { unreadable: string };
 }
 
-/** The bridge as a page that has failed sees it: nothing that comes from it is taken on trust. */
+/** The parts of the bridge that a failed page uses. All answers are validated. */
 export interface RunsBridge {
   listAgentRuns(): Promise<unknown>;
   onRunEvent?(callback: (event: unknown) => void): () => void;
@@ -26,8 +26,8 @@ export interface RunsBridge {
 const POLL_INTERVAL_MS = 3000;
 
 /**
- * Follows the runs for a page that has failed: by the main process's pushes, and by asking where
- * there are none. A run pushed while an older list is on its way keeps its pushed form.
+ * Tracks the active runs for a failed page, through messages of the main process or by asking
+ * regularly. A message that arrives after a list was requested counts more than the list.
  */
 export function followRunningRuns(
   bridge: RunsBridge,
@@ -87,7 +87,7 @@ export function followRunningRuns(
   };
 }
 
-/** Takes an answer in: where a record can't be read, what was known before stays. */
+/** Merges an answer. Records that can't be read keep their previous values. */
 function withAnswer(
   held: RunningRuns["runs"],
   answer: unknown,

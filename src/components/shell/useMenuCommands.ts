@@ -7,7 +7,7 @@ import { openNewTaskSheet } from "../../newTask/newTaskSheetStore.js";
 import { menuCommandAction, menuCommandSource } from "./menuCommands.js";
 import { useOpenPlace } from "./useOpenPlace.js";
 
-/** Does what the menu, its shortcuts and the jump list ask for. */
+/** Carries out commands of the menu, its shortcuts and the taskbar menu. */
 export function useMenuCommands(bridge: TavrinBridge): void {
   const openPlace = useOpenPlace();
   useEffect(

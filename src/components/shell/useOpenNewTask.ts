@@ -4,7 +4,7 @@ import { isWebShell } from "../../lib/bridge.js";
 import { useGoTo } from "../../lib/goTo.js";
 import { openNewTaskSheet } from "../../newTask/newTaskSheetStore.js";
 
-/** Leads to where a task is written: a sheet over the page, or a page of its own in a browser. */
+/** Opens the form for a new task: a sheet over the page or, in a browser, a separate page. */
 export function useOpenNewTask(): (source: TaskSource) => void {
   const goTo = useGoTo();
   return useCallback(

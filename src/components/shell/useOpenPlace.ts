@@ -7,7 +7,7 @@ import {
 import { recordUsageEvent } from "../../analytics/usageStore.js";
 import { useGoTo } from "../../lib/goTo.js";
 
-/** Goes to a place of the console and counts the visit by its name. */
+/** Opens a page of the console and counts the visit. */
 export function useOpenPlace(): (path: string, via: NavigatedBy) => void {
   const goTo = useGoTo();
   return useCallback(

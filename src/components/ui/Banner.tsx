@@ -8,9 +8,9 @@ import "./banner.css";
 
 interface Props {
   tone?: Tone;
-  /** Instead of the tone's own mark. */
+  /** Replaces the tone's own mark. */
   mark?: MarkState;
-  /** One line in the banner's tone. */
+  /** One line in the banner's colour. */
   title?: ReactNode;
   /** Paragraphs. */
   children?: ReactNode;
@@ -22,7 +22,7 @@ interface Props {
   "data-testid"?: string | undefined;
 }
 
-/** Something to know on this page. */
+/** Important information about this page. */
 export function Banner({ tone, mark, title, children, action, className, ...rest }: Props) {
   const colour = toneClass(tone);
   const sign = mark ?? (colour && TONE_MARKS[colour]);

@@ -6,7 +6,7 @@ interface Props extends ComponentProps<"section"> {
   heading: ReactNode;
 }
 
-/** A heading in the margin, its content beside it. Drawers and Settings are lists of blocks. */
+/** A heading in the margin with its content beside it. Used for lists in drawers and Settings. */
 export function Block({ heading, className, children, ...rest }: Props) {
   return (
     <section {...rest} className={classNames("block", className)}>

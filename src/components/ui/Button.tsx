@@ -6,17 +6,23 @@ import { Spinner } from "./Spinner.js";
 import "./button.css";
 
 interface Props extends ComponentProps<"button"> {
-  /** `primary` once per screen or layer, `quiet` for what is rarely pressed. */
+  /** Use `primary` once per page or dialog, and `quiet` for what is rarely needed. */
   kind?: "plain" | "primary" | "quiet";
-  /** Inside rows and banners. */
+  /** For use in rows and banners. */
   small?: boolean;
-  /** Without children it stands alone, and `aria-label` names the button. */
+  /** Without children, the button shows only the icon and needs an `aria-label`. */
   icon?: LucideIcon;
-  /** The act runs: the children are its "…ing" label. The focus stays, presses are ignored. */
+  /**
+   * The action is running, and the children are its "…ing" label. The button keeps the focus and
+   * ignores clicks.
+   */
   busy?: boolean;
 }
 
-/** Every act of the operator. `disabled` keeps the focus too; say why in `title` or beside it. */
+/**
+ * The button for every action. When `disabled`, it keeps the focus too; give the reason in `title`
+ * or beside it.
+ */
 export function Button({
   kind = "plain",
   small,

@@ -2,7 +2,7 @@ import type { LaneDiffFile } from "../../../common/verify/laneDiff.js";
 import "./measured.css";
 import "./changedFiles.css";
 
-/** The files that an agent changed, each with git's letter. */
+/** Lists the files that an agent changed, with git's status letters. */
 export function ChangedFiles({ files }: { files: readonly LaneDiffFile[] }) {
   return (
     <ul className="files measured">

@@ -8,17 +8,17 @@ export type RecordKind = "task" | "audit" | "signal" | "canon" | "opnote" | "dec
 
 interface Props {
   tone?: Tone;
-  /** Instead of a tone: names the kind of a record row, never a state. */
+  /** Used in place of a tone to name the kind of a record, never for a state. */
   kind?: RecordKind;
   mark?: MarkState;
-  /** Without an edge, for a chip that is always there. */
+  /** Without a border, for a chip that is always shown. */
   bare?: boolean;
   title?: string;
   className?: string;
   children: ReactNode;
 }
 
-/** A state in words. At most one with an edge stands in a row. */
+/** A state in words. Use at most one with a border per row. */
 export function Chip({ tone, kind, mark, bare, title, className, children }: Props) {
   return (
     <span

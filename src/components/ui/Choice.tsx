@@ -4,7 +4,7 @@ import { pressable } from "./pressable.js";
 import "./choice.css";
 
 interface Props<Value extends string> {
-  /** Names the group for screen readers. */
+  /** The group's name for screen readers. */
   label: string;
   value: Value | null;
   options: readonly {
@@ -15,12 +15,12 @@ interface Props<Value extends string> {
   }[];
   onChange: (value: Value) => void;
   disabled?: boolean;
-  /** Where the words don't fit in a line. */
+  /** Places the options below each other, when they don't fit on one line. */
   upright?: boolean;
   className?: string;
 }
 
-/** Two to four views or filters of which one holds. */
+/** Selects one of two to four views or filters. */
 export function Choice<Value extends string>({
   label,
   value,

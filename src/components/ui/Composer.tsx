@@ -6,11 +6,11 @@ interface Props extends Omit<ComponentProps<"textarea">, "onChange" | "value"> {
   label: string;
   value: string;
   onChange: (text: string) => void;
-  /** What goes with the text, and the button that sends it. */
+  /** What is sent along with the text, and the button that sends it. */
   footer: ReactNode;
 }
 
-/** A text box for writing to Ostrand or to the team. */
+/** A text box for messages to Ostrand or the team. */
 export function Composer({ label, value, onChange, footer, className, rows = 2, ...rest }: Props) {
   return (
     <div className={classNames("composer", className)}>

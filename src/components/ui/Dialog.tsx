@@ -9,29 +9,29 @@ import "./dialog.css";
 
 interface Props {
   open: boolean;
-  /** Escape and, if wanted, a press outside. Give the operator a "Cancel" as well. */
+  /** Called for Escape and, if enabled, a click outside. Add a "Cancel" button as well. */
   onClose: () => void;
-  /** The dialog's name, shown as its heading unless `header` shows it in another way. */
+  /** The dialog's name, which is also its heading unless `header` replaces that. */
   title: string;
   /** A small line above the heading. */
   eyebrow?: ReactNode;
-  /** A button at the heading's end. */
+  /** A button at the end of the heading. */
   corner?: ReactNode;
-  /** In place of the heading; `null` for none. */
+  /** Replaces the heading. `null` means none. */
   header?: ReactNode;
   children?: ReactNode;
-  /** Buttons: Cancel first, the primary one last. */
+  /** The buttons: Cancel first, the primary one last. */
   footer?: ReactNode;
   closeOnPressOutside?: boolean;
-  /** Makes the dialog a form, sent by Enter and its `type="submit"` button. */
+  /** Makes the dialog a form, which Enter and a `type="submit"` button send. */
   onSubmit?: () => void;
-  /** `alertdialog` for a question that interrupts. */
+  /** Use `alertdialog` for a question that interrupts the operator. */
   role?: "dialog" | "alertdialog";
   className?: string;
   testId?: string;
 }
 
-/** One question, in the middle of the window. */
+/** A dialog in the middle of the window, for one question. */
 export function Dialog({
   open,
   onClose,

@@ -2,7 +2,7 @@ import { memo, startTransition, useEffect, useMemo, useState } from "react";
 import { classNames } from "../../lib/classNames.js";
 import "./diff.css";
 
-/** A patch as git writes it. */
+/** Displays a patch in git's format. */
 export function Diff({ patch, className }: { patch: string; className?: string }) {
   const parts = useMemo(() => partsOf(diffLines(patch)), [patch]);
   const [isWhole, setIsWhole] = useState(false);
@@ -37,7 +37,10 @@ const PART_LINES = 100;
 const LINE_CHARS = 2000;
 const PART_CHARS = 10_000;
 
-/** The first parts come at once, and only those in sight are laid out: no patch is too long. */
+/**
+ * Splits the patch, so that the beginning appears immediately and only visible parts are laid out.
+ * This keeps very long patches fast.
+ */
 function partsOf(lines: readonly DiffLine[]): DiffLine[][] {
   const parts: DiffLine[][] = [];
   let part: DiffLine[] = [];
@@ -62,15 +65,15 @@ interface DiffLine {
   text: string;
 }
 
-/** Signs that show a line's letters in another order than the one in which they work. */
+/** Characters that display text in a different order than it is processed. */
 const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g;
 
 const HUNK_RE = /^@@ -\d+(?:,(\d+))? \+\d+(?:,(\d+))? @@/;
 
 /**
- * Counts the lines that each hunk announces: only outside of them does `---` name a file; inside, it
- * is a removed line that began with two dashes. Agents also write patches by hand, with hunks that
- * announce other numbers or none.
+ * Uses the line counts of each hunk, because a line with `---` is a file name only outside of
+ * hunks; inside, it is a removed line that began with two dashes. The counts may be wrong or
+ * missing in patches that agents write by hand.
  */
 export function diffLines(patch: string): DiffLine[] {
   let removedLeft = 0;

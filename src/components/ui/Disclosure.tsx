@@ -9,7 +9,7 @@ interface Props extends Omit<ComponentProps<"details">, "onToggle"> {
   onToggle?: (open: boolean) => void;
 }
 
-/** Details behind a line that opens them. Closed at first, unless `open` is given. */
+/** Details that are shown on request. Initially closed unless `open` is set. */
 export function Disclosure({ summary, onToggle, className, children, ...rest }: Props) {
   return (
     <details

@@ -11,35 +11,35 @@ import "./drawer.css";
 
 interface Props {
   open: boolean;
-  /** Escape, the close button and, if wanted, a press outside. */
+  /** Called for Escape, the close button and, if enabled, a click outside. */
   onClose: () => void;
   title: string;
-  /** The layer's name where it isn't its title. */
+  /** The name for screen readers, if it differs from the title. */
   label?: string;
-  /** Below the title: a sentence, or several elements. */
+  /** Shown below the title: a sentence or several elements. */
   subtitle?: ReactNode;
   closeLabel?: string;
-  /** Stays in sight while the body scrolls. */
+  /** Stays visible while the body scrolls. */
   footer?: ReactNode;
   children: ReactNode;
   /**
-   * `false` for a drawer that F6 reaches as a region beside the rail and the page. A modal one
-   * pulls the focus back whenever it leaves.
+   * With `false`, the page stays usable and F6 reaches the drawer. Otherwise the drawer keeps the
+   * focus.
    */
   modal?: boolean;
   closeOnPressOutside?: boolean;
-  /** Covers a column of this element instead of the page's edge, without a scrim. */
+  /** Covers a column of this element, and not the edge of the page. */
   within?: HTMLElement | null;
   focus?: LayerFocus;
-  /** What the body shows: another thing begins at its top. */
+  /** Identifies the content. When it changes, the body scrolls to the top. */
   contentKey?: string;
-  /** Makes the drawer a form, sent by Enter and its `type="submit"` button. */
+  /** Makes the drawer a form, which Enter and a `type="submit"` button send. */
   onSubmit?: () => void;
   className?: string;
   testId?: string;
 }
 
-/** A layer at the right edge for one thing's details, or for a form. */
+/** A panel at the right edge for details or a form. */
 export function Drawer({
   open,
   onClose,

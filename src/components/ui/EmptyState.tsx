@@ -9,7 +9,7 @@ interface Props {
   action?: ReactNode;
 }
 
-/** What stands where a list has nothing to show. */
+/** Shown in place of an empty list. */
 export function EmptyState({ title, children, action }: Props) {
   return (
     <div className="empty">

@@ -3,12 +3,12 @@ import { classNames } from "../../lib/classNames.js";
 import "./facts.css";
 
 interface Props {
-  /** `[name, value]`; an entry whose value is null or undefined is left out. */
+  /** Pairs of name and value. Those with a value of null or undefined are left out. */
   facts: readonly (readonly [name: string, value: ReactNode])[];
   className?: string;
 }
 
-/** Names and their values, in two columns. */
+/** Names and values in two columns. */
 export function Facts({ facts, className }: Props) {
   return (
     <dl className={classNames("facts", className)}>

@@ -5,18 +5,18 @@ import "./field.css";
 
 interface Props {
   label: string;
-  /** One `TextInput`, `TextArea` or `SelectControl`. It takes its name and its notes from here. */
+  /** One `TextInput`, `TextArea` or `SelectControl`, which this component labels. */
   children: ReactNode;
-  /** Stands below the control. */
+  /** Shown below the control. */
   hint?: ReactNode;
-  /** Something to think about that doesn't stop the operator. */
+  /** A remark that doesn't prevent saving. */
   warning?: ReactNode;
-  /** What must be mended. It replaces the hint. */
+  /** What has to be corrected. Replaces the hint. */
   problem?: ReactNode;
   className?: string;
 }
 
-/** A control with its label above and its notes below. */
+/** A control with a label above and notes below. */
 export function Field({ label, children, hint, warning, problem, className }: Props) {
   const id = useId();
   const notes = [warning && `${id}-warning`, (problem || hint) && `${id}-note`].filter(Boolean);
@@ -54,7 +54,7 @@ interface ControlProps {
 
 const FieldControl = createContext<ControlProps>({});
 
-/** What a control must carry to belong to the `Field` around it. Nothing outside of one. */
+/** The attributes that connect a control to the `Field` around it. Empty outside of one. */
 export function useFieldControl(): ControlProps {
   return useContext(FieldControl);
 }

@@ -8,16 +8,16 @@ interface Props {
     label: string;
     value: ReactNode;
     tone?: Tone | undefined;
-    /** A line under the number. */
+    /** A line below the number. */
     hint?: ReactNode;
     title?: string | undefined;
-    /** Read out when it changes. */
+    /** Screen readers announce changes. */
     live?: boolean;
   }[];
   className?: string;
 }
 
-/** Numbers, each with its name above it. */
+/** Numbers with their names above. */
 export function Figures({ figures, className }: Props) {
   return (
     <dl className={classNames("figures", className)}>

@@ -4,7 +4,7 @@ import "./icon.css";
 
 export type { LucideIcon };
 
-/** A sign beside a word, hidden from screen readers: `<Icon of={Plus} />`. */
+/** An icon beside text, hidden from screen readers: `<Icon of={Plus} />`. */
 export function Icon({ of: Sign, className }: { of: LucideIcon; className?: string }) {
   return (
     <Sign className={classNames("icon", className)} size={14} strokeWidth={1.75} aria-hidden />

@@ -1,6 +1,6 @@
 import "./keys.css";
 
-/** The keys of a shortcut, as in `<Keys keys="Ctrl 1" />`. */
+/** The keys of a shortcut: `<Keys keys="Ctrl 1" />`. */
 export function Keys({ keys }: { keys: string }) {
   return (
     <span className="keys">

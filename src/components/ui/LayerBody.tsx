@@ -4,7 +4,7 @@ interface Props extends Omit<ComponentProps<"form">, "onSubmit"> {
   onSubmit?: (() => void) | undefined;
 }
 
-/** The element of a dialog or drawer: a form when there is something to send. */
+/** The outer element of a dialog or drawer: a form if `onSubmit` is set. */
 export function LayerBody({ onSubmit, ...rest }: Props) {
   if (!onSubmit) return <div {...(rest as ComponentProps<"div">)} />;
   return (
@@ -13,7 +13,8 @@ export function LayerBody({ onSubmit, ...rest }: Props) {
       noValidate
       onSubmit={(event) => {
         event.preventDefault();
-        // React hands a layer's events on to the form in whose code the layer stands.
+        // React passes events on to the component in which the dialog is defined, which may be
+        // another form.
         event.stopPropagation();
         onSubmit();
       }}

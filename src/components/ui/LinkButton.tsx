@@ -4,11 +4,11 @@ import { pressable } from "./pressable.js";
 import "./linkButton.css";
 
 interface Props extends ComponentProps<"button"> {
-  /** The act runs: the focus stays, presses are ignored. */
+  /** The action is running. The button keeps the focus and ignores clicks. */
   busy?: boolean;
 }
 
-/** An act within a sentence or at the end of a line, always underlined. */
+/** An action within a sentence or at the end of a line, always underlined. */
 export function LinkButton({ busy, disabled, onClick, className, ...rest }: Props) {
   return (
     <button

@@ -7,7 +7,7 @@ import { Keys } from "./Keys.js";
 import "./menu.css";
 
 interface Props {
-  /** One `Button`. It opens the menu and names it. */
+  /** The `Button` that opens the menu and gives it its name. */
   trigger: ReactElement;
   /** `MenuItem`s and `MenuHeading`s. */
   children: ReactNode;
@@ -16,11 +16,14 @@ interface Props {
   onOpenChange?: (open: boolean) => void;
 }
 
-/** Acts that don't need a button of their own. Arrow keys move, a press outside closes it. */
+/**
+ * Actions that don't need their own button. The arrow keys move between them, and a click outside
+ * closes the menu.
+ */
 export function Menu({ trigger, children, side = "bottom", align = "end", onOpenChange }: Props) {
   const isCovered = useContext(IsCovered);
   return (
-    // Anew, and so closed, when something comes to stand over the page.
+    // A new key closes the menu when something covers the page.
     <DropdownMenu.Root key={String(isCovered)} modal={false} onOpenChange={onOpenChange}>
       <DropdownMenu.Trigger asChild>{trigger}</DropdownMenu.Trigger>
       <DropdownMenu.Portal>
@@ -34,13 +37,13 @@ export function Menu({ trigger, children, side = "bottom", align = "end", onOpen
 
 interface ItemProps {
   icon?: LucideIcon;
-  /** A second line; says why where the item is disabled. */
+  /** A second line. If the item is disabled, it should say why. */
   hint?: ReactNode;
-  /** As in "Ctrl ,". */
+  /** For example "Ctrl ,". */
   keys?: string;
-  /** For one of several choices: a check stands behind the chosen one. */
+  /** For one of several options: shows a check mark at the selected one. */
   checked?: boolean;
-  /** For a choice of several: the menu waits for the next one. */
+  /** The menu stays open, so that several options can be changed. */
   staysOpen?: boolean;
   disabled?: boolean;
   onSelect: () => void;
@@ -80,7 +83,7 @@ export function MenuItem(props: ItemProps) {
   );
 }
 
-/** Names the items below it. */
+/** A heading for the items below it. */
 export function MenuHeading({ children }: { children: ReactNode }) {
   return <DropdownMenu.Label className="muted">{children}</DropdownMenu.Label>;
 }

@@ -4,11 +4,11 @@ import { useKeptFocus } from "../../lib/useKeptFocus.js";
 import "./page.css";
 
 interface Props extends Omit<ComponentProps<"div">, "ref"> {
-  /** `reading` for Settings and Drift check, `wide` for pages of several columns. */
+  /** `reading` is for pages of text such as Settings, `wide` for pages with several columns. */
   width?: "reading" | "wide";
 }
 
-/** The content of a screen: a `PageHeader`, then its sections. */
+/** The content of a page: a `PageHeader` followed by its sections. */
 export function Page({ width, className, ...rest }: Props) {
   const place = useRef<HTMLDivElement>(null);
   useKeptFocus(place);

@@ -4,13 +4,13 @@ import "./pageHeader.css";
 interface Props {
   title: string;
   subtitle?: ReactNode;
-  /** On the right: buttons, a `Choice`. */
+  /** Shown on the right: buttons or a `Choice`. */
   actions?: ReactNode;
-  /** A line of its own below both. */
+  /** A separate line below. */
   children?: ReactNode;
 }
 
-/** The head of a screen with its one main heading. */
+/** The top of a page, with its only main heading. */
 export function PageHeader({ title, subtitle, actions, children }: Props) {
   return (
     <header className="page-header">

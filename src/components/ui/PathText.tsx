@@ -1,7 +1,7 @@
 import { Tooltip } from "./Tooltip.js";
 import "./pathText.css";
 
-/** A path on one line. What is cut off shows on hover and, since it takes the focus, by keyboard. */
+/** A path on one line. The complete path appears when the mouse is over it or it has the focus. */
 export function PathText({ path }: { path: string }) {
   return (
     <Tooltip text={path}>

@@ -2,7 +2,7 @@ import "./progress.css";
 
 interface Props {
   label: string;
-  /** From 0 to 1, and only a true number: otherwise a `Spinner` and a sentence. */
+  /** From 0 to 1. If the real value isn't known, use a `Spinner` with a sentence. */
   done: number;
 }
 

@@ -3,11 +3,11 @@ import { classNames } from "../../lib/classNames.js";
 import "./quote.css";
 
 interface Props extends ComponentProps<"p"> {
-  /** An agent says it and nobody checked it. An "unverified" chip stands near. */
+  /** For an agent's claim that nobody has checked. Place an "unverified" chip near it. */
   claim?: boolean;
 }
 
-/** Words of a person or an agent, repeated exactly. */
+/** The exact words of a person or an agent. */
 export function Quote({ claim, className, ...rest }: Props) {
   return <p {...rest} className={classNames("quote", claim && "claim", className)} />;
 }

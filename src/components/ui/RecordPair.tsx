@@ -6,7 +6,7 @@ import "./recordPair.css";
 interface Side {
   label: string;
   value: ReactNode;
-  /** A line under the value. */
+  /** A line below the value. */
   note?: ReactNode;
 }
 
@@ -16,7 +16,10 @@ interface Props {
   className?: string;
 }
 
-/** The record beside the machine. The two never share a sentence or a typeface. */
+/**
+ * Shows what the record says beside what the computer reports. The two are never mixed in one
+ * sentence.
+ */
 export function RecordPair({ record, computer, className }: Props) {
   return (
     <dl className={classNames("record-pair", className)}>

@@ -8,7 +8,7 @@ interface RowsProps extends ComponentProps<"ul"> {
   raised?: boolean;
 }
 
-/** A list of `Row`s, ruled like a ledger. Up, Down, Home and End move between them. */
+/** A list of `Row`s. Up, Down, Home and End move between them. */
 export function Rows({ raised, className, onKeyDown, ...rest }: RowsProps) {
   return (
     <ul
@@ -24,20 +24,23 @@ export function Rows({ raised, className, onKeyDown, ...rest }: RowsProps) {
 
 interface RowProps extends Omit<ComponentProps<"button">, "title"> {
   mark?: MarkState;
-  /** One line, cut where it is too long and whole in its tooltip. */
+  /** One line. If it is too long it is cut, and its tooltip shows all of it. */
   title: string;
-  /** Goes on in the same line, weaker. */
+  /** Continues the line in a weaker colour. */
   more?: string | undefined;
   /** The second line. */
   detail?: ReactNode;
   selected?: boolean;
-  /** Buttons of the row beside its own press, shown on hover and focus: `<Button quiet small>`. */
+  /**
+   * Further buttons of the row, shown when the mouse is over it or it has the focus: `<Button quiet
+   * small>`.
+   */
   aside?: ReactNode;
-  /** Below the row: why an act on it failed. */
+  /** Shown below the row: why an action on it failed. */
   note?: ReactNode;
 }
 
-/** One thing of a list. The whole row is its button. */
+/** One item of a list. The whole row is a button. */
 export function Row({
   mark,
   title,
@@ -72,7 +75,10 @@ export function Row({
   );
 }
 
-/** For the `onKeyDown` of whatever holds `.row` buttons; several lists under one holder are one. */
+/**
+ * The `onKeyDown` handler for an element that contains `.row` buttons. Several lists in one element
+ * count as one.
+ */
 export function moveBetweenRows(
   event: KeyboardEvent<HTMLElement>,
   { wrap = false }: { wrap?: boolean } = {},

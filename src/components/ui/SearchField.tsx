@@ -8,15 +8,15 @@ import "./searchField.css";
 interface Props extends Omit<ComponentProps<"input">, "onChange" | "value"> {
   value: string;
   onChange: (text: string) => void;
-  /** Names the field for screen readers; default: its placeholder. */
+  /** The name for screen readers. Default: the placeholder. */
   label?: string;
-  /** At the end of the line, as a `Keys`. */
+  /** Shown at the end of the line, for example `Keys`. */
   end?: ReactNode;
-  /** As the first line of a layer, without an edge of its own. */
+  /** Without a border, as the first line of a dialog. */
   bare?: boolean;
 }
 
-/** Filters a list in place. */
+/** Filters a list on the same page. */
 export function SearchField({ value, onChange, label, end, bare, className, ...rest }: Props) {
   return (
     <label className={classNames(!bare && "input", "search", className)}>

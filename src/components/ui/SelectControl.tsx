@@ -16,22 +16,25 @@ export interface SelectOption<Value extends string = string> {
 }
 
 interface Props<Value extends string> {
-  /** `null` while nothing is chosen. */
+  /** `null` while nothing is selected. */
   value: Value | null;
   options: readonly SelectOption<Value>[];
   onChange: (value: Value) => void;
   placeholder?: string;
-  /** Outside of a `Field`. */
+  /** The name for screen readers, needed outside of a `Field`. */
   label?: string;
   disabled?: boolean;
   className?: string;
   testId?: string;
 }
 
-/** The toolkit's list takes up to a second to open with thousands of options. */
+/**
+ * With thousands of options, the component library takes up to a second to open its list, so the
+ * browser's own list is used.
+ */
 export const LONGEST_DRAWN_LIST = 200;
 
-/** One of many, each with a name and a hint. */
+/** Selects one of many options, each with a name and a hint. */
 export function SelectControl<Value extends string>(props: Props<Value>) {
   return props.options.length > LONGEST_DRAWN_LIST ? (
     <NativeSelect {...props} />
@@ -55,7 +58,8 @@ function DrawnSelect<Value extends string>({
   const chosen = options.find((option) => option.value === value);
 
   function closeOnTab(event: KeyboardEvent): void {
-    // The toolkit swallows Tab. The focus goes back to the control, and the next Tab moves on.
+    // The component library ignores Tab. This returns the focus to the control, so that the next
+    // Tab moves on.
     if (event.key === "Tab") setOpen(false);
   }
 
@@ -113,7 +117,10 @@ function DrawnSelect<Value extends string>({
   );
 }
 
-/** The toolkit takes an empty value for "nothing chosen"; here it may be an option's own. */
+/**
+ * The component library uses an empty value for "nothing selected", while here it may belong to an
+ * option.
+ */
 function toItem(value: string): string {
   return `=${value}`;
 }

@@ -1,6 +1,6 @@
 import "./spinner.css";
 
-/** Something is awaited. The words beside it say what. */
+/** Shows that something is in progress. Text beside it says what. */
 export function Spinner() {
   return <i className="spinner" aria-hidden />;
 }

@@ -2,7 +2,7 @@ import type { ComponentProps } from "react";
 import { classNames } from "../../lib/classNames.js";
 import "./statusBar.css";
 
-/** One line about now, between two hairlines. */
+/** One line about the current state, between two thin lines. */
 export function StatusBar({
   label,
   className,

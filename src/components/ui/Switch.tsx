@@ -2,7 +2,7 @@ import { pressable } from "./pressable.js";
 import "./switch.css";
 
 interface Props {
-  /** What is switched, for screen readers. The words beside the switch are "On" and "Off". */
+  /** What the switch controls, for screen readers. The text beside it is "On" or "Off". */
   label: string;
   on: boolean;
   onChange: (on: boolean) => void;

@@ -9,12 +9,12 @@ interface Props<Value extends string>
   onChange: (value: Value) => void;
 }
 
-/** Stands around both the `TabList` and its `TabPanel`s, however far apart they are. */
+/** Must contain both the `TabList` and its `TabPanel`s. */
 export function Tabs<Value extends string>({ onChange, ...rest }: Props<Value>) {
   return <Toolkit.Root {...rest} onValueChange={(value) => onChange(value as Value)} />;
 }
 
-/** The line of `Tab`s. Arrow keys move and open. */
+/** The line of `Tab`s. The arrow keys select another tab. */
 export function TabList({ label, className, ...rest }: ComponentProps<"div"> & { label: string }) {
   return <Toolkit.List {...rest} aria-label={label} className={classNames("tabs", className)} />;
 }

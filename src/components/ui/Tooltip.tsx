@@ -3,17 +3,19 @@ import { type ReactElement, type ReactNode, useState } from "react";
 import "./tooltip.css";
 
 interface Props {
-  /** Never the only copy of a fact. Nothing is shown without one. */
+  /**
+   * Must not contain information that isn't available elsewhere. Without a text, nothing is shown.
+   */
   text: ReactNode;
   side?: "top" | "bottom" | "left" | "right";
   /** One element that can have the focus. */
   children: ReactElement;
 }
 
-/** A word about a control, on hover and on focus. */
+/** A short explanation of a control, shown when the mouse is over it or it has the focus. */
 export function Tooltip({ text, side = "top", children }: Props) {
   const [open, setOpen] = useState(false);
-  // Without a text nothing closes it, and it would come up by itself once there is one.
+  // Otherwise the tooltip would stay open without a text, and reappear by itself with the next one.
   if (open && !text) setOpen(false);
   return (
     <Toolkit.Provider delayDuration={300}>

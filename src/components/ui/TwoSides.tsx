@@ -2,7 +2,7 @@ import { Fragment, type ReactNode } from "react";
 import { Quote } from "./Quote.js";
 import "./twoSides.css";
 
-/** Both sides of a contradiction, each in its own voice: a decision and what goes against it. */
+/** Both sides of a contradiction: a decision, and what goes against it. */
 export function TwoSides({
   sides,
 }: {
@@ -10,7 +10,7 @@ export function TwoSides({
     label: string;
     quote: ReactNode;
     claim?: boolean;
-    /** Where the words stand. */
+    /** Where the text comes from. */
     source?: string;
   }[];
 }) {

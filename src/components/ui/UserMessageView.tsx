@@ -9,13 +9,13 @@ interface Props {
   message: UserMessage;
   onAction?: () => void;
   tone?: Tone;
-  /** `null` when something around the panel announces it already. */
+  /** Use `null` when a surrounding element already announces the message. */
   role?: "status" | "alert" | null;
   className?: string;
   testId?: string;
 }
 
-/** A failure in the console's own sentences: what happened, what was changed, what to do next. */
+/** Displays an error: what happened, what was changed, and what to do next. */
 export function UserMessageView({
   message,
   onAction,

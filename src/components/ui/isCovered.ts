@@ -1,4 +1,6 @@
 import { createContext } from "react";
 
-/** Something else stands over the whole page, which keeps what it holds. Its dialogs wait. */
+/**
+ * True while something else covers the whole page. The page keeps its state, and its dialogs wait.
+ */
 export const IsCovered = createContext(false);

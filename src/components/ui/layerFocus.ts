@@ -3,8 +3,8 @@ import { focusableElements } from "../../lib/focusable.js";
 import { focusNear, pathOf } from "../../lib/focusPlaces.js";
 
 /**
- * The places that last had the focus, newest first, each with the elements around it. A layer can be
- * opened by something that is gone when it closes: a menu's item, a button of a row that was removed.
+ * The elements that last had the focus, newest first, each with its ancestors. The element that
+ * opened a dialog may no longer exist when it closes, for example a menu item or a removed row.
  */
 let visited: readonly Element[][] = [];
 const REMEMBERED = 12;
@@ -18,15 +18,16 @@ document.addEventListener(
 );
 
 export interface LayerFocus {
-  /** Instead of the first field. */
+  /** Gets the focus first, in place of the first field. */
   begin?: ((layer: HTMLElement) => HTMLElement) | undefined;
-  /** Instead of what opened the layer. */
+  /** Gets the focus afterwards, in place of the element that opened the dialog. */
   end?: (() => HTMLElement | null) | undefined;
 }
 
 /**
- * Where a layer's focus begins and where it goes afterwards. It begins in the first field, or else
- * on the first control, and returns to what opened the layer or to what is left around it.
+ * Controls the focus of a dialog or drawer. It begins in the first field or, without one, on the
+ * first control. Afterwards it returns to the element that opened the dialog, or to the nearest
+ * remaining one.
  */
 export function useLayerFocus({ begin, end }: LayerFocus = {}) {
   const before = useRef(visited);
@@ -42,7 +43,7 @@ export function useLayerFocus({ begin, end }: LayerFocus = {}) {
     },
     onCloseAutoFocus(event: Event): void {
       event.preventDefault();
-      // A newer layer, or the operator, may have taken the focus in the meantime.
+      // A newer dialog or the operator may have moved the focus meanwhile.
       if (document.activeElement && document.activeElement !== document.body) return;
       const place = end?.();
       if (place) {

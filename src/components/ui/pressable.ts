@@ -7,15 +7,15 @@ interface Pressing {
 }
 
 /**
- * A button that can't be pressed now says so, ignores presses and stays focusable: one that became
- * natively `disabled` would drop the focus to the page's body for good.
+ * The attributes of a button that can't be used at the moment. It ignores clicks but keeps the
+ * focus, which the native `disabled` attribute would remove.
  */
 export function pressable({ disabled, busy, onClick }: Pressing) {
   if (!disabled && !busy) return { onClick };
   return { "aria-disabled": true, "aria-busy": busy || undefined, onClick: ignorePress };
 }
 
-/** Also keeps a submit button from sending its form. */
+/** Also prevents a submit button from sending its form. */
 function ignorePress(event: MouseEvent): void {
   event.preventDefault();
   event.stopPropagation();

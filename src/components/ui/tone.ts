@@ -1,4 +1,4 @@
-/** The colours of facts, by every name that the console's rules give them. */
+/** Maps the names that the console's rules use for tones to colours. */
 const TONE_CLASSES = {
   verified: "verified",
   success: "verified",
@@ -29,7 +29,7 @@ const TONE_CLASSES = {
 export type Tone = keyof typeof TONE_CLASSES;
 export type ToneClass = (typeof TONE_CLASSES)[Tone];
 
-/** The class that colours text in this tone. The operator's own tone is that of plain text. */
+/** The CSS class for text in this tone. Undefined means the normal text colour. */
 export function toneClass(tone: Tone | undefined): ToneClass {
   return tone && TONE_CLASSES[tone];
 }
