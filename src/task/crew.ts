@@ -1,5 +1,3 @@
-import type { BridgeCapability } from "../../common/agents/agentPrograms.js";
-import type { AgentProfile } from "../../common/agents/agents.js";
 import {
   agentDisplayName,
   isBuiltInAgentId,
@@ -36,13 +34,6 @@ export function reviewerText(crew: readonly string[]): string {
   );
 }
 
-export function bridgeCapabilityFor(
-  agentId: string,
-  profile: Pick<AgentProfile, "bridgeCapability"> | undefined,
-): BridgeCapability {
-  return profile?.bridgeCapability ?? (agentId === "claude" ? "cli-or-clipboard" : "cli-return");
-}
-
 export function supervisedRunStartedNote(agentId: string, prefix: string, runId: string): string {
   return `${prefix}Handoff written and ${agentDisplayName(agentId)} supervised run started (${withoutOwnAgentId(runId)}). Watching stdout and the packet for a TAVRIN_SIGNAL return.`;
 }
@@ -68,16 +59,4 @@ export function crewReadyToBrief(project: Project): CrewLaneStatus[] {
     status: "ready-to-brief",
     note: "No task-matched board evidence is active for this task yet. Start local agents or wait for a matching TAVRIN_SIGNAL return.",
   }));
-}
-
-export function returnedLaneNote(signal: {
-  state: string;
-  verdict?: string | null;
-  report?: string | null;
-  next?: string | null;
-}): string {
-  const parts = (["verdict", "report", "next"] as const).flatMap((key) =>
-    signal[key] ? [`${key}: ${signal[key]}`] : [],
-  );
-  return [`Returned ${signal.state}`, ...parts].join(" · ");
 }

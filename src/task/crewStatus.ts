@@ -34,7 +34,8 @@ export function restoreCrewStatus({
     const stored = crewStatus?.find((lane) => lane.id === id);
     if (!stored) return readyLane(id);
     const { status, bridgeCapability, taskId, handoffPath, inboxPath, sourcePath } = stored;
-    const { reportPath, lastEventAt, recordPosition, note, returnState, returnVerdict } = stored;
+    const { reportPath, lastEventAt, recordPosition, note } = stored;
+    const { returnState, returnVerdict, returnNext } = stored;
     return {
       id,
       status: isLaneStatus(status) ? status : "ready-to-brief",
@@ -49,6 +50,7 @@ export function restoreCrewStatus({
       note,
       returnState,
       returnVerdict,
+      returnNext,
     };
   });
 }
@@ -99,6 +101,7 @@ function withUpdate(stored: CrewLaneStatus | undefined, update: CrewLaneStatus):
     note: update.note,
     returnState: update.returnState,
     returnVerdict: update.returnVerdict,
+    returnNext: update.returnNext,
   };
 }
 

@@ -16,8 +16,10 @@ import { type BoardRead, crewLaneKey, type LaneEvidence } from "../laneEvidence.
 import { launchLocalAgents } from "../launch/launchLocalAgents.js";
 import { useTaskPageStore } from "../page/taskPageStore.js";
 import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
+import { AgentsClaim } from "./AgentsClaim.js";
 import { CrewLaneControls } from "./CrewLaneControls.js";
 import { copyToClipboard, openHandoffFile, readHandoff, showHandoffInFolder } from "./crewFiles.js";
+import { agentsClaim } from "./crewMessage.js";
 import { crewStatusLabel, returnedLaneLabel, SENT_BACK } from "./crewTexts.js";
 import type { ViewedHandoff } from "./HandoffViewer.js";
 import { runOfLane } from "./laneRuns.js";
@@ -42,6 +44,7 @@ export function CrewLaneRow({ project, lane, read, isDesktop, isLaunching, onVie
   const runs = useBoardRuns();
   const run = lane.status === "returned" ? undefined : runOfLane(lane, evidence, runs);
   const time = lane.lastEventAt && localTime(lane.lastEventAt);
+  const claim = lane.status === "returned" && agentsClaim(lane);
   const unsent = read && unsentTask(project, lane, read.ops);
   return (
     <li data-testid="crew-lane" data-agent={id} data-status={lane.status}>
@@ -59,6 +62,7 @@ export function CrewLaneRow({ project, lane, read, isDesktop, isLaunching, onVie
           {note}
         </p>
       )}
+      {claim && <AgentsClaim>{claim}</AgentsClaim>}
       {handoff && <Place label="handoff" path={handoff} />}
       {lane.sourcePath && <Place label="source" path={lane.sourcePath} />}
       {hold && <Hold hold={hold} lane={lane} />}

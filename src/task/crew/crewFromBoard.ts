@@ -6,7 +6,7 @@ import type { OpsSnapshot, RecentDispatch, RecentWake } from "../../../common/bo
 import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
-import { crewReadyToBrief, projectCrew, returnedLaneNote } from "../crew.js";
+import { crewReadyToBrief, projectCrew } from "../crew.js";
 import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
 import {
   type CrewRecords,
@@ -14,6 +14,7 @@ import {
   recordsOfAgent,
   recordsOfTasks,
 } from "./crewRecords.js";
+import { isCleanReturn } from "./crewSummary.js";
 import { projectTaskIds } from "./projectTasks.js";
 
 /** One entry for each agent of whom the board tells. */
@@ -141,9 +142,10 @@ function returnedLane(returned: CrewReturn): Lane {
     reportPath: returned.report,
     returnState: returned.state,
     returnVerdict: returned.verdict,
+    returnNext: returned.next,
     lastEventAt: returned.at,
     recordPosition: returned.chainPosition,
-    note: returnedLaneNote(returned),
+    note: isCleanReturn({ returnState: returned.state }) ? undefined : `Returned ${returned.state}`,
   };
 }
 

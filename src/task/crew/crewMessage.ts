@@ -33,10 +33,12 @@ export function crewThreadMessage(projectId: string, lane: CrewLaneStatus): Chat
   const { label } = crewStatusLabel(status);
   const time = localTime(lane.lastEventAt || new Date());
   const capability = Object.entries(CAPABILITY_LABELS).find(([name]) => name === bridgeCapability);
+  const claim = agentsClaim(lane);
   const body = [
     taskId && `Task: ${taskId}`,
     capability && `Lane: ${capability[1]}`,
-    lane.note || label,
+    lane.note || (claim ? "" : label),
+    claim,
     handoffPath && `Handoff: ${handoffPath}`,
     inboxPath && `Inbox: ${inboxPath}`,
     sourcePath && `Proof/source: ${sourcePath}`,
@@ -46,11 +48,18 @@ export function crewThreadMessage(projectId: string, lane: CrewLaneStatus): Chat
     role: "crew",
     label: [agentDisplayName(lane.id), label, time].filter(Boolean).join(" · "),
     body: body.filter(Boolean).join("\n"),
+    ...(claim && { claim }),
     pill: {
       variant: status === "stale" || status === "not-configured" ? "alert" : "active",
       text: label,
     },
   };
+}
+
+/** What the agent says of its work, and of what comes next. Empty: nothing. */
+export function agentsClaim({ returnVerdict, returnNext }: CrewLaneStatus): string {
+  const words = [returnVerdict, returnNext && `Next: ${returnNext}`].filter(Boolean);
+  return words.length > 0 ? `“${words.join("\n")}”` : "";
 }
 
 /** One message for each agent, status, task and moment. */

@@ -55,7 +55,7 @@ test("an answer is saved as it was pasted, and stays in the form until that has 
 
   paste("\n\nSorted.");
   save();
-  await screen.findByText(/the board is not started$/);
+  await screen.findByText(/the board is not started\.$/);
   save();
   await vi.waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
   expect(ingest).toHaveBeenLastCalledWith(

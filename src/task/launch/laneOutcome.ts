@@ -5,7 +5,6 @@ import { refusalOf } from "../../../common/lib/refusals.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { plainErrorText, writeWarningOf } from "../../lib/errorTexts.js";
-import { bridgeCapabilityFor } from "../crew.js";
 import type { CrewLaneStatus } from "../project/projectRecord.js";
 
 export interface LocalLaneOutcome {
@@ -15,7 +14,6 @@ export interface LocalLaneOutcome {
   dispatch?: DispatchResult;
   run?: RunRecord;
   launch?: LaunchAgentResult;
-  bridgeCapability?: string;
 }
 
 export interface LaunchedPacket {
@@ -45,14 +43,13 @@ export type LocalLaunchResult =
     };
 
 export function crewLaneFromLaunch(
-  { agentId: id, status, note, dispatch, run, launch, bridgeCapability }: LocalLaneOutcome,
+  { agentId: id, status, note, dispatch, run, launch }: LocalLaneOutcome,
   packet: LaunchedPacket,
 ): CrewLaneStatus {
   return {
     id,
     status,
-    bridgeCapability:
-      launch?.bridgeCapability ?? bridgeCapability ?? (run && bridgeCapabilityFor(id, undefined)),
+    bridgeCapability: launch?.bridgeCapability,
     taskId: packet.taskId,
     handoffPath: dispatch?.handoffPath,
     inboxPath: dispatch?.inboxPath,

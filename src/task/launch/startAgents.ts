@@ -6,7 +6,7 @@ import { plainErrorText } from "../../lib/errorTexts.js";
 import { countStartedRun } from "../../runs/startedRuns.js";
 import { requireStarted } from "../../runs/supervisedStart.js";
 import { dispatchCanonFor } from "../canon/dispatchCanon.js";
-import { bridgeCapabilityFor, supervisedRunStartedNote } from "../crew.js";
+import { supervisedRunStartedNote } from "../crew.js";
 import { operatorAsk } from "../project/projectMatch.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { dispatchModeFor, workFolderFor } from "../project/projectSource.js";
@@ -65,7 +65,6 @@ export async function startRun(
       ...sent(lane, packet, [started, signInWarning].filter(Boolean).join(" ")),
       status: "opened",
       run,
-      bridgeCapability: bridgeCapabilityFor(agentId, profile),
     };
   } catch (error) {
     const name = agentDisplayName(agentId);

@@ -94,7 +94,7 @@ test("a look for returns comes first while some are still out", () => {
   ).toEqual([true, false, false]);
   const steps = missionSteps(facts({ crewStatus: out }, ["claude"]));
   expect(steps.map(({ count, isDone }) => `${count} ${isDone}`)).toEqual([
-    "1/2 true",
+    "2/2 true",
     "2/2 true",
     "2/2 true",
     "1/2 true",

@@ -237,7 +237,7 @@ export function missionSteps(facts: Pick<MissionFacts, "project" | "lanes">): Mi
     isDone,
   });
   return [
-    step("Brief saved", 1),
+    step("Brief saved", selected, true),
     step("Handoff sent", sent),
     step("Agent lane opened", opened),
     step("Return received", returned),

@@ -3,6 +3,7 @@ import { agentDisplayName } from "../../agents/agentNames.js";
 import { Button } from "../../components/ui/Button.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Quote } from "../../components/ui/Quote.js";
+import { ownPlan } from "../project/generatedRoadmap.js";
 import type { ProjectPlan, ProjectRecord, ProjectSource } from "../project/projectRecord.js";
 import {
   previewSourceKindLabels,
@@ -25,6 +26,7 @@ interface Props {
 export function PlanReviewPane({ project, plan, onInspectSource, wasInspecting }: Props) {
   const { title, agents = [], chat, source } = project;
   const { headline, summary, clarifyingQuestions = [], roadmap, proofGates, nextMove } = plan;
+  const isPlanned = ownPlan(project) !== undefined;
   const brief = chat.find(({ role }) => role === "operator")?.body ?? title;
   return (
     <div className="preview-pane">
@@ -66,7 +68,7 @@ export function PlanReviewPane({ project, plan, onInspectSource, wasInspecting }
                 <small className="hint">{step.owner}</small>
                 <small className="hint">{step.detail}</small>
               </span>
-              <StateChip state={roadmapStepLabels[step.state]} />
+              {isPlanned && <StateChip state={roadmapStepLabels[step.state]} />}
             </li>
           ))}
         </ol>

@@ -2,7 +2,8 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, expect, it } from "vitest";
 import { createTaskPageStore, TaskPageContext } from "../page/taskPageStore.js";
 import { newProjectRecord } from "../project/newProject.js";
-import type { ProjectRecord } from "../project/projectRecord.js";
+import type { ProjectPlan, ProjectRecord } from "../project/projectRecord.js";
+import { ROADMAP } from "../testing/roadmap.js";
 import { reviewLanes } from "./reviewLanes.js";
 import { SampleProjectPanel } from "./SampleProjectPanel.js";
 import { SourceWorkbench } from "./SourceWorkbench.js";
@@ -60,15 +61,16 @@ it("the dashboard says what holds now, not what held when the project was made",
 it("the plan's lanes count only gates that can verify something", () => {
   const gate = { id: "g", title: "Gate", detail: "Detail", state: "verified" } as const;
   const step = { id: "s", title: "", detail: "", owner: "", state: "working" } as const;
-  const [roadmap, proof, crew] = reviewLanes(
-    { agents: ["codex"] },
-    {
-      ...{ headline: "", summary: "", nextMove: "Go" },
-      roadmap: [step, { ...step, state: "ready" }, step, step, step],
-      proofGates: [gate, { ...gate, basis: "lane-acceptance" }, { ...gate, state: "pending" }],
-    },
-  );
+  const plan: ProjectPlan = {
+    ...{ headline: "", summary: "", nextMove: "Go" },
+    roadmap: [step, { ...step, state: "ready" }, step, step, step],
+    proofGates: [gate, { ...gate, basis: "lane-acceptance" }, { ...gate, state: "pending" }],
+  };
+  const planned = { ...project, generatedRoadmap: ROADMAP, plan };
+  const [roadmap, proof, crew] = reviewLanes(planned, plan);
   expect(roadmap).toMatchObject({ meta: "5 phases", bars: [50, 12, 50] });
   expect(proof).toMatchObject({ meta: "1/2 verifiable gates verified", bars: [100, 100, 12] });
   expect(crew?.body).toContain("Status: 4 of 5 roadmap steps in progress.");
+  // Nobody works on the steps of a template.
+  expect(reviewLanes({ ...project, plan }, plan)[0]?.bars).toEqual([12, 12, 12]);
 });

@@ -1,3 +1,4 @@
+import { ownPlan } from "../project/generatedRoadmap.js";
 import type { PlanStep, ProjectPlan, ProjectRecord, ProofGate } from "../project/projectRecord.js";
 import { isPromotionOrVerificationBasis } from "../proofGates.js";
 import { crewReviewText } from "./previewTexts.js";
@@ -18,10 +19,13 @@ const GATE_BARS: Readonly<Record<ProofGate["state"], number>> = {
   pending: 4,
 };
 
-export function reviewLanes(
-  { agents = [], source }: Pick<ProjectRecord, "agents" | "source">,
-  { roadmap, proofGates, nextMove }: ProjectPlan,
-): ReviewLane[] {
+export function reviewLanes(project: ProjectRecord, plan: ProjectPlan): ReviewLane[] {
+  const { agents = [], source } = project;
+  const { proofGates, nextMove } = plan;
+  // Nobody works on the steps of a template, whatever they say.
+  const roadmap = ownPlan(project)
+    ? plan.roadmap
+    : plan.roadmap.map((step) => ({ ...step, state: "ready" as const }));
   const gates = proofGates.filter(isPromotionOrVerificationBasis);
   const verified = gates.filter(({ state }) => state === "verified");
   const working = roadmap.filter(({ state }) => state === "working");

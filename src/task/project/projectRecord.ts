@@ -45,6 +45,8 @@ export interface ChatMessage {
   body: string;
   /** When it was written. Messages of earlier days don't say so. */
   at?: string;
+  /** What of the body an agent says, word for word. */
+  claim?: string;
   pill?: { variant: "active" | "alert" | "done"; text: string };
   /** What came with the message. The thread shows it as a card. */
   artifact?: Artifact;
@@ -88,6 +90,7 @@ export interface CrewLaneStatus {
   /** What the lane's latest return says. */
   returnState?: string;
   returnVerdict?: string;
+  returnNext?: string;
 }
 
 /** The receipt of a decision that was written through to the hosted platform. */

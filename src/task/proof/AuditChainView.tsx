@@ -47,7 +47,7 @@ export function AuditChainView({ project }: { project: ProjectRecord }) {
       <p className="hint">
         Reconstructed from what this window has read since it opened — a consistency view, not a
         durable tamper-evident seal. Exported platform packs report their actual signature state;
-        verify the real on-disk chain with Verify log above.
+        verify the real on-disk chain with Verify Bridge log above.
       </p>
       <ChainFigures stats={stats} />
       <Rows aria-label="Records">

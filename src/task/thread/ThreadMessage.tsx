@@ -7,6 +7,7 @@ import { Mark } from "../../components/ui/Mark.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { Quote } from "../../components/ui/Quote.js";
 import type { Artifact } from "../artifacts/artifact.js";
+import { AgentsClaim } from "../crew/AgentsClaim.js";
 import { withLostAnswer } from "../hostedReview/reviewMessages.js";
 import type { ChatMessage } from "../project/projectRecord.js";
 import { ArtifactCard } from "./ArtifactCard.js";
@@ -89,7 +90,7 @@ export const ThreadMessage = memo(function ThreadMessage(props: Props) {
 });
 
 /** The typeface says who speaks. What waits for the operator lies on a ground of its own. */
-function Body({ message: { role, body, pill } }: Pick<Props, "message">) {
+function Body({ message: { role, body, pill, claim } }: Pick<Props, "message">) {
   if (pill?.variant === "alert") {
     return (
       <Banner tone="pending" mark="yours" title={pill.text}>
@@ -99,5 +100,12 @@ function Body({ message: { role, body, pill } }: Pick<Props, "message">) {
   }
   if (body.trim() === "") return null;
   if (role === "operator") return <Quote className="body">{body}</Quote>;
-  return <p className="body muted">{body}</p>;
+  const [before = "", ...after] = claim ? body.split(claim) : [body];
+  return (
+    <>
+      <p className="body muted">{before.trim()}</p>
+      {claim && <AgentsClaim>{claim}</AgentsClaim>}
+      {after.length > 0 && <p className="body muted">{after.join(claim).trim()}</p>}
+    </>
+  );
 }

@@ -49,9 +49,7 @@ export function captureReturn(
     sourcePath: reportPath,
     reportPath,
     lastEventAt: at,
-    note: signal.verdict
-      ? `Captured return: ${signal.verdict}`
-      : `Captured ${name} return in Ostrand.`,
+    note: `Captured ${name} return in Ostrand.`,
     ...(lane.taskId && { taskId: lane.taskId }),
     ...(signal.state && { returnState: signal.state }),
     ...(signal.verdict && { returnVerdict: signal.verdict }),

@@ -1,0 +1,14 @@
+import { Chip } from "../../components/ui/Chip.js";
+import { Quote } from "../../components/ui/Quote.js";
+
+/** What an agent says of its own work. */
+export function AgentsClaim({ children }: { children: string }) {
+  return (
+    <div className="stack">
+      <Quote claim className="as-written">
+        {children}
+      </Quote>
+      <Chip tone="claim">unverified</Chip>
+    </div>
+  );
+}
