@@ -1,15 +1,10 @@
-import {
-  type AccountFetchResponse,
-  fetchAccountJson,
-  jsonPost,
-  UNREADABLE_ANSWER_MESSAGE,
-} from "../account/accountFetch.js";
+import { fetchAccountJson, jsonPost, UNREADABLE_ANSWER_MESSAGE } from "../account/accountFetch.js";
 import { errorMessageOf } from "../lib/errorMessage.js";
 import type { JsonObject, JsonValue } from "../lib/json.js";
 import { withoutSecrets } from "../lib/redaction.js";
 import { serviceWords } from "../lib/serviceWords.js";
 import { isSet } from "../product.js";
-import { wasPerhapsCharged, withChargeNote } from "./charges.js";
+import { isLostBehindGateway, wasPerhapsCharged, withChargeNote } from "./charges.js";
 import { type HostedResult, NO_HOSTED_SERVICE_MESSAGE } from "./hosted.js";
 import { paymentRequired } from "./prepaidBalanceCopy.js";
 
@@ -110,11 +105,6 @@ async function exchange<Payload extends object, Kind extends string>(
     const message = `${call.unreachable}: ${errorMessageOf(error)}`;
     return { ok: false, error: "network", message };
   }
-}
-
-/** A gateway gave up waiting, while the service behind it may go on with the work. */
-function isLostBehindGateway({ status, data }: AccountFetchResponse): boolean {
-  return (status === 502 || status === 504) && data === null;
 }
 
 /** The answer to an invalid request, which isn't sent. */

@@ -1,9 +1,17 @@
-import { NoAnswerError } from "../account/accountFetch.js";
+import { type AccountFetchResponse, NoAnswerError } from "../account/accountFetch.js";
 import { endSentence } from "../lib/endSentence.js";
 
 /** Whether the request may have been carried out and charged although no answer arrived. */
 export function wasPerhapsCharged(error: unknown): boolean {
   return error instanceof NoAnswerError && error.wasSent;
+}
+
+/** A gateway gave up waiting, while the service behind it may go on with the work. */
+export function isLostBehindGateway({
+  status,
+  data,
+}: Pick<AccountFetchResponse, "status" | "data">): boolean {
+  return (status === 502 || status === 504) && data === null;
 }
 
 /**

@@ -8,7 +8,7 @@ import { BYO_PROVIDERS, type ProviderKeys } from "../account/account.js";
 import { filledText, isJsonObject, type JsonObject } from "../lib/json.js";
 import { isSet } from "../product.js";
 import { MODEL_TIMEOUT_MS, type SignInWords, validationFailure } from "./callHosted.js";
-import { wasPerhapsCharged, withChargeNote } from "./charges.js";
+import { isLostBehindGateway, wasPerhapsCharged, withChargeNote } from "./charges.js";
 import { type HostedFailure, NO_HOSTED_SERVICE_MESSAGE } from "./hosted.js";
 import {
   buildTaskProfile,
@@ -249,7 +249,11 @@ async function executeOnPlatform(
   try {
     const call = { path: "", body, token, secrets, timeoutMs: MODEL_TIMEOUT_MS };
     const answer = await routingFetch(dependencies, call);
-    if (!answer.ok) return mapHttpError(answer, secrets, words.expired);
+    if (!answer.ok) {
+      const refusal = mapHttpError(answer, secrets, words.expired);
+      if (!isLostBehindGateway(answer)) return refusal;
+      return { ...refusal, message: withChargeNote(refusal.message, dependencies.mayRepeat) };
+    }
     if (answer.data) return { ok: true, response: answer.data };
     const unreadable = "The generation response was unreadable. Completion was not confirmed.";
     return backendFailure(withChargeNote(unreadable, dependencies.mayRepeat));

@@ -79,6 +79,10 @@ test("an answer that is lost on its way may have been charged", async () => {
     message:
       "Could not reach drift compare: The connection closed before the whole answer had come. It may have been charged; check your balance before you ask again.",
   });
+  service.before.set(PATH, async () => ({ status: 504, text: "<html>" }));
+  expect(await runCorvaneDriftCompare(account, request)).toMatchObject({
+    message: expect.stringContaining("(HTTP 504). It may have been charged"),
+  });
 });
 
 test("an answer that comes after signing out is dropped, and then nothing is sent", async () => {

@@ -15,7 +15,11 @@ import {
   REFEREE_NOT_INDEPENDENT_MESSAGE,
   REFEREE_POOL,
 } from "../../common/agents/agentVendors.js";
-import { wasPerhapsCharged, withChargeNote } from "../../common/hosted/charges.js";
+import {
+  isLostBehindGateway,
+  wasPerhapsCharged,
+  withChargeNote,
+} from "../../common/hosted/charges.js";
 import { NO_HOSTED_SERVICE_MESSAGE } from "../../common/hosted/hosted.js";
 import type {
   Contradiction,
@@ -138,7 +142,8 @@ function readAnswer(
   const message = messageOr(`Drift compare could not run (HTTP ${status}).`);
   // Either the referee did its work but the answer can't be read, or something else answered.
   const isUnreadable = status === 200 && (!data || data.checked === true);
-  return failure("could_not_check", isUnreadable ? withChargeNote(message) : message);
+  const isLost = isUnreadable || isLostBehindGateway(answer);
+  return failure("could_not_check", isLost ? withChargeNote(message) : message);
 }
 
 /** Undefined when any part of the answer is invalid: partial results aren't used. */
