@@ -99,11 +99,14 @@ test("the service judges the claims, and an incomplete answer never counts as ag
   });
   expect(service.requests.at(-1)?.body).toMatchObject({ claims: [narrative], allow_llm: true });
 
-  hosted.answers.set("/v1/veldrum/reconcile", { method: "llm-nli" });
-  expect(await reconcile()).toMatchObject({ ok: false, error: "network" });
+  const endless = { ...findings, divergences: Array(1000).fill(findings.divergences[0]) };
+  for (const answer of [{ method: "llm-nli" }, endless]) {
+    hosted.answers.set("/v1/veldrum/reconcile", answer);
+    expect(await reconcile()).toMatchObject({ ok: false, error: "network" });
+  }
   narrative = "Done.";
   expect(await reconcile()).toMatchObject({ ok: true, response: { method: "none" } });
-  expect(hosted.paid).toHaveLength(2);
+  expect(hosted.paid).toHaveLength(3);
   expect(await reconcile({ ...lane, taskId: "" })).toMatchObject({
     error: "validation",
     message: "taskId must be a non-empty string",

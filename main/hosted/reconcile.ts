@@ -174,7 +174,9 @@ const NOTHING_TO_CHECK = {
  */
 function judgementOf(json: JsonValue): Judgement {
   const { divergences, method, note } = isJsonObject(json) ? json : {};
-  const read = Array.isArray(divergences) ? divergences.map(divergenceOf) : [undefined];
+  // Each finding is about one of the claims that were sent.
+  const isList = Array.isArray(divergences) && divergences.length <= MAX_RECONCILE_CLAIMS;
+  const read = isList ? divergences.map(divergenceOf) : [undefined];
   const known = read.filter((divergence) => divergence !== undefined);
   if (known.length < read.length || typeof method !== "string") {
     throw new Error("The answer holds no readable findings.");
@@ -193,7 +195,7 @@ function divergenceOf(item: JsonValue): Divergence | undefined {
   const claim = filledText(item.claim);
   if (!claim || (label !== "neutral" && label !== "contradicts")) return undefined;
   return {
-    claim,
+    claim: serviceWords(claim),
     label,
     method: textOrAbsent(item.method) ?? "",
     ...(typeof rationale === "string" && { rationale: serviceWords(rationale) }),
