@@ -50,6 +50,19 @@ it("names what a return brings back, and never calls a mention under Don't do a 
   expect(note).toBeNull();
 });
 
+it("reads a typed rule as it stands", () => {
+  const rule = "Never merge old branches instead of rebasing them";
+  const reasonFor = (returnBody: string) => reportOn(returnBody, rule).rows[0]?.reason;
+  expect(reasonFor("I am rebasing them.")).toMatch(/found no rejected alternative/);
+  expect(reportOn("I merged to the main branch.", "Never merge to the main branch").rows).toEqual([
+    expect.objectContaining({
+      label: "conflicts",
+      reason:
+        "The return says “merged to the main branch”, which this rule forbids. A text match — you decide.",
+    }),
+  ]);
+});
+
 it("says why it could test nothing", () => {
   const { rows, note } = reportOn(
     "Done.",

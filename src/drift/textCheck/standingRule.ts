@@ -3,7 +3,7 @@
  * is read from their words each time.
  */
 import { dontDoAlternatives } from "./dontDo.js";
-import { splitDecisionAlternatives, startsWithLimit } from "./typedDecisions.js";
+import { PROHIBITION_RE, splitDecisionAlternatives, startsWithLimit } from "./typedDecisions.js";
 
 export interface RuledOut {
   alternatives: readonly string[];
@@ -22,7 +22,6 @@ export function ruledOutByRule(rule: string): RuledOut {
   return { alternatives, act: clause.slice(0, ACT_END_RE.exec(clause)?.index).trim() };
 }
 
-const PROHIBITION_RE = /\b(?:never(?:\s+ever)?|don['’]?t(?:\s+ever)?|(?:do|must)\s+not)\s+(?=\S)/i;
 /** A rule may go on with its reason, or with a second thing that it forbids. */
 const ACT_END_RE = /[.,;:!?](?=\s|$)|\s(?:[-–—(]|(?:or|nor|and|but|because|since)\s)/;
 

@@ -16,6 +16,10 @@ const ALTERNATIVE_SPLITTER =
 const LIMIT_WORDS =
   /^(?:\d+|(?:only|just|merely|simply|solely|exclusively|more|less|fewer|greater|longer|shorter|later|earlier|sooner|higher|lower|over|under|above|below|exceeding|exceed|beyond|within|before|after|until|till|yet|always|every|each|all|any|at\s+least|at\s+most|up\s+to|even|ever|necessarily|much|many|most|least|too|so|as|to|for|in|on|during|while|when|if|unless|once|twice|past|one|two|three|four|five|six|seven|eight|nine|ten|several|multiple)\b)/i;
 
+/** What a rule says never to do follows. */
+export const PROHIBITION_RE =
+  /\b(?:never(?:\s+ever)?|don['’]?t(?:\s+ever)?|(?:do|must)\s+not)\s+(?=\S)/i;
+
 /** One decision for each line that says something. */
 export function decisionsFromLines(
   lines: readonly string[],
@@ -25,8 +29,9 @@ export function decisionsFromLines(
     const line = text.trim();
     if (line === "") return [];
     const dontDo = dontDoAlternatives(line);
+    // The check reads a rule as it stands.
     const said =
-      dontDo.length === 0 && parseRejected
+      dontDo.length === 0 && parseRejected && !PROHIBITION_RE.test(line)
         ? splitDecisionAlternatives(line)
         : { decisionText: line, alternatives: dontDo };
     const origin = parseRejected ? "authored" : "acceptance";

@@ -93,7 +93,7 @@ function waitingStatus({ project, endedRuns }: MissionFacts): MissionStatus {
     return {
       headline: "Handed over - no agent was started",
       explanation:
-        `${crewNames(crewOut(crew))} got the task and wasn't started since. ${notSentText(crew)}`.trim(),
+        `Handed to ${crewNames(crewOut(crew))}, and not started since. ${notSentText(crew)}`.trim(),
       next: "Run it in Crew status, or start it in its own window and paste what it returns.",
       tone: "pending",
     };
