@@ -106,6 +106,11 @@ export async function mergeLane(
     },
   };
   const before = required(await headCommit(repository));
+  if (before !== plan.onto) {
+    throw new Error(
+      `Nothing was merged: ${into} has moved in the meantime. Look at what the merge would change now, then merge again.`,
+    );
+  }
   const begun = Date.now();
   const whole = ["--strategy=ort", "--no-squash", "--commit", "--no-ff"];
   const call = ["merge", ...whole, "--no-edit", "-m", message, commit];

@@ -20,6 +20,7 @@ const override = event("accept_override");
 const promotion = event("promotion", { agent: "codex" });
 const sentBack = event("request_changes");
 const startedAgain = dispatchOf(TASK, "codex", { id: "d-2", startedFrom: "DEFERRED" });
+const sentAgain = { ...dispatch, id: "d" };
 const toClaude = dispatchOf(TASK, "claude", { id: "d-3" });
 const byClaude = { ...returned, agent: "Claude" };
 
@@ -36,11 +37,13 @@ test.each<[string, boolean, object[]]>([
   ["accepted, then noted by the operator", true, [accept, { ...returned, action: "accept" }]],
   ["accepted, then sent back", false, [accept, sentBack]],
   ["accepted, then checked in vain", true, [accept, failed]],
+  ["accepted, then sent out again and checked in vain", false, [accept, sentAgain, failed]],
+  ["accepted, then sent out again and checked", true, [accept, sentAgain, checked]],
   ["accepted over a red gate", true, [returned, failed, override]],
   ["merged alone", true, [returned, promotion]],
   ["merged, with a word of thanks", true, [accept, promotion, returned, byClaude]],
   ["merged, then sent back", false, [accept, promotion, sentBack]],
-  ["merged, then given to its agent again", false, [promotion, { ...dispatch, id: "d" }, returned]],
+  ["merged, then given to its agent again", false, [promotion, sentAgain, returned]],
   ["checked before accepts were recorded", true, [returned, checkedBefore]],
   ["checked then, and returned again", false, [checkedBefore, returned]],
   ["checked then, and in vain now", false, [checkedBefore, failed]],

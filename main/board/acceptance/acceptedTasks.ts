@@ -20,6 +20,8 @@ interface TakenWork extends AcceptedTask {
    * is only a note.
    */
   awaited: Set<string>;
+  /** An agent got the task once more since, so a failed check is about new work. */
+  isSentAgain?: true;
 }
 
 /**
@@ -51,9 +53,9 @@ export const acceptedTasksOf = rememberedWithWalk(
           break;
         }
         case "verify":
-          if (work && !work.byChecks) break;
-          if (!isPassingVerify(record)) taken.delete(taskId);
-          else if (!record.acceptLeavesRecord) take(undefined, true);
+          if (!isPassingVerify(record)) {
+            if (work?.byChecks || work?.isSentAgain) taken.delete(taskId);
+          } else if (!record.acceptLeavesRecord && (!work || work.byChecks)) take(undefined, true);
           break;
         case "request_changes":
           taken.delete(taskId);
@@ -62,7 +64,10 @@ export const acceptedTasksOf = rememberedWithWalk(
           const agent = dispatchedAgent(record);
           sentTo.set(taskId, (sentTo.get(taskId) ?? new Set()).add(agent));
           if (record.startedFrom !== undefined) taken.delete(taskId);
-          else if (record.mode !== "review") work?.awaited.add(agent);
+          else if (work && record.mode !== "review") {
+            work.awaited.add(agent);
+            work.isSentAgain = true;
+          }
           break;
         }
         case "agent_signal":
@@ -70,7 +75,9 @@ export const acceptedTasksOf = rememberedWithWalk(
           break;
       }
     });
-    return new Map(Array.from(taken, ([taskId, { awaited, ...task }]) => [taskId, task]));
+    return new Map(
+      Array.from(taken, ([taskId, { awaited, isSentAgain, ...task }]) => [taskId, task]),
+    );
   },
 );
 

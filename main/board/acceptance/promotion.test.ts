@@ -160,6 +160,21 @@ test("a merge that the repository's hook refuses leaves nothing behind, and says
   expect(await types()).toEqual(["dispatch", "verify"]);
 });
 
+test("a commit of the operator's that comes between the plan and the merge stops it", async () => {
+  const { shop, copy, request } = await verifiedWork();
+  copy.commit({ "later.txt": "more\n" });
+  const effects = hookedEffects(({ name, file }) => {
+    if (name === "handle.write" && file.endsWith("events.jsonl"))
+      shop.commit({ "a.txt": "mine\n" });
+  });
+  await expect(
+    promoteLaneBranch({ ...request, overrideReason: "A typo." }, effects),
+  ).rejects.toThrow("Nothing was merged: main has moved in the meantime.");
+  expect(await promoteLaneBranch({ ...request, overrideReason: "A typo." })).toMatchObject({
+    merged: true,
+  });
+});
+
 test("a merge that git leaves half done is taken back", async () => {
   const { shop, copy, target, request } = await verifiedWork();
   shop.commit({ "old.txt": "old\n" });
