@@ -3,11 +3,23 @@
  * in files.
  */
 
+import { isJsonObject, isText, type JsonObject, type JsonValue } from "../lib/json.js";
+
 /**
  * In a browser, this key holds all projects. On the desktop each project has its own key: this one,
  * a slash and the project's id.
  */
 export const PROJECTS_KEY = "corvane.projects.v1";
+
+/** When the page reads a project again, it mends all other members. */
+export type StoredProject = JsonObject & { id: string; title: string; chat: JsonValue[] };
+
+/** Only the page writes projects, so these three members tell one from anything else. */
+export function isStoredProject(value: unknown): value is StoredProject {
+  return (
+    isJsonObject(value) && isText(value.id) && isText(value.title) && Array.isArray(value.chat)
+  );
+}
 
 export interface LoadedPageValues {
   values: readonly (readonly [key: string, text: string])[];

@@ -7,7 +7,7 @@ import { makeFolder } from "../platform/testing/folders.js";
 import { openPageValues } from "./pageValues.js";
 
 const PROJECT = "corvane.projects.v1/p-1";
-const project = (title: string) => JSON.stringify({ id: "p-1", title });
+const project = (title: string) => JSON.stringify({ id: "p-1", title, chat: [] });
 
 test("each project has its own file, which only the operator can read", async () => {
   const folder = join(await makeFolder(), "page");
@@ -80,12 +80,20 @@ test("a damaged file is kept under another name, and all others open", async () 
   await writeFile(join(projects, "p-1.json"), project("Tea"));
   await writeFile(join(projects, "p-2.json"), '{"id":');
   await mkdir(join(projects, "p-3.json"));
+  await writeFile(join(projects, "p-4.json"), "{}");
+  await writeFile(join(projects, "p-1-copy.json"), project("Tea"));
   const page = openPageValues(folder);
   const { values, unreadable } = await page.load();
   expect(values).toEqual([[PROJECT, project("Tea")]]);
-  expect(unreadable.map(({ holds }) => holds)).toEqual(["settings", "project", "project"]);
+  expect(unreadable.map(({ holds }) => holds)).toEqual([
+    "settings",
+    "project",
+    "project",
+    "project",
+  ]);
   expect(await readFile(unreadable[1]?.path ?? "", "utf8")).toBe('{"id":');
-  await page.save({ key: "corvane.projects.v1/p-2", text: "{}" });
+  const anew = project("Coffee").replace("p-1", "p-2");
+  await page.save({ key: "corvane.projects.v1/p-2", text: anew });
   expect(await readFile(unreadable[1]?.path ?? "", "utf8")).toBe('{"id":');
   expect((await openPageValues(folder).load()).unreadable).toEqual([]);
 });

@@ -3,6 +3,7 @@ import { basename, dirname, join } from "node:path";
 import { isJsonObject, type JsonObject } from "../../common/lib/json.js";
 import { createKeyedQueue } from "../../common/lib/keyedQueue.js";
 import {
+  isStoredProject,
   type LoadedPageValues,
   type PageValueChange,
   type PageValueSaved,
@@ -68,7 +69,8 @@ export function openPageValues(folder: string, effects = realFileEffects): PageV
       const id = basename(name, FILE_ENDING);
       if (name !== id + FILE_ENDING || !PROJECT_ID.test(id)) continue;
       const project = await readOrSetAside(join(projectsFolder, name), "project");
-      if (project) values.set(`${PROJECTS_KEY}/${id}`, project.text);
+      // A copy that somebody made by hand keeps the id of its original.
+      if (project?.content.id === id) values.set(`${PROJECTS_KEY}/${id}`, project.text);
     }
     for (const place of [folder, projectsFolder]) void sweepAbandonedFiles(place, HALF_WRITTEN);
   }
@@ -84,7 +86,8 @@ export function openPageValues(folder: string, effects = realFileEffects): PageV
       if (text === undefined) return undefined;
       // The size isn't limited here, because agents can't write to this file.
       const content: unknown = JSON.parse(text);
-      if (!isJsonObject(content)) throw new TypeError("Not a record.");
+      const isRight = holds === "project" ? isStoredProject : isJsonObject;
+      if (!isRight(content)) throw new TypeError("The page never wrote this.");
       return { text, content };
     } catch {
       const path = `${file}.unreadable-${effects.now()}`;

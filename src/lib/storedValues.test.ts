@@ -2,6 +2,8 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { createPageFiles } from "../testing/pageFiles.js";
 
 const PROJECT = "corvane.projects.v1/p-1";
+const FIRST = '{"id":"p-1","title":"Tea","chat":[]}';
+const SECOND = '{"id":"p-2","title":"Coffee","chat":[]}';
 
 /** A page that was just loaded. */
 async function openPage(files: ReturnType<typeof createPageFiles>) {
@@ -13,7 +15,8 @@ async function openPage(files: ReturnType<typeof createPageFiles>) {
 beforeEach(() => {
   localStorage.clear();
   localStorage.setItem("corvane-theme", "dark");
-  localStorage.setItem("corvane.projects.v1", '{"p-1":{"id":"p-1"},"p-2":{"id":"p-2"}}');
+  const projects = { "p-1": JSON.parse(FIRST), "p-2": JSON.parse(SECOND), "p-3": {} };
+  localStorage.setItem("corvane.projects.v1", JSON.stringify(projects));
 });
 
 test("what an earlier build left in the browser is taken over once, and stays there", async () => {
@@ -22,8 +25,8 @@ test("what an earlier build left in the browser is taken over once, and stays th
   const first = await openPage(files);
   expect(first.readStored("corvane-theme")).toBe("dark");
   expect(first.readStoredUnder("corvane.projects.v1")).toEqual([
-    ["p-1", '{"id":"p-1"}'],
-    ["p-2", '{"id":"p-2"}'],
+    ["p-1", FIRST],
+    ["p-2", SECOND],
   ]);
   first.writeStored("corvane-theme", null);
   expect({ ...localStorage }).toEqual(before);
@@ -39,7 +42,7 @@ test("a take-over that a full disk cut short is finished later, under what was w
   files.texts.set(PROJECT, '{"id":"p-1","title":"newer"}');
   const { readStored } = await openPage(files);
   expect(readStored(PROJECT)).toBe('{"id":"p-1","title":"newer"}');
-  expect(readStored("corvane.projects.v1/p-2")).toBe('{"id":"p-2"}');
+  expect(readStored("corvane.projects.v1/p-2")).toBe(SECOND);
 });
 
 test("lost settings are told once, and older ones don't take their place", async () => {

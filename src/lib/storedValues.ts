@@ -5,8 +5,12 @@
 import { createStore } from "zustand/vanilla";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
-import { isJsonObject, parseJson } from "../../common/lib/json.js";
-import { PROJECTS_KEY, type UnreadableFile } from "../../common/shell/pageValues.js";
+import { parseJson } from "../../common/lib/json.js";
+import {
+  isStoredProject,
+  PROJECTS_KEY,
+  type UnreadableFile,
+} from "../../common/shell/pageValues.js";
 
 type FileBridge = Pick<TavrinBridge, "loadPageValues" | "savePageValue">;
 
@@ -78,7 +82,7 @@ function browserValues(): [key: string, text: string][] {
   return [
     ...Object.entries(others).filter(([key]) => !key.startsWith(PROJECTS_KEY)),
     ...Object.entries(parseJson(projects ?? "") ?? {}).flatMap(([id, project]) =>
-      isJsonObject(project)
+      isStoredProject(project)
         ? [[`${PROJECTS_KEY}/${id}`, JSON.stringify(project)] satisfies [string, string]]
         : [],
     ),

@@ -1,3 +1,5 @@
+import { isNumber, objectOf, optional } from "../../common/lib/checks.js";
+import { isText, objectsIn } from "../../common/lib/json.js";
 import { isValidAgentId } from "../agents/agentNames.js";
 import { hasCrewEvidence } from "./crew.js";
 import {
@@ -23,36 +25,40 @@ export function readyLane(agentId: string): CrewLaneStatus {
   return { id: agentId, status: "ready-to-brief" };
 }
 
-/** The stored crew, put in line with the project's agents. */
+const isLane = objectOf<CrewLaneStatus>({
+  id: isText,
+  status: isLaneStatus,
+  bridgeCapability: optional(isText),
+  taskId: optional(isText),
+  handoffPath: optional(isText),
+  inboxPath: optional(isText),
+  sourcePath: optional(isText),
+  reportPath: optional(isText),
+  lastEventAt: optional(isText),
+  recordPosition: optional(isNumber),
+  note: optional(isText),
+  returnState: optional(isText),
+  returnVerdict: optional(isText),
+  returnNext: optional(isText),
+});
+
+/** The stored lanes that are whole. One whose status isn't known begins anew. */
+export function restoreLanes(stored: unknown): CrewLaneStatus[] | undefined {
+  if (!Array.isArray(stored)) return undefined;
+  const lanes: unknown[] = objectsIn(stored).map((lane) =>
+    isLaneStatus(lane.status) ? lane : { ...lane, status: "ready-to-brief" },
+  );
+  return lanes.filter(isLane);
+}
+
+/** The known lanes, put in line with the project's agents. */
 export function restoreCrewStatus({
   agents,
   crewStatus,
 }: Pick<ProjectRecord, "agents" | "crewStatus">): readonly CrewLaneStatus[] | undefined {
   const ids = agents?.filter(isValidAgentId) ?? [];
   if (ids.length === 0) return crewStatus;
-  return ids.map((id) => {
-    const stored = crewStatus?.find((lane) => lane.id === id);
-    if (!stored) return readyLane(id);
-    const { status, bridgeCapability, taskId, handoffPath, inboxPath, sourcePath } = stored;
-    const { reportPath, lastEventAt, recordPosition, note } = stored;
-    const { returnState, returnVerdict, returnNext } = stored;
-    return {
-      id,
-      status: isLaneStatus(status) ? status : "ready-to-brief",
-      bridgeCapability,
-      taskId,
-      handoffPath,
-      inboxPath,
-      sourcePath,
-      reportPath,
-      lastEventAt,
-      recordPosition,
-      note,
-      returnState,
-      returnVerdict,
-      returnNext,
-    };
-  });
+  return ids.map((id) => crewStatus?.find((lane) => lane.id === id) ?? readyLane(id));
 }
 
 /** The project with what was heard of its lanes. */

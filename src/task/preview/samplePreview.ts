@@ -1,4 +1,13 @@
-import { isJsonObject, isText } from "../../../common/lib/json.js";
+import {
+  either,
+  isFlag,
+  isNumber,
+  listOf,
+  objectOf,
+  oneOf,
+  optional,
+} from "../../../common/lib/checks.js";
+import { isText } from "../../../common/lib/json.js";
 import { SEVERITIES, type Severity } from "../artifacts/artifact.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 
@@ -87,37 +96,6 @@ export function samplePreviewOf({ preview }: Pick<ProjectRecord, "preview">): Sa
     ...(isMaintain(maintain) && { maintain }),
     ...(isEvidence(evidence) && { evidence }),
   };
-}
-
-type Check<T> = (value: unknown) => value is T;
-
-const isNumber: Check<number> = (value) => typeof value === "number";
-const isFlag: Check<boolean> = (value) => typeof value === "boolean";
-
-function objectOf<T extends object>(
-  members: {
-    [Name in keyof T]-?: Check<T[Name]>;
-  },
-): Check<T> {
-  const checks = Object.entries<Check<unknown>>(members);
-  return (value): value is T =>
-    isJsonObject(value) && checks.every(([name, isRight]) => isRight(value[name]));
-}
-
-function listOf<T>(isEntry: Check<T>): Check<readonly T[]> {
-  return (value): value is readonly T[] => Array.isArray(value) && value.every(isEntry);
-}
-
-function oneOf<T extends string>(...known: readonly T[]): Check<T> {
-  return (value): value is T => known.some((one) => one === value);
-}
-
-function either<T, U>(isOne: Check<T>, isOther: Check<U>): Check<T | U> {
-  return (value): value is T | U => isOne(value) || isOther(value);
-}
-
-function optional<T>(isRight: Check<T>): Check<T | undefined> {
-  return either(isRight, (value): value is undefined => value === undefined);
 }
 
 const isTakes = listOf(

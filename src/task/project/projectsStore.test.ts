@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import type { ContinuityCanonFile } from "../../../common/board/canon.js";
 import { createPageFiles } from "../../testing/pageFiles.js";
 import { ROADMAP } from "../testing/roadmap.js";
+import { newProjectRecord } from "./newProject.js";
 
 const KEY = "corvane.projects.v1";
 const UNREADABLE = `${KEY}.unreadable`;
@@ -38,7 +39,7 @@ test("what is stored is mended on loading, and an entry that holds no project is
     a: project("a", {
       workflow: "design",
       agents: ["claude", "Codex", "my agent"],
-      crewStatus: [{ id: "claude", status: "running", more: 1, ...returned }],
+      crewStatus: [{ id: "claude", status: "running", ...returned }],
     }),
     b: { id: "b", title: "b" },
     c: project("c", {
@@ -50,9 +51,20 @@ test("what is stored is mended on loading, and an entry that holds no project is
       ],
     }),
     d: project("d", { plan: { headline: "edited" }, generatedRoadmap: ROADMAP }),
+    e: {
+      ...Object.fromEntries(
+        Object.keys(newProjectRecord({ ask: "", workflow: "build" }, "1")).map((key) => [key, 5]),
+      ),
+      ...{ id: "p-e", title: "e", chat: [null, { id: "m", label: "You", body: "Sort", pill: 5 }] },
+    },
   });
   const { list, get } = await loadPage();
-  expect(list().map(({ id }) => id)).toEqual(["a", "c", "d"]);
+  expect(list().map(({ id }) => id)).toEqual(["a", "c", "d", "p-e"]);
+  expect(get("e")).toEqual({
+    ...{ id: "p-e", missionId: "mission-e", title: "e", subtitle: "", state: "gathering" },
+    ...{ workflow: "build", dashboard: [], preview: {}, cost: { label: "" }, isDogfood: false },
+    ...{ chat: [{ id: "m", role: "system", label: "You", body: "Sort" }], seededDecisions: [] },
+  });
   expect(get("a")).toMatchObject({ workflow: "build", agents: ["claude"] });
   expect(get("a")?.crewStatus).toEqual([{ id: "claude", status: "ready-to-brief", ...returned }]);
   expect(get("c")).toMatchObject({

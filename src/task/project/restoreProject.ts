@@ -1,58 +1,59 @@
-import { isJsonObject, textsIn } from "../../../common/lib/json.js";
+import {
+  type Check,
+  isFlag,
+  listOf,
+  objectOf,
+  oneOf,
+  optional,
+} from "../../../common/lib/checks.js";
+import { isJsonObject, isText, isTextList, membersOf, textsIn } from "../../../common/lib/json.js";
+import { isStoredProject, type StoredProject } from "../../../common/shell/pageValues.js";
 import { isValidAgentId } from "../../agents/agentNames.js";
 import { readStoredArtifact } from "../artifacts/artifact.js";
 import { validateContinuityCanon } from "../canon/canonChanges.js";
-import { restoreCrewStatus } from "../crewStatus.js";
+import { restoreCrewStatus, restoreLanes } from "../crewStatus.js";
 import { planFromRoadmap, readStoredRoadmap } from "./generatedRoadmap.js";
 import {
   type ChatMessage,
+  type DashboardItem,
   type DecisionProof,
+  type PlanStep,
+  type ProjectPlan,
   type ProjectRecord,
+  type ProjectSource,
+  type ProofGate,
   WORKFLOWS,
 } from "./projectRecord.js";
 import { normalizeProjectSource } from "./projectSource.js";
 
-/** Mends what it can. Undefined: it is no project, or so damaged that nobody could work with it. */
+/** Mends what it can, so that nothing of it can break a page. Undefined: it is no project. */
 export function restoreProject(stored: unknown): ProjectRecord | undefined {
-  try {
-    return isStoredProject(stored) ? repairProject(stored) : undefined;
-  } catch {
-    return undefined;
-  }
+  return isStoredProject(stored) ? repairProject(stored) : undefined;
 }
 
-/** Only this page writes projects, so these three fields tell one from anything else. */
-function isStoredProject(value: unknown): value is ProjectRecord {
-  return (
-    isJsonObject(value) &&
-    typeof value.id === "string" &&
-    typeof value.title === "string" &&
-    Array.isArray(value.chat)
-  );
-}
-
-function repairProject(stored: ProjectRecord): ProjectRecord {
-  const { plan, generatedRoadmap, generatedRoadmapSchemaVersion, ...rest } = stored;
+function repairProject(stored: StoredProject): ProjectRecord {
+  const { generatedRoadmap, generatedRoadmapSchemaVersion, ...rest } = stored;
   const roadmap = readStoredRoadmap(generatedRoadmap);
   const lostRoadmap = "generatedRoadmap" in stored && !roadmap;
-  const keptPlan = lostRoadmap ? undefined : plan;
-  const dashboard =
-    lostRoadmap && Array.isArray(stored.dashboard) && stored.dashboard.length > 1
-      ? stored.dashboard.with(1, {
-          done: false,
-          active: true,
-          label: "Generated roadmap could not be restored",
-        })
-      : stored.dashboard;
+  const dashboard = entriesOf(isDashboardItem, stored.dashboard);
+  const agents = Array.isArray(stored.agents) ? stored.agents.filter(isValidAgentId) : undefined;
   return {
     ...rest,
-    chat: stored.chat.map(restoreMessage),
-    dashboard,
-    workflow: WORKFLOWS.find((workflow) => workflow === stored.workflow) ?? "build",
-    agents: stored.agents?.filter(isValidAgentId),
-    crewStatus: restoreCrewStatus(stored),
-    source: normalizeProjectSource(stored.source),
-    plan: roadmap ? planFromRoadmap(roadmap) : keptPlan,
+    missionId: kept(isText, stored.missionId) ?? stored.id.replace(/^p-/, "mission-"),
+    taskId: kept(isText, stored.taskId),
+    boardFolderPath: kept(isText, stored.boardFolderPath),
+    subtitle: kept(isText, stored.subtitle) ?? "",
+    state: kept(isText, stored.state) ?? "gathering",
+    chat: stored.chat.flatMap(restoreMessage),
+    dashboard:
+      lostRoadmap && dashboard.length > 1 ? dashboard.with(1, LOST_ROADMAP_ITEM) : dashboard,
+    preview: isJsonObject(stored.preview) ? stored.preview : {},
+    cost: kept(isCost, stored.cost) ?? { label: "" },
+    workflow: kept(isWorkflow, stored.workflow) ?? "build",
+    agents,
+    crewStatus: restoreCrewStatus({ agents, crewStatus: restoreLanes(stored.crewStatus) }),
+    source: normalizeProjectSource(kept(isSource, stored.source)),
+    plan: roadmap ? planFromRoadmap(roadmap) : lostRoadmap ? undefined : kept(isPlan, stored.plan),
     ...(roadmap && { generatedRoadmap: roadmap, generatedRoadmapSchemaVersion: 1 }),
     decisionProofs: readDecisionProofs(stored.decisionProofs),
     canon: validateContinuityCanon(stored.canon),
@@ -61,29 +62,107 @@ function repairProject(stored: ProjectRecord): ProjectRecord {
   };
 }
 
-function restoreMessage({ artifact: stored, ...message }: ChatMessage): ChatMessage {
-  const artifact = readStoredArtifact(stored);
-  return { ...message, ...(artifact && { artifact }) };
+const LOST_ROADMAP_ITEM: DashboardItem = {
+  done: false,
+  active: true,
+  label: "Generated roadmap could not be restored",
+};
+
+function kept<T>(isRight: Check<T>, value: unknown): T | undefined {
+  return isRight(value) ? value : undefined;
+}
+
+function entriesOf<T>(isRight: Check<T>, list: unknown): T[] {
+  return Array.isArray(list) ? list.filter(isRight) : [];
+}
+
+const isWorkflow = oneOf(...WORKFLOWS);
+const isCost = objectOf<ProjectRecord["cost"]>({ label: isText });
+const isDashboardItem = objectOf<DashboardItem>({
+  done: isFlag,
+  active: optional(isFlag),
+  label: isText,
+});
+const isSource = objectOf<ProjectSource>({
+  kind: oneOf("repo", "folder", "url", "app-export", "automation", "docs", "none"),
+  target: isText,
+  notes: optional(isText),
+  context: optional(isText),
+});
+const isPlan = objectOf<ProjectPlan>({
+  headline: isText,
+  summary: isText,
+  nextMove: isText,
+  clarifyingQuestions: optional(isTextList),
+  roadmap: listOf(
+    objectOf<PlanStep>({
+      id: isText,
+      title: isText,
+      detail: isText,
+      owner: isText,
+      state: oneOf("working", "ready", "done"),
+    }),
+  ),
+  proofGates: listOf(
+    objectOf<ProofGate>({
+      id: isText,
+      basis: optional(
+        oneOf(
+          "lane-verification",
+          "lane-acceptance",
+          "lane-promotion",
+          "lane-reconciliation",
+          "roadmap-risk",
+        ),
+      ),
+      title: isText,
+      detail: isText,
+      state: oneOf("pending", "ready", "verified"),
+    }),
+  ),
+});
+
+const isRole = oneOf("operator", "corvane", "system", "crew");
+const isPill = objectOf<NonNullable<ChatMessage["pill"]>>({
+  variant: oneOf("active", "alert", "done"),
+  text: isText,
+});
+
+function restoreMessage(stored: unknown): ChatMessage[] {
+  const { id, label, body, role, at, pill, artifact, chips, awaitsAnswer } = membersOf(stored);
+  if (!isText(id) || !isText(label) || !isText(body)) return [];
+  const message: ChatMessage = { id, role: kept(isRole, role) ?? "system", label, body };
+  if (isText(at)) message.at = at;
+  if (isPill(pill)) message.pill = pill;
+  if (isTextList(chips)) message.chips = chips;
+  if (awaitsAnswer === true) message.awaitsAnswer = true;
+  const restored = readStoredArtifact(artifact);
+  return [restored ? { ...message, artifact: restored } : message];
+}
+
+const isDecisionProof = objectOf<DecisionProof>({
+  decisionText: isText,
+  recordedAt: isText,
+  tavrinProjectId: isText,
+  taskId: isText,
+  artifactId: optional(isText),
+  taskNumber: optional(isText),
+  verifyUrl: optional(isText),
+  policy: objectOf<DecisionProof["policy"]>({
+    allowed: isFlag,
+    decisionId: isTextOrNull,
+    policyName: isTextOrNull,
+    ruleId: isTextOrNull,
+    rationale: isTextOrNull,
+    eventId: isTextOrNull,
+  }),
+});
+
+function isTextOrNull(value: unknown): value is string | null {
+  return value === null || isText(value);
 }
 
 function readDecisionProofs(value: unknown): DecisionProof[] | undefined {
-  const proofs = Array.isArray(value) ? value.filter(isDecisionProof) : [];
+  const proofs = entriesOf(isDecisionProof, value);
   return proofs.length > 0 ? proofs : undefined;
-}
-
-function isDecisionProof(value: unknown): value is DecisionProof {
-  if (!isJsonObject(value) || !isJsonObject(value.policy)) return false;
-  const { policy } = value;
-  return (
-    [value.decisionText, value.recordedAt, value.tavrinProjectId, value.taskId].every(
-      (text) => typeof text === "string",
-    ) &&
-    [value.artifactId, value.taskNumber, value.verifyUrl].every(
-      (text) => text === undefined || typeof text === "string",
-    ) &&
-    typeof policy.allowed === "boolean" &&
-    [policy.decisionId, policy.policyName, policy.ruleId, policy.rationale, policy.eventId].every(
-      (text) => text === null || typeof text === "string",
-    )
-  );
 }
