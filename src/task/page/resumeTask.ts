@@ -1,3 +1,4 @@
+import { ownPlan } from "../project/generatedRoadmap.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { resumeSummary } from "../resumeSummary.js";
@@ -17,10 +18,10 @@ export async function resumeTask(
   const { get, appendChat } = projectsStore.getState();
   const project = get(projectId);
   if (!project) return;
-  const { title, canon, plan } = project;
+  const { title, canon } = project;
   const body = resumeSummary({
     title,
-    plan,
+    plan: ownPlan(project),
     syncedReturns,
     decisionCount: canon?.decisions.length ?? 0,
     openThreadCount: canon?.openThreads.filter(({ status }) => status === "open").length ?? 0,
