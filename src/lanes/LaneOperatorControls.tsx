@@ -14,6 +14,7 @@ import { LaneHoldControl } from "./LaneHoldControl.js";
 import { LaneStartControl } from "./LaneStartControl.js";
 import { isVerdict, LaneVerdict, type ReviewVerdict } from "./LaneVerdict.js";
 import { type BegunAct, dropFinishedActs, useLaneActsOfTask } from "./laneActs.js";
+import { lanesBefore } from "./laneAssignments.js";
 import { type LaneTarget, laneLabel, normalizeTaskId } from "./laneTarget.js";
 import { isUnderWay } from "./requestChanges.js";
 import type { ResumableRun } from "./resumeRun.js";
@@ -110,20 +111,20 @@ function TaskControls(props: TaskProps) {
   );
   const lanes = taskLanes(ops, taskId, packetPath);
   if (startAgent) {
-    // He may have the task since the operator wrote for the agent before.
-    const isWritten = acts.some(({ name }) => name === "hold" || name === "command");
-    return isWritten ? (
+    // The task was moved to him. What the operator wrote for the agent before can be sent from here.
+    const isMoved = lanes.command.some(({ laneId }) => lanesBefore(ops, taskId, laneId).size > 1);
+    return (
       <div className="stack">
         {start(startAgent)}
-        <div className="line">
-          <Holds {...props} lanes={lanes} />
-          {lanes.command.map((target) => (
-            <Commands key={target.laneId} {...props} target={target} />
-          ))}
-        </div>
+        {isMoved && (
+          <div className="line">
+            <Holds {...props} lanes={lanes} />
+            {lanes.command.map((target) => (
+              <Commands key={target.laneId} {...props} target={target} />
+            ))}
+          </div>
+        )}
       </div>
-    ) : (
-      start(startAgent)
     );
   }
 
