@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
+import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { orNull, required } from "../repository/git/answers.js";
 import { currentBranch } from "../repository/git/currentBranch.js";
 import { headCommit } from "../repository/git/headCommit.js";
@@ -57,7 +58,14 @@ export async function previewMerge(view: CommitView): Promise<MergePreview> {
   const [ours, theirs] = [`yours/${into}`, "the/agents"];
   const refs = `${onto} refs/${ours}\n${commit} refs/${theirs}\n`;
   await writeFile(path.join(view.own, "packed-refs"), refs);
-  const { tree, conflicts } = required(await trialMerge(repository, ours, theirs, options));
+  const trial = await trialMerge(repository, ours, theirs, options);
+  if (!trial.ok && /^fatal: unable to read /m.test(trial.said)) {
+    const fetching = `git merge-tree ${into === "HEAD" ? onto : into} ${commit}`;
+    throw new AgentBridgeError(
+      `the repository lacks a file that this merge needs. If it was cloned in part, run “${fetching}” in it once, which fetches the file, then try again.`,
+    );
+  }
+  const { tree, conflicts } = required(trial);
   const { before, differing } = await withoutUnseenWork(view, repository, onto);
   const changes = await changesBetween(view, before, tree);
   const names = new Set(changes.flatMap(({ paths }) => paths));
