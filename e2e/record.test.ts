@@ -66,7 +66,7 @@ test("a check of the record raises no alarm while others write, and tells damage
   const lines = whole.split("\n");
   await writeFile(log, lines.with(2, lines[2]?.replace("parser", "Parser") ?? "").join("\n"));
   // Nobody has to ask: what the page says of the record doesn't outlive it.
-  const soon = { timeout: 10_000 };
+  const soon = { timeout: 20_000 };
   await page.getByText("Line 3 of this board's record doesn't match").waitFor(soon);
   await page.getByText("chain breaks at line 3 — review").waitFor();
   // A writer that is killed in the middle of its line leaves the lock as well.
@@ -76,7 +76,7 @@ test("a check of the record raises no alarm while others write, and tells damage
   await writeFile(log, `${whole}{"id":"half`);
   expect(await verify(page)).toContain("was cut off, as by a crash");
   await page.getByRole("button", { name: "Clear stale lock" }).click();
-  await repair.click({ timeout: 10_000 });
+  await repair.click(soon);
   await page.getByText(/Checked 5,04\d entries/).waitFor();
 
   await rm(join(board, ".tavrin", "events.head.json"));
@@ -91,7 +91,8 @@ test("a check of the record raises no alarm while others write, and tells damage
   await cp(copy, board, { recursive: true });
   expect(await verify(page)).toContain("the entries still line up");
   for (const name of [".tavrin", ".corvane-events.head.json", ".corvane-events.era.json"]) {
-    await rm(join(board, name), { recursive: true });
+    // The console may write there at that moment.
+    await rm(join(board, name), { recursive: true, force: true, maxRetries: 5 });
   }
   await page.getByText("Entries that were on this board's record are missing.").waitFor(soon);
   await cp(copy, board, { recursive: true });

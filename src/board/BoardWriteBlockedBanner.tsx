@@ -6,6 +6,7 @@ import { Button } from "../components/ui/Button.js";
 import { getTavrinBridge, savedBoardFolderPath } from "../lib/bridge.js";
 import { sendAct } from "../lib/sendAct.js";
 import { timeAgo } from "../lib/times.js";
+import { diagnoseCrash } from "./diagnoseCrash.js";
 import { BANNER_RECHECK_MS, isDeadHolderLock, lockNoteText } from "./writeBlocked.js";
 
 interface Props {
@@ -151,7 +152,7 @@ function lockText({ unreadable, pid, acquiredAt, note }: EventLockDiagnosis): st
 }
 
 function CrashBanner({ bridge, folderPath, trigger, onCleared }: PartProps) {
-  const [crash, setCrash] = useDiagnosis(() => bridge.boardCrashDiagnosis(folderPath), trigger);
+  const [crash, setCrash] = useDiagnosis(() => diagnoseCrash(bridge, folderPath), trigger);
   const [error, setError] = useState<string>();
   const [isRepairing, setRepairing] = useState(false);
   if (crash?.state !== "repairable" && crash?.state !== "not_repairable") return null;

@@ -1,5 +1,6 @@
-import type { CrashDiagnosis, EventChainCheck } from "../../common/board/boardRecord.js";
+import type { EventChainCheck } from "../../common/board/boardRecord.js";
 import type { TavrinBridge } from "../../common/bridge.js";
+import { diagnoseCrash } from "../board/diagnoseCrash.js";
 import { type ChainCheckOutcome, chainCheckOutcome } from "./chainCheck.js";
 
 export interface RecordCheck {
@@ -14,16 +15,4 @@ export async function checkRecord(bridge: Bridge, boardFolderPath: string): Prom
   const check = await bridge.verifyEventChain(boardFolderPath);
   const diagnosis = check.recordsValid ? undefined : await diagnoseCrash(bridge, boardFolderPath);
   return { check, outcome: chainCheckOutcome(check, diagnosis) };
-}
-
-const WRITER_PAUSE_MS = 200;
-const DIAGNOSES = 10;
-
-/** While somebody writes to the board there is no diagnosis, and he is done in a moment. */
-async function diagnoseCrash(bridge: Bridge, boardFolderPath: string): Promise<CrashDiagnosis> {
-  for (let tries = 1; ; tries += 1) {
-    const diagnosis = await bridge.boardCrashDiagnosis(boardFolderPath);
-    if (diagnosis.reason !== "writer" || tries === DIAGNOSES) return diagnosis;
-    await new Promise((resolve) => setTimeout(resolve, WRITER_PAUSE_MS));
-  }
 }

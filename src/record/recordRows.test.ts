@@ -115,14 +115,14 @@ it.each([
   expect(row?.body).toContain(entries === 0 ? "No entries in" : "1 entry in");
 });
 
-it("cuts a long title by whole characters and shows what would turn its direction", async () => {
+it("cuts a long title by whole characters, and takes out what would turn its direction", async () => {
   const titleOf = async (title: string) => {
     const packet = parsePacket(`# TASK-1 - ${title}\n`, "TASK-1.md", "/q/TASK-1.md");
     return packet && (await taskFileToRecord(packet)).text;
   };
   expect(await titleOf("😀".repeat(72))).toContain(`· ${"😀".repeat(72)} (`);
   expect(await titleOf("😀".repeat(73))).toContain(`· ${"😀".repeat(69)}… (`);
-  expect(await titleOf("a\u200fb")).toContain("· a\ufffdb (");
+  expect(await titleOf("a\u200fb")).toContain("· ab (");
 });
 
 it("lists the newest first and what has no time last", async () => {
