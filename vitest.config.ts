@@ -9,6 +9,9 @@ const shared = {
 
 export default defineConfig({
   test: {
+    // Each waits for other programs half of its time.
+    maxWorkers: "100%",
+    // In the order of their names: the journeys take longest, so they begin first.
     projects: [
       {
         test: {
@@ -17,7 +20,6 @@ export default defineConfig({
           include: ["{common,main,tools}/**/*.test.ts"],
           globalSetup: "tools/testPrograms.ts",
           setupFiles: ["tools/freshTestFile.ts"],
-          sequence: { groupOrder: 1 },
         },
       },
       {
@@ -27,19 +29,17 @@ export default defineConfig({
           include: ["src/**/*.test.{ts,tsx}"],
           environment: "jsdom",
           setupFiles: ["tools/freshTestFile.ts", "src/testing/freshPage.ts"],
-          sequence: { groupOrder: 1 },
         },
       },
       {
         test: {
+          ...shared,
           name: "journeys",
           include: ["{e2e,companions}/**/*.test.ts"],
           globalSetup: ["e2e/buildOnce.ts", "tools/testPrograms.ts"],
-          testTimeout: 120_000,
-          hookTimeout: 60_000,
-          // Real windows: not beside hundreds of other tests, and not too many at once.
-          sequence: { groupOrder: 2 },
-          maxWorkers: 4,
+          setupFiles: ["tools/freshTestFile.ts"],
+          testTimeout: 300_000,
+          hookTimeout: 120_000,
         },
       },
     ],

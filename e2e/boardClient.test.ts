@@ -62,7 +62,7 @@ test("what others write is there without a click, and a folder that was away com
   expect(await task(page, "From outside").count()).toBe(5);
   await rename(`${board} aside`, board);
   // At the next look, half a minute later at most.
-  await unread.waitFor({ state: "detached", timeout: 45_000 });
+  await unread.waitFor({ state: "detached" });
   await task(page, "Written meanwhile").waitFor();
   // The folder is watched again.
   await writeTask(board, "TASK-0008", "Written afterwards");
@@ -80,7 +80,7 @@ test("a busy record leaves the tasks as they are, and a dead writer's lock can b
 
   holder.kill("SIGKILL");
   const banner = page.getByRole("alert").filter({ hasText: "Board writes are blocked" });
-  await banner.getByText(`no longer running (pid ${holder.pid}`).waitFor({ timeout: 45_000 });
+  await banner.getByText(`no longer running (pid ${holder.pid}`).waitFor();
   await page.getByRole("button", { name: "Clear stale lock" }).click();
   await banner.waitFor({ state: "detached" });
   await page.getByText("Couldn't read the board's event log.").waitFor({ state: "detached" });

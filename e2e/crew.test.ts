@@ -97,7 +97,6 @@ test("two agents work on one task in copies of their own, and what they return i
   await installAgents();
   const app = await machine.start();
   const { page } = app;
-  page.setDefaultTimeout(60_000);
   const taskId = await openNotes(app, ["codex", "claude"]);
   await page.getByRole("textbox", { name: "Message" }).fill("Downwards.");
   await page.keyboard.press("Enter");
@@ -145,7 +144,6 @@ test("a launch that was broken off goes on, and work that is sent back comes aga
   const release = await blockNewCopies();
   const app = await machine.start();
   const { page } = app;
-  page.setDefaultTimeout(60_000);
   const taskId = await openNotes(app, ["codex", "claude"]);
   await page.getByRole("button", { name: "Ready to launch" }).click();
   await page.getByRole("button", { name: "Start local agents" }).click();

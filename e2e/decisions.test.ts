@@ -20,7 +20,6 @@ const rulesIn = ({ page }: RunningApp) =>
   page.getByRole("complementary", { name: "Right pane" }).locator(".decision .quote");
 
 async function openNotes(app: RunningApp): Promise<void> {
-  app.page.setDefaultTimeout(60_000);
   await openOnBoard(app, workshop.board, { address: "#/ledger" });
   await enterNotes(app);
 }

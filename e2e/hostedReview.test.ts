@@ -38,7 +38,6 @@ afterEach(() => machine.close());
 
 async function openBoard({ isSignedIn }: { isSignedIn: boolean }): Promise<RunningApp> {
   const app = await machine.start();
-  app.page.setDefaultTimeout(60_000);
   if (isSignedIn) await signIn(machine, app, service);
   await createTask(app, workshop.board, "codex");
   const stored = { "corvane.sandboxRepoPath": workshop.repository.top };

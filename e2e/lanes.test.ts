@@ -129,11 +129,11 @@ test("a changed record takes the controls away until it is whole again, and keep
   await writeFile(record, text.replace('"type":"dispatch"', '"type":"Dispatch"'));
   // Any change of a packet has the board read again.
   await appendFile(filePath, "\n");
-  await page.getByText(/^Controls unavailable\./).waitFor({ timeout: 40_000 });
+  await page.getByText(/^Controls unavailable\./).waitFor();
   expect(await page.getByTestId("lane-hold").count()).toBe(0);
   await writeFile(record, text);
   await appendFile(filePath, "\n");
-  await page.getByLabel("What must change").waitFor({ timeout: 40_000 });
+  await page.getByLabel("What must change").waitFor();
   expect(await page.getByLabel("What must change").inputValue()).toBe("Half a sen");
 
   await appendFile(filePath, "\n");

@@ -61,7 +61,8 @@ export interface RunningApp extends StartedProgram {
   quit(): Promise<void>;
 }
 
-const START_TIME_MS = 30_000;
+/** How long anything may take. Only a failure or a busy machine takes as long. */
+const PATIENCE_MS = 60_000;
 /** As large as it opens the first time. */
 const WINDOW = { width: 1400, height: 900 };
 
@@ -137,6 +138,8 @@ export async function openMachine(): Promise<Machine> {
     start,
     async running() {
       const app = current ?? (await start());
+      // As for an operator who wants no motion: here the processor draws each of its pictures.
+      await app.page.emulateMedia({ reducedMotion: "reduce" });
       if (isLeftOver) await forgetPage(app);
       isLeftOver = false;
       onTestFinished(() => {
@@ -168,6 +171,7 @@ async function attach(program: StartedProgram, port: number): Promise<RunningApp
   const page = await waitFor("the application's page", () =>
     pages().find((candidate) => candidate.url().includes("/dist/index.html")),
   );
+  page.context().setDefaultTimeout(PATIENCE_MS);
   // With a listener the driver leaves the close question to the application.
   page.on("dialog", () => {});
   await page.waitForFunction(() => document.getElementById("root")?.hasChildNodes());
@@ -295,7 +299,7 @@ export async function pickRepository(app: RunningApp, folder: string): Promise<v
 export async function waitFor<T>(
   what: string,
   look: () => T | undefined | Promise<T | undefined>,
-  limitMs = START_TIME_MS,
+  limitMs = PATIENCE_MS,
 ): Promise<T> {
   const deadline = Date.now() + limitMs;
   for (;;) {

@@ -41,8 +41,6 @@ async function startOnBoard(
   prepare: (app: RunningApp) => Promise<unknown> = async () => {},
 ): Promise<RunningApp> {
   const app = await machine.running();
-  // On a busy machine a return may show only with the board's next poll.
-  app.page.setDefaultTimeout(60_000);
   await prepare(app);
   await openOnBoard(app, board, { stored: { "corvane.sandboxRepoPath": repository.top } });
   return app;
@@ -89,7 +87,7 @@ test("a task goes from its writing to the merge in one drawer, by eight presses"
   await pressNext(page, /^Start this task/);
   await drawer.getByText(/^Started — /).waitFor();
   await pressNext(page, /^Run Codex now/);
-  await drawer.getByText("“The list is in order.”").waitFor({ timeout: 60_000 });
+  await drawer.getByText("“The list is in order.”").waitFor();
   await pressNext(page, "Run checks");
   await drawer.getByText("1 check passed against the dispatch pin.").waitFor();
   await drawer.getByText("“The list is in order.”").waitFor();
@@ -117,7 +115,7 @@ git commit -qam Sort
 printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=It is %s\\n\`\`\`\\n' "$(basename "$PWD" | grep -o 'TASK-.*')" "$(cat list.txt)"`,
   );
   const { page, drawer, press } = await runInDrawer();
-  const stands = (text: string) => drawer.getByText(text).waitFor({ timeout: 60_000 });
+  const stands = (text: string) => drawer.getByText(text).waitFor();
   await stands("but nothing has been verified yet.");
   await pressNext(page, "Run checks");
   await stands("but 1 of 1 checks failed.");
@@ -154,7 +152,7 @@ printf '\\n\`\`\`text\\nTAVRIN_SIGNAL:\\ntask=%s\\nstate=RETURNED\\nverdict=It i
   await pressNext(page, "Request changes");
   await press("Request changes");
   await stands("You sent this back — its agent hasn’t run again yet.");
-}, 240_000);
+});
 
 test("an agent of the operator's own works at its first try, and nobody reads its id", async () => {
   await agentReturns("REVIEW_READY", "Sorted by mine.", "mybot");

@@ -23,7 +23,6 @@ async function say({ page }: RunningApp, text: string): Promise<void> {
 /** Starts the application anew, and goes to the working notes that it knows from before. */
 async function startOnNotes(): Promise<RunningApp> {
   const app = await machine.start();
-  app.page.setDefaultTimeout(60_000);
   await app.page.getByRole("button", { name: "My work" }).click();
   await enterNotes(app);
   return app;

@@ -75,7 +75,7 @@ test("a section of the settings is reached by its address, and its events can be
   await waitFor("the section", () =>
     advanced.evaluate((section) => section.getBoundingClientRect().top < innerHeight || undefined),
   );
-  await advanced.getByText("Advanced").click();
+  await advanced.getByRole("heading", { name: "Advanced" }).click();
   await advanced.getByText(/^route\.change · .*\{\s*"pathname": "\/settings"/s).waitFor();
   await advanced.getByRole("button", { name: "Copy" }).click();
   const search = page.getByPlaceholder("Search settings");

@@ -26,7 +26,6 @@ beforeEach(async () => {
 /** The working notes of a new task for Codex. */
 async function openNotes(): Promise<RunningApp> {
   const app = await machine.running();
-  app.page.setDefaultTimeout(60_000);
   await createTask(app, board, "codex");
   await openOnBoard(app, board, { stored: { "corvane.sandboxRepoPath": repository.top } });
   await enterNotes(app);

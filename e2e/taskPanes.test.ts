@@ -48,7 +48,6 @@ async function openProject(app: RunningApp, changes: Partial<ProjectRecord>): Pr
   };
   const stored = { [`${PROJECTS_KEY}/${project.id}`]: JSON.stringify(project) };
   await openOnBoard(app, board, { address: `#/project/${project.id}`, stored });
-  app.page.setDefaultTimeout(60_000);
 }
 
 /** A stand-in for Codex that works in its copy and returns. */

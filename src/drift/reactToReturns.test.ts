@@ -1,4 +1,3 @@
-// @vitest-environment node
 import { appendFileSync } from "node:fs";
 import { beforeEach, expect, test, vi } from "vitest";
 import { makeActBoard, TASK } from "../../main/board/acts/testing/actBoard.js";

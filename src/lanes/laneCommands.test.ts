@@ -1,4 +1,3 @@
-// @vitest-environment node
 import { expect, test } from "vitest";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { makeActBoard, TASK } from "../../main/board/acts/testing/actBoard.js";

@@ -1,4 +1,3 @@
-// @vitest-environment node
 import { expect, test } from "vitest";
 import { makeActBoard, TASK } from "../../main/board/acts/testing/actBoard.js";
 import { pinOf } from "../../main/board/lanes/testing/chain.js";

@@ -1,4 +1,3 @@
-// @vitest-environment node
 import { expect, test, vi } from "vitest";
 import { RUN_TAIL_MAX_CHARS } from "../../common/runs/runs.js";
 import { listRuns } from "../../main/runs/runControls.js";

@@ -45,14 +45,16 @@ configure({
 
 /** Modules may listen to the window for good, and here it outlives them. */
 function forgetListeners(): void {
-  const listen = window.addEventListener;
+  // A test may put another in its place.
+  const page = window;
+  const listen = page.addEventListener;
   const listening: Parameters<typeof listen>[] = [];
-  window.addEventListener = (...listener: Parameters<typeof listen>) => {
+  page.addEventListener = (...listener: Parameters<typeof listen>) => {
     listening.push(listener);
     listen(...listener);
   };
   afterAll(() => {
-    window.addEventListener = listen;
-    for (const listener of listening) window.removeEventListener(...listener);
+    page.addEventListener = listen;
+    for (const listener of listening) page.removeEventListener(...listener);
   });
 }

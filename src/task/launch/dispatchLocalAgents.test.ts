@@ -1,5 +1,3 @@
-// @vitest-environment node
-
 import { expect, test } from "vitest";
 import type { DispatchRequest } from "../../../common/board/dispatch.js";
 import { runRecord } from "../../runs/testing/runRecord.js";

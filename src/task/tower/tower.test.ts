@@ -1,4 +1,3 @@
-// @vitest-environment node
 import { appendFileSync } from "node:fs";
 import { beforeEach, expect, test } from "vitest";
 import type { OpsSnapshot, RecentSignal, RecentVerify } from "../../../common/board/opsSnapshot.js";
