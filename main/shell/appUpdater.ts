@@ -60,7 +60,7 @@ export function createAppUpdater(dependencies: AppUpdaterDependencies): AppUpdat
   let isBusy = false;
 
   // A download from an earlier session was installed or is no longer needed.
-  void rm(dependencies.downloadFolder, { recursive: true, force: true }).catch(() => {});
+  const swept = rm(dependencies.downloadFolder, { recursive: true, force: true }).catch(() => {});
 
   function publish(change: Partial<UpdateState>): UpdateState {
     state = { ...state, ...change };
@@ -121,6 +121,8 @@ export function createAppUpdater(dependencies: AppUpdaterDependencies): AppUpdat
       };
       isBusy = true;
       showProgress(0);
+      // Or a slow disk would take the new file along with the old ones.
+      await swept;
       try {
         installer = await downloadRelease(offered, dependencies, (exactly) => {
           const percent = Math.round(exactly);
