@@ -1,4 +1,3 @@
-import { useState } from "react";
 import type {
   DisputeCandidate,
   DisputeRecord,
@@ -11,6 +10,7 @@ import { Measured } from "../components/ui/Measured.js";
 import { Quote } from "../components/ui/Quote.js";
 import { TextArea } from "../components/ui/TextInput.js";
 import { classNames } from "../lib/classNames.js";
+import { type DraftForm, dropSentDraft, useDraft } from "../lib/drafts.js";
 import { clipOneLine } from "../lib/shortTexts.js";
 import { ResolutionView } from "./ResolutionView.js";
 import { WordsToRuleOn } from "./WordsToRuleOn.js";
@@ -62,11 +62,11 @@ export function DisputeCard(props: Props) {
           Resolve via cascade
         </Button>
       ) : needsOperator ? (
-        <Ruling busy={resolving} onRule={onRule} />
+        <Ruling disputeId={dispute.id} busy={resolving} onRule={onRule} />
       ) : (
         !isOwnRuling && (
           <Disclosure summary="Rule on it yourself">
-            <Ruling busy={resolving} onRule={onRule} />
+            <Ruling disputeId={dispute.id} busy={resolving} onRule={onRule} />
           </Disclosure>
         )
       )}
@@ -92,21 +92,28 @@ function Candidate({ agent, position, reasoning }: DisputeCandidate) {
   );
 }
 
+const RULING: DraftForm<string> = { name: "ruling", empty: "" };
+
 interface RulingProps {
+  disputeId: string;
   busy: boolean;
   onRule: (verdict: string) => Promise<boolean>;
 }
 
 /** The operator decides, where no rule does or where one is wrong. */
-function Ruling({ busy, onRule }: RulingProps) {
-  const [verdict, setVerdict] = useState("");
+function Ruling({ disputeId, busy, onRule }: RulingProps) {
+  const [verdict, setVerdict] = useDraft(RULING, disputeId);
   const text = verdict.trim();
+  const submit = async () => {
+    if (text === "" || busy) return;
+    if (await onRule(text)) dropSentDraft(RULING, disputeId, verdict);
+  };
   return (
     <form
       className="stack"
       onSubmit={(event) => {
         event.preventDefault();
-        if (text !== "" && !busy) void onRule(text);
+        void submit();
       }}
     >
       <Field

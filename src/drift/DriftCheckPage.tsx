@@ -6,6 +6,7 @@ import { Page } from "../components/ui/Page.js";
 import { PageHeader } from "../components/ui/PageHeader.js";
 import { SelectControl } from "../components/ui/SelectControl.js";
 import { TextArea } from "../components/ui/TextInput.js";
+import { type DraftForm, useDraft } from "../lib/drafts.js";
 import { emptyStates } from "../lib/emptyStates.js";
 import { focusableElements } from "../lib/focusable.js";
 import { useGoTo } from "../lib/goTo.js";
@@ -34,6 +35,9 @@ import { extractPacketDecisions } from "./textCheck/packetDecisions.js";
 import { decisionsFromLines, TYPED_DECISION_HELP } from "./textCheck/typedDecisions.js";
 import "./driftCheck.css";
 
+const RETURN: DraftForm<string> = { name: "checked-return", empty: "" };
+const DECISIONS: DraftForm<string> = { name: "checked-decisions", empty: "" };
+
 /** Checks one return against the decisions that it had to honour. Nothing here is written down. */
 export function DriftCheckPage() {
   const packets = useBoard((board) => board.packets);
@@ -45,8 +49,9 @@ export function DriftCheckPage() {
   const [taskPath, setTaskPath] = useState<string | null>(null);
   const [projectId, setProjectId] = useState<string | null>(null);
   const [note, setNote] = useState<string | null>(null);
-  const [returned, setReturned] = useState("");
-  const [decisions, setDecisions] = useState("");
+  const board = useBoard(({ folderPath }) => folderPath) ?? "";
+  const [returned, setReturned] = useDraft(RETURN, board);
+  const [decisions, setDecisions] = useDraft(DECISIONS, board);
   const [vendor, setVendor] = useState("");
   const [avoidVendors, setAvoidVendors] = useState<readonly string[]>([]);
   const [missing, setMissing] = useState<string | null>(null);

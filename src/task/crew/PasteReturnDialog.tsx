@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useCallback, useRef, useState } from "react";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { boardClient } from "../../board/useBoard.js";
@@ -8,6 +8,7 @@ import { Field } from "../../components/ui/Field.js";
 import { TextArea } from "../../components/ui/TextInput.js";
 import { type DriftFlag, detectDecisionDrift } from "../../drift/textCheck/decisionDrift.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
+import { type DraftForm, dropSentDraft, readDraft, writeDraft } from "../../lib/drafts.js";
 import { sendAct } from "../../lib/sendAct.js";
 import { useTaskPage, useTaskPageStore } from "../page/taskPageStore.js";
 import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
@@ -22,10 +23,23 @@ export function PasteReturnDialog({ project }: { project: ProjectRecord }) {
   return lane ? <PasteForm key={lane.id} projectId={project.id} lane={lane} /> : null;
 }
 
+const PASTED: DraftForm<string> = { name: "pasted-return", empty: "" };
+
 function PasteForm({ projectId, lane }: { projectId: string; lane: CrewLaneStatus }) {
   const page = useTaskPageStore();
-  /** The text can be very long, so it isn't read with every key. */
+  /** The text can be very long, so it isn't read with every key, but when it is sent or put away. */
   const text = useRef<HTMLTextAreaElement>(null);
+  const place = `${projectId}/${lane.id}`;
+  const keepText = useCallback(
+    (field: HTMLTextAreaElement) => {
+      text.current = field;
+      return () => {
+        text.current = null;
+        writeDraft(PASTED, place, field.value);
+      };
+    },
+    [place],
+  );
   const [isCapturing, setIsCapturing] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
   const name = agentDisplayName(lane.id);
@@ -63,7 +77,11 @@ function PasteForm({ projectId, lane }: { projectId: string; lane: CrewLaneStatu
     const driftFlags = flagsOf(projectId, body);
     captureReturn(page, projectId, { lane, saved: outcome.answer, body, driftFlags });
     // He may have closed it meanwhile, and be pasting another agent's return.
-    if (text.current) close();
+    if (text.current) {
+      text.current.value = "";
+      close();
+    }
+    dropSentDraft(PASTED, place, body);
   };
   return (
     <Dialog
@@ -87,7 +105,8 @@ function PasteForm({ projectId, lane }: { projectId: string; lane: CrewLaneStatu
       <Field label={`Task: ${lane.taskId ?? "Launch required"}`} problem={problem}>
         {/* To wrap a text without a blank can take the browser seconds. */}
         <TextArea
-          ref={text}
+          ref={keepText}
+          defaultValue={readDraft(PASTED, place)}
           rows={12}
           wrap="off"
           placeholder={`Paste ${name}'s response or TAVRIN_SIGNAL here...`}

@@ -82,5 +82,13 @@ test("a return that is saved late leaves the form of another agent alone", async
     const [cursor] = projectsStore.getState().get(id)?.crewStatus ?? [];
     expect(cursor?.status).toBe("returned");
   });
-  expect(screen.getByRole<HTMLTextAreaElement>("textbox").value).toBe("Half of an answer");
+  const pasted = () => screen.getByRole<HTMLTextAreaElement>("textbox").value;
+  expect(pasted()).toBe("Half of an answer");
+
+  const reopened = ["cursor", "codex"].map((agent) => {
+    press("Cancel");
+    act(() => page.setState({ pastedAgentId: agent }));
+    return pasted();
+  });
+  expect(reopened).toEqual(["", "Half of an answer"]);
 });

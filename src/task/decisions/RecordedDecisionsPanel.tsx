@@ -4,6 +4,7 @@ import { Button } from "../../components/ui/Button.js";
 import { Chip } from "../../components/ui/Chip.js";
 import { Disclosure } from "../../components/ui/Disclosure.js";
 import { TextInput } from "../../components/ui/TextInput.js";
+import { type DraftForm, useDraft } from "../../lib/drafts.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { useKeptFocus } from "../../lib/useKeptFocus.js";
 import { DECISION_CHARS } from "../canon/canonChanges.js";
@@ -53,8 +54,10 @@ export function RecordedDecisionsPanel({ project }: { project: ProjectRecord }) 
   );
 }
 
+const NEW_RULE: DraftForm<string> = { name: "new-rule", empty: "" };
+
 function RuleForm({ projectId }: { projectId: string }) {
-  const [draft, setDraft] = useState("");
+  const [draft, setDraft] = useDraft(NEW_RULE, projectId);
   const rule = draft.trim();
   const submit = (event: FormEvent) => {
     event.preventDefault();
