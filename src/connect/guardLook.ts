@@ -3,7 +3,9 @@ import { countNoun } from "../lib/shortTexts.js";
 import { CONNECT_PLACE } from "./antivirusAdvice.js";
 import { guardInstallView } from "./guardViews.js";
 
-/** What a page knows of the guard beside a run: at most about a minute old. */
+/**
+ * What a run's page knows about the state of Claude Code's guard. It is at most about a minute old.
+ */
 export type GuardLook =
   | { kind: "not-asked" }
   | { kind: "looking" }
@@ -16,7 +18,7 @@ export function answeredLook({ install, checkedAt }: RecentGuardStatus): GuardLo
 
 const RECHECK_MS = 60_000;
 
-/** How long until the next look. */
+/** The time in milliseconds until the guard should be checked again. */
 export function guardStatusRecheckDelay(look: GuardLook, now: number): number {
   const delay = look.kind === "answered" ? look.checkedAt + RECHECK_MS - now : RECHECK_MS;
   return Math.min(Math.max(delay, 1_000), RECHECK_MS);
@@ -29,7 +31,7 @@ export function checkedAgoText(checkedAt: number, now: number): string {
   return `${countNoun(Math.floor(minutes / 60), "hour")} ago`;
 }
 
-/** The lines beside a run. None while nobody asked. */
+/** The text shown beside a run. Empty as long as nobody has asked about the guard. */
 export function guardAnsweredLine(look: GuardLook, now: number): string[] {
   switch (look.kind) {
     case "not-asked":

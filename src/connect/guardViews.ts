@@ -1,4 +1,4 @@
-/** Each way in which Claude Code's guard can be set up, and what to do about it. */
+/** The texts and buttons for each state the guard's setup can be in. */
 import type { ProvisionReport } from "../../common/agents/connectStatus.js";
 import { needsReplace } from "../../common/agents/connectStatus.js";
 import { guardedTools } from "../../common/guard/guardedTools.js";
@@ -20,14 +20,14 @@ export interface GuardInstallView {
   tone: Tone;
   headline: string;
   body: string;
-  /** The guard can be asked about an example. */
+  /** Whether "Try an example" can be offered. */
   canTry: boolean;
   canCheckAgain: boolean;
   details?: string;
 }
 
 interface GuardPanelOptions {
-  /** The report on screen offers to replace Claude Code's connection. */
+  /** Whether the report on screen offers to replace Claude Code's connection. */
   claudeNeedsReplace: boolean;
 }
 
@@ -57,7 +57,7 @@ type View = Omit<GuardInstallView, "canTry" | "canCheckAgain"> & Partial<GuardIn
 type ViewTable = {
   [State in GuardInstallState["state"]]: (
     install: Extract<GuardInstallState, { state: State }>,
-    /** How to have the guard written anew. */
+    /** Tells the operator how to get the guard written again. */
     fix: string,
     options: GuardPanelOptions,
   ) => View;
@@ -65,7 +65,8 @@ type ViewTable = {
 
 function viewOf(install: GuardInstallState, options: GuardPanelOptions): View {
   const fix = options.claudeNeedsReplace ? REPLACE_ABOVE : RECONNECT;
-  // Each row takes the state under whose name it stands.
+  // `VIEWS` has one function per state, so the one found here accepts this `install`. TypeScript
+  // can't see that.
   const view = VIEWS[install.state] as (
     install: GuardInstallState,
     fix: string,
@@ -286,7 +287,7 @@ function guardProgramProblemTexts(
   }
 }
 
-/** The look itself failed. */
+/** Shown when the check itself failed. */
 export function guardLookFailedView(message: string): GuardInstallView {
   return {
     tone: "neutral",
@@ -298,23 +299,23 @@ export function guardLookFailedView(message: string): GuardInstallView {
   };
 }
 
-// Asking the guard about an example
+// Trying the guard with an example
 
 export interface GuardDryRunView {
   tone: Tone;
   headline: string;
   rule?: { title: string; why: string };
   body: string;
-  /** The guard gave a decision. */
+  /** True when the guard returned a decision. */
   answered: boolean;
   details?: string;
 }
 
-/** A guard that couldn't be asked says how it is set up instead. */
+/** If the guard couldn't be asked, returns how it is set up, so that this can be shown instead. */
 export function dryRunInstallState(result: GuardDryRunResult): GuardInstallState | undefined {
   if (result.ok) return undefined;
   const { reason } = result;
-  // A guard that is set up would have been asked.
+  // "not-ready" with a configured guard is a contradiction, so it explains nothing.
   if (reason === "not-ready") {
     return result.install.state === "configured" ? undefined : result.install;
   }

@@ -1,4 +1,7 @@
-/** What a connect did, in the operator's words. Only a confirmed connection reads as a success. */
+/**
+ * Reports what connecting the tools did, in the operator's words. Only a confirmed connection is
+ * shown as a success.
+ */
 import {
   isConfirmedConnection,
   isUnconfirmedExistingConnection,
@@ -20,13 +23,13 @@ import {
 export interface ProvisionStatusChip {
   agent: string;
   label: string;
-  /** The tool's status as the helper wrote it. */
+  /** The tool's status, exactly as the connect helper wrote it. */
   title: string;
   statusLabel: string;
   tone: Tone;
 }
 
-/** The first that fits. */
+/** The first entry whose test matches is used. */
 const STATUS_LABELS: readonly (readonly [(status: string) => boolean, string, Tone])[] = [
   [(status) => status === "connected", "Connected", "verified"],
   [(status) => status === "already-connected", "Already connected", "verified"],
@@ -105,7 +108,10 @@ function connectedSentence(report: ProvisionReport): string {
 const TRY_AGAIN = `Try ${CONNECT_AGENTS} again in ${CONNECT_PLACE}.`;
 const RAW_CHARS = 4_000;
 
-/** For a connect whose call failed. Once it was sent, nobody can tell what it changed. */
+/**
+ * The report for a connect whose call failed. Once the call was sent (`started`), nobody can tell
+ * what it changed.
+ */
 export function connectFailureReport(error: unknown, started: boolean): ProvisionReport {
   const text = sentences(
     started
@@ -118,7 +124,7 @@ export function connectFailureReport(error: unknown, started: boolean): Provisio
   return provisionFailure("unavailable", text, raw === "" ? {} : { raw });
 }
 
-// Replacing connections that point elsewhere
+// Replacing connections that point to another record
 
 export function replaceOffer(
   report: ProvisionReport,
@@ -137,7 +143,10 @@ export function replaceOffer(
       };
 }
 
-/** Why a replace that names no tool did nothing, or may have. */
+/**
+ * Explains a replace whose report names no tool: either nothing ran, or nobody can tell what it
+ * changed.
+ */
 export function replaceFailureText(report: ProvisionReport): string {
   const { connectorProblem, source, error } = report;
   if (!connectorProblem && source !== "no_board" && source !== "refused") {
@@ -160,7 +169,7 @@ export function unfinishedReplaceText(reason: unknown): string {
   );
 }
 
-/** The report on screen with what the replace changed. */
+/** Updates the report on screen with the results of the replace. */
 export function mergeReplaceReport(
   shown: ProvisionReport,
   replace: ProvisionReport,

@@ -9,7 +9,7 @@ import {
 
 type ReplaceOutcome = { ok: true; report: ProvisionReport } | { ok: false; message: string };
 
-/** Points the tools at this record that the report found on another one. */
+/** Connects the tools that are still connected to another record to this one. */
 export async function replaceExistingConnections(
   bridge: Pick<TavrinBridge, "provisionAgents">,
   shown: ProvisionReport,

@@ -8,7 +8,7 @@ import { dryRunInstallState } from "./guardViews.js";
 type GuardBridge = Pick<TavrinBridge, "guardStatus" | "guardDryRun">;
 
 interface GuardProof {
-  /** Null until the first answer. */
+  /** Null until the first check has finished. */
   install: GuardInstallState | null;
   lookError: string | null;
   looking: boolean;
@@ -18,14 +18,14 @@ interface GuardProof {
   tryExample(): void;
 }
 
-/** Looks at the guard now, after each connect and when asked to. */
+/** Checks the guard when the component mounts, after each connect, and on request. */
 export function useGuardProof(bridge: GuardBridge, report: ProvisionReport): GuardProof {
   const [install, setInstall] = useState<GuardInstallState | null>(null);
   const [lookError, setLookError] = useState<string | null>(null);
   const [looking, setLooking] = useState(false);
   const [asking, setAsking] = useState(false);
   const [dryRun, setDryRun] = useState<GuardDryRunResult | null>(null);
-  /** Counts looks: the answer to an earlier one is dropped. */
+  /** The number of the newest check. Answers to earlier checks are dropped. */
   const count = useRef(0);
 
   const look = useCallback(async () => {

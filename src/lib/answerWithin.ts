@@ -1,4 +1,7 @@
-/** The answer, or null when it fails or takes longer. The operation itself goes on. */
+/**
+ * Returns null if the promise fails or takes longer than `ms`. The operation itself isn't
+ * cancelled.
+ */
 export async function answerWithin<T>(ms: number, answer: Promise<T>): Promise<T | null> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const timeout = new Promise<null>((resolve) => {

@@ -1,12 +1,12 @@
 import type { TavrinBridge } from "../../common/bridge.js";
 import { readStored } from "./storedValues.js";
 
-/** The desktop's bridge object; it has every operation. Undefined in the web workspace. */
+/** The desktop app's bridge to the main process. Undefined in a browser. */
 export function getTavrinBridge(): TavrinBridge | undefined {
   return typeof window === "undefined" ? undefined : window.tavrin;
 }
 
-/** What the hosted service does, wherever the page runs. */
+/** The operations of the hosted service, which work on the desktop and in a browser. */
 export type HostedBridge = Pick<
   TavrinBridge,
   | "fleetApproveGenerate"
@@ -20,7 +20,7 @@ export type HostedBridge = Pick<
 
 let webBridge: HostedBridge | undefined;
 
-/** The page in a browser asks the service itself. */
+/** In a browser there is no main process, so the page calls the hosted service itself. */
 export function setWebBridge(bridge: HostedBridge): void {
   webBridge = bridge;
 }
@@ -35,7 +35,7 @@ export function isWebShell(): boolean {
 
 export const BOARD_FOLDER_STORAGE_KEY = "tavrin-desktop.boardFolderPath";
 
-/** The board folder that was open last, as it was stored. */
+/** The path of the board folder that was open last. */
 export function savedBoardFolderPath(): string | null {
   const path = readStored(BOARD_FOLDER_STORAGE_KEY);
   return path?.trim() ? path : null;

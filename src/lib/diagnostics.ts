@@ -1,6 +1,6 @@
 /**
- * A small log of what went wrong in this page, kept on this computer for the operator to copy. It
- * is written on paths that are already failing, so nothing in here ever throws.
+ * A small log of errors in this page. It stays on this computer, and the operator can copy it. The
+ * functions here are called while something else is already failing, so they never throw.
  */
 import { isJsonObject, parseJson } from "../../common/lib/json.js";
 import { readStored, writeStored } from "./storedValues.js";
@@ -35,7 +35,7 @@ export function clearDiagnosticEvents(): void {
   writeStored(STORAGE_KEY, null);
 }
 
-/** A copy, so that a later change to the writer's object doesn't reach the log. */
+/** Returns a copy, so that the caller can change its object afterwards without changing the log. */
 export function copyDiagnosticDetail(detail: unknown): unknown {
   if (!detail) return undefined;
   try {

@@ -1,13 +1,14 @@
 /**
- * What the operator typed and hasn't sent. It outlives its form and a reload of the window, and goes
- * when it was sent, when he empties it, or when the window closes.
+ * Keeps what the operator typed but hasn't sent. A draft survives when its form closes or the
+ * window reloads. It is removed when it was sent, when the operator empties the field, and when the
+ * window closes.
  */
 import { useMemo } from "react";
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
 import { isJsonObject, parseJson } from "../../common/lib/json.js";
 
-/** A kind of form. Its empty draft shows what a stored one must look like. */
+/** A kind of form. A stored draft that doesn't have the shape of `empty` is ignored. */
 export interface DraftForm<Draft> {
   name: string;
   empty: Draft;
@@ -16,10 +17,10 @@ export interface DraftForm<Draft> {
 const keyOf = ({ name }: { name: string }, place: string) => `cv.${name}.draft.${place}`;
 const KEY = /^cv\.[a-z-]+\.draft\./;
 
-/** By key, as they are stored. */
+/** The drafts by key, as the JSON text that is stored. */
 const drafts = createStore<ReadonlyMap<string, string>>()(() => new Map(storedDrafts()));
 
-/** `place` says what the form is about: a board, a task, a lane. */
+/** `place` names what the form belongs to, such as a board, a task or a lane. */
 export function useDraft<Draft>(
   form: DraftForm<Draft>,
   place: string,
@@ -45,22 +46,22 @@ export function writeDraft<Draft>(form: DraftForm<Draft>, place: string, draft: 
     if (isEmpty) sessionStorage.removeItem(key);
     else sessionStorage.setItem(key, text);
   } catch {
-    // Storage is full or refused: the draft then lasts until the page is loaded again.
+    // The storage is full or refused. The draft is then lost when the page reloads.
   }
 }
 
-/** What was written while the draft was on its way isn't in what was sent, and stays. */
+/** Removes the draft, unless the operator changed it while it was being sent. */
 export function dropSentDraft<Draft>(form: DraftForm<Draft>, place: string, sent: Draft): void {
   if (textOf(readDraft(form, place)) === textOf(sent)) writeDraft(form, place, form.empty);
 }
 
-/** For the next person at this browser. */
+/** Called when somebody else will use this browser. */
 export function forgetDrafts(): void {
   drafts.setState(new Map(), true);
   try {
     for (const [key] of storedDrafts()) sessionStorage.removeItem(key);
   } catch {
-    // What can't be reached holds no draft either.
+    // The storage can't be reached, so it holds no drafts.
   }
 }
 

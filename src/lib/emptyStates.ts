@@ -1,11 +1,11 @@
-/** What stands in each list that has nothing to show yet. */
+/** The texts shown in each list that has no entries yet. */
 export interface EmptyStateCopy {
   title: string;
   /** May be empty. */
   body: string;
-  /** The label of a button. */
+  /** The label of the main button. */
   action?: string;
-  /** The label of a second, weaker control. */
+  /** The label of a second, less prominent button. */
   secondary?: string;
 }
 

@@ -1,24 +1,24 @@
-/** What the main process said, out of what a failed call of the bridge throws. */
+/** Extracts the main process's own message from the error that a failed bridge call throws. */
 import { REMOTE_ERROR_PREFIX } from "../../common/bridge.js";
 import { endSentence } from "../../common/lib/endSentence.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isJsonObject } from "../../common/lib/json.js";
 
 const WRAPPER_RE = new RegExp(`^${REMOTE_ERROR_PREFIX}\\s+'[^']*':\\s*`, "i");
-/** `BoardWriteError: `, but not a bare `Error: `. */
+/** Matches `BoardWriteError: `, but not a bare `Error: `. */
 const ERROR_CLASS_RE = /^[A-Z][A-Za-z0-9]*Error:\s+/;
 
-/** Without the bridge's own words in front. */
+/** Removes the prefix that the bridge adds to every error. */
 export function cleanIpcError<Text extends string | null | undefined>(text: Text): Text | string {
   if (!text) return text;
   const received = text.trim();
   return received.replace(WRAPPER_RE, "").replace(ERROR_CLASS_RE, "").trim() || received;
 }
 
-/** `launchAgent: `: who threw it means nothing to the operator. */
+/** Matches `launchAgent: `. The name of the function that threw means nothing to the operator. */
 const OPERATION_RE = /^[a-z]+(?:[A-Z][a-z]+)+: /;
 
-/** `EACCES: permission denied, open '/board/queue'` */
+/** Matches `EACCES: permission denied, open '/board/queue'`. */
 const SYSTEM_ERROR_RE =
   /\b(ENOSPC|EDQUOT|EROFS|EACCES|EPERM): [^,']+, \w+(?: '([^']+)')?(?: -> '[^']+')?/g;
 
@@ -31,7 +31,7 @@ function plainSystemError(_error: string, code: string, path = ""): string {
     : `Ostrand has no access to ${place}.`;
 }
 
-/** The sentence alone, whatever was thrown. */
+/** Returns only the sentence that the operator can use, whatever was thrown. */
 export function plainErrorText(error: unknown): string {
   return cleanIpcError(errorMessageOf(error))
     .replace(/^Error:\s*/, "")
@@ -40,12 +40,12 @@ export function plainErrorText(error: unknown): string {
     .trim();
 }
 
-/** The same, ended like a sentence. */
+/** Like `plainErrorText`, ending with a full stop. */
 export function sentenceText(error: unknown): string {
   return endSentence(plainErrorText(error));
 }
 
-/** The write landed, and the sentence says what didn't. */
+/** The warning of an answer whose write succeeded while something after it failed. */
 export function writeWarningOf(answer: unknown): string | undefined {
   if (!isJsonObject(answer) || typeof answer.warning !== "string") return undefined;
   return answer.warning.trim() === "" ? undefined : answer.warning;

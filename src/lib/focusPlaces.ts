@@ -1,8 +1,11 @@
 import { focusableElements } from "./focusable.js";
 
-/** Where the focus was, and what takes its place when that is gone. */
+/** Finds a new place for the keyboard focus when the focused element disappears. */
 
-/** The place itself, or else the first thing to focus in what is left around it. */
+/**
+ * Focuses the first element of `path` that is still on the page, or else the first focusable
+ * element inside it.
+ */
 export function focusNear(path: readonly Element[], options?: FocusOptions): boolean {
   const left = path.find((element) => element.isConnected);
   if (!(left instanceof HTMLElement)) return false;
@@ -12,7 +15,10 @@ export function focusNear(path: readonly Element[], options?: FocusOptions): boo
   });
 }
 
-/** From an element up to, but without, what every element of the page shares. */
+/**
+ * The element and its ancestors, nearest first, without the root elements that every element
+ * shares. A menu is followed by the button that opened it.
+ */
 export function pathOf(element: Element): Element[] {
   const path: Element[] = [];
   for (let at: Element | null = element; at && !at.matches("#root, body, html"); ) {
@@ -22,7 +28,10 @@ export function pathOf(element: Element): Element[] {
   return path;
 }
 
-/** The button of a menu, which never has the focus when the menu is opened with the mouse. */
+/**
+ * The button that opened a menu. It can't be found through the focus, since a click with the mouse
+ * doesn't always focus it.
+ */
 function openerOfMenu(element: Element): Element | null {
   const opener = element.matches("[role=menu]") && element.getAttribute("aria-labelledby");
   return opener ? document.getElementById(opener) : null;

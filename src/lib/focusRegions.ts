@@ -1,11 +1,14 @@
 import { useEffect } from "react";
 import { focusableElements } from "./focusable.js";
 
-/** The parts of the window that F6 goes round, in its order. */
+/** The areas of the window that F6 moves between, in this order. */
 const FOCUS_REGIONS = ["rail", "content", "drawer"] as const;
 type FocusRegion = (typeof FOCUS_REGIONS)[number];
 
-/** F6 and Shift+F6 go from region to region. In an open dialog the focus stays. */
+/**
+ * F6 moves the focus to the next area and Shift+F6 to the previous one. In an open dialog the focus
+ * stays there.
+ */
 export function useFocusRegionCycling(): void {
   useEffect(() => {
     document.addEventListener("keydown", cycleFocusRegions);
@@ -14,7 +17,7 @@ export function useFocusRegionCycling(): void {
 }
 
 function cycleFocusRegions(event: KeyboardEvent): void {
-  // Whether its default was prevented says nothing: the window does that to the browser's own keys.
+  // `defaultPrevented` isn't checked: the window already prevents the browser's own shortcuts.
   if (event.key !== "F6" || event.altKey || event.ctrlKey || event.metaKey) return;
   const focused = document.activeElement;
   const modal = topmostModal();
@@ -64,7 +67,7 @@ function enclosingModal(element: Element | null): Element | null {
   return element?.closest(MODAL) ?? null;
 }
 
-/** The one opened last: layers stand in the document in the order in which they were opened. */
+/** The dialog opened last. Layers are added to the document in the order in which they open. */
 function topmostModal(): HTMLElement | null {
   return [...document.querySelectorAll<HTMLElement>(MODAL)].at(-1) ?? null;
 }

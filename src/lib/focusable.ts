@@ -1,7 +1,7 @@
 const CANDIDATES =
   "a[href], area[href], button, input:not([type=hidden]), select, textarea, summary, [tabindex], [contenteditable=true]";
 
-/** What the keyboard can reach inside a container, in document order. */
+/** The elements inside a container that the Tab key can reach, in document order. */
 export function focusableElements(container: Element): HTMLElement[] {
   return [...container.querySelectorAll<HTMLElement>(CANDIDATES)].filter(
     (element) =>

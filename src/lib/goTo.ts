@@ -2,15 +2,15 @@ import { useCallback, useEffect, useRef } from "react";
 import { useLocation, useNavigate } from "react-router-dom";
 
 interface Options {
-  /** What the page is told beside its address. */
+  /** Data for the new page that isn't part of its address. */
   state?: unknown;
-  /** "Back" then skips the page that is left. */
+  /** Replaces the current history entry, so that "back" skips the page being left. */
   replace?: boolean;
 }
 
 /**
- * Goes to another address of the page. To go where one already is, with another fragment or state,
- * replaces the history entry: otherwise "back" would lead to the same page again.
+ * Returns a function that navigates to an address. Going to the current path with another fragment
+ * or state replaces the history entry; otherwise "back" would lead to the same page again.
  */
 export function useGoTo(): (to: string, options?: Options) => void {
   const navigate = useNavigate();

@@ -1,6 +1,6 @@
 /**
- * The new value, made of the parts of the held one that are equal. What is read again and again
- * then stays the same object, and nothing that depends on it is worked out or drawn anew.
+ * Returns `next`, but reuses every part of `held` that is equal. Data that is read again and again
+ * then keeps its identity, so nothing that depends on it is recomputed or re-rendered.
  */
 export function keepUnchanged<T>(held: T, next: T): T;
 export function keepUnchanged(held: unknown, next: unknown): unknown {
@@ -16,7 +16,10 @@ export function keepUnchanged(held: unknown, next: unknown): unknown {
   return isEqual ? held : Object.fromEntries(entries);
 }
 
-/** Entries with an id are found again wherever they stand: lists grow at their beginning. */
+/**
+ * Items with an id are matched by it rather than by position, since new items are often added at
+ * the start.
+ */
 function keepItems(held: readonly unknown[], next: readonly unknown[]): readonly unknown[] {
   const byId = new Map(held.map((item) => [idOf(item), item]));
   const items = next.map((item, at) => {
@@ -26,7 +29,7 @@ function keepItems(held: readonly unknown[], next: readonly unknown[]): readonly
   return keepList(held, items);
 }
 
-/** The held list while it has the very same items. */
+/** Returns the held list if it has the very same items. */
 export function keepList<Item>(held: readonly Item[], next: readonly Item[]): readonly Item[] {
   const isSame = next.length === held.length && next.every((item, at) => item === held[at]);
   return isSame ? held : next;

@@ -1,13 +1,16 @@
 import { singleLine } from "../../common/board/signalText.js";
 
-/** The text on one line, ended like a sentence. Nothing when there is none. */
+/**
+ * Puts the text on one line and ends it with a full stop if it needs one. Undefined when it is
+ * empty.
+ */
 export function sentenceOf(text: string | null | undefined): string | undefined {
   const line = singleLine(text ?? "");
   if (line === "") return undefined;
   return /[.!?…:)"'”]$/.test(line) ? line : `${line}.`;
 }
 
-/** The raw words behind a failure, whatever was thrown. */
+/** The original message of a failure, whatever was thrown. */
 export function errorDetailText(error: unknown): string | undefined {
   if (error === null || error === undefined) return undefined;
   if (error instanceof Error) return error.message.trim() || error.name || String(error);

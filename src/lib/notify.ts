@@ -1,6 +1,6 @@
 import { toast } from "sonner";
 
-/** Where an action reports: the page's toasts, or a note beside the run. */
+/** Where an action reports its result: as a toast of the page, or as a note beside the run. */
 export interface Notifier {
   info(text: string): void;
   error(text: string): void;
@@ -11,7 +11,10 @@ interface Toasts extends Notifier {
   warning(text: string): void;
 }
 
-/** The page's toasts: one sentence about something that just happened, gone after a few seconds. */
+/**
+ * The page's toasts: one sentence about something that just happened. They disappear after a few
+ * seconds.
+ */
 export const notify: Toasts = {
   info: (text) => void toast.info(text),
   error: (text) => void toast.error(text),

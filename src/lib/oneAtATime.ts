@@ -1,6 +1,6 @@
 /**
- * Runs one at a time, however often it is asked for. While one runs, a single further one waits, so
- * that every caller gets the answer of a run that began after his call.
+ * Wraps `run` so that it never runs twice at once. Calls made meanwhile share one further run, so
+ * that each caller gets the answer of a run that began after the call.
  */
 export function oneAtATime<T>(run: () => Promise<T>): () => Promise<T> {
   let running: Promise<T> | undefined;

@@ -14,8 +14,8 @@ type SetReading = (reading: boolean) => void;
 const FirstRead = createContext<SetReading>(() => {});
 
 /**
- * Stands around every routed page and marks it for whoever takes its picture: `agents-loading` until
- * the page has something true to show, then `agents-surface`.
+ * Wraps every page and sets a test id for tools that take screenshots: `agents-loading` while the
+ * page waits for its first data, then `agents-surface`.
  */
 export function PageSurface({ children }: { children: ReactNode }) {
   const { pathname, search, hash } = useLocation();
@@ -32,7 +32,7 @@ export function PageSurface({ children }: { children: ReactNode }) {
   );
 }
 
-/** For a page, or a part of one, that waits for its first read. */
+/** Call this in a page, or a part of one, that waits for its first data. */
 export function useFirstRead(reading: boolean): void {
   const report = useContext(FirstRead);
   useLayoutEffect(() => {

@@ -26,7 +26,7 @@ const PAGE_TITLES: Readonly<Record<string, PageTitle>> = {
     subtitle:
       "Flags a return that brings back something your recorded decisions ruled out, and quotes both sides.",
   },
-  // Its subtitle says what is connected; the page knows that.
+  // The page adds its own subtitle, which says what is connected.
   "/settings": { title: "Settings" },
   "/board": {
     title: "Board",
@@ -34,7 +34,10 @@ const PAGE_TITLES: Readonly<Record<string, PageTitle>> = {
   },
 };
 
-/** For a page's header: `<PageHeader {...pageTitleFor("/ledger")} />`. Sections share their page's. */
+/**
+ * The title for a page's header: `<PageHeader {...pageTitleFor("/ledger")} />`. Paths below a page
+ * use the title of that page.
+ */
 export function pageTitleFor(path: string): PageTitle {
   const section = `/${path.split(/[/#?]/).find(Boolean) ?? ""}`;
   const known = path.startsWith("/project/") ? undefined : PAGE_TITLES[section];

@@ -2,12 +2,12 @@ import type { LucideIcon } from "lucide-react";
 import { useEffect } from "react";
 import { createStore, useStore } from "zustand";
 
-/** An entry of the command palette. */
+/** An entry in the command palette. */
 export interface PaletteAction {
   id: string;
   label: string;
   hint: string;
-  /** Found by these as well, but not shown. */
+  /** Also searched, but not shown. */
   keywords: string;
   icon: LucideIcon;
   disabled?: boolean;
@@ -16,7 +16,7 @@ export interface PaletteAction {
 
 const offered = createStore<{ actions: readonly PaletteAction[] }>()(() => ({ actions: [] }));
 
-/** Adds what the page on the screen can do, for as long as it is there. */
+/** Adds entries for the page on screen. They disappear with the page. */
 export function useOfferedActions(actions: readonly PaletteAction[]): void {
   useEffect(() => {
     offered.setState({ actions });

@@ -1,9 +1,9 @@
-/** The last part of a path of either kind, as its folder is called. */
+/** The last part of a path, with slashes or backslashes. */
 export function pathName(path: string): string {
   return partsOf(path.trim()).at(-1) ?? "";
 }
 
-/** Enough of a path to tell copies apart. */
+/** The last two parts of a path, enough to tell copies of a folder apart. */
 export function lastTwoPathParts(path: string): string {
   return partsOf(path).slice(-2).join("/") || path;
 }

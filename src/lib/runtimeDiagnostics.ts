@@ -1,6 +1,6 @@
 import { appendDiagnosticEvent } from "./diagnostics.js";
 
-/** Logs what nobody catches. The browser's own handling goes on beside it. */
+/** Logs uncaught errors and rejected promises. The browser still handles them as usual. */
 export function installRuntimeDiagnostics(): void {
   if (typeof window === "undefined" || window.__corvaneDiagnosticsInstalled) return;
   window.__corvaneDiagnosticsInstalled = true;

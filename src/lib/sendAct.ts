@@ -1,30 +1,36 @@
 import { type Refusal, refusalOf } from "../../common/lib/refusals.js";
 import { sentenceText, writeWarningOf } from "./errorTexts.js";
 
-/** What became of an act of the operator. */
+/** The result of an action that the operator started. */
 export type ActOutcome<Answer> =
   | {
       kind: "done";
       answer: Answer;
-      /** "Saved, but …": for the receipt, since the act must not be repeated. */
+      /**
+       * Says what went wrong after the change was saved. It is shown with the receipt, because the
+       * action must not be repeated.
+       */
       warning?: string;
     }
-  /** Nothing was changed. */
+  /** The action was refused, and nothing was changed. */
   | ({ kind: "refused" } & ActFailure)
-  /** It failed on its way, and may have changed something. */
+  /** The action failed on the way, and may have changed something. */
   | ({ kind: "uncertain" } & ActFailure);
 
-/** Why an act failed, with the code of a refusal that has one. */
+/** Why an action failed. Some refusals also have a code. */
 export type ActFailure = { message: string } & Partial<Refusal>;
 
 interface ActOptions {
-  /** Brings the act's effects to the page. It has failures of its own, which aren't the act's. */
+  /** Loads the changed data into the page. If this fails, the action still counts as done. */
   refresh?: () => Promise<unknown>;
-  /** Tells refusals from failures. Default: every error is a refusal. */
+  /** Tells a refusal from a failure on the way. By default, every error is a refusal. */
   isRefusal?: (error: unknown) => boolean;
 }
 
-/** Sends an act, waits for the refresh after it, and words its failure. It never throws. */
+/**
+ * Runs an action, waits for the refresh after it, and turns an error into a message. It never
+ * throws.
+ */
 export async function sendAct<Answer>(
   act: () => Promise<Answer>,
   { refresh, isRefusal = () => true }: ActOptions = {},

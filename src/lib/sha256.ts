@@ -1,6 +1,6 @@
-/** SHA-256 of the text's UTF-8 bytes, as 64 hexadecimal digits. */
+/** The SHA-256 of the text in UTF-8, as 64 hexadecimal digits. */
 export async function sha256Hex(text: string): Promise<string> {
-  // Missing where the page isn't served securely.
+  // Browsers provide `subtle` only on secure pages (https or localhost).
   const subtle: SubtleCrypto | undefined = globalThis.crypto?.subtle;
   if (!subtle) throw new Error("sha256Hex: Web Crypto subtle unavailable in this runtime");
   const hash = await subtle.digest("SHA-256", new TextEncoder().encode(text));

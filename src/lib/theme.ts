@@ -10,7 +10,10 @@ const DARK_QUERY = "(prefers-color-scheme: dark)";
 const listeners = new Set<(theme: ThemeName) => void>();
 let initialized = false;
 
-/** Applies the stored choice and follows the system from then on. Later calls do nothing. */
+/**
+ * Applies the stored theme, and from then on follows the system if that is the choice. Later calls
+ * do nothing.
+ */
 export function initTheme(): void {
   if (initialized) return;
   initialized = true;
@@ -23,7 +26,7 @@ export function initTheme(): void {
 }
 
 export function saveThemeChoice(choice: ThemePreference): void {
-  // If it can't be stored, the choice holds until the page is closed.
+  // If it can't be stored, the choice lasts until the page closes.
   writeStored(STORAGE_KEY, choice);
   applyTheme(choice);
   mirrorForNextStart(choice);
@@ -50,7 +53,7 @@ export function useThemePreference(): [ThemePreference, (choice: ThemePreference
   ];
 }
 
-/** The theme on the screen. */
+/** The theme that is on screen now. */
 export function useResolvedTheme(): ThemeName {
   const [theme, setTheme] = useState(() => resolveTheme(readThemeChoice()));
   useEffect(() => {
@@ -67,7 +70,10 @@ function applyTheme(choice: ThemePreference): void {
   for (const listener of listeners) listener(resolved);
 }
 
-/** Window and page then begin in the right colour. A failure costs no more than that. */
+/**
+ * Stores the choice where the next start can read it early, so that the window opens in the right
+ * colour. If this fails, it only opens in the wrong one for a moment.
+ */
 function mirrorForNextStart(choice: ThemePreference): void {
   leaveForFirstPaint(STORAGE_KEY, choice);
   window.tavrin?.setThemePreference(choice).catch(() => {});

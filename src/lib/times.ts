@@ -1,11 +1,14 @@
-/** Times as short texts. One that can't be read gives a fixed text, and never a failure. */
+/**
+ * Formats times as short texts. A time that can't be parsed gives a fixed text; nothing here
+ * throws.
+ */
 
 const SECOND_MS = 1000;
 const MINUTE_MS = 60 * SECOND_MS;
 const HOUR_MS = 60 * MINUTE_MS;
 const DAY_MS = 24 * HOUR_MS;
 
-/** "90 s ago" has the unit "m": it is chosen before the rounding. */
+/** The unit is chosen before rounding, so 59.7 seconds are "60s". */
 export function compactAge(ms: number): string {
   if (ms < 0) return "just now";
   if (ms < MINUTE_MS) return `${Math.round(ms / SECOND_MS)}s`;
@@ -32,7 +35,7 @@ export function clockStampUtc(isoTime: string): string {
   return iso === undefined ? isoTime : `${iso.slice(11, 16)}Z`;
 }
 
-/** " (2024-05-01)", for the end of a sentence; nothing without a time. */
+/** " (2024-05-01)", to be put at the end of a sentence. Empty without a time. */
 export function dateSuffix(isoTime: string): string {
   const iso = utcIso(isoTime);
   return iso === undefined ? "" : ` (${iso.slice(0, 10)})`;
@@ -48,7 +51,7 @@ function utcIso(isoTime: string): string | undefined {
   return isValid(date) ? date.toISOString() : undefined;
 }
 
-// Days of the operator's own calendar
+// Days in the operator's own time zone
 
 /** "2024-05-01" */
 export function localDayKey(time: string | Date): string {
@@ -58,18 +61,18 @@ export function localDayKey(time: string | Date): string {
   return `${year?.padStart(4, "0")}-${month?.padStart(2, "0")}-${day?.padStart(2, "0")}`;
 }
 
-/** How many days `b` is after `a`. Null when one of them can't be read. */
+/** The number of days from `a` to `b`. Null when one of them can't be parsed. */
 export function calendarDayDiff(a: string | Date, b: string | Date): number | null {
   const [from, to] = [new Date(a), new Date(b)];
   return isValid(from) && isValid(to) ? Math.round((midnight(to) - midnight(from)) / DAY_MS) : null;
 }
 
-/** As if the day were one of UTC, where no day has 23 or 25 hours. */
+/** Treats the local date as a UTC date, because days in UTC always have 24 hours. */
 function midnight(date: Date): number {
   return Date.UTC(date.getFullYear(), date.getMonth(), date.getDate());
 }
 
-/** Both ends count: "today", "1 day", "3 days". */
+/** Counts both the first and the last day: "today", "1 day", "3 days". */
 export function daySpanLabel(
   from: string | Date | null | undefined,
   to: string | Date | null | undefined,
@@ -85,19 +88,19 @@ function isValid(date: Date): boolean {
   return !Number.isNaN(date.getTime());
 }
 
-/** An agent's last dispatch: the local time of day, "none", or whatever else stands there. */
+/** An agent's last dispatch: its local time, "none", or the original text if it isn't a time. */
 export function formatDispatchTime(time: string | null | undefined): string {
   return time ? (localTime(time) ?? time) : "none";
 }
 
-/** Hour and minute as they are written where the operator is. Undefined when it can't be read. */
+/** Hour and minute in the operator's own format. Undefined when the time can't be parsed. */
 export function localTime(time: string | Date): string | undefined {
   const date = new Date(time);
   if (!isValid(date)) return undefined;
   return date.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
 }
 
-/** The local time as "09:05"; "—" when it can't be read. */
+/** The local time as "09:05"; "—" when it can't be parsed. */
 export function clockTime(time: string | Date): string {
   const date = new Date(time);
   if (!isValid(date)) return "—";
@@ -106,7 +109,7 @@ export function clockTime(time: string | Date): string {
     .join(":");
 }
 
-/** The same, with its date unless it is today's: "2024-05-01 · 09:05". */
+/** Like `clockTime`, with the date in front unless it is today: "2024-05-01 · 09:05". */
 export function dayAndClock(time: string | Date, now = new Date()): string {
   const clock = clockTime(time);
   const isToday = localDayKey(time) === localDayKey(now);

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from "react";
 
-/** Runs each time that the condition begins to hold. */
+/** Runs the effect each time the condition changes from false to true. */
 export function useEffectOnTurn(holds: boolean, effect: () => void): void {
   const held = useRef(holds);
   useEffect(() => {

@@ -1,8 +1,9 @@
 import { type RefObject, useEffect, useRef } from "react";
 
 /**
- * For what takes the place of the very control that had the focus: it is announced, and what the
- * operator goes on typing presses no other button. Give the element `tabIndex={-1}`.
+ * Focuses an element when it appears. Use it for something that replaces the control that had the
+ * focus: screen readers then announce it, and further key presses don't trigger another button. The
+ * element needs `tabIndex={-1}`.
  */
 export function useFocusOnArrival<Element extends HTMLElement>(): RefObject<Element | null> {
   const place = useRef<Element>(null);

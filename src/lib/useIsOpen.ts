@@ -1,6 +1,9 @@
 import { useCallback, useEffect, useRef } from "react";
 
-/** Whether the component that asks is still on the screen: else an outcome needs another place. */
+/**
+ * Returns a function that says whether the component is still on screen. If it isn't, the result of
+ * an action has to be shown elsewhere.
+ */
 export function useIsOpen(): () => boolean {
   const isOpen = useRef(true);
   useEffect(() => {

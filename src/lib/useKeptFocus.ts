@@ -2,9 +2,9 @@ import { type RefObject, useEffect } from "react";
 import { focusNear, pathOf } from "./focusPlaces.js";
 
 /**
- * An act often replaces the very button that began it. The focus then goes on to what is nearest, so
- * that a chain of acts needs no mouse. A key that is held down doesn't go on with it: it would
- * confirm a question that nobody has read.
+ * Keeps the keyboard focus nearby when an action removes the button that started it, so that
+ * several actions in a row need no mouse. A held-down Enter key doesn't press the next button: it
+ * would confirm a question that nobody has read.
  */
 export function useKeptFocus(place: RefObject<HTMLElement | null>): void {
   useEffect(() => {
@@ -16,12 +16,12 @@ export function useKeptFocus(place: RefObject<HTMLElement | null>): void {
       path = isInside ? pathOf(target).filter((element) => container.contains(element)) : [];
     };
     const leave = () => {
-      // He pressed beside everything, perhaps to select a text.
+      // The operator clicked on something that can't be focused, perhaps to select text.
       if (document.activeElement === document.body) path = [];
     };
     const observer = new MutationObserver(() => {
       if (path[0]?.isConnected !== false || document.activeElement !== document.body) return;
-      // Whoever reads what has come is not led away from its beginning.
+      // Doesn't scroll, so that the operator can read the new content from its beginning.
       path.some((element) => element.isConnected && focusNear([element], { preventScroll: true }));
     });
     const ignoreHeldKey = (event: KeyboardEvent) => {

@@ -12,12 +12,12 @@ interface State<Value> extends Omit<KeyedRead<Value>, "refresh"> {
   identity: unknown;
 }
 
-/** Equal to no key. */
+/** Stands for a missing key. It differs from every real one. */
 const NO_KEY = Symbol("no key");
 
 /**
- * Reads one value from the main process for a key, and never shows an answer for another one. While
- * the same thing is read again, its last value stays.
+ * Reads a value from the main process for a key, and never shows the answer for an earlier key.
+ * While the same key is read again, the last value stays on screen.
  */
 export function useKeyedBridgeRead<Key, Value>(
   key: Key | null | undefined,

@@ -1,6 +1,9 @@
 import { useEffect, useState } from "react";
 
-/** The current time, so that ages on the screen move on. Null stops the clock. */
+/**
+ * The current time, updated regularly so that ages on screen stay correct. Pass null to stop the
+ * updates.
+ */
 export function useNow(intervalMs: number | null = 30_000): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { PRODUCT_NAME, WINDOW_TITLE } from "../../common/product.js";
 import { getTavrinBridge } from "./bridge.js";
 
-/** Names the window after what the page shows, for as long as it does. */
+/** Puts the subject into the window's title while the component is on screen. */
 export function useWindowTitle(subject: string | null | undefined): void {
   const name = subject?.trim();
   useEffect(() => {

@@ -1,21 +1,24 @@
 import { singleLine } from "../../common/board/signalText.js";
 import { errorDetailText, sentenceOf } from "./messageTexts.js";
 
-/** A failure as the operator reads it. */
+/** An error message for the operator. */
 export interface UserMessage {
   /** What happened. */
   headline: string;
-  /** What was and was not changed. */
+  /** What was changed and what wasn't. */
   changed: string;
   why?: string;
   next?: string;
-  /** The label of one button. */
+  /** The label of the one button. */
   action?: string;
-  /** The raw text behind the failure. */
+  /** The original text of the error. */
   details?: string;
 }
 
-/** Puts the texts into sentences. A missing headline or statement is the caller's fault. */
+/**
+ * Ends each text like a sentence. The headline and `changed` are required; leaving one out is a bug
+ * in the caller.
+ */
 export function userMessage(texts: UserMessage & { error?: unknown }): UserMessage {
   const headline = sentenceOf(texts.headline);
   const changed = sentenceOf(texts.changed);

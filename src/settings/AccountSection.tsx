@@ -15,7 +15,7 @@ import { ProductMark } from "../components/ui/ProductMark.js";
 import { Spinner } from "../components/ui/Spinner.js";
 import { SettingsSection } from "./SettingsSection.js";
 
-/** Signing in to the hosted service, and out of it. */
+/** Signing in to and out of the hosted service. */
 export function AccountSection({ account }: { account: Account }) {
   const status = accountStatusView(account);
   const { session } = account;

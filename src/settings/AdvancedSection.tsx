@@ -16,7 +16,7 @@ const REREAD_MS = 1_000;
 const SHOWN_EVENTS = 12;
 const COPIED_EVENTS = 20;
 
-/** For whoever looks into a failure. Closed at first. */
+/** Details for finding the cause of a problem. Closed at first. */
 export function AdvancedSection({ account }: { account: Account }) {
   const { credential } = account;
   return (

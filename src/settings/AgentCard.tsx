@@ -29,11 +29,11 @@ interface Props {
   bridge: TavrinBridge;
   agent: AgentProfile;
   apps: ConnectedApps;
-  /** What was found on this machine. */
+  /** The agents and accounts found on this computer. */
   look: Pick<AgentLook, "detected" | "probes">;
 }
 
-/** One agent of the board, as it really is on this machine. */
+/** Shows one agent of the board and its state on this computer. */
 export function AgentCard({ bridge, agent, apps, look }: Props) {
   const isOperator = agent.kind === "human";
   const isCustom = !isOperator && !isKnownAgent(agent.kind);
@@ -167,7 +167,10 @@ const APPROVAL_TEXTS: CommandApprovalTexts = {
   revoking: "Revoking…",
 };
 
-/** Of an agent whose command stands on the board, where others can change it. */
+/**
+ * For a custom agent. Its command is stored on the board, where others can change it, so the
+ * operator has to approve it.
+ */
 function useLaunchApproval(bridge: TavrinBridge, agent: AgentProfile | null): CommandApprovalState {
   const folderPath = useBoard((board) => board.folderPath);
   const agentId = agent?.id;

@@ -6,7 +6,7 @@ import {
   useAutoRefereeConsent,
 } from "../drift/referee/autoRefereeConsent.js";
 
-/** Whether referees may be asked without a press. Turning it on asks for the permission again. */
+/** Whether referee checks may run automatically. Turning this on asks for consent again. */
 export function AutoRefereeSection() {
   const { permission } = useAutoRefereeConsent();
   return (

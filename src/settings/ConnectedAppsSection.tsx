@@ -17,7 +17,7 @@ import { SettingsSection } from "./SettingsSection.js";
 import { useConnectedApps } from "./useConnectedApps.js";
 import { chooseDefaultRepository, isolatedCopyNote, readDefaultRepoPath } from "./workSettings.js";
 
-/** The agents of the board: wired up, signed in, and allowed to run. */
+/** The agents of the board: whether they are connected, signed in and allowed to run. */
 export function ConnectedAppsSection({ bridge, look }: { bridge: TavrinBridge; look: AgentLook }) {
   const apps = useConnectedApps(bridge);
   const ops = useBoard(({ opsSnapshot }) => opsSnapshot);

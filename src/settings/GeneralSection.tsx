@@ -17,7 +17,7 @@ import { sentenceText } from "../lib/errorTexts.js";
 import { useGoTo } from "../lib/goTo.js";
 import { useThemePreference } from "../lib/theme.js";
 
-/** The theme, the board's folder and the first screen. */
+/** The theme, the board folder and the setup screen. */
 export function GeneralSection() {
   const goTo = useGoTo();
   return (
@@ -95,7 +95,7 @@ function BoardFolder() {
   }
 
   function disconnect(): void {
-    // Otherwise the first screen would connect the default board again.
+    // Otherwise the setup screen would connect the default board again.
     markWelcomeSeen();
     board.disconnect();
     goTo("/", { replace: true });

@@ -4,14 +4,14 @@ import { sentenceText } from "../lib/errorTexts.js";
 import { chooseDefaultRepository, isolatedCopyNote, repoDisplayName } from "./workSettings.js";
 
 interface Props {
-  /** The default repository; null while there is none. */
+  /** The default repository, or null if none is chosen. */
   repo: string | null;
   onChange: (repo: string) => void;
   disabled?: boolean;
   testId?: string;
 }
 
-/** The repository of which agents get their copies, and the way to another. */
+/** Shows the repository that agents get a copy of, and lets the operator choose another. */
 export function RepositoryPicker({ repo, onChange, disabled, testId }: Props) {
   const [choosing, setChoosing] = useState(false);
   const [outcome, setOutcome] = useState("");

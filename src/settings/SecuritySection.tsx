@@ -9,7 +9,10 @@ const CREDENTIAL_SOURCES = {
   none: null,
 } as const;
 
-/** Where the hosted credential comes from, and whether it can be kept safely. */
+/**
+ * Shows where the credential for the hosted service comes from, and whether it can be stored
+ * safely.
+ */
 export function SecuritySection({ account }: { account: Account }) {
   const { credential, session } = account;
   const isSession = session?.source === "session";

@@ -18,7 +18,7 @@ import { settingsNavGroups } from "./sections.js";
 import { UpdatesSection } from "./UpdatesSection.js";
 import { UsageSection } from "./UsageSection.js";
 
-/** Every choice of the operator, and how things really are. */
+/** All settings of the desktop app. */
 export function SettingsPage() {
   const bridge = getTavrinBridge();
   return bridge ? <DesktopSettings bridge={bridge} /> : null;
@@ -30,7 +30,7 @@ function DesktopSettings({ bridge }: { bridge: TavrinBridge }) {
   const folder = useBoard(({ folderPath }) => folderPath);
   const goTo = useGoTo();
   function goBack(): void {
-    // The history's length never shrinks; the router counts where it is.
+    // `history.length` never gets smaller. React Router stores the current position as `idx`.
     const { idx = 0 } = (window.history.state ?? {}) as { idx?: number };
     if (idx > 0) window.history.back();
     else goTo("/ledger");
@@ -53,7 +53,7 @@ function DesktopSettings({ bridge }: { bridge: TavrinBridge }) {
   );
 }
 
-/** What isn't known yet is left out. */
+/** Leaves out what isn't known yet. */
 function settingsSummary(
   folder: string | null,
   agents: readonly KnownAgent[] | null,

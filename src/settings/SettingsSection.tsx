@@ -2,15 +2,15 @@ import type { ReactNode } from "react";
 
 interface Props {
   title: string;
-  /** For addresses such as `/settings#settings-usage`. */
+  /** The target of links such as `/settings#settings-usage`. */
   id?: string;
-  /** Beside the title. */
+  /** Shown beside the title. */
   status?: ReactNode;
   lead?: ReactNode;
   children?: ReactNode;
 }
 
-/** A heading with what belongs to it. */
+/** A heading and its content. */
 export function SettingsSection({ title, id, status, lead, children }: Props) {
   return (
     <section className="settings-section" id={id} aria-label={title}>

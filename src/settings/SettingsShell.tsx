@@ -19,7 +19,7 @@ interface Props {
   children: ReactNode;
 }
 
-/** All settings in one column, with the list of their sections beside it. */
+/** Shows all settings in one column, with a list of the sections beside it. */
 export function SettingsShell({ groups, subtitle, onBack, children }: Props) {
   const { hash, key } = useLocation();
   const [search, setSearch] = useState("");
@@ -84,12 +84,16 @@ function scrollToSection(id: string): void {
   document.getElementById(id)?.scrollIntoView({ behavior: "smooth", block: "start" });
 }
 
-/** What is still being read above the section would push it away, until the operator takes over. */
+/**
+ * Scrolls to a section, and again each time content that loads above it pushes it away, until the
+ * operator scrolls, clicks or presses a key.
+ */
 function arriveAtSection(id: string): (() => void) | undefined {
   const place = document.getElementById(id);
   const page = place?.closest("section")?.parentElement;
   if (!page) return undefined;
-  // A block within a closed section is opened. A section that is closed at first stays so.
+  // Opens a closed section if the link leads to something inside it. A link to the section itself
+  // leaves it closed.
   const closed = place?.closest("details");
   if (closed) closed.open = true;
   const observer = new ResizeObserver(() => scrollToSection(id));

@@ -9,14 +9,14 @@ import { sentenceText } from "../lib/errorTexts.js";
 
 const NOT_A_NUMBER = "Enter a whole number, digits only. Nothing was changed.";
 
-/** The tokens that were typed; 0 for an empty field, null for anything but digits. */
+/** The number of tokens in the field: 0 if it is empty, null if it isn't a whole number. */
 function readTokens(text: string): number | null {
   const digits = text.trim();
   const tokens = Number(digits);
   return /^\d*$/.test(digits) && Number.isSafeInteger(tokens) ? tokens : null;
 }
 
-/** The usage from which on no run is started. */
+/** Sets the usage at which Ostrand stops starting runs. */
 export function StartBrakeControl({ bridge }: { bridge: TavrinBridge }) {
   const [brake, setBrake] = useState<StartBrake>({ ceiling: 0 });
   const [text, setText] = useState("");

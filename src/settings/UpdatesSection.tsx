@@ -5,7 +5,7 @@ import { Button } from "../components/ui/Button.js";
 import { Progress } from "../components/ui/Progress.js";
 import { SettingsSection } from "./SettingsSection.js";
 
-/** Releases are looked for, fetched and started by the operator's press alone. */
+/** Checks for, downloads and installs updates, each only when the operator presses the button. */
 export function UpdatesSection({ bridge }: { bridge: TavrinBridge }) {
   const [state, setState] = useState<UpdateState | null>(null);
   useEffect(() => {
@@ -14,7 +14,7 @@ export function UpdatesSection({ bridge }: { bridge: TavrinBridge }) {
       heard = true;
       setState(next);
     });
-    // A push that came meanwhile is newer.
+    // If an update event arrived first, it is newer than this answer.
     void bridge.getUpdateState().then(
       (first) => heard || setState(first),
       () => {},

@@ -4,7 +4,7 @@ import { hostedPrivacyNote } from "../lib/hostedPrivacyNote.js";
 import { SettingsSection } from "./SettingsSection.js";
 import { StartBrakeControl } from "./StartBrakeControl.js";
 
-/** What hosted calls cost, and where runs stop being started. */
+/** What hosted calls cost, and the usage at which no more runs start. */
 export function UsageSection({ bridge }: { bridge: TavrinBridge }) {
   return (
     <SettingsSection

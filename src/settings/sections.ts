@@ -9,7 +9,7 @@ import {
 } from "lucide-react";
 
 interface SettingsNavItem {
-  /** The section's element. */
+  /** The id of the section's element. */
   id: string;
   label: string;
   icon: LucideIcon;
@@ -39,7 +39,7 @@ export const settingsNavGroups: readonly SettingsNavGroup[] = [
   },
 ];
 
-/** The groups with the items whose label has the text. */
+/** Returns the groups with only the items whose label contains the text. */
 export function findSections(
   groups: readonly SettingsNavGroup[],
   search: string,

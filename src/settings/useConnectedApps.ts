@@ -1,4 +1,7 @@
-/** The acts of "Connected apps": wiring the coding tools, mending their entries, trying one out. */
+/**
+ * The actions of "Connected apps": connecting coding tools, repairing their entries and testing an
+ * agent.
+ */
 import { useState } from "react";
 import { useShallow } from "zustand/shallow";
 import type { BridgeCapability } from "../../common/agents/agentPrograms.js";
@@ -19,7 +22,7 @@ export interface ConnectedApps {
   report: ProvisionReport | null;
   provisioning: boolean;
   repairing: boolean;
-  /** What became of the last act on one agent, or of a repair. */
+  /** The result of the last action on an agent, or of a repair. */
   message: string | null;
   acting: { agentId: string; kind: AgentAction } | null;
   connect(): void;

@@ -1,9 +1,12 @@
 import { useEffect, useRef, useState } from "react";
 
-/** The operator scrolls by himself from here on. */
+/** After one of these events, the operator is scrolling and the page stops doing it. */
 export const TAKES_OVER = ["wheel", "pointerdown", "keydown"];
 
-/** The section that is read, and how to name the one that was asked for: it may not reach the top. */
+/**
+ * Returns the section on screen, and a function to set it after a click. Without that, a short
+ * section near the end would never be current, because it can't reach the top.
+ */
 export function useCurrentSection(
   ids: readonly string[],
 ): [current: string | undefined, choose: (id: string) => void] {
@@ -33,7 +36,10 @@ export function useCurrentSection(
   return [current, choose];
 }
 
-/** The last one that has begun above the middle of the window; at the end of the page, the last. */
+/**
+ * The last section that begins in the upper half of the window. At the end of the page, the last
+ * section.
+ */
 function sectionInSight(ids: readonly string[], scroller: EventTarget | null): string | undefined {
   const tops = ids
     .flatMap((id) => {

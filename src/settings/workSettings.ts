@@ -2,12 +2,12 @@ import { getTavrinBridge } from "../lib/bridge.js";
 import { pathName } from "../lib/pathName.js";
 import { readStored, writeStored } from "../lib/storedValues.js";
 
-/** What the page keeps for the operator about the way he works. */
+/** Settings about the operator's work that the page stores. */
 
 const DEFAULT_REPO_KEY = "corvane.sandboxRepoPath";
 const API_MODE_KEY = "corvane.apiMode";
 
-/** The repository of which agents get a copy, unless a dispatch names another. */
+/** The repository that agents get a copy of, unless a dispatch names another. */
 export function readDefaultRepoPath(): string | null {
   return readStored(DEFAULT_REPO_KEY)?.trim() || null;
 }
@@ -15,17 +15,17 @@ export function readDefaultRepoPath(): string | null {
 export const isolatedCopyNote =
   "Agents work in an isolated copy (a git worktree). Your working tree is never touched.";
 
-/** The repository as its folder is called. */
+/** The name of the repository's folder. */
 export function repoDisplayName(path: string | null | undefined): string {
   return pathName(path ?? "") || "not chosen";
 }
 
-/** An empty path removes the setting. Answers whether the change was kept. */
+/** An empty path removes the setting. Returns false if the change couldn't be stored. */
 export function saveDefaultRepoPath(path: string): boolean {
   return writeStored(DEFAULT_REPO_KEY, path.trim() || null);
 }
 
-/** Lets the operator choose the default repository. Null: he chose none. */
+/** Lets the operator choose the default repository. Null if he cancels. */
 export async function chooseDefaultRepository(): Promise<string | null> {
   const path = await getTavrinBridge()?.pickSourceTarget({ kind: "repo" });
   if (!path?.trim()) return null;
@@ -35,7 +35,7 @@ export async function chooseDefaultRepository(): Promise<string | null> {
   return path.trim();
 }
 
-/** Whose key pays for hosted calls: the operator's own, or prepaid credits. */
+/** Who pays for hosted calls: `byo` uses the operator's own key, `metered` prepaid credits. */
 type ApiMode = "byo" | "metered";
 
 export function readApiMode(): ApiMode {
@@ -46,7 +46,7 @@ export function saveApiMode(mode: ApiMode): void {
   writeStored(API_MODE_KEY, mode === "byo" ? mode : null);
 }
 
-/** For the next person at this browser. */
+/** Called when somebody else will use this browser. */
 export function forgetWorkSettings(): void {
   writeStored(DEFAULT_REPO_KEY, null);
   writeStored(API_MODE_KEY, null);

@@ -13,7 +13,7 @@ import {
   workspaceRoleChoices,
 } from "./teamTexts.js";
 
-/** Codes that let others ask to join, and the decision about who did. */
+/** Creates invitation codes, and lets the operator admit or decline people who used one. */
 export function InvitePeople({ teams }: { teams: Teams }) {
   const { busy, invite, shownCode, hideCode, invitations } = teams;
   const [role, setRole] = useState<InviteRole>("contributor");

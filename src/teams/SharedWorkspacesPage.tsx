@@ -19,7 +19,7 @@ import { useNominations } from "./useNominations.js";
 import { CreateWorkspace, JoinWorkspace, Workspaces } from "./Workspaces.js";
 import "./teamsPage.css";
 
-/** The workspaces that the operator's account shares with others. */
+/** The workspaces that the operator shares with other accounts. */
 export function SharedWorkspacesPage() {
   const bridge = getTavrinBridge();
   return bridge ? (

@@ -15,7 +15,7 @@ interface Props {
   sessionGeneration: number;
 }
 
-/** What the members of a workspace write to each other. */
+/** The messages between the members of a workspace. */
 export function TeamConversation({ bridge, call, workspaceId, sessionGeneration }: Props) {
   const [store] = useState(() =>
     createConversation(bridge, call, { workspaceId, sessionGeneration }),

@@ -10,7 +10,7 @@ import type { WorkspaceSummary } from "./teamAnswers.js";
 import type { Teams } from "./teamsClient.js";
 import { underscoresToSpaces } from "./teamTexts.js";
 
-/** The list of workspaces. One of them is shown in detail. */
+/** The list of workspaces. The selected one is shown in detail. */
 export function Workspaces({ teams }: { teams: Teams }) {
   const { workspaces, selected, busy, error, nextOffset, select, loadMore } = teams;
   return (

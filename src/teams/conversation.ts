@@ -12,21 +12,26 @@ import {
 import { isChainHash, MESSAGE_MAX, parseTeamActivity, type TeamMessage } from "./teamAnswers.js";
 import type { Teams } from "./teamsClient.js";
 
-/** What the members of one workspace say to each other, and the message that is being written. */
+/** The messages of one workspace, and the message being written. */
 export interface Conversation {
   /** Oldest first. */
   messages: readonly TeamMessage[];
-  /** Where the page before them ends. */
+  /** Pass this to `refresh` to load older messages. Null when there are none. */
   olderCursor: number | null;
   text: string;
   busy: boolean;
   error: string | null;
-  /** It may have been delivered. Until that is known, only the very same message can be sent. */
+  /**
+   * A message that was sent but not confirmed. It may have been delivered, so until that is known,
+   * only this same message can be sent again.
+   */
   pending: PendingMessage | null;
-  /** Why what is written won't be there after a restart. */
+  /** Says why the draft will be lost when the app restarts. */
   draftNotice: string | null;
 
-  /** Reads the conversation and the draft. The answer ends both. */
+  /**
+   * Loads the messages and the draft. Call the returned function when the conversation is closed.
+   */
   open: () => () => void;
   write: (text: string) => void;
   refresh: (before?: number) => Promise<void>;
@@ -133,7 +138,10 @@ export function createConversation(
     }
   }
 
-  /** From now on its text stays as it is: the service must answer with exactly what was kept. */
+  /**
+   * Credentials are removed before the message gets its id: the service must confirm exactly the
+   * text that was stored.
+   */
   function newMessage(written: string): PendingMessage | undefined {
     const { text } = redactContextSecrets(written.trim());
     if (text === "") return undefined;
@@ -144,7 +152,7 @@ export function createConversation(
 
   async function deliver(message: PendingMessage): Promise<void> {
     const { id: messageId, text } = message;
-    // A draft that is saved later would take the message's id away.
+    // A delayed save of the draft would overwrite the message's id.
     clearTimeout(saving);
     rememberPendingMessage(key, message);
     store.setState({ pending: message, text });

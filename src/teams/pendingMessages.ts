@@ -1,8 +1,11 @@
-/** Messages on their way to a team, by conversation. A page that comes back finds its own. */
+/**
+ * Messages that were sent but not confirmed, by conversation, so that a page that is opened again
+ * finds its own.
+ */
 const pending = new Map<string, PendingMessage>();
 
 export interface PendingMessage {
-  /** Stays the same for every try, so that the team gets the message once. */
+  /** The same for each attempt, so that the team gets the message only once. */
   id: string;
   text: string;
 }
@@ -19,7 +22,7 @@ export function rememberPendingMessage(key: string, message: PendingMessage): vo
   pending.set(key, message);
 }
 
-/** A newer message that was sent meanwhile stays. */
+/** Keeps a newer message that was sent meanwhile. */
 export function forgetPendingMessage(key: string, id: string): void {
   if (pending.get(key)?.id === id) pending.delete(key);
 }

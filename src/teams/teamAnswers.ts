@@ -2,11 +2,11 @@ import { nominationStatuses, uuidPattern } from "../../common/hosted/workspaces.
 import { type JsonObject, objectsIn } from "../../common/lib/json.js";
 import type { TeamWorkspace } from "./teamTexts.js";
 
-/** What the team service answers, read leniently: what isn't whole is left out, and the rest stays. */
+/** Parses the team service's answers. Incomplete entries are left out, and the rest is used. */
 
-/** One of the operator's own workspaces, or one that another account shares with him. */
+/** A workspace of the operator, or one that another account shares with him. */
 export interface WorkspaceSummary extends TeamWorkspace {
-  /** Who owns it, when another account does. */
+  /** The account that owns the workspace, if it isn't the operator's. */
   tenant_id?: string;
 }
 
@@ -104,7 +104,7 @@ export function parseNominations(data: JsonObject): NominationRow[] {
   });
 }
 
-/** In UTF-16 code units, as a text field counts. */
+/** In UTF-16 code units, like the length of a text field. */
 export const MESSAGE_MAX = 4000;
 
 export interface TeamMessage {
@@ -115,7 +115,7 @@ export interface TeamMessage {
   recordedAt?: string;
 }
 
-/** One page of a conversation, oldest first, and where the page before it ends. */
+/** One page of messages, oldest first. `before` loads the page before it. */
 export function parseTeamActivity({ events, next_before: before }: JsonObject): {
   messages: TeamMessage[];
   before: number | null;

@@ -1,9 +1,9 @@
-/** The words of team workspaces and of the queue in which their reviewers decide. */
+/** Texts for team workspaces and for the list of work that waits for review. */
 import { isJsonObject } from "../../common/lib/json.js";
 import { plainErrorText } from "../lib/errorTexts.js";
 import { trimTrailingDots } from "../lib/shortTexts.js";
 
-/** The roles that an invitation can give. */
+/** The roles that an invitation can grant. */
 export const workspaceRoleChoices = [
   { role: "contributor", label: "Contributor" },
   { role: "crown_reviewer", label: "Crown reviewer" },
@@ -13,7 +13,7 @@ export function underscoresToSpaces(role: string): string {
   return role.replaceAll("_", " ");
 }
 
-/** What was thrown, as the end of a sentence that goes on. */
+/** The error's message without its full stop, to be put into a longer sentence. */
 export function reasonOfError(error: unknown): string {
   return trimTrailingDots(plainErrorText(error)) || "no reason was given";
 }
@@ -50,7 +50,7 @@ export function inviteCodeNote(expiresAt: string | null | undefined): string {
 export const inviteCodeAcceptedText =
   "Code accepted. The workspace owner still has to admit this account before you can see the workspace.";
 
-// What the team service answers
+// Reading the team service's answers
 
 export interface TeamWorkspace {
   workspace_id: string;
@@ -74,7 +74,7 @@ function isTeamWorkspace(value: unknown): value is TeamWorkspace {
   );
 }
 
-/** Null: there is no further page, or the service would give the same one again. */
+/** Null if there is no next page, or if the service would return the same page again. */
 export function nextPageOffset(answer: unknown, offset: number): number | null {
   const next = isJsonObject(answer) ? answer.next_offset : undefined;
   return typeof next === "number" && Number.isSafeInteger(next) && next > offset ? next : null;

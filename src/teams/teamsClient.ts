@@ -20,17 +20,17 @@ import {
 
 export type InviteRole = NonNullable<TeamRequest["role"]>;
 
-/** The shared workspaces of the operator's account, and one of them in detail. */
+/** The operator's shared workspaces, and the details of the selected one. */
 export interface Teams extends Shared {
   busy: boolean;
   error: string | null;
   status: string | null;
-  /** In the field for a new workspace. */
+  /** The text in the field for a new workspace. */
   newName: string;
 
   setNewName: (name: string) => void;
   hideCode: () => void;
-  /** These say whether they were done. */
+  /** The actions below return whether they succeeded. */
   load: () => Promise<boolean>;
   loadMore: () => Promise<boolean>;
   select: (workspace: WorkspaceSummary) => Promise<boolean>;
@@ -38,22 +38,22 @@ export interface Teams extends Shared {
   invite: (role: InviteRole) => Promise<boolean>;
   decide: (invitation: InvitationRow, decision: Decision) => Promise<boolean>;
   redeem: (code: string) => Promise<boolean>;
-  /** Asks the service, and throws its refusal. */
+  /** Sends a request to the team service. Throws an error if it is refused. */
   call: (request: TeamRequest) => Promise<JsonObject>;
 }
 
 type Decision = "admit" | "decline" | "revoke";
 
-/** What belongs to the account that is signed in. */
+/** The data of the signed-in account. It is cleared when the account changes. */
 interface Shared {
-  /** Names the session of the last answer; null until there is one. */
+  /** Identifies the session of the last answer. Null until there is one. */
   sessionGeneration: number | null;
   workspaces: readonly WorkspaceSummary[];
   nextOffset: number | null;
   selected: WorkspaceSummary | null;
   members: readonly WorkspaceMember[];
   invitations: readonly InvitationRow[];
-  /** An invitation code is shown once and kept nowhere. */
+  /** The invitation code just created. It is shown once and not stored. */
   shownCode: { token: string; expiresAt: string | null } | null;
 }
 
@@ -68,7 +68,10 @@ const NOTHING: Shared = {
 };
 
 export function createTeams(bridge: Pick<TavrinBridge, "teamRequest">): StoreApi<Teams> {
-  /** A workspace that may have been created: tried again, it must not become a second one. */
+  /**
+   * A workspace whose creation wasn't confirmed. Trying again uses the same id, so that there is
+   * never a second one.
+   */
   let pendingCreate: { id: string; name: string } | undefined;
 
   const store = createStore<Teams>()((set, get) => ({
@@ -150,7 +153,7 @@ export function createTeams(bridge: Pick<TavrinBridge, "teamRequest">): StoreApi
       ...(sessionGeneration !== null && { expectedSessionGeneration: sessionGeneration }),
     });
     if (!answer.ok) {
-      // Nothing of one account may stay on the screen of another.
+      // The session has ended, and the next account must not see this one's data.
       if (answer.status === 401) {
         pendingCreate = undefined;
         store.setState(NOTHING);
@@ -168,7 +171,7 @@ export function createTeams(bridge: Pick<TavrinBridge, "teamRequest">): StoreApi
       ...(tenant_id !== undefined && { workspaceTenant: tenant_id }),
     });
 
-  /** One request of the operator at a time. The answer says whether it was done. */
+  /** Runs one action at a time. Returns whether it succeeded. */
   async function run(unsaid: string, act: () => Promise<void>): Promise<boolean> {
     if (store.getState().busy) return false;
     store.setState({ busy: true, error: null, status: null });
@@ -207,7 +210,7 @@ export function createTeams(bridge: Pick<TavrinBridge, "teamRequest">): StoreApi
     }));
   }
 
-  /** A service without memberships still lists the account's own workspaces. */
+  /** A service that doesn't support memberships can still list the account's own workspaces. */
   function membershipsBeside(own: readonly WorkspaceSummary[]): Promise<WorkspaceSummary[]> {
     return call({ action: "memberships" }).then(
       (data) => parseForeignMemberships(data, own),

@@ -4,7 +4,7 @@ import { type KeyedRead, useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js
 import { type NominationRow, parseNominations, type WorkspaceSummary } from "./teamAnswers.js";
 import { reviewQueueErrorText } from "./teamTexts.js";
 
-/** The work that waits for its reviewers in a workspace. */
+/** The work that waits for review in a workspace. */
 export function useNominations(
   workspace: WorkspaceSummary | null,
   isEnabled = ARBITRATOR_FLOWS_ENABLED,

@@ -14,7 +14,7 @@ import "./missionComposer.css";
 
 type ComposerWorkflow = (typeof composerWorkflows)[number]["id"];
 
-/** Where work begins in a browser: one text, what it is about, and a press. */
+/** Where work begins in a browser: the operator describes a task and starts it. */
 export function MissionComposer() {
   const goTo = useGoTo();
   const [idea, setIdea] = useState("");

@@ -16,7 +16,7 @@ const PAGES = [
   { path: "/settings", page: <WebSettingsPage /> },
 ];
 
-/** The frame in a browser, with the few places that need no board. */
+/** The app in a browser, with the few pages that don't need a board. */
 export function WebApp() {
   const projects = useProjects(({ byId }) => byId);
   const recentTasks = useMemo(() => recentProjects(Object.values(projects)), [projects]);

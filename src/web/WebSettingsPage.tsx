@@ -18,7 +18,7 @@ const groups = settingsNavGroups.map(({ label, items }) => ({
   items: items.filter(({ id }) => SHOWN.has(id)),
 }));
 
-/** The few settings that a browser has. */
+/** The few settings that exist in a browser. */
 export function WebSettingsPage() {
   const goTo = useGoTo();
   const { isSignedIn, email } = useWebSession();

@@ -3,7 +3,10 @@ import type { ProjectRecord } from "../task/project/projectRecord.js";
 
 const SHOWN = 8;
 
-/** Tasks without a board have no number: each project is one. The newest comes first. */
+/**
+ * In a browser there is no board and tasks have no number, so each project counts as one task. The
+ * newest comes first.
+ */
 export function recentProjects(projects: readonly ProjectRecord[]): RecentTask[] {
   return projects
     .slice(-SHOWN)

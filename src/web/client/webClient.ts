@@ -12,7 +12,7 @@ import { hasWebSession, readWebJwt, signalWebAuthExpired } from "../../account/w
 import type { HostedBridge } from "../../lib/bridge.js";
 import { webApiBase } from "../webBuild.js";
 
-/** Stands in for the desktop's bridge: the page asks the hosted service itself. */
+/** Replaces the desktop's bridge in a browser: the page calls the hosted service itself. */
 export function createWebClient(fetch = globalThis.fetch): HostedBridge {
   const operations: HostedBridge = {
     fleetCredits: () =>
@@ -43,7 +43,7 @@ export function createWebClient(fetch = globalThis.fetch): HostedBridge {
   };
   const ownFetch: typeof globalThis.fetch = (...request) => fetch(...request);
 
-  /** Makes a call with the token that is stored when it begins. */
+  /** Makes a call with the session token that is stored when it begins. */
   async function signed<Answer extends { ok: boolean; error?: string }>(
     call: (dependencies: HostedDependencies) => Promise<Answer>,
   ): Promise<Answer> {
@@ -52,7 +52,7 @@ export function createWebClient(fetch = globalThis.fetch): HostedBridge {
       apiBase: webApiBase,
       fetch: ownFetch,
       getToken: async () => token,
-      // Another token means another sign-in, which gets none of this one's answers.
+      // If the token has changed, somebody else may have signed in, and must not get this answer.
       getSessionGeneration: () => (readWebJwt() === token ? 0 : 1),
       mayRepeat: true,
     });
@@ -71,7 +71,7 @@ export function createWebClient(fetch = globalThis.fetch): HostedBridge {
   });
 }
 
-/** Thrown by every operation that only the desktop has. */
+/** Thrown by every operation that exists only on the desktop. */
 export class WebShellUnsupportedError extends Error {
   override name = "WebShellUnsupportedError";
 

@@ -4,8 +4,8 @@ import { IsCovered } from "../../components/ui/isCovered.js";
 import { WebLoginPage } from "./WebLoginPage.js";
 
 /**
- * Lets in whoever has signed in or works without an account. When a sign-in runs out, the login page
- * covers the work, so that nothing typed is lost.
+ * Shows the app to everybody who has signed in or works without an account. When a session expires,
+ * the login page covers the app instead of replacing it, so that nothing typed is lost.
  */
 export function WebAuthGate({ children }: { children: ReactNode }) {
   const { isSignedIn, isLocalMode } = useWebSession();

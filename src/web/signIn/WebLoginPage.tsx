@@ -16,7 +16,7 @@ import "./webLoginPage.css";
 
 const hasService = isSet(webApiBase);
 
-/** Where the operator signs in to the web workspace, or goes on without an account. */
+/** Lets the operator sign in to the web workspace, or continue without an account. */
 export function WebLoginPage() {
   const { email: owner } = useWebSession();
   const [email, setEmail] = useState(owner ?? "");
@@ -42,7 +42,8 @@ export function WebLoginPage() {
     setRunning("microsoft");
     microsoftAttempts.current += 1;
     const own = microsoftAttempts.current;
-    // An abandoned attempt ends when the next one begins, whose popup is open then.
+    // An abandoned attempt ends when the next one begins. It must not enable the button while the
+    // next one's popup is open.
     const free = () => {
       if (own === microsoftAttempts.current)
         setRunning((now) => (now === "microsoft" ? null : now));
@@ -132,7 +133,7 @@ function OtherOptions({ running, onMicrosoft, onGoogle }: OptionsProps) {
   report.current = onGoogle;
   useEffect(() => {
     if (!isOpen || !hasService) return;
-    // Its failure is told by the press.
+    // If this fails, the operator is told when he presses the button.
     loadMicrosoftSignIn().catch(() => {});
     if (google.current) void renderGoogleButton(google.current, (result) => report.current(result));
   }, [isOpen]);

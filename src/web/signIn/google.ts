@@ -3,7 +3,7 @@ import { GOOGLE_SIGN_IN_SCRIPT } from "../../../common/product.js";
 import { googleClientId } from "../webBuild.js";
 import { exchangeSignIn, failed, type WebSignInResult } from "./signInRequests.js";
 
-/** What this page uses of the script that draws Google's own button. */
+/** The part of Google's sign-in script that this page uses. The script draws the button itself. */
 interface GoogleIdentity {
   initialize(options: {
     client_id: string;
@@ -25,7 +25,7 @@ export const googleSignInConfigured = googleClientId !== "";
 
 let identity: Promise<GoogleIdentity | null> | undefined;
 
-/** Null when the script can't be loaded. It is asked for once. */
+/** Null when the script can't be loaded. It is requested only once. */
 export function loadGoogleIdentity(): Promise<GoogleIdentity | null> {
   identity ??= new Promise((resolve) => {
     const loaded = () => resolve(window.google?.accounts?.id ?? null);

@@ -8,7 +8,10 @@ const POPUP_TIMEOUT_MS = 10 * 60_000;
 type Library = typeof import("@azure/msal-browser");
 let library: Promise<Library> | undefined;
 
-/** Ahead of the press: after a slow download the browser would take the popup for an advertisement. */
+/**
+ * Call this before the operator presses the button: if the popup opened only after a slow download,
+ * the browser would block it.
+ */
 export function loadMicrosoftSignIn(): Promise<Library> {
   library ??= import("@azure/msal-browser").catch((error) => {
     library = undefined;
@@ -17,9 +20,12 @@ export function loadMicrosoftSignIn(): Promise<Library> {
   return library;
 }
 
-/** `onAbandoned`: the popup seems to be closed. An answer that still comes counts. */
+/**
+ * Calls `onAbandoned` when the popup seems to be closed. If the sign-in is completed after all, it
+ * still counts.
+ */
 export async function signInWithMicrosoft(onAbandoned: () => void): Promise<WebSignInResult> {
-  // Without an id the library would open a popup all the same.
+  // The library would open a popup even without a client id.
   if (!microsoftClientId) {
     return failed("config", "Microsoft sign-in isn't set up in this build of Ostrand.");
   }
@@ -30,7 +36,7 @@ export async function signInWithMicrosoft(onAbandoned: () => void): Promise<WebS
       auth: {
         clientId: microsoftClientId,
         authority: MICROSOFT_AUTHORITY,
-        // A page of its own: the router would swallow the answer.
+        // A separate page, because the app's router would remove the answer from the address.
         redirectUri: new URL("sign-in.html", location.href).href,
       },
       cache: { cacheLocation: "memoryStorage" },
@@ -40,7 +46,7 @@ export async function signInWithMicrosoft(onAbandoned: () => void): Promise<WebS
     const { accessToken, account } = await client.loginPopup({
       scopes: [...MICROSOFT_SCOPES],
       prompt: "select_account",
-      // Otherwise one reload during a sign-in would keep all later ones from beginning.
+      // Otherwise, reloading the page during a sign-in would block all later ones.
       overrideInteractionInProgress: true,
     });
     if (!accessToken) return failed("config", "Microsoft did not return an access token.");
@@ -57,7 +63,7 @@ export async function signInWithMicrosoft(onAbandoned: () => void): Promise<WebS
   }
 }
 
-/** By the library's code, in this order. */
+/** The first entry that matches the library's error code is used. */
 const POPUP_FAILURES: readonly [code: RegExp, result: WebSignInResult][] = [
   [
     /interaction_in_progress_cancelled|timed_out|user_cancelled|popup_window/,
@@ -83,8 +89,8 @@ function popupFailure(error: unknown): WebSignInResult {
 const BACK_FOR_MS = 3000;
 
 /**
- * Providers isolate their pages, and then an open popup reads as closed. Whoever works in this page
- * for some seconds again has left the popup.
+ * Sign-in pages are isolated from this one, so `closed` is true even while the popup is open. If
+ * this page has the focus for some seconds, the operator has left the popup.
  */
 function watchPopup(onAbandoned: () => void): { forget(): void } {
   const { open } = window;
@@ -106,7 +112,7 @@ function watchPopup(onAbandoned: () => void): { forget(): void } {
   return {
     forget() {
       clearInterval(timer);
-      // A later attempt may wait for its own popup by now.
+      // A later attempt may have replaced `window.open` by now.
       if (window.open === openWatched) window.open = open;
     },
   };

@@ -1,4 +1,4 @@
-/** The page to which a Microsoft sign-in comes back. It passes the answer on and closes. */
+/** The page that a Microsoft sign-in returns to. It passes the answer on to the app and closes. */
 import { broadcastResponseToMainFrame } from "@azure/msal-browser/redirect-bridge";
 
 void broadcastResponseToMainFrame();

@@ -20,7 +20,7 @@ type WebSignInError =
   | "not_provisioned"
   | "backend_error";
 
-/** With e-mail and password. */
+/** Signs in with e-mail and password. */
 export async function webSignIn(email: string, password: string): Promise<WebSignInResult> {
   const typed = email.trim();
   if (!typed) return failed("validation", "Email is required.");
@@ -39,7 +39,10 @@ export async function webSignIn(email: string, password: string): Promise<WebSig
   });
 }
 
-/** With what another provider says of the operator. `accountName` counts when the answer names no e-mail. */
+/**
+ * Signs in with a token from another provider. `accountName` is used when the answer contains no
+ * e-mail address.
+ */
 export async function exchangeSignIn(
   provider: "Google" | "Microsoft",
   path: string,
@@ -80,7 +83,7 @@ function enter(
   }
   const token = filledText(data.access_token);
   if (!token) return failed("backend_error", withoutToken);
-  // He signed in another way, or in another tab, while this answer was on its way.
+  // The operator signed in another way, or in another tab, while this request was running.
   if (hasWebSession()) return failed("cancelled", "Somebody else has signed in meanwhile.");
   const email = filledText(membersOf(data.user).email) ?? filledText(data.email) ?? known.trim();
   storeWebSession(token, email);
