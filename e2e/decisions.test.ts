@@ -1,7 +1,5 @@
-import { appendFile, readFile, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { appendFile, readFile } from "node:fs/promises";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import type { ContinuityCanonFile } from "../common/board/canon.js";
 import { type Machine, openMachine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
 import { createTask, enterNotes, openWorkshop, type Workshop } from "./workshop.js";
 
@@ -80,8 +78,8 @@ test("an agent that goes against a decision is reminded once, and then the opera
     });
   await dispatch();
   await openNotes(app);
-  await addRules(app, ["Deliveries stay in the database"]);
-  await rejectOnBoard(app, "a separate retry queue with workers");
+  const rule = "Never send failed deliveries to a retry queue";
+  await addRules(app, [rule]);
 
   const told = (label: string) =>
     app.page.getByRole("region", { name: "Task thread" }).getByText(label, { exact: true });
@@ -90,7 +88,7 @@ test("an agent that goes against a decision is reminded once, and then the opera
       task.filePath,
       `\n\`\`\`text\nTAVRIN_SIGNAL:\ntask=${task.taskId}\nagent=codex\nstate=RETURNED\nverdict=${verdict}\n\`\`\`\n`,
     );
-  await returnWork("Failed ones go to a separate retry queue with workers.");
+  await returnWork("Sorted. I sent failed deliveries to a retry queue.");
   await told("Reminder queued").waitFor();
   await app.page.keyboard.press("Control+1");
   await enterNotes(app);
@@ -102,11 +100,11 @@ test("an agent that goes against a decision is reminded once, and then the opera
   const { inboxPath } = await dispatch();
   const instructions = await readFile(inboxPath, "utf8");
   expect(instructions).toContain("## Reground Notes");
-  expect(instructions).toContain("“Deliveries stay in the database”");
+  expect(instructions).toContain(`“${rule}”`);
   await app.page.evaluate(
     "Notification = function (title) { notices.push(title); }; notices = [];",
   );
-  await returnWork("They are still in a separate retry queue with workers.");
+  await returnWork("It still sends failed deliveries to a retry queue.");
   await told("Needs your review").waitFor();
   expect(await told("Reminder queued").count()).toBe(1);
   expect(await told("Needs your review").count()).toBe(1);
@@ -115,21 +113,3 @@ test("an agent that goes against a decision is reminded once, and then the opera
   );
   expect(notices).toEqual([`Codex may have gone against your decision again — ${task.taskId}`]);
 });
-
-/** As the comparison of results leaves it: the decision names what was turned down. */
-async function rejectOnBoard({ page }: RunningApp, alternative: string): Promise<void> {
-  const file = join(workshop.board, ".corvane", "continuity-canon.json");
-  const stored = await waitFor("the board's copy", async () => {
-    const text = await readFile(file, "utf8").catch(() => "");
-    return text === "" ? undefined : (JSON.parse(text) as ContinuityCanonFile);
-  });
-  const canons = Object.values(stored.canons).map((canon) => ({
-    ...canon,
-    updatedAt: new Date().toISOString(),
-    decisions: canon.decisions.map((each) => ({ ...each, alternatives: [alternative] })),
-  }));
-  const byProject = Object.fromEntries(canons.map((canon) => [canon.projectId, canon]));
-  await writeFile(file, JSON.stringify({ version: 1, canons: byProject }));
-  await page.reload();
-  await page.getByText(`Rejected alternatives: ${alternative}`).first().waitFor();
-}
