@@ -132,6 +132,8 @@ test("two agents work on one task in copies of their own, and what they return i
   await next.page.evaluate((hash) => {
     location.hash = hash;
   }, address);
+  await next.page.getByText(/^1\/1 task accepted\./).waitFor();
+  expect(await next.page.getByText(/amber notice/).count()).toBe(0);
   await next.page.getByRole("button", { name: /agents returned$/ }).click();
   await lane(next.page, "codex")
     .getByText(/^Landed — the work of Codex/)
