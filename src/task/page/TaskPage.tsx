@@ -20,7 +20,7 @@ import { runHostedReview } from "../launch/runHostedReview.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { useProjects } from "../project/projectsStore.js";
 import { useProjectWork } from "../project/projectWork.js";
-import { isOfBoard } from "../project/tasksOfProject.js";
+import { isOfBoard, latestTaskOf } from "../project/tasksOfProject.js";
 import { TaskChatPane } from "../thread/TaskChatPane.js";
 import { TowerPanel } from "../tower/TowerPanel.js";
 import type { MissionFacts } from "./missionStatus.js";
@@ -28,6 +28,7 @@ import { resumeTask } from "./resumeTask.js";
 import { TaskHeader } from "./TaskHeader.js";
 import { openTab, TaskPane } from "./TaskPane.js";
 import { TaskPanel } from "./TaskPanel.js";
+import { takenTask } from "./takenTask.js";
 import {
   createTaskPageStore,
   TaskPageContext,
@@ -96,10 +97,14 @@ function OpenProject({ project }: { project: ProjectRecord }) {
 const NO_LANES = {};
 
 function useMissionFacts(project: ProjectRecord): MissionFacts {
-  const lanes = useBoardRead(project)?.lanes ?? NO_LANES;
+  const read = useBoardRead(project);
+  const lanes = read?.lanes ?? NO_LANES;
+  const taskId = latestTaskOf(project) ?? "";
+  const state = useBoard((board) => board.packetsById.get(taskId)?.state);
   return {
     project,
     lanes,
+    taken: takenTask(read, taskId, state),
     endedRuns: endedCrewRuns(project, lanes, useBoardRuns()),
     isLaunching: useProjectWork(project.id, "launch"),
     isReviewing: useProjectWork(project.id, "hostedReview"),

@@ -15,6 +15,7 @@ const facts = (changes: Partial<ProjectRecord>, passed: readonly string[] = []) 
     passed.map((id) => [`${id}::TASK-1`, { state: { kind: "passed" } } as LaneEvidence]),
   ),
   endedRuns: [],
+  taken: null,
   isLaunching: false,
   isReviewing: false,
   web: false,
@@ -62,6 +63,15 @@ test.each([
   ],
 ])("%#: says %j and offers %j", (given, headline, offer) => {
   expect([missionStatus(given).headline, launchControl(given).label]).toEqual([headline, offer]);
+});
+
+test("once the work was accepted nobody is asked for checks of the others", () => {
+  const taken = { taskId: "TASK-1", agentId: "codex", next: "land" } as const;
+  expect(missionStatus({ ...facts({ crewStatus: both }, ["codex"]), taken })).toMatchObject({
+    headline: "The work on TASK-1 was accepted",
+    explanation: "You took the work of Codex.",
+    tone: "verified",
+  });
 });
 
 test("nobody waits for an agent that never got the task", () => {

@@ -16,6 +16,7 @@ import {
 import { crewLaneKey, type LaneEvidence } from "../laneEvidence.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { hasAttachedSource, needsSource, sourceRequiredMessage } from "../project/projectSource.js";
+import type { TakenTask } from "./takenTask.js";
 
 /** Where a project stands, why, and what moves it on. */
 interface MissionStatus {
@@ -31,6 +32,8 @@ export interface MissionFacts {
   lanes: Readonly<Record<string, LaneEvidence>>;
   /** Of all agents that are out, once none of them is at work. */
   endedRuns: readonly RunRecord[];
+  /** The latest task, once its work was accepted. */
+  taken: TakenTask | null;
   isLaunching: boolean;
   isReviewing: boolean;
   web: boolean;
@@ -51,6 +54,7 @@ export function missionStatus(facts: MissionFacts): MissionStatus {
   }
   if (isReviewing) return REVIEWING;
   if (isLaunching) return LAUNCHING;
+  if (facts.taken) return takenStatus(facts.taken);
   if (hasAnyReturnedCrew(project)) return returnedStatus(facts);
   if (hasLaunchedCrew(project)) return waitingStatus(facts);
   return readyStatus(facts);
@@ -78,6 +82,23 @@ const LAUNCHING: MissionStatus = {
   next: "Stay on this page. Ostrand will list the packet, inbox, and handoff paths when launch finishes.",
   tone: "hud",
 };
+
+const TAKEN_NEXT: Readonly<Record<TakenTask["next"], string>> = {
+  land: "Land it from its row in Crew status.",
+  landed: "It is merged, and nothing is left to do.",
+  nothing: "Nothing is left to do.",
+};
+
+function takenStatus({ taskId, agentId, next }: TakenTask): MissionStatus {
+  return {
+    headline: `The work on ${taskId} was accepted`,
+    explanation: agentId
+      ? `You took the work of ${agentDisplayName(agentId)}.`
+      : "The board's record shows it.",
+    next: TAKEN_NEXT[next],
+    tone: "verified",
+  };
+}
 
 function waitingStatus({ project, endedRuns }: MissionFacts): MissionStatus {
   if (endedRuns.length > 0) {

@@ -1,0 +1,25 @@
+import type { StateRead } from "../../../common/board/packet/states.js";
+import { acceptedWork } from "../../lanes/acceptedWork.js";
+import { laneLandedAt } from "../../lanes/laneRecords.js";
+import { type BoardRead, crewLaneKey } from "../laneEvidence.js";
+
+/** A task whose work the operator took, and what can still be done with that work. */
+export interface TakenTask {
+  taskId: string;
+  /** Where the record tells. */
+  agentId: string | undefined;
+  next: "land" | "landed" | "nothing";
+}
+
+export function takenTask(
+  read: BoardRead | null,
+  taskId: string,
+  state: StateRead | undefined,
+): TakenTask | null {
+  const taken = acceptedWork(read?.ops, taskId, state);
+  if (!read || !taken) return null;
+  const { agent: id = "" } = taken;
+  const hasCopy = Boolean(read.lanes[crewLaneKey({ id, taskId }) ?? ""]?.pin?.workspacePath);
+  const isLanded = laneLandedAt(read.ops, taskId, id) !== null;
+  return { taskId, agentId: taken.agent, next: isLanded ? "landed" : hasCopy ? "land" : "nothing" };
+}
