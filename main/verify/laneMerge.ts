@@ -62,14 +62,15 @@ async function obstacleTo(
   if (onto === null || conflicts.length > 0) return null;
   const notCommitted = (name: string) =>
     `${name} isn't committed, and the merge would overwrite it — move it away or commit it first`;
-  const ignored = await uncommittedInTheWay(repository, written.added);
-  if (ignored !== undefined) return notCommitted(ignored);
   // Otherwise a file whose time changed would count as edited.
   await askGit(repository, ["update-index", "-q", "--refresh"]);
   const variables = { GIT_ALTERNATE_OBJECT_DIRECTORIES: path.join(view.own, "objects") };
   const trial = ["read-tree", "--dry-run", "-m", "-u", onto, after];
   const answer = await askGit(repository, trial, { variables });
-  if (answer.ok) return null;
+  if (answer.ok) {
+    const ignored = await uncommittedInTheWay(repository, written.added);
+    return ignored === undefined ? null : notCommitted(ignored);
+  }
   if (answer.busy) return "another git program is at work in the repo — try again when it is done";
   const [, untracked] = /^Untracked working tree file '(.+)' would/s.exec(answer.detail) ?? [];
   if (untracked) return notCommitted(untracked);

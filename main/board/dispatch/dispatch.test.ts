@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { appendFile, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { appendFile, cp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { DispatchResult } from "../../../common/board/dispatch.js";
@@ -144,6 +144,23 @@ test("a copy goes to one board, also before anybody worked in it", async () => {
   // The other board no longer exists.
   await rm(holder?.boardFolderPath ?? "", { recursive: true });
   await dispatchPacketToAgent({ ...other?.request, sandboxRepoPath });
+});
+
+test("of a board and its copy, the one that goes on first keeps the task's isolated copy", async () => {
+  const folder = makeTestFolder();
+  onTestFinished(() => folder.remove());
+  const sandboxRepoPath = makeTestRepository(path.join(folder.path, "shop")).top;
+  const { boardFolderPath, filePath, request } = await boardWithTask();
+  const start = (changes = {}) =>
+    dispatchPacketToAgent({ ...request, sandboxRepoPath, ...changes });
+  const { sandbox } = await start();
+  repositoryAt(sandbox?.workspace ?? "").commit({ "done.txt": "" });
+  const copy = path.join(await makeFolder("copy-"), "board");
+  await cp(boardFolderPath, copy, { recursive: true });
+  const there = { boardFolderPath: copy, filePath: filePath.replace(boardFolderPath, copy) };
+  expect((await start(there)).sandbox).toEqual(sandbox);
+  await expect(start()).rejects.toThrow(`belongs to the board ${copy}`);
+  await start(there);
 });
 
 test("of two starts of a lane at the same moment one lands", async () => {

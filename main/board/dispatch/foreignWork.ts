@@ -28,12 +28,16 @@ export function claimCopy(
     const board = canonicalLockPath(boardFolderPath);
     const holder = await boardOfCopy(workspace);
     if (holder === board) return;
+    const start = await lastStart(board, taskId, agentId);
     if (holder !== undefined && (await isStartedBoard(holder))) {
-      throw new Error(
-        `Nothing was started: the isolated copy ${workspace} belongs to the board ${holder}, which has a ${taskId} too. ${wayOut(branch)}`,
-      );
+      const startThere = await lastStart(holder, taskId, agentId).catch(() => undefined);
+      if (start === undefined || startThere !== start) {
+        throw new Error(
+          `Nothing was started: the isolated copy ${workspace} belongs to the board ${holder}, which has a ${taskId} too. ${wayOut(branch)}`,
+        );
+      }
     }
-    await refuseForeignWork(copy, boardFolderPath, taskId, agentId);
+    if (start === undefined) await refuseForeignWork(copy, taskId);
     await noteBoardOfCopy(workspace, board);
   });
 }
@@ -42,19 +46,27 @@ function wayOut(branch: string): string {
   return `Merge the branch ${branch}, or remove the copy and its branch with git, then start again.`;
 }
 
-/** Refuses a copy that holds work from before this board gave the task to the agent. */
-async function refuseForeignWork(
-  { repo, workspace, branch, created }: PreparedWorkspace,
+/**
+ * The newest dispatch of a task to an agent, by its record's hash. Two boards that have the same are
+ * copies of one, and neither has gone on since.
+ */
+async function lastStart(
   boardFolderPath: string,
   taskId: string,
   agentId: string,
-): Promise<void> {
+): Promise<string | undefined> {
   const { chained } = await walkAnchoredEventChain(eventPathOf(boardFolderPath));
-  const isOwn = chained.some(
+  return chained.findLast(
     (record) =>
       record.type === "dispatch" && record.taskId === taskId && dispatchedAgent(record) === agentId,
-  );
-  if (isOwn) return;
+  )?.chainHash;
+}
+
+/** Refuses a copy that holds work, for a board that never gave the task to the agent. */
+async function refuseForeignWork(
+  { repo, workspace, branch, created }: PreparedWorkspace,
+  taskId: string,
+): Promise<void> {
   const commit = required(await headCommit(workspace));
   const elsewhere = ["HEAD", `--exclude=${branch}`, "--branches", `--exclude=*/${branch}`];
   const ofItsOwn = ["rev-list", "--max-count=1", commit, "--not", ...elsewhere, "--remotes"];
