@@ -22,12 +22,15 @@ import { useAuthority } from "./useAuthority.js";
 import { useGuardSettings } from "./useGuardSettings.js";
 import "./approvalsPage.css";
 
-/** What stands above the agents of a board: the guard's rules, the standing rules, the rulings. */
+/**
+ * The rules above a board's agents: the guard's rules, the standing rules and the operator's
+ * rulings.
+ */
 export function ApprovalsPage() {
   const folderPath = useBoard((board) => board.folderPath);
   const bridge = getTavrinBridge();
   if (folderPath === null || !bridge) return <WithoutBoard />;
-  // Nothing that was typed or asked for on one board passes to the next.
+  // The key resets everything that was typed or started on another board.
   return <BoardApprovals key={folderPath} bridge={bridge} folderPath={folderPath} />;
 }
 
@@ -58,7 +61,7 @@ function BoardApprovals({ bridge, folderPath }: { bridge: TavrinBridge; folderPa
     void authority.refresh();
     void guard.refresh();
   };
-  // A record that is busy leaves its last reading, which still holds.
+  // If the record was only busy, the last snapshot is still there and still valid.
   const readFailed = error !== null || (opsError !== null && ops === null);
   const reads = { ops, readFailed, loading };
   return (

@@ -12,7 +12,7 @@ import { emptyStates } from "../lib/emptyStates.js";
 import { clipOneLine } from "../lib/shortTexts.js";
 import type { Authority } from "./authorityClient.js";
 
-/** The board's standing rules, as they were written. */
+/** Shows the board's standing rules as they were written. */
 export function CanonLibrary({ authority }: { authority: Authority }) {
   const { snapshot, open, openCanonFolder } = authority;
   const [shownPath, setShownPath] = useState<string | null>(null);
@@ -67,7 +67,7 @@ export function CanonLibrary({ authority }: { authority: Authority }) {
   );
 }
 
-/** Enough for one line of any width. */
+/** More than a line of any width can show. */
 const LINE_LIMIT = 200;
 
 interface CanonDocProps {
@@ -106,7 +106,10 @@ interface FrameworkRefProps {
   onOpen: () => void;
 }
 
-/** Agents can write these. A web address opens in the browser; anything else could open a file. */
+/**
+ * Agents can write these references. A web address opens in the browser; anything else could open a
+ * file.
+ */
 function FrameworkRefLine({ reference: { name, url }, onOpen }: FrameworkRefProps) {
   const address = clipOneLine(url, LINE_LIMIT);
   return (

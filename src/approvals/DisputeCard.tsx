@@ -18,17 +18,17 @@ import { WordsToRuleOn } from "./WordsToRuleOn.js";
 interface Props {
   dispute: DisputeRecord;
   resolution: ResolutionRecord | undefined;
-  /** The operator has ruled on its question since. */
+  /** The operator has since decided the question of this dispute. */
   isRuled: boolean;
   resolving: boolean;
   expanded: boolean;
   onToggle: () => void;
   onResolve: () => void;
-  /** Says whether the ruling settled it. */
+  /** Returns whether the ruling settled the dispute. */
   onRule: (verdict: string) => Promise<boolean>;
 }
 
-/** Who holds what, and what became of it. */
+/** Shows what each agent says, and how the dispute was settled. */
 export function DisputeCard(props: Props) {
   const { dispute, resolution, isRuled, resolving, expanded, onToggle, onResolve, onRule } = props;
   const needsOperator = resolution?.verdict.kind === "operator_required";
@@ -100,7 +100,7 @@ interface RulingProps {
   onRule: (verdict: string) => Promise<boolean>;
 }
 
-/** The operator decides, where no rule does or where one is wrong. */
+/** Lets the operator decide when no rule does, or when a rule decided wrongly. */
 function Ruling({ disputeId, busy, onRule }: RulingProps) {
   const [verdict, setVerdict] = useDraft(RULING, disputeId);
   const text = verdict.trim();

@@ -6,7 +6,9 @@ import type { Authority } from "./authorityClient.js";
 import { DisputeCard } from "./DisputeCard.js";
 import { FileDisputeForm } from "./FileDisputeForm.js";
 
-/** What agents disagree about, what settled it, and where a new disagreement is filed. */
+/**
+ * Shows the disagreements between agents and how they were settled, with a form to file a new one.
+ */
 export function Disputes({ authority }: { authority: Authority }) {
   const { snapshot, settlingId, resolve, rule } = authority;
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
@@ -16,7 +18,7 @@ export function Disputes({ authority }: { authority: Authority }) {
       const others = [...before].filter((each) => each !== id);
       return new Set(before.has(id) ? others : [...others, id]);
     });
-  /** How it was settled is shown at once. */
+  /** Opens a dispute that was just settled, so that the operator sees how. */
   async function settle({ id }: DisputeRecord, act: () => Promise<boolean>): Promise<boolean> {
     const isSettled = await act();
     if (isSettled) setExpanded((before) => new Set([...before, id]));

@@ -9,7 +9,7 @@ import { dropSentDraft, useDraft } from "../lib/drafts.js";
 import type { Authority } from "./authorityClient.js";
 import { type CandidateDraft, disputeOf, emptyCandidate, newDisputeDraft } from "./newDispute.js";
 
-/** Puts a disagreement of two or more agents on the record. */
+/** Files a disagreement between two or more agents. */
 export function FileDisputeForm({ fileDispute }: Pick<Authority, "fileDispute">) {
   const board = useBoard(({ folderPath }) => folderPath) ?? "";
   const [draft, setDraft] = useDraft(newDisputeDraft, board);
@@ -112,7 +112,7 @@ function TaskIdField({ taskId, onChange }: { taskId: string; onChange: (id: stri
 interface CandidateProps {
   candidate: CandidateDraft;
   onChange: (candidate: CandidateDraft) => void;
-  /** Only while more than two are left. */
+  /** Undefined when only two positions are left, since a dispute needs two. */
   onRemove: (() => void) | undefined;
 }
 

@@ -5,7 +5,7 @@ import { eventChainTexts } from "../lanes/eventChainProblem.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { type RecordReads, recordViewState } from "./recordView.js";
 
-/** What agents did inside other editors, as far as it went through the console's relay. */
+/** Shows what agents did in other editors. Only what went through Ostrand's relay is known. */
 export function GovernedEditorsPanel(reads: RecordReads) {
   const state = recordViewState(reads);
   const { sessions, turns } = reads.ops?.recentAcp ?? { sessions: [], turns: [] };

@@ -10,7 +10,7 @@ import { guardRowActions, guardRowRuleIds, guardRuleTitle, offMeansForSet } from
 import type { GuardSettings } from "./guardSettings.js";
 import { type RecordReads, recordViewState } from "./recordView.js";
 
-/** What the guard refused and asked lately, as the board's record holds it. */
+/** Shows the commands that the guard recently refused or asked about, from the board's record. */
 export function GuardActivityPanel({ guard, ...reads }: RecordReads & { guard: GuardSettings }) {
   return (
     <section className="stack" aria-label="Command guard activity">
@@ -89,7 +89,10 @@ function GuardDecision({ row, guard }: { row: GuardActivityRow; guard: GuardSett
   );
 }
 
-/** Relaxes the rules that stopped this one, so that the next one passes. */
+/**
+ * Lets the operator relax the rules that stopped this command, so that the next one like it can
+ * run.
+ */
 function GuardRowControls({ row, guard }: { row: GuardActivityRow; guard: GuardSettings }) {
   const [isConfirming, setConfirming] = useState(false);
   const { read, saving, notice } = guard;

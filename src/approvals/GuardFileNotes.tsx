@@ -16,7 +16,7 @@ const UNREADABLE = userMessage({
   next: "Fix or remove the file by hand (its path is under Details).",
 });
 
-/** In their order on the page. */
+/** In the order in which they are shown. */
 const PROBLEMS: readonly (readonly [GuardSettingsProblem, string])[] = [
   ["disabled_not_a_list", "In guard.json, “disabled” isn’t a list, so the guard ignores it."],
   [
@@ -33,7 +33,7 @@ const PROBLEMS: readonly (readonly [GuardSettingsProblem, string])[] = [
   ],
 ];
 
-/** What is wrong with the settings file of this board. */
+/** Shows what is wrong with the board's guard settings file. */
 export function GuardFileProblems({ read }: { read: GuardSettingsRead }) {
   if (read.state === "unreadable") return <UserMessageView message={UNREADABLE} />;
   if (read.state === "absent") {
@@ -61,7 +61,7 @@ export function GuardFileProblems({ read }: { read: GuardSettingsRead }) {
   );
 }
 
-/** Names protections that are off although nobody may have meant it. */
+/** Warns about protections that are switched off, possibly by accident. */
 export function FormerFloorNotice({ read }: { read: GuardSettingsRead }) {
   const { ids, recordChecked } = formerFloorState(read);
   if (ids.length === 0) return null;

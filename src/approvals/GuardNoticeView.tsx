@@ -1,7 +1,7 @@
 import { UserMessageView } from "../components/ui/UserMessageView.js";
 import type { GuardNotice } from "./guardSettings.js";
 
-/** What became of a change, at the place where it was made. */
+/** Shows the result of a change, next to the control that made it. */
 export function GuardNoticeView({
   notice,
   origin,

@@ -32,7 +32,7 @@ interface Props {
   boardReadFailed: boolean;
 }
 
-/** What the guard does with each kind of command, and where the operator changes it. */
+/** Shows what the guard does with each kind of command, and lets the operator change it. */
 export function GuardRulesPanel({ guard, boardReadFailed }: Props) {
   return (
     <section className="stack stands" aria-label="Guard rules">
@@ -69,7 +69,7 @@ function Settings({ guard, boardReadFailed }: Props) {
 }
 
 function SettingsOf({ read, guard }: { read: GuardSettingsRead; guard: GuardSettings }) {
-  /** The rule whose switching off waits for a word. */
+  /** The rule that the operator wants to switch off and has yet to confirm. */
   const [confirming, setConfirming] = useState<string | null>(null);
   const ruleProps = { read, guard, confirming, setConfirming };
   return (
@@ -118,7 +118,7 @@ function SettingsOf({ read, guard }: { read: GuardSettingsRead; guard: GuardSett
 
 interface RuleProps {
   rule: { id: string; title: string; default: GuardChoice; note?: string };
-  /** What the rule's own choice is called. */
+  /** The label of the rule's own setting. */
   given: string;
   read: GuardSettingsRead;
   guard: GuardSettings;

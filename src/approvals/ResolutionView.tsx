@@ -22,7 +22,7 @@ interface Props {
   onToggle: () => void;
 }
 
-/** The verdict, where the search for one ended, and on request every step of it. */
+/** Shows the verdict and which rule decided it. Every step can be opened. */
 export function ResolutionView({ resolution, expanded, onToggle }: Props) {
   const { verdict, cascadeStop, hash, prevResolutionHash, trace } = resolution;
   const { line, tone } = resolutionVerdictLine(verdict);

@@ -13,23 +13,23 @@ import { plainErrorText, sentenceText } from "../lib/errorTexts.js";
 import { keepUnchanged } from "../lib/keepUnchanged.js";
 import { type ActOutcome, sendAct } from "../lib/sendAct.js";
 
-/** What decides disputes on one board, and the operator's acts on them. */
+/** The disputes of one board, the rules that settle them, and the operator's actions on them. */
 export interface Authority {
   snapshot: AuthoritySnapshot | null;
   reading: boolean;
   error: string | null;
-  /** What there is to know of the last act, although it is done. */
+  /** A note about the last action, which succeeded. */
   status: string | null;
-  /** The dispute that is being settled. */
+  /** The dispute being settled now. */
   settlingId: string | null;
   refresh: () => Promise<void>;
-  /** Why it wasn't filed; null when it was. */
+  /** Returns why the dispute wasn't filed, or null if it was. */
   fileDispute: (dispute: NewDispute) => Promise<string | null>;
-  /** Has the board's rules decide it. The answer says whether it is settled now. */
+  /** Lets the board's rules decide the dispute. Returns whether it is settled now. */
   resolve: (dispute: DisputeRecord) => Promise<boolean>;
-  /** Puts the operator's own ruling on its question, and settles it by that. */
+  /** Records the operator's own ruling on the question, and settles the dispute with it. */
   rule: (dispute: DisputeRecord, verdict: string) => Promise<boolean>;
-  /** Opens a file, a folder or a web address outside of the console. */
+  /** Opens a file, a folder or a web address in another program. */
   open: (reference: string) => Promise<boolean>;
   openCanonFolder: () => Promise<void>;
 }
@@ -52,7 +52,8 @@ export function createAuthority(bridge: Bridge, boardFolderPath: string): StoreA
 
   const store = createStore<Authority>()((set, get) => ({
     snapshot: null,
-    // The page reads at once, and mustn't seem to be whole before.
+    // The first read starts at once. Until it is done, the page mustn't look as if it showed
+    // everything.
     reading: true,
     error: null,
     status: null,
@@ -132,8 +133,9 @@ export function createAuthority(bridge: Bridge, boardFolderPath: string): StoreA
   }
 
   /**
-   * Each act writes its file first and its record second. So one that failed may be in force: to
-   * send it again would file a second dispute or another precedent.
+   * Each action writes its file first and the record second, so one that failed may still have
+   * taken effect. Sending it again would file a second dispute or a second ruling. That is why the
+   * result is read back.
    */
   async function act(
     send: () => Promise<unknown>,
@@ -183,7 +185,7 @@ export function createAuthority(bridge: Bridge, boardFolderPath: string): StoreA
     return problem === null;
   }
 
-  /** Two steps of one act can both have something to say. */
+  /** Keeps both texts when two steps of one action have something to report. */
   function addStatus(text: string): void {
     store.setState(({ status }) => ({
       status: status === null || status === text ? text : `${status} ${text}`,
@@ -195,7 +197,7 @@ export function createAuthority(bridge: Bridge, boardFolderPath: string): StoreA
 function isSameDispute(filed: DisputeRecord, { taskId, question, candidates }: NewDispute) {
   return (
     filed.taskId === taskId &&
-    // As it is stored.
+    // The question is stored without credentials, so it is compared that way.
     filed.question === withoutSecrets(question) &&
     filed.candidates.length === candidates.length &&
     filed.candidates.every(

@@ -13,7 +13,7 @@ export const cascadeLayers: Readonly<
   escalate: { label: "Escalated", tone: "pending" },
 };
 
-/** A layer that says in the trace that it was passed over. */
+/** A step that appears in the trace only to say that it was skipped. */
 function placeholder(name: string) {
   return { label: `${name} (not consulted yet)`, tone: "inert", isPlaceholder: true } as const;
 }

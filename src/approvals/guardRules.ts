@@ -15,7 +15,10 @@ import type {
   GuardSettingsProblem,
 } from "../../common/guard/guardSettings.js";
 
-/** A board's guard settings as they were read. */
+/**
+ * A successful read of a board's guard settings. The settings file itself may still be missing or
+ * invalid.
+ */
 export type GuardSettingsRead = Extract<GuardRulesRead, { ok: true }>;
 
 export const guardChoiceLabels: Readonly<Record<GuardChoice, string>> = {
@@ -36,7 +39,7 @@ export function guardRulesInGroup(group: GuardRuleGroupId): GuardRule[] {
 
 const EVERY_CHOICE: readonly GuardChoice[] = ["deny", "ask", "off"];
 
-/** A board's own rules can be set to anything. */
+/** Built-in rules may limit the choices; a board's own rules allow all of them. */
 export function guardRuleChoices(id: string): readonly GuardChoice[] {
   return guardRuleSpec(id)?.choices ?? EVERY_CHOICE;
 }
@@ -54,18 +57,18 @@ function customRule(id: string, read: GuardSettingsRead | null) {
   return read?.custom.find((rule) => rule.id === id);
 }
 
-/** What the guard does now. Undefined for what isn't a rule of this board. */
+/** What the guard does at present. Undefined if the board has no such rule. */
 export function guardRuleChoice(
   id: string,
   read: GuardSettingsRead | null,
 ): GuardChoice | undefined {
-  // Somebody else named the rule.
+  // The id comes from the record or the settings file, so it could be a name like `constructor`.
   return read && Object.hasOwn(read.settings, id)
     ? read.settings[id]
     : customRule(id, read)?.choice;
 }
 
-/** What switching all of them off at once costs, each sentence once. */
+/** What is lost if all these rules are switched off at once. Each sentence appears once. */
 export function offMeansForSet(ids: readonly string[], read: GuardSettingsRead | null): string[] {
   const choiceOf = (id: string) => (ids.includes(id) ? "off" : guardRuleChoice(id, read));
   return [...new Set(ids.map((id) => offMeansFor(id, choiceOf)))];
@@ -77,7 +80,7 @@ const UNCHANGEABLE: readonly GuardSettingsProblem[] = [
   "inexact_numbers",
 ];
 
-/** Whether the file can be written without losing what somebody wrote into it by hand. */
+/** Whether the file can be rewritten without losing something that was written into it by hand. */
 export function guardRulesEditable(read: GuardSettingsRead | null): read is GuardSettingsRead {
   return (
     read !== null &&
@@ -104,7 +107,7 @@ export function guardSavedHeadline(
   return `Saved: ${parts.join("; ")}.`;
 }
 
-/** Rules that `guard.json` couldn't switch off before it could switch off every rule. */
+/** These rules once couldn't be switched off in `guard.json`. Now every rule can. */
 const formerFloorRules = [
   "record.rewrite",
   "path.unresolvable",
@@ -113,7 +116,7 @@ const formerFloorRules = [
   "acp.board_record_write",
 ];
 
-/** Those of them that are off, and nothing shows that the operator did it. */
+/** Returns those that are off although the record shows no change by the operator. */
 export function formerFloorState(read: GuardSettingsRead | null): {
   ids: string[];
   recordChecked: boolean;
@@ -135,9 +138,9 @@ export function guardRowRuleIds({ rule, also }: Pick<GuardActivityRow, "rule" | 
 }
 
 export interface GuardRowActions {
-  /** Lets this kind of operation pass. */
+  /** The changes that would let such a command run. */
   allow?: GuardRuleChange[];
-  /** Has the guard ask where it refused. */
+  /** The changes that would make the guard ask instead of refusing. */
   askInstead?: GuardRuleChange[];
 }
 

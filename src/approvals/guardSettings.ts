@@ -11,16 +11,19 @@ import { sendAct } from "../lib/sendAct.js";
 import { type UserMessage, userMessage } from "../lib/userMessage.js";
 import { type GuardSettingsRead, guardSavedHeadline } from "./guardRules.js";
 
-/** The guard's settings of one board: reads them, and changes them as they were read. */
+/**
+ * Reads and changes the guard settings of one board. A change is based on the settings that were
+ * read.
+ */
 export interface GuardSettings {
   read: GuardSettingsRead | null;
   loading: boolean;
   readError: string | null;
   saving: boolean;
-  /** What became of the last change. */
+  /** The result of the last change. */
   notice: GuardNotice | null;
   refresh: () => Promise<void>;
-  /** `origin` says where on the page the change was made. */
+  /** `origin` identifies the control that made the change. */
   save: (changes: readonly GuardRuleChange[], origin: string) => Promise<void>;
 }
 
@@ -36,7 +39,7 @@ export function createGuardSettings(
   bridge: Bridge,
   boardFolderPath: string,
 ): StoreApi<GuardSettings> {
-  /** Every read and every change takes the next number; only the newest one's answer counts. */
+  /** The number of the newest read or change. Answers to earlier ones are dropped. */
   let newest = 0;
   let isReadWanted = false;
 
@@ -48,7 +51,7 @@ export function createGuardSettings(
     notice: null,
 
     async refresh() {
-      // A read that overtakes a change would show what was there before it.
+      // A read that runs during a change could show the old settings, so it waits.
       if (get().saving) {
         isReadWanted = true;
         return;

@@ -1,7 +1,7 @@
 import type { DraftForm } from "../lib/drafts.js";
 import type { NewDispute } from "./authorityClient.js";
 
-/** What stands in the fields of the form. */
+/** The contents of the form. */
 interface DisputeDraft {
   taskId: string;
   tags: string;
@@ -10,7 +10,7 @@ interface DisputeDraft {
 }
 
 export interface CandidateDraft {
-  /** Names the entry while it is on the screen. */
+  /** Identifies the entry while the form is on screen. */
   key: number;
   agent: string;
   position: string;
@@ -21,7 +21,7 @@ export function emptyCandidate(key: number, agent = ""): CandidateDraft {
   return { key, agent, position: "", reasoning: "" };
 }
 
-/** By board. */
+/** Drafts are stored per board. */
 export const newDisputeDraft: DraftForm<DisputeDraft> = {
   name: "dispute",
   empty: {

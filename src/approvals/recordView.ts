@@ -1,15 +1,15 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { eventChainProblem } from "../lanes/eventChainProblem.js";
 
-/** What the page was told of the board when it asked for a list that the record holds. */
+/** The state of the page's reads, for panels that list something from the record. */
 export interface RecordReads {
   ops: OpsSnapshot | null;
   readFailed: boolean;
-  /** Another board is being read. */
+  /** Another board is being loaded. */
   loading: boolean;
 }
 
-/** Nothing is shown from a record that can't be trusted, and each reason is another one. */
+/** A record that can't be trusted isn't shown. The result says which text to show instead. */
 export function recordViewState({
   ops,
   readFailed,

@@ -3,7 +3,7 @@ import { useStore } from "zustand";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { type Authority, createAuthority } from "./authorityClient.js";
 
-/** For a component that is made anew for another board. */
+/** Only for components that are created again for each board. */
 export function useAuthority(bridge: TavrinBridge, boardFolderPath: string): Authority {
   const [store] = useState(() => createAuthority(bridge, boardFolderPath));
   useEffect(() => void store.getState().refresh(), [store]);

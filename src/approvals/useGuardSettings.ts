@@ -3,12 +3,14 @@ import { useStore } from "zustand";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { createGuardSettings, type GuardSettings } from "./guardSettings.js";
 
-/** Coming back to the window is heard twice: as its focus and as its visibility. */
+/**
+ * Returning to the window fires two events, `focus` and `visibilitychange`. The second is ignored.
+ */
 const REFRESH_GAP_MS = 1000;
 
 /**
- * The guard's settings of this board, read again whenever the operator comes back to the window: he
- * may have changed the file. For a component that is made anew for another board.
+ * The guard settings of this board. They are read again when the operator returns to the window,
+ * because he may have edited the file. Only for components that are created again for each board.
  */
 export function useGuardSettings(bridge: TavrinBridge, boardFolderPath: string): GuardSettings {
   const [store] = useState(() => createGuardSettings(bridge, boardFolderPath));

@@ -9,11 +9,13 @@ import { boardStatusLine } from "./boardStatus.js";
 import { useBoard } from "./useBoard.js";
 
 interface Props {
-  /** The place of the list shows the failed read itself: the scan's before the record's. */
+  /** The list shows a failed read itself, so it isn't repeated here. */
   shownInBody: boolean;
 }
 
-/** What was read of the board and when, and all that keeps it from being read or written. */
+/**
+ * Says what was read from the board and when, and shows every problem with reading or writing it.
+ */
 export function BoardStatusLines({ shownInBody }: Props) {
   const board = useBoard(
     useShallow((board) => ({

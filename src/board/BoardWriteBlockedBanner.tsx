@@ -11,9 +11,9 @@ import { BANNER_RECHECK_MS, isDeadHolderLock, lockNoteText } from "./writeBlocke
 
 interface Props {
   folderPath: string | null;
-  /** The board is looked at anew when this changes: an error of its reads. */
+  /** The error of the board's last read. When it changes, the board is checked again. */
   trigger: unknown;
-  /** The board can be written again. */
+  /** Called when the board can be written again. */
   onCleared: () => void;
 }
 
@@ -22,13 +22,14 @@ interface PartProps extends Omit<Props, "folderPath"> {
   folderPath: string;
 }
 
-/** Why the board refuses to be written, with the remedy that is allowed. */
+/** Explains why the board can't be written, and offers a repair where that is safe. */
 export function BoardWriteBlockedBanner({ folderPath, trigger, onCleared }: Props) {
   const target = folderPath || savedBoardFolderPath();
   const bridge = getTavrinBridge();
   const [clearings, setClearings] = useState(0);
   if (!target || !bridge) return null;
-  // With another board both begin anew, and late answers for this one reach nobody.
+  // The keys start both parts again for another board, so that late answers for this one are
+  // dropped.
   const props = { bridge, folderPath: target, trigger, onCleared };
   return (
     <>
@@ -46,7 +47,7 @@ export function BoardWriteBlockedBanner({ folderPath, trigger, onCleared }: Prop
   );
 }
 
-/** Asks at once, and then again and again. What was known stays when an answer fails. */
+/** Checks at once and then repeatedly. If a check fails, the last result stays. */
 function useDiagnosis<Diagnosis>(
   diagnose: () => Promise<Diagnosis>,
   trigger: unknown,

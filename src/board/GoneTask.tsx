@@ -10,7 +10,10 @@ interface Props {
   onClose: () => void;
 }
 
-/** In the place of a task whose file went away while it was open. When it comes back, so does the task. */
+/**
+ * Shown when a task's file disappears while the task is open. If the file comes back, so does the
+ * task.
+ */
 export function GoneTask({ taskId, title, onClose }: Props) {
   const goTo = useGoTo();
   return (

@@ -17,7 +17,10 @@ import { Measured } from "../components/ui/Measured.js";
 import type { Tone } from "../components/ui/tone.js";
 import { getTavrinBridge, isWebShell } from "../lib/bridge.js";
 
-/** The versions and decisions that the board's agents have recorded. It is read when opened. */
+/**
+ * The versions and decisions that the board's agents have recorded. They are read when the section
+ * is opened.
+ */
 export function ProjectTruthSection({ folderPath }: { folderPath: string | null }) {
   const [isOpen, setIsOpen] = useState(false);
   if (isWebShell() || !folderPath) return null;
@@ -28,7 +31,7 @@ export function ProjectTruthSection({ folderPath }: { folderPath: string | null 
   );
 }
 
-/** Give it the folder as `key` too. */
+/** Also pass the folder as `key`, so that another board starts empty. */
 export function ProjectTruthPanel({ folderPath }: { folderPath: string }) {
   const [read, setRead] = useState<ProjectTruthRead | null>(null);
   useEffect(() => {
@@ -90,7 +93,7 @@ interface ChainWords {
   title?: string | undefined;
 }
 
-/** A log whose links hold says nothing of whether the record is right. */
+/** An unbroken chain only shows that the log wasn't changed, not that what it says is right. */
 function chainWords(
   { verified, length, brokenAt, why }: TruthLogCheck,
   recordVsChain: ProjectTruthRead["recordVsChain"],

@@ -5,8 +5,8 @@ import { normalizeStateForRead } from "../../common/board/packet/states.js";
 import type { PacketRecord, SignalRecord } from "./packetRecord.js";
 
 /**
- * The newest block of a packet that an agent wrote. Checks, dispatches and acts of the operator
- * leave blocks too, and none of their words are the agent's.
+ * The newest signal block in a packet that an agent wrote. Checks, dispatches and the operator's
+ * actions also write blocks, but those contain nothing from the agent.
  */
 export function latestAgentSignal({ signals }: Pick<PacketRecord, "signals">): SignalRecord | null {
   return signals.findLast((signal) => !isConsoleSignal(signal)) ?? null;
@@ -17,16 +17,17 @@ export function isConsoleSignal({ action, state, extras }: SignalRecord): boolea
   return isConsoleAct({ action, declaredAgent, state: normalizeStateForRead(state) });
 }
 
-/** What an agent said when it came back. */
+/** What an agent reported when it returned its work. */
 interface AgentReturn {
   signal: SignalRecord;
-  /** It came through the instruction file, which brings words and no list of files. */
+  /** The report came through the instruction file, which provides a text but no list of files. */
   isFromRecord: boolean;
 }
 
 /**
- * The newest return of a lane. Some leave a block in the packet and some only an entry on the record,
- * so the newer of both counts. Without an entry the packet's newest return of any agent does.
+ * The newest return of a lane. Some returns write a block into the packet, others only an entry in
+ * the record, so the newer of the two is used. If the record has none, the newest block of any
+ * agent is used.
  */
 export function newestAgentReturn(
   { signals }: Pick<PacketRecord, "signals">,
@@ -39,17 +40,17 @@ export function newestAgentReturn(
     return { signal: signalOnRecord(onRecord), isFromRecord: true };
   }
   if (!signal) return null;
-  // Blocks often leave out who wrote them, and when.
+  // Blocks often don't say who wrote them or when, so the record's entry fills that in.
   const { agent = null, at = null } = onRecord ?? {};
   const owner = signal.extras.agent || signal.owner || agent;
   return { signal: { ...signal, owner, at: signal.at || at }, isFromRecord: false };
 }
 
-/** The record's entry is this very block, or an older return. */
+/** Whether the block is the return that the record knows, or a newer one. */
 function isUpToDate(signal: SignalRecord, { verdict = "", at }: LatestLaneReturn): boolean {
   const [said, recorded] = [Date.parse(signal.at ?? ""), Date.parse(at ?? "")];
   if (!Number.isNaN(said) && !Number.isNaN(recorded)) return said >= recorded;
-  // The record has the beginning of what was said.
+  // Without times, the texts are compared. The record only holds the beginning of the text.
   return verdict !== "" && (signal.verdict?.trim() ?? "").startsWith(verdict.trim());
 }
 

@@ -30,36 +30,41 @@ import {
 } from "./guardedDispatch.js";
 import type { PacketRecord } from "./packetRecord.js";
 
-/** The one board of the page, and what can be done with it. */
+/** The board that the page shows, and the actions on it. */
 export interface Board extends BoardState, EvidenceLinks {
   packetsById: ReadonlyMap<string, PacketRecord>;
 
-  /** Opens a folder, or reads the open one again. Only a folder that was chosen may become a board. */
+  /**
+   * Opens a folder, or reads the open one again. With `connect`, the folder becomes a board; pass
+   * that only for a folder that the operator chose.
+   */
   scan(folderPath: string, options?: { connect?: boolean }): Promise<boolean>;
-  /** Lets the operator choose a folder. Null when none was connected. */
+  /** Lets the operator choose a folder. Null if none was connected. */
   connectFolder(): Promise<string | null>;
   refresh(): Promise<void>;
   /**
-   * The record as it is from now on, however long others write it meanwhile: a dispatch can hold it for
-   * minutes. Throws why it can't be read.
+   * Reads the record again and waits for it, even if a dispatch keeps it busy for minutes. Throws
+   * the reason if it can't be read.
    */
   readRecord(): Promise<OpsSnapshot>;
   disconnect(): void;
 
-  /** The writes throw what the main process refused, and end when the page shows their effect. */
+  /**
+   * Each write throws the main process's refusal, and returns only when the page shows its effect.
+   */
   createTask(input: Omit<CreateTaskRequest, "folderPath">): Promise<CreateTaskResult>;
   appendPacketEvent(input: Omit<PacketEventRequest, "boardFolderPath">): Promise<PacketEventResult>;
   appendEvidenceRef(input: Omit<EvidenceRefRequest, "boardFolderPath">): Promise<EvidenceRefResult>;
-  /** Asks the operator where his rules say so. */
+  /** Asks the operator first if his rules require it. */
   dispatchPacket(request: GuardedDispatchRequest): Promise<DispatchResult>;
-  /** Screens a task's text again. Null without a service. */
+  /** Checks a task's text with the evidence service again. Null without that service. */
   screenAndRecordDispatchVerdict(taskId: string): Promise<DispatchVerdict | null>;
 }
 
 export interface BoardClient extends StoreApi<Board> {
-  /** Opens the board that was open last. Only the first call counts. */
+  /** Opens the board that was open last. Later calls do nothing. */
   start(): void;
-  /** Looks for changes more often, until the answer is called. */
+  /** Checks for changes more often, until the returned function is called. */
   followClosely(): () => void;
 }
 
@@ -79,21 +84,24 @@ interface OpenBoard {
   reader: BoardReader;
   evidence: EvidenceKeeper;
   refresh(): Promise<boolean>;
-  /** Ends the watch. */
+  /** Stops watching the folder. */
   unfollow?: () => void;
 }
 
 export function createBoardClient(
   getBridge: () => TavrinBridge | undefined = getTavrinBridge,
 ): BoardClient {
-  /** The board on the screen. */
+  /** The board on screen. */
   let shown: OpenBoard | undefined;
-  /** The one chosen last: another one while it is being opened. Late answers of all others are dropped. */
+  /**
+   * The board that was chosen last. It differs from `shown` while it is being opened. Late answers
+   * for any other board are dropped.
+   */
   let chosen: OpenBoard | undefined;
   let isStarted = false;
   let closeFollowers = 0;
   let poll: ReturnType<typeof setInterval> | undefined;
-  /** By folder: a board that is opened again goes on where it was. */
+  /** By folder, so that a board that is opened again keeps its links. */
   const evidenceKeepers = new Map<string, EvidenceKeeper>();
 
   const store: StoreApi<Board> = createStore<Board>()(() => ({
@@ -160,7 +168,7 @@ export function createBoardClient(
     if (chosen !== board) return false;
     if (error !== null) {
       chosen = shown;
-      // Its answers were dropped meanwhile.
+      // The board on screen may have been read again while the other one was opening.
       if (shown) show(shown.reader.newest());
       store.setState({ ...IDLE, error });
       return false;
@@ -207,18 +215,20 @@ export function createBoardClient(
     const error = await board.reader.read().then(() => null, errorMessageOf);
     if (!isCurrent(board)) return false;
     store.setState({ ...IDLE, error });
-    // The watch of a folder that was away for a while hears nothing more.
+    // If the folder was gone for a while, its watcher no longer reports anything.
     if (hadFailed && error === null) follow(bridge, board);
     return error === null;
   }
 
-  /** Reads the board again soon after other programs changed it, and from time to time. */
+  /**
+   * Reads the board again shortly after another program changed it, and also at regular intervals.
+   */
   function follow(bridge: TavrinBridge, board: OpenBoard): void {
     board.unfollow?.();
     const refresh = () => void board.refresh();
     let timer: ReturnType<typeof setTimeout> | undefined;
     const unwatch = bridge.watchBoardFolder(board.folderPath, ({ folderPath, at }) => {
-      // The changes of every watched folder arrive here.
+      // This listener receives the changes of every watched folder.
       if (folderPath !== board.folderPath) return;
       const { externalChangeCount } = store.getState();
       store.setState({ lastChangedAt: at, externalChangeCount: externalChangeCount + 1 });

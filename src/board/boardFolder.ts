@@ -1,4 +1,7 @@
-/** The form in which board folders are compared. Letter case counts, except on Windows paths. */
+/**
+ * Normalizes a board folder's path for comparison. Upper and lower case differ, except in Windows
+ * paths.
+ */
 export function normalizeFolderPath(path: string): string {
   const slashed = path.replaceAll("\\", "/");
   let end = slashed.length;

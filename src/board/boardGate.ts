@@ -1,8 +1,8 @@
-/** What the page knows of its board when it decides where to begin. */
+/** What the page needs to know about its board to choose the first screen. */
 export interface BoardGate {
   hasFolder: boolean;
   isLoading: boolean;
-  /** A folder was open the last time. */
+  /** A folder was open when the app was last used. */
   hasPersistedFolder: boolean;
   boardError: string | null;
 }
@@ -13,7 +13,7 @@ export function boardGateState(gate: BoardGate): "ready" | "restoring" | "no-fol
   return "no-folder";
 }
 
-/** Where "/" leads. */
+/** The page that "/" leads to. */
 export function homeRoute(gate: BoardGate): "/ledger" | "/welcome" {
   const isRemembered = gate.hasPersistedFolder && !gate.boardError;
   return gate.hasFolder || isRemembered ? "/ledger" : "/welcome";

@@ -1,6 +1,6 @@
 import { type UserMessage, userMessage } from "../lib/userMessage.js";
 
-/** What stands in the place of a list of the board. */
+/** What a list of the board shows. */
 type ListViewState = "list" | "loading" | "error" | "empty";
 
 interface BoardListFacts {
@@ -23,7 +23,7 @@ export const recordUnreadableEmpty = {
   action: "Retry",
 } as const;
 
-/** The board was read and has no task, but its read model wasn't. */
+/** The board has no task files, but its record couldn't be read, so it may not be empty. */
 export function statusUnreadableMessage(details: string): UserMessage {
   return userMessage({
     headline: "Couldn't read the task status for this board",

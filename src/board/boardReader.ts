@@ -9,17 +9,17 @@ import type { BoardState } from "./boardState.js";
 import type { PacketRecord } from "./packetRecord.js";
 import { packetsAsRecorded, unprovenPackets } from "./packetsAsRecorded.js";
 
-/** What reading a board finds out. */
+/** Everything that reading a board returns. */
 export type BoardReading = Pick<
   BoardState,
   "packets" | "unparseable" | "scanErrors" | "opsSnapshot" | "opsError" | "lastScannedAt"
 >;
 
-/** Reads one board again and again. Only what changed is sent, parsed and made anew. */
+/** Reads one board repeatedly. Only files that changed are transferred and parsed again. */
 export interface BoardReader {
-  /** Fails when the queue can't be read. The record may come later, by `onReading`. */
+  /** Throws if the queue can't be read. A slow record arrives later, through `onReading`. */
   read(options?: { connect?: boolean }): Promise<void>;
-  /** A read of the record alone that begins after the call. Throws why it can't be read. */
+  /** Reads only the record, starting after this call. Throws the reason if it can't be read. */
   readRecord(): Promise<OpsSnapshot>;
   newest(): BoardReading;
 }
@@ -33,7 +33,10 @@ const NOTHING_READ: BoardReading = {
   lastScannedAt: null,
 };
 
-/** A read of the record waits while an agent's copy is made, which can take minutes. */
+/**
+ * The record can't be read while an agent's copy is being made, which can take minutes. After this
+ * time, the queue is shown without it.
+ */
 const RECORD_WAIT_MS = 2000;
 
 export function createBoardReader(
@@ -41,12 +44,15 @@ export function createBoardReader(
   folderPath: string,
   onReading: (reading: BoardReading) => void,
 ): BoardReader {
-  /** As it was read, and with the States that count. */
+  /**
+   * `reading` is what the files say. `shown` has the States that count, which the record can
+   * correct.
+   */
   let reading = NOTHING_READ;
   let shown = NOTHING_READ;
   let scansBegun = 0;
   let newestScan = 0;
-  /** The queue as it was when the newest record was asked for. */
+  /** The packets that were there when the newest record was requested. */
   let compared: readonly PacketRecord[] = [];
   let unproven: readonly PacketRecord[] = [];
   let isReadingRecord = false;
@@ -60,7 +66,8 @@ export function createBoardReader(
   async function readQueue(connect = false): Promise<void> {
     scansBegun += 1;
     const scanNumber = scansBegun;
-    // An answer leaves out what was known when it was asked for.
+    // The answer omits the files that were known when it was requested, so it must be combined with
+    // those.
     const { packets: held } = reading;
     const known = knownHashes(held);
     const scan = await bridge.scanBoardFolder(folderPath, { connect, known });
@@ -83,8 +90,8 @@ export function createBoardReader(
     if (opsSnapshot && opsError === null) {
       const known = new Set(unproven);
       unproven = unprovenPackets(packets, opsSnapshot);
-      // Reading the record takes in new returns, and that moves the States of their packets. An act
-      // that went on meanwhile reaches its packet after the record.
+      // Reading the record also takes in new returns, which changes the States of their packets.
+      // And an action running at the same time writes the record first and its packet afterwards.
       const isPacketBehind =
         opsSnapshot.signalIngest.signalsAppended > 0 ||
         unproven.some((packet) => !known.has(packet));
@@ -99,7 +106,9 @@ export function createBoardReader(
     return { opsSnapshot: keepUnchanged(reading.opsSnapshot, snapshot), opsError: null };
   }
 
-  /** While somebody writes for long, the record as it was is still true; any other failure isn't. */
+  /**
+   * If the record is only busy, the last snapshot is still valid. After any other failure it isn't.
+   */
   function failedRecord(error: unknown) {
     const isBusy = refusalOf(error)?.code === "EVENT_LOCK_BUSY";
     return { opsSnapshot: isBusy ? reading.opsSnapshot : null, opsError: errorMessageOf(error) };

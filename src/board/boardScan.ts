@@ -4,14 +4,16 @@ import { keepList } from "../lib/keepUnchanged.js";
 import { parsePacket } from "./packetParser.js";
 import type { BoardScan, PacketRecord, UnparseablePacket } from "./packetRecord.js";
 
-/** SHA-256 by file name: what the page holds already, and needn't get again. */
+/**
+ * The SHA-256 of each file that the page already has, by file name, so that it isn't sent again.
+ */
 export function knownHashes(packets: readonly PacketRecord[]): Record<string, string> {
   return Object.fromEntries(packets.map(({ filename, fileHash }) => [filename, fileHash ?? ""]));
 }
 
 /**
- * The queue's tasks in the order of their numbers. A file that didn't change keeps its record of
- * `held`, so that nothing is parsed or drawn anew for it.
+ * The tasks of the queue, sorted by number. A file that didn't change keeps its object from `held`,
+ * so that nothing is parsed or rendered again for it.
  */
 export function parseBoardScan(
   scan: QueueScanResult,

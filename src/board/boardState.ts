@@ -1,21 +1,21 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { PacketRecord, UnparseablePacket } from "./packetRecord.js";
 
-/** What the page knows about the one board that is open. */
+/** What the page knows about the open board. */
 export interface BoardState {
-  /** As the last successful scan returned it. */
+  /** The path that the last successful scan returned. */
   folderPath: string | null;
   /** Sorted by id. */
   packets: readonly PacketRecord[];
   unparseable: readonly UnparseablePacket[];
-  /** Files that the scan itself left out. */
+  /** Files that the scan couldn't read. */
   scanErrors: readonly ScanError[];
-  /** A folder other than the connected one is being read. */
+  /** True while another folder is being read. */
   isLoading: boolean;
   isRefreshing: boolean;
-  /** Why the last scan failed. What it would have replaced stays. */
+  /** Why the last scan failed. The previous results stay on screen. */
   error: string | null;
-  /** Why the read model is missing or old. */
+  /** Why the record's snapshot is missing or outdated. */
   opsError: string | null;
   lastScannedAt: Date | null;
   /** When the main process last reported a change. */
@@ -29,7 +29,7 @@ export interface ScanError {
   message: string;
 }
 
-/** The record that an act can rely on: none while the board is out of reach. */
+/** The snapshot, if an action may rely on it. Null while the board can't be read. */
 export function presentRecord({ error, opsSnapshot }: BoardState): OpsSnapshot | null {
   return error === null ? opsSnapshot : null;
 }

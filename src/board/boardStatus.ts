@@ -4,7 +4,7 @@ import { cleanIpcError } from "../lib/errorTexts.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { type UserMessage, userMessage } from "../lib/userMessage.js";
 
-/** One line about the board on the screen, and a message for each read that failed. */
+/** One line about the open board, and a message for each read that failed. */
 
 export interface BoardStatusInput extends BoardReads {
   folderPath: string | null;
@@ -12,7 +12,7 @@ export interface BoardStatusInput extends BoardReads {
   unparseableCount: number;
   scanErrorCount: number;
   lastScannedAt: Date | null;
-  /** The screen shows the failed scan itself. */
+  /** The page shows the failed scan itself. */
   scanFailureShownInBody?: boolean;
 }
 
@@ -44,7 +44,7 @@ export function boardStatusLine(
   };
 }
 
-/** Nothing for an old scan: then a message says why. */
+/** False for an old scan, because then a message explains why. */
 function scanAge(ms: number): string | false {
   const seconds = Math.max(0, Math.round(ms / 1000));
   if (seconds < 90) return `scanned ${seconds}s ago`;
@@ -114,7 +114,7 @@ function readProblem(
   return userMessage({ ...texts, why, action: "Try again", details: failure });
 }
 
-/** The reason alone, with a capital where it begins with a plain word. */
+/** Only the reason, starting with a capital letter if it begins with an ordinary word. */
 export function errorWhyText(text: string): string {
   const reason = cleanIpcError(text).replace(/^Error:\s+/, "");
   return /^[a-z]+[\s'’,]/.test(reason) ? reason.charAt(0).toUpperCase() + reason.slice(1) : reason;

@@ -4,7 +4,10 @@ import type { TavrinBridge } from "../../common/bridge.js";
 const WRITER_PAUSE_MS = 200;
 const DIAGNOSES = 10;
 
-/** While somebody writes to the board there is no diagnosis, and he is done in a moment. */
+/**
+ * There is no diagnosis while somebody is writing to the board. That usually takes a moment, so
+ * this tries again.
+ */
 export async function diagnoseCrash(
   bridge: Pick<TavrinBridge, "boardCrashDiagnosis">,
   boardFolderPath: string,

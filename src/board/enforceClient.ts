@@ -12,11 +12,14 @@ import {
   type ServiceOptions,
 } from "./evidenceService.js";
 
-/** Scores a text before an agent gets it. The verdict advises; it never stops anything. */
+/**
+ * Has the evidence service score a text before an agent gets it. The result is advice and never
+ * stops anything.
+ */
 
 const CONTENT_MAX = 20_000;
 
-/** Anonymous calls would share one reputation with everybody else's, so there are none. */
+/** Only for signed-in operators: all anonymous calls would share one reputation. */
 export function isEnforceAvailable(jwt: string | undefined, service = EVIDENCE_SERVICE): boolean {
   return isServiceConfigured(service) && Boolean(jwt);
 }

@@ -10,7 +10,10 @@ import { isConsoleSignal } from "./agentReturn.js";
 import type { PacketRecord, SignalRecord } from "./packetRecord.js";
 import { bindSignalResponse } from "./wendrelClient.js";
 
-/** By task id: what went with a dispatch, the proof that a return answers it, and how it was screened. */
+/**
+ * Three lists by task id: what was sent with a dispatch, the proof that a return answers it, and
+ * the result of the text check.
+ */
 export type EvidenceLinks = Omit<WendrelLinksDocument, "version">;
 
 export const NO_EVIDENCE_LINKS: EvidenceLinks = {
@@ -19,15 +22,20 @@ export const NO_EVIDENCE_LINKS: EvidenceLinks = {
   dispatchVerdicts: {},
 };
 
-/** The evidence links of one board. Every board has a TASK-0001, so none shares them. */
+/**
+ * The evidence links of one board. They are kept apart because every board has its own TASK-0001.
+ */
 export interface EvidenceKeeper {
   links(): EvidenceLinks;
-  /** Reads the board's copy, once. */
+  /** Reads the links stored with the board. Later calls do nothing. */
   load(): void;
   recordVerdict(taskId: string, verdict: DispatchVerdict): void;
-  /** `lastReturn` was there before the dispatch, and answers nothing. */
+  /**
+   * `lastReturn` identifies the return that existed before the dispatch, so that it isn't taken for
+   * the answer.
+   */
   recordDispatch(taskId: string, link: WendrelDispatchLink, lastReturn: string | undefined): void;
-  /** Binds new returns to their dispatches. One that fails is tried again the next time. */
+  /** Links new returns to their dispatches. If that fails, the next call tries again. */
   bindReturns(packets: readonly PacketRecord[]): void;
 }
 
@@ -46,7 +54,7 @@ export function createEvidenceKeeper(
   let isSaved = true;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const bound = new Set<string>();
-  /** Injections whose return is being bound. */
+  /** The dispatches whose return is being linked now. */
   const inFlight = new Set<string>();
   const returnsBefore = new Map<string, string>();
 
@@ -57,7 +65,9 @@ export function createEvidenceKeeper(
     onChange(links);
   }
 
-  /** Never before the board's own copy was read: it would be lost. */
+  /**
+   * Waits until the board's stored links were read, because saving earlier would overwrite them.
+   */
   function saveSoon(): void {
     if (loading !== "done" || isSaved) return;
     clearTimeout(timer);
@@ -134,13 +144,13 @@ export function createEvidenceKeeper(
   };
 }
 
-/** Tells one return from another. Nothing for what no agent returned. */
+/** A text that identifies a return. Undefined for a signal that isn't an agent's return. */
 export function returnWatermark(signal: SignalRecord | null): string | undefined {
   if (!signal || isConsoleSignal(signal)) return undefined;
   return signal.report?.trim() || signal.verdict?.trim() ? signalWatermark(signal) : undefined;
 }
 
-/** Its hash is what the service signs, so not a character of it may change. */
+/** The service signs the hash of this text, so its format must never change. */
 function signalWatermark({ action, verdict, next, report }: SignalRecord): string {
   return JSON.stringify({
     action: action ?? "",

@@ -3,11 +3,11 @@ import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { isJsonObject, type JsonObject, parseJson, textOrAbsent } from "../../common/lib/json.js";
 import { EVIDENCE_SERVICE_ADDRESS, EVIDENCE_TENANT_ID, isSet } from "../../common/product.js";
 
-/** The hosted service that signs what agents were told and answered, and screens texts. */
+/** The hosted service that signs what agents were told and what they answered, and checks texts. */
 export interface EvidenceService {
-  /** With or without a slash at its end. */
+  /** May end with a slash. */
   address: string;
-  /** Empty: the service knows it from the token. */
+  /** If empty, the service takes it from the token. */
   tenantId: string;
   fetch?: FetchBounds["fetch"];
 }
@@ -18,7 +18,7 @@ export const EVIDENCE_SERVICE: EvidenceService = {
 };
 
 export interface ServiceOptions {
-  /** The operator's token. None is built into the page, where anybody could read it. */
+  /** The operator's token. It isn't built into the page, where anybody could read it. */
   jwt?: string | undefined;
 }
 
@@ -41,7 +41,7 @@ const TIMEOUT_SUBJECTS = {
 } as const;
 type ServicePart = keyof typeof TIMEOUT_SUBJECTS;
 
-/** The service refused a request, or it was refused here before anything was sent (status 0). */
+/** The service refused a request. With status 0, the request was refused here and never sent. */
 export class EvidenceServiceError extends Error {
   constructor(
     part: ServicePart,
@@ -57,7 +57,7 @@ interface ServiceRequest extends ServiceOptions {
   part: ServicePart;
   path: string;
   body?: object;
-  /** Default: POST with a body, GET without one. */
+  /** By default, POST with a body and GET without one. */
   method?: "POST";
   timeoutMs?: number;
 }
@@ -102,7 +102,7 @@ export async function askService(
   return content;
 }
 
-/** Answers null where the service fails: nothing that depends on it may stop the operator's work. */
+/** Returns null if the service fails, because the operator's work must not depend on it. */
 export async function nullOnFailure<Answer>(
   prefix: string,
   name: string,

@@ -1,14 +1,14 @@
 import { membersOf } from "../../common/lib/json.js";
 
-/** How the operator is led to one card, on the page where it is. */
+/** Leads the operator to one card, on whichever page it is. */
 
 interface FocusState {
   focusTaskId: string;
-  /** The same task can be asked for again. */
+  /** Changes with each request, so that the same task can be requested again. */
   focusNonce?: number;
 }
 
-/** What a page was opened for, out of its address's state. */
+/** Reads the requested task from the state of the page's address. */
 export function focusOf(state: unknown): FocusState | null {
   const { focusTaskId, focusNonce } = membersOf(state);
   if (typeof focusTaskId !== "string" || focusTaskId === "") return null;
@@ -29,14 +29,14 @@ export function notOnBoardText(taskId: string): string {
 
 export interface FocusRequestFacts {
   kind: "task" | "job" | null;
-  /** It was acted on already. */
+  /** This request has already been handled. */
   consumed: boolean;
   cardFound: boolean;
   /** The board is neither loading nor refreshing. */
   boardSettled: boolean;
   /** The board was read again for this request. */
   rescanned: boolean;
-  /** A packet of that task is there. */
+  /** The board has a packet for the task. */
   onBoard: boolean;
 }
 

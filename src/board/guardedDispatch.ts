@@ -16,7 +16,7 @@ import { type EvidenceKeeper, returnWatermark } from "./evidenceLinks.js";
 import type { PacketRecord } from "./packetRecord.js";
 import { assembleAndInject, type ContextBundle } from "./wendrelClient.js";
 
-/** The board is the client's own matter. */
+/** The client adds the board folder itself. */
 export type GuardedDispatchRequest = Omit<TaskDispatch, "boardFolderPath" | "wendrelBundle">;
 
 interface DispatchedBoard {
@@ -26,8 +26,8 @@ interface DispatchedBoard {
 }
 
 /**
- * Hands a task to an agent, unless its lane is held or the operator's rules say no. Whatever refuses
- * throws its sentence, and then nothing was written.
+ * Sends a task to an agent, unless its lane is held or the operator's rules forbid it. Each refusal
+ * is thrown as an error, and then nothing was written.
  */
 export async function guardedDispatch(
   bridge: DispatchBridge,
@@ -35,9 +35,9 @@ export async function guardedDispatch(
   request: GuardedDispatchRequest,
 ): Promise<DispatchResult> {
   const { taskId, agent: agentLabel } = request;
-  // A hold can be younger than what the page shows.
+  // The lane may have been held since the page last read the board.
   const snapshot = await bridge.readOpsSnapshot(folderPath);
-  // Lanes and rules go by the agent's id; the label is only what the operator reads.
+  // Lanes and rules use the agent's id. The label is only for display.
   const agentId = request.agentId || profileForAgent(agentLabel, snapshot.agents)?.id;
   refuseHeldLane(snapshot, taskId, agentId ?? agentLabel);
   const boundary = await checkBoundary({
@@ -83,7 +83,7 @@ function refuseHeldLane(snapshot: OpsSnapshot, taskId: string, agent: string): v
   }
 }
 
-/** Screens what an agent would read of a task. The verdict is shown and stops nothing. */
+/** Checks the text that an agent would read. The result is shown and stops nothing. */
 export async function screenAndRecord(
   evidence: EvidenceKeeper,
   taskId: string,
@@ -95,7 +95,7 @@ export async function screenAndRecord(
   return verdict;
 }
 
-/** The board folder's own name. */
+/** The name of the board folder. */
 function boardProjectId(folderPath: string): string {
   return folderPath.split(/[\\/]/).findLast((name) => name !== "") ?? "corvane";
 }

@@ -7,8 +7,8 @@ import type { PacketRecord } from "./packetRecord.js";
 import { parseSignalBlocks } from "./signalBlocks.js";
 
 /**
- * Reads a task packet as leniently as people and agents write it. Their files can be a megabyte of
- * anything, so every search goes through the text once.
+ * Parses task packets, which people and agents write by hand, so it accepts many variations. A file
+ * can be a megabyte of anything, so each search passes over the text only once.
  */
 
 export interface PacketFileInfo {
@@ -17,7 +17,7 @@ export interface PacketFileInfo {
   size?: number | undefined;
 }
 
-/** Null: the text declares no task, and neither does the file's name. */
+/** Returns null if neither the text nor the file name names a task. */
 export function parsePacket(
   content: string,
   filename: string,
@@ -69,7 +69,7 @@ export function parsePacket(
   };
 }
 
-/** What is known of a file that is a task by its name alone. */
+/** The values for a file that only its name makes a task. */
 const EMPTY_PACKET = {
   state: "UNKNOWN",
   rawState: null,
@@ -91,7 +91,8 @@ const ID_AND_TITLE = [
 ];
 
 function readTitleLine(line: string): { id: string | undefined; title: string } {
-  // Or else a title could be made to read like a State or another task.
+  // Invisible characters that change the reading direction could make a title look like a State or
+  // another task.
   const text = withoutDirections(line).replace(/^#+/, "").trim();
   for (const pattern of ID_AND_TITLE) {
     const [, id, title] = pattern.exec(text) ?? [];
@@ -112,7 +113,10 @@ function withoutMd(filename: string): string {
 
 const CONTINUES_HEADER_RE = /^(?:state|owner|reviewer|governor|created)\s*:/i;
 
-/** The `key: value` lines from this place on, the first of each key, and where they end. */
+/**
+ * Reads the `key: value` lines from `start`. If a key is repeated, the first one counts. Also
+ * returns where the lines end.
+ */
 function readHeaderFields(
   text: string,
   start: number,
@@ -152,7 +156,7 @@ function skipBlankLines(text: string, from: number): number {
   return at;
 }
 
-/** What the text refers to as evidence, each once. */
+/** Everything that the text refers to as evidence, without duplicates. */
 export function extractEvidenceRefs(text: string): string[] {
   const refs = new Set(
     Array.from(evidenceTextsIn(text), (found) => withoutEndPunctuation(unquoteValue(found))),

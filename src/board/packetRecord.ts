@@ -1,16 +1,20 @@
 import type { StateRead } from "../../common/board/packet/states.js";
 
-/** A task packet as the page reads it. Acts are judged by the main process on its own reading. */
+/**
+ * A task packet as the page parses it. The main process parses packets itself before it allows an
+ * action.
+ */
 export interface PacketRecord {
-  /** Upper case: from the title heading, else from the file name. */
+  /** In upper case. Taken from the heading, or else from the file name. */
   id: string;
   title: string;
   state: StateRead;
-  /** The `State:` line's value as written. */
+  /** The value of the `State:` line as written. */
   rawState: string | null;
   /**
-   * The line says accepted, and the board's record shows no accept: `state` is then that of a return
-   * which nobody has looked at. It isn't refuted while the record is older than the packet.
+   * The packet says accepted, but the board's record has no such accept. `state` is then that of a
+   * return that waits for review. `isRefuted` is false while the record is older than the packet,
+   * because it may still follow.
    */
   unprovenAccept?: { packetSays: string; isRefuted: boolean };
   owner: string | null;
@@ -20,7 +24,7 @@ export interface PacketRecord {
   featureBranch: string | null;
   dependsOn: readonly string[];
   supersedes: readonly string[];
-  /** In file order, so the oldest comes first. */
+  /** In the order of the file, so the oldest comes first. */
   signals: readonly SignalRecord[];
   lastSignal: SignalRecord | null;
   evidenceRefs: readonly string[];
@@ -28,13 +32,16 @@ export interface PacketRecord {
   rawMarkdown: string;
   filePath: string;
   filename: string;
-  /** SHA-256 of the file's text. */
+  /** The SHA-256 of the file's text. */
   fileHash: string | null;
   mtimeMs: number | null;
   size: number | null;
 }
 
-/** One `TAVRIN_SIGNAL` block. Null: the key doesn't occur; empty: nothing follows its equals sign. */
+/**
+ * One `TAVRIN_SIGNAL` block. A value is null if its key is missing, and empty if nothing follows
+ * the equals sign.
+ */
 export interface SignalRecord {
   task: string | null;
   state: string | null;
@@ -45,11 +52,11 @@ export interface SignalRecord {
   report: string | null;
   next: string | null;
   at: string | null;
-  /** Every other key, in lower case. */
+  /** All other keys, in lower case. */
   extras: Readonly<Record<string, string>>;
 }
 
-/** A file of the queue that holds no task. */
+/** A file in the queue that isn't a task. */
 export interface UnparseablePacket {
   filename: string;
   filePath: string;

@@ -6,7 +6,10 @@ import {
 } from "../../common/board/packet/states.js";
 import type { MarkState } from "../components/ui/Mark.js";
 
-/** A task's State as its mark. Nobody watched the work, so none of them says that it goes on. */
+/**
+ * The mark for a task's State. No mark says "working", because a State doesn't show whether anybody
+ * is.
+ */
 export function packetStateMark(state: StateRead, acceptedWithOverride: boolean): MarkState {
   if (RETURN_ON_TABLE_STATES.has(state)) return "yours";
   if (acceptedStates.has(state)) return acceptedWithOverride ? "override" : "done";

@@ -4,9 +4,11 @@ import { latestAgentSignal } from "./agentReturn.js";
 import type { PacketRecord } from "./packetRecord.js";
 
 /**
- * The packets with the States that count, and with the times that their returns leave out. Every
- * agent can write a packet, so one that says accepted is believed only when the board's record shows
- * the accept. `compared` are those that were read before the record: a newer one may tell of an
+ * Corrects the packets with what the board's record says: their States, and the times that returns
+ * leave out. Any agent can write a packet, so "accepted" is believed only if the record shows the
+ * accept.
+ *
+ * `compared` holds the packets that were read before the record. A newer packet may tell of an
  * accept that the record will show in a moment.
  */
 export function packetsAsRecorded(
@@ -23,10 +25,13 @@ export function packetsAsRecorded(
   });
 }
 
-/** What became of each packet, which stays the same object for as long as nothing changes. */
+/**
+ * The corrected copy of each packet. It is reused until something changes, which avoids rendering
+ * it again.
+ */
 const timedPackets = new WeakMap<PacketRecord, { at: string; packet: PacketRecord }>();
 
-/** Agents aren't asked for a time. The record knows when it took their newest return in. */
+/** Agents aren't asked to write a time, but the record knows when their newest return came in. */
 function withReturnTime(packet: PacketRecord, at: string): PacketRecord {
   const known = timedPackets.get(packet);
   if (known?.at === at) return known.packet;
@@ -40,18 +45,18 @@ function withReturnTime(packet: PacketRecord, at: string): PacketRecord {
   return timed;
 }
 
-/** Those that say accepted, and the record doesn't. */
+/** The packets that say accepted while the record doesn't. */
 export function unprovenPackets(
   packets: readonly PacketRecord[],
   { eventChain, acceptedTasks }: Pick<OpsSnapshot, "eventChain" | "acceptedTasks">,
 ): PacketRecord[] {
-  // Without a record that holds, every task waits for its repair.
+  // If the record can't be trusted, it refutes nothing. The tasks then wait until it is repaired.
   if (eventChain.status !== "verified") return [];
   const accepted = new Set(acceptedTasks.map(({ taskId }) => taskId));
   return packets.filter(({ id, state }) => acceptedStates.has(state) && !accepted.has(id));
 }
 
-/** A packet that didn't change stays the same object. */
+/** The copies are reused for as long as the packet doesn't change. */
 const claims = { refuted: newClaims(), unclear: newClaims() };
 
 function newClaims() {

@@ -3,7 +3,7 @@ import type { Tone } from "../components/ui/tone.js";
 import { laneControlVerified } from "../lanes/chainHead.js";
 import { eventChainProblem, eventChainTexts } from "../lanes/eventChainProblem.js";
 
-/** Whether the board's record holds, in a few words. */
+/** A few words on whether the board's record is intact. */
 export function recordIntegrityChip(
   ops: OpsSnapshot | null,
   readError: string | null,

@@ -10,7 +10,7 @@ interface IntegrityTile {
 
 const NOT_READ: IntegrityTile = { valueText: "—", caption: eventChainTexts.unreadableCaption };
 
-/** Never says more than the read model has shown. */
+/** Never claims more than the record's snapshot has shown. */
 export function recordIntegrityTile(
   ops: OpsSnapshot | null,
   readError: string | null,

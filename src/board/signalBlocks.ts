@@ -2,7 +2,7 @@ import { headingBodies } from "../../common/board/packet/signalPayloads.js";
 import { withoutDirections } from "../../common/board/signalText.js";
 import type { SignalRecord } from "./packetRecord.js";
 
-/** Every signal block below a heading, repeated ones too. */
+/** Parses all signal blocks below a heading, including repeated ones. */
 export function parseSignalBlocks(text: string): SignalRecord[] {
   return Array.from(headingBodies(text, /```[a-z]*\r?\n/gi), signalRecord);
 }
@@ -19,7 +19,10 @@ function signalRecord(body: string): SignalRecord {
     values.delete(key);
     return value ?? null;
   };
-  /** They are quoted in sentences. */
+  /**
+   * These texts are quoted in sentences, so characters that change the reading direction are
+   * removed.
+   */
   const takeWords = (key: string) => {
     const words = take(key);
     return words && withoutDirections(words);

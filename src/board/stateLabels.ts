@@ -1,4 +1,4 @@
-/** What the operator reads for the words of packets, runs and records. */
+/** The words shown to the operator for the States of packets, runs and records. */
 
 type Labels = Readonly<Record<string, string>>;
 
@@ -45,7 +45,7 @@ const REPORTED_STATES: Labels = {
   DONE: "Done",
 };
 
-/** A State as an agent claimed it. */
+/** The label for a State that an agent claims. */
 export function reportedStateLabel(state: string): string {
   return labelIn(REPORTED_STATES, stateKey(state)) ?? packetStateLabel(state);
 }
@@ -87,7 +87,7 @@ function stateKey(text: string): string {
   return text.trim().toUpperCase().replace(/[ -]+/g, "_");
 }
 
-/** Agents write these words, also `constructor`. */
+/** Agents choose these words, so they could be a name like `constructor`. */
 function labelIn(labels: Labels, key: string): string | undefined {
   return Object.hasOwn(labels, key) ? labels[key] : undefined;
 }

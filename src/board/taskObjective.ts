@@ -3,15 +3,15 @@ import { truncateWithEllipsis } from "../lib/shortTexts.js";
 
 const HEADING_RE = /^ {0,3}#{1,6}\s(.*)$/;
 const OBJECTIVE_LABEL_RE = /^ {0,3}\*\*objective:?\*\*:?(.*)$/i;
-/** Another bold label that stands alone. */
+/** Another bold label on its own line. It ends the objective. */
 const LABEL_RE = /^\*\*[^*]+\*\*:?$/;
 
-/** The same on one line of at most `limit` characters. */
+/** Like `taskObjective`, on one line of at most `limit` characters. */
 export function taskObjectiveLine(text: string, limit: number): string | null {
   return truncateWithEllipsis(singleLine(taskObjective(text) ?? ""), limit) || null;
 }
 
-/** What a task's text says under "Objective". Null when it says nothing there. */
+/** The text under "Objective" in a task's packet. Null if there is none. */
 export function taskObjective(text: string): string | null {
   const kept: string[] = [];
   let isInside = false;

@@ -3,12 +3,13 @@ import { useStore } from "zustand";
 import { knowBoardAgents } from "../agents/agentNames.js";
 import { type Board, createBoardClient } from "./boardClient.js";
 
-/** All screens show this one board. */
+/** The one board that all pages show. */
 export const boardClient = createBoardClient();
 boardClient.subscribe(({ opsSnapshot }) => knowBoardAgents(opsSnapshot?.agents ?? []));
 
 /**
- * The page's board. Choose what you need of it: a component is drawn anew only when that changes.
+ * The page's board. Select only what the component needs: it then re-renders only when that
+ * changes.
  */
 export function useBoard(): Board;
 export function useBoard<T>(choose: (board: Board) => T): T;

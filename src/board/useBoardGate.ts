@@ -3,7 +3,10 @@ import { savedBoardFolderPath } from "../lib/bridge.js";
 import type { BoardGate } from "./boardGate.js";
 import { useBoard } from "./useBoard.js";
 
-/** The gate as it is now; whether a folder is remembered is looked up each time. */
+/**
+ * The current state for choosing the first screen. The remembered folder is read each time, because
+ * it isn't part of the board's state.
+ */
 export function useBoardGate(): BoardGate {
   const board = useBoard(
     useShallow(({ folderPath, isLoading, error }) => ({

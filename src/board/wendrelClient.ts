@@ -15,8 +15,8 @@ import {
 } from "./evidenceService.js";
 
 /**
- * Signed records of what an agent was told and what it answered. Without a service nothing is sent,
- * and every function answers null.
+ * Creates signed records of what agents were told and what they answered. Without a configured
+ * service, nothing is sent and every function returns null.
  */
 
 const RECORDS = "/v1/wendrel/records";
@@ -26,7 +26,7 @@ export function isWendrelConfigured(service = EVIDENCE_SERVICE): boolean {
   return isServiceConfigured(service);
 }
 
-/** Where anybody can check a bound record. */
+/** The address where anybody can verify a bound record. */
 export function wendrelVerifyUrl(boundId: string, service = EVIDENCE_SERVICE): string | undefined {
   return isServiceConfigured(service) ? serviceUrl(service, verifyPath(boundId)) : undefined;
 }
@@ -35,7 +35,7 @@ function verifyPath(boundId: string): string {
   return `/v1/public/wendrel/injections/${encodeURIComponent(boundId)}/verify`;
 }
 
-/** The recent records of a project, as the service gives them. */
+/** The recent records of a project, in the service's own format. */
 export interface ContextBundle {
   bundle_hash: string;
   records: readonly {
@@ -65,7 +65,7 @@ export interface Injection {
   bundle: ContextBundle;
 }
 
-/** Collects what a project's agents should know, and records that this agent was given it. */
+/** Collects what a project's agents should know, and records that this agent received it. */
 export async function assembleAndInject(
   {
     projectId,
@@ -114,12 +114,15 @@ export async function assembleAndInject(
 
 export interface BindingRequest extends ServiceOptions {
   originalInjectionId: string;
-  /** SHA-256 in hexadecimal digits. */
+  /** SHA-256 as hexadecimal digits. */
   responseHash: string;
   responseRecordedAt?: string | undefined;
 }
 
-/** Ties an agent's return to what it was told. The service signs it: a proof that can be passed on. */
+/**
+ * Links an agent's return to what it was told. The service signs this link, so that it can be shown
+ * to others as proof.
+ */
 export async function bindSignalResponse(
   { originalInjectionId, responseHash, responseRecordedAt, jwt }: BindingRequest,
   service = EVIDENCE_SERVICE,
@@ -184,7 +187,7 @@ interface ContextRecord extends ServiceOptions {
   tenantId?: string;
 }
 
-/** Puts a decision of the operator on the signed record. */
+/** Adds a decision of the operator to the signed record. */
 export async function recordDecision(
   {
     decisionText,
@@ -215,10 +218,12 @@ export async function recordDecision(
   );
 }
 
-/** By project: the text that was recorded last. A reload of the page forgets it. */
+/** The hash of the text recorded last, by project. It is lost when the page reloads. */
 const canonSnapshotHashes = new Map<string, string>();
 
-/** Puts the decisions that travel with a dispatch on the signed record, each text once. */
+/**
+ * Records the decisions that are sent with a dispatch. The same text isn't recorded twice in a row.
+ */
 export async function recordCanonSnapshot(
   { canonText, ...record }: ContextRecord & { canonText: string },
   service = EVIDENCE_SERVICE,
@@ -242,7 +247,7 @@ export async function recordCanonSnapshot(
   return { ...bound.receipt, verifyUrl };
 }
 
-/** What the service says of a proof. Anybody may ask, so no token goes along. */
+/** Asks the service about a proof. Anybody may ask, so no token is sent. */
 export async function verifyBoundInjection(
   boundId: string,
   service = EVIDENCE_SERVICE,
@@ -251,7 +256,10 @@ export async function verifyBoundInjection(
   return await orNull("verifyBoundInjection", () => ask(service, { path: verifyPath(boundId) }));
 }
 
-/** Records a text, that it was handed over, and that it answers itself: then it is signed. */
+/**
+ * Records a text, marks it as handed over, and binds it to itself as the answer. The service signs
+ * only records that have an answer.
+ */
 async function recordSigned(
   service: EvidenceService,
   name: string,
@@ -348,7 +356,7 @@ function warned(warning: string): null {
   return null;
 }
 
-/** Over UTF-16 code units, which is how the same texts were hashed before. */
+/** Uses UTF-16 code units, so that the hashes stay the same as in earlier versions. */
 export function fnv1aHex(text: string): string {
   let hash = 2166136261;
   for (let at = 0; at < text.length; at += 1) {

@@ -1,18 +1,21 @@
 import type { EventLockDiagnosis } from "../../common/board/boardRecord.js";
 import { HOLDER_NOT_RUNNING } from "../../common/board/boardTexts.js";
 
-/** What the banners say of a board that can't be written. */
+/** Texts for the banners about a board that can't be written. */
 
 export const BANNER_RECHECK_MS = 20_000;
 
-/** A holder that can't be judged from here is never taken for dead. */
+/**
+ * True only if the holder of the lock is known to have ended. On another computer, that can't be
+ * checked.
+ */
 export function isDeadHolderLock(
   diagnosis: Pick<EventLockDiagnosis, "locked" | "holderAlive"> | null,
 ): boolean {
   return diagnosis?.locked === true && diagnosis.holderAlive === false;
 }
 
-/** Why the holder is gone, as a sentence. What is known of a living one stays as it is. */
+/** Turns the note about a holder that has ended into a sentence. Any other note stays as it is. */
 export function lockNoteText(note: string): string {
   const text = note.trim();
   if (!text.toLowerCase().startsWith(HOLDER_NOT_RUNNING)) return text;

@@ -18,7 +18,7 @@ function exampleFolder(): string {
     : "~/Documents/Ostrand";
 }
 
-/** Where the operator chooses the folder of the board and its record. */
+/** Lets the operator choose the folder for the board and its record. */
 export function RecordFolderSetupPage() {
   const goTo = useGoTo();
   const carriedError = readSetupError(useLocation().state);

@@ -2,7 +2,7 @@ import { Measured } from "../components/ui/Measured.js";
 import { Spinner } from "../components/ui/Spinner.js";
 import "./firstRun.css";
 
-/** While the board that was open last is being read again. */
+/** Shown while the last open board is being read again. */
 export function RestoringRecordSplash({ folderPath }: { folderPath: string | null }) {
   return (
     <div className="first-run" role="status">

@@ -21,7 +21,10 @@ import {
 } from "./welcomeView.js";
 import "./firstRun.css";
 
-/** The first screen: the agents on this machine, the record's folder, and the way on. */
+/**
+ * The first screen: shows the agents on this computer and the record's folder, and leads to the
+ * app.
+ */
 export function WelcomePage() {
   const bridge = getTavrinBridge();
   return bridge ? <Wizard bridge={bridge} /> : null;

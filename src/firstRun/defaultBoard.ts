@@ -8,8 +8,8 @@ export type DefaultBoardOutcome = { ok: true } | { ok: false; reason: string };
 let attempt: Promise<DefaultBoardOutcome> | undefined;
 
 /**
- * Makes a board for an operator who has none, and opens it. Whoever asks while one is being made
- * waits for that one.
+ * Creates and opens a board for an operator who has none. Calls made meanwhile share the same
+ * attempt.
  */
 export function openDefaultBoard(
   bridge: Pick<TavrinBridge, "connectDefaultBoard">,
@@ -30,7 +30,8 @@ async function make(
   try {
     const answer = await bridge.connectDefaultBoard();
     if (!answer.ok) return { ok: false, reason: sentenceText(answer.error) || NOT_MADE };
-    // The board client says why a folder can't be opened.
+    // The reason stays empty, because the board client already shows why the folder can't be
+    // opened.
     return (await scan(answer.folder, { connect: true }))
       ? { ok: true }
       : { ok: false, reason: "" };
@@ -39,7 +40,7 @@ async function make(
   }
 }
 
-/** True only when a board was opened within the time. */
+/** Returns true only if a board was opened within this time. */
 export async function openedWithin(
   opening: Promise<DefaultBoardOutcome> | undefined,
   timeMs: number,

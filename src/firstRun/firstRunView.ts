@@ -2,12 +2,12 @@ import type { KnownAgent } from "../../common/agents/agentPrograms.js";
 import { isKindred, normalizeId } from "../agents/agentSignIn.js";
 import { knownAgentList } from "../agents/knownAgents.js";
 
-/** An agent program as the first run offers it. */
+/** An agent program as shown on the first screen. */
 interface ConnectionBadge {
   id: KnownAgent;
   label: string;
   connected: boolean;
-  /** Null: nobody looked. */
+  /** Null if nobody has searched for it. */
   detected: boolean | null;
   badge: "ready" | "found" | "not-installed" | "connect";
 }
@@ -17,7 +17,7 @@ export function agentConnectionBadges({
   detectedAgentIds,
 }: {
   connectedAgentIds?: readonly string[] | null;
-  /** Absent: nobody looked. Null: somebody did, and found none. */
+  /** Absent if nobody has searched. Null if the search failed to give a list. */
   detectedAgentIds?: readonly string[] | null;
 }): ConnectionBadge[] {
   return knownAgentList.map(({ id, label }) => {

@@ -1,6 +1,9 @@
 import { isJsonObject } from "../../common/lib/json.js";
 
-/** Why no board could be opened, handed from the first screen to the choice of a folder. */
+/**
+ * Passes the reason why no board could be opened from the first screen to the page where the
+ * operator chooses a folder.
+ */
 
 export function setupErrorState(reason: string | null): { setupError: string } | undefined {
   return reason?.trim() ? { setupError: reason } : undefined;

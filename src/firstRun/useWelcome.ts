@@ -1,4 +1,6 @@
-/** The acts of the first screen: connecting, choosing a repository, and the way out. */
+/**
+ * The actions of the first screen: connecting agents, choosing a repository and leaving the screen.
+ */
 import { useEffect, useRef, useState } from "react";
 import { useShallow } from "zustand/shallow";
 import { isConfirmedConnection, type ProvisionReport } from "../../common/agents/connectStatus.js";
@@ -21,19 +23,19 @@ const EXIT_WAIT_MS = 10_000;
 export interface Welcome {
   beat: "connect" | "repository";
   folderPath: string | null;
-  /** Why there is no board. */
+  /** Why no board could be opened. */
   folderError: string | null;
   report: ProvisionReport | null;
   connecting: boolean;
   leaving: boolean;
   connect(): void;
-  /** Gets the report to show after connections were replaced. */
+  /** Receives the updated report after connections were replaced. */
   showReport(report: ProvisionReport): void;
   goOn(): void;
   chooseRepository(): void;
-  /** From either beat. */
+  /** Works in both steps of the screen. */
   leave(): void;
-  /** To where an agent of the operator's own is declared. */
+  /** Opens the form for adding a custom agent. */
   addAgent(): void;
   fixLogin(): void;
   chooseFolder(): void;
@@ -69,7 +71,9 @@ export function useWelcome(bridge: TavrinBridge, agentsDetected: number): Welcom
     return made;
   }
 
-  /** A board that is only out of reach is tried again and never replaced by a new one. */
+  /**
+   * If the known board can't be reached, it is tried again. It is never replaced with a new one.
+   */
   async function hasBoard(): Promise<boolean> {
     if (board.folderPath) return true;
     const remembered = savedBoardFolderPath();
@@ -163,10 +167,11 @@ export function useWelcome(bridge: TavrinBridge, agentsDetected: number): Welcom
   };
 }
 
-/** Which board the tools are pointed at is the main process's own knowledge. */
+/** The main process knows which board to connect the tools to, so no folder is passed. */
 async function connectAgents(bridge: TavrinBridge): Promise<ProvisionReport> {
   const folder = savedBoardFolderPath();
-  // The built-in agents' fields are mended on the way; the tools are connected all the same.
+  // This also repairs the settings of the built-in agents. If that fails, the tools are connected
+  // anyway.
   if (folder) await bridge.repairAgentRegistryDefaults(folder).catch(() => {});
   try {
     return await bridge.provisionAgents();

@@ -2,7 +2,10 @@ import { readStored, writeStored } from "../lib/storedValues.js";
 
 const KEY = "cv.welcomeSeen";
 
-/** The operator went through the first screen, or past it: nothing is set up unasked any more. */
+/**
+ * Whether the operator has finished or skipped the first screen. After that, nothing is set up
+ * without being asked.
+ */
 export function isWelcomeSeen(): boolean {
   return readStored(KEY) === "1";
 }

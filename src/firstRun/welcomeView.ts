@@ -1,4 +1,4 @@
-/** What the first screen says of the agent programs on this machine. */
+/** Texts for the first screen about the agent programs on this computer. */
 import type { AgentAuthState } from "../../common/agents/agents.js";
 import { joinWithAnd } from "../../common/lib/joinWithAnd.js";
 import { authFoundCaveat, authFoundLabel, findAgentAccount } from "../agents/agentSignIn.js";
@@ -18,9 +18,9 @@ export interface WelcomeAgentRow {
 }
 
 export function welcomeAgentRows(look: {
-  /** Null until the first look has ended. */
+  /** Null until the first search has finished. */
   detected: readonly string[] | null;
-  /** Ids and kinds of the board's agents. */
+  /** The ids and kinds of the board's agents. */
   onBoard: readonly string[];
   probes: readonly AgentAuthState[] | null;
 }): WelcomeAgentRow[] {
@@ -58,7 +58,7 @@ const PROGRAM_NAMES = joinWithAnd(agentConnectionBadges({}).map(({ label }) => l
 
 const noAgentsFoundText = `No coding agents were found on this machine yet. Ostrand works with any agent you use: install one — ${PROGRAM_NAMES} are found automatically — or declare your own under "${ADD_AGENT}" on the Agent runs page, then check again.`;
 
-/** The first screen's main button. It always leads on. */
+/** The main button of the first screen. It always leads to the next step. */
 export interface WayOn {
   label: string;
   act: "connect" | "add-agent";

@@ -9,14 +9,14 @@ import { OPERATOR } from "./newTaskInput.js";
 
 interface Props {
   rows: readonly AgentReadiness[];
-  /** The chosen one, or the one that is taken without a choice. */
+  /** The chosen agent, or the default if none is chosen. */
   current: AgentReadiness | undefined;
   onChoose: (agentId: string) => void;
   reviewer: string;
   onChooseReviewer: (reviewer: string) => void;
 }
 
-/** Who does the task, and who looks at what comes back. */
+/** Lets the operator choose who does the task and who reviews the result. */
 export function AgentChoice({ rows, current, onChoose, reviewer, onChooseReviewer }: Props) {
   const isListDamaged = useBoard(({ opsSnapshot }) => Boolean(opsSnapshot?.agentListProblem));
   if (isListDamaged) return <AgentListNotice />;

@@ -31,17 +31,20 @@ const BOARD_RETRY_MS = 3000;
 interface Props {
   bridge: TavrinBridge;
   visible: boolean;
-  /** Without one, no planning is offered. */
+  /** If absent, planning isn't offered. */
   planner?: RoadmapPlanner | undefined;
 }
 
-/** One opening of the sheet in which the operator writes a task. Creating it runs nothing. */
+/**
+ * The form for a new task. It is created again each time it opens. Creating a task doesn't start
+ * it.
+ */
 export function NewTaskSheet({ bridge, visible, planner }: Props) {
   const { prefill, recallCount } = useStore(newTaskSheetStore);
   const [repo, setRepo] = useState(readDefaultRepoPath);
   const { folderPath, boardProblem } = useReadableBoard(visible);
   const [draft, setDraft] = useDraft(newTaskDraft, folderPath ?? "");
-  /** Until something is changed. What he wrote before comes first. */
+  /** Shown until the operator changes something. An earlier draft takes precedence. */
   const [example, setExample] = useState(prefill);
   const fields = draft.title || draft.objective ? draft : { ...draft, ...example };
   const { agents, rows } = useAgentRows(bridge);
@@ -162,7 +165,7 @@ function DontDoField({ value, onChange }: { value: string; onChange: (text: stri
   );
 }
 
-/** The board that the task goes to. While it can't be read, it is read again every few seconds. */
+/** The board that the task is added to. If it can't be read, this tries again every few seconds. */
 function useReadableBoard(visible: boolean) {
   const { folderPath, error, refresh } = useBoard(
     useShallow((board) => ({

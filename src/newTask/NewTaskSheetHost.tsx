@@ -13,7 +13,7 @@ interface Props {
   canPlan?: boolean;
 }
 
-/** Shows the sheet as soon as a board is there; until then, and on the first screens, it waits. */
+/** Shows the form once a board is open. On the first screens it stays hidden. */
 export function NewTaskSheetHost({ bridge, canPlan = HOSTED_PLANNING_ENABLED }: Props) {
   const { open, openCount } = useStore(newTaskSheetStore);
   const hasBoard = useBoard(({ folderPath }) => folderPath !== null);
@@ -22,7 +22,7 @@ export function NewTaskSheetHost({ bridge, canPlan = HOSTED_PLANNING_ENABLED }: 
   const isFirstScreen = pathname === "/welcome" || pathname === "/setup";
   // biome-ignore lint/correctness/useExhaustiveDependencies: each sheet begins without a plan
   useEffect(planner.reset, [openCount]);
-  // What was typed stays with the sheet while it waits.
+  // The form stays mounted while it is hidden, so that nothing typed is lost.
   return (
     open && (
       <NewTaskSheet

@@ -1,7 +1,10 @@
 import { dontDoLines } from "../../common/board/packet/newTask.js";
 import { isTestableDontDo } from "../drift/textCheck/dontDo.js";
 
-/** What the local check of returns will miss of these lines. Null: nothing to warn of. */
+/**
+ * Warns about "Don't do" lines that the local check of returns can't match reliably. Null if there
+ * are none.
+ */
 export function dontDoWarnings(text: string): string | null {
   const lines = dontDoLines(text.split(/\r?\n/));
   const warnings = WARNINGS.flatMap(({ applies, one, several }) => {
@@ -43,7 +46,7 @@ function isOnlyCaughtWordForWord(line: string): boolean {
 }
 
 export function looksLikeFilePath(word: string): boolean {
-  // Without the look back, a long run of these signs within a word takes for ever.
+  // Without the lookbehind, a long run of these characters inside a word would take extremely long.
   const token = word
     .replace(/^["'“”‘’(`[]+/, "")
     .replace(/(?<!["'“”‘’)\].,;:!?`])["'“”‘’)\].,;:!?`]+$/, "");

@@ -13,7 +13,7 @@ import type { DraftForm } from "../lib/drafts.js";
 
 export const OPERATOR = "operator";
 
-/** The fields as the operator left them. */
+/** The contents of the form. */
 export interface NewTaskFields {
   title: string;
   objective: string;
@@ -23,7 +23,7 @@ export interface NewTaskFields {
   dontDo: string;
 }
 
-/** By board. */
+/** Drafts are stored per board. */
 export const newTaskDraft: DraftForm<NewTaskFields> = {
   name: "new-task",
   empty: {
@@ -40,7 +40,7 @@ export type NewTaskInput = Omit<CreateTaskRequest, "folderPath">;
 
 type NewTaskCheck = { ok: true; input: NewTaskInput } | { ok: false; reason: string };
 
-/** What is sent to the board, or the first thing that keeps it from being sent. */
+/** Returns what is sent to the board, or the first problem that prevents it. */
 export function validateNewTask(fields: NewTaskFields): NewTaskCheck {
   const title = fields.title.trim();
   const objective = fields.objective.trim();

@@ -8,18 +8,21 @@ interface NewTaskPrefill {
 
 interface NewTaskSheetState {
   open: boolean;
-  /** Where the operator asked for it. */
+  /** Which button or key opened the form. */
   source: TaskSource;
   prefill: NewTaskPrefill | null;
-  /** Names the opening: what was asked for an earlier one changes nothing in this one. */
+  /**
+   * Goes up each time the form opens. Results that belong to an earlier opening don't affect this
+   * one.
+   */
   openCount: number;
-  /** Goes up when the sheet is asked for while it is open. */
+  /** Goes up when the operator asks for the form while it is already open. */
   recallCount: number;
-  /** A task is being written, also while its sheet is closed. */
+  /** A task is being created. This stays true when the form is closed meanwhile. */
   creating: boolean;
 }
 
-/** The sheet is opened from anywhere, and shown as soon as a board is there. */
+/** Opens the form for a new task from any page. It appears once a board is open. */
 export const newTaskSheetStore = createStore<NewTaskSheetState>()(() => ({
   open: false,
   source: "sheet",
@@ -29,7 +32,7 @@ export const newTaskSheetStore = createStore<NewTaskSheetState>()(() => ({
   creating: false,
 }));
 
-/** Only a prefill begins a new form while one is open. */
+/** If the form is already open, it stays as it is unless there is a prefill. */
 export function openNewTaskSheet(source: TaskSource, prefill: NewTaskPrefill | null = null): void {
   newTaskSheetStore.setState(({ open, openCount, recallCount }) =>
     open && !prefill

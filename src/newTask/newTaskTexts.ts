@@ -1,4 +1,4 @@
-/** Offered where there is no task yet. */
+/** An example, offered when there are no tasks yet. */
 export const sampleAuditTask = {
   title: "Audit this repository against its own README",
   objective:

@@ -6,13 +6,13 @@ export interface RecentTask {
   taskId: string;
   title: string;
   projectId?: string;
-  /** When something last happened to it, in ISO 8601. */
+  /** The time of the last event, in ISO 8601. */
   at?: string;
 }
 
 const SHOWN = 8;
 
-/** The board's tasks, the newest first. A project whose crew works on one gives it its title. */
+/** The board's tasks, newest first. If a project works on a task, the project's title is shown. */
 export function recentTaskList(
   packets: readonly PacketRecord[],
   projects: readonly ProjectRecord[],

@@ -19,8 +19,7 @@ export interface NewTaskOrder {
 }
 
 /**
- * Writes a task and leads to it. The answer belongs to the opening of the sheet that asked for it: if
- * that one is closed by then, a toast tells of it and nothing else happens.
+ * Creates a task and opens it. If the form was closed meanwhile, only a toast reports the result.
  */
 export function useCreateTask() {
   const createTask = useBoard((board) => board.createTask);
@@ -28,7 +27,7 @@ export function useCreateTask() {
   const creating = useStore(newTaskSheetStore, (sheet) => sheet.creating);
   const [problem, setProblem] = useState<string | null>(null);
 
-  /** Answers whether the task is there. */
+  /** Returns whether the task was created. */
   async function create({ input, agent, hasRepo }: NewTaskOrder): Promise<boolean> {
     const { openCount, source, creating: isBusy } = newTaskSheetStore.getState();
     if (isBusy) return false;

@@ -2,7 +2,10 @@ import { type SyntheticEvent, useRef } from "react";
 
 type TextField = HTMLInputElement | HTMLTextAreaElement;
 
-/** For a field that may hold an example: the first visit selects it, so that typing replaces it. */
+/**
+ * For a field that may contain an example. The first click or focus selects the text, so that
+ * typing replaces it.
+ */
 export function useExampleText(isExample: boolean) {
   const isVisited = useRef(false);
   const select = ({ currentTarget }: SyntheticEvent<TextField>) => {
@@ -10,7 +13,7 @@ export function useExampleText(isExample: boolean) {
   };
   return {
     onFocus: select,
-    // The press that brings the focus places the caret too, after the focus.
+    // A click first focuses the field and then moves the caret, which would undo the selection.
     onClick(event: SyntheticEvent<TextField>) {
       select(event);
       isVisited.current = true;

@@ -17,9 +17,9 @@ interface Props {
   boardFolderPath: string | null;
 }
 
-/** Has the board's log on disk checked anew with each press, and says in its own words how it went. */
+/** A button that checks the board's log on disk and shows the result as its own label. */
 export function BridgeLogVerify({ boardFolderPath }: Props) {
-  // A verdict belongs to the board that was checked.
+  // The key discards the result when another board is opened.
   return <VerifyButton key={boardFolderPath} boardFolderPath={boardFolderPath} />;
 }
 

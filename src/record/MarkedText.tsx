@@ -2,16 +2,16 @@ import { Fragment, type ReactNode } from "react";
 import { LongText } from "../components/ui/LongText.js";
 import { Quote } from "../components/ui/Quote.js";
 
-/** A text beyond this length is shown as it stands: each mark in it would cost an element. */
+/** Longer texts are shown without formatting, because each mark would need its own element. */
 const MARKED_LENGTH_LIMIT = 20_000;
 
 interface Props {
   text: string;
-  /** Somebody's own words, which nobody checked. */
+  /** The text is somebody's own statement, which nobody has verified. */
   spoken: boolean;
 }
 
-/** Paragraphs, in which `code` and **bold** are the only marks. */
+/** Shows paragraphs. The only formatting is `code` and **bold**. */
 export function MarkedText({ text, spoken }: Props) {
   const whole = text.replaceAll("\r\n", "\n").trim();
   const paragraphs: ReactNode[] =

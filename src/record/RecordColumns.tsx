@@ -11,7 +11,7 @@ interface Props {
   onNotice: (notice: string) => void;
 }
 
-/** What to list of the record, the list, and one of its rows whole. */
+/** The filters, the list of records, and the details of the selected one. */
 export function RecordColumns({ records, onNotice }: Props) {
   const [filters, setFilters] = useState<RecordFilters>({});
   const [pageSize, setPageSize] = useState(RECORD_PAGE_SIZE);
@@ -63,12 +63,13 @@ export function RecordColumns({ records, onNotice }: Props) {
   );
 }
 
-/** The selected row, found again after each read of the list. */
+/** Finds the selected row again each time the list is read. */
 function useSelection(records: readonly ChainRecordRow[]) {
   const [chosen, setChosen] = useState<ChainRecordRow>();
   const [walked, setWalked] = useState<ChainRecordRow>();
   const columns = useRef<HTMLDivElement>(null);
-  // A row that the operator pressed stays where it is; one that he walked to may be out of sight.
+  // After following a link, the row may be out of sight, so the list scrolls to it. A row that was
+  // clicked is already visible.
   useEffect(() => {
     if (walked) {
       columns.current

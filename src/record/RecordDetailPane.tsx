@@ -16,12 +16,12 @@ import type { ChainRecordRow, RecordBundle } from "./recordRow.js";
 
 interface Props {
   row: ChainRecordRow | undefined;
-  /** Goes to the row with this hash. */
+  /** Selects the row with this hash. */
   onWalk: (hash: string) => void;
   onLocate: (row: ChainRecordRow) => void;
 }
 
-/** One row whole. */
+/** All details of one row. */
 export function RecordDetailPane({ row, onWalk, onLocate }: Props) {
   return (
     <aside className="entry" aria-label="Record">
@@ -126,7 +126,9 @@ interface WalkLinkProps {
   onWalk: (hash: string) => void;
 }
 
-/** It stays the same button at the ends of the chain, so that the focus stays on it. */
+/**
+ * At the ends of the chain the button is disabled rather than removed, so that it keeps the focus.
+ */
 function WalkLink({ label, hash, without, onWalk }: WalkLinkProps) {
   return (
     <LinkButton disabled={!hash} onClick={() => hash && onWalk(hash)}>

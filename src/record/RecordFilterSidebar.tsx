@@ -12,11 +12,11 @@ interface Props {
   onChange: (filters: RecordFilters) => void;
   matching: number;
   total: number;
-  /** Every mission in the list. */
+  /** All missions that occur in the list. */
   missions: readonly string[];
 }
 
-/** What of the record is listed. */
+/** Lets the operator choose which records are listed. */
 export function RecordFilterSidebar({ filters, onChange, matching, total, missions }: Props) {
   const set = <Key extends keyof RecordFilters>(key: Key, value: RecordFilters[Key]) =>
     onChange(withFilter(filters, key, value));

@@ -12,11 +12,11 @@ interface Props {
   verdict: ChainCheckVerdict;
   onCheck: () => void;
   stats: ChainRecordStats | null;
-  /** What stands below the number of rows in place of their days. */
+  /** Shown below the number of rows, instead of the days they cover. */
   rowsHint: string | undefined;
 }
 
-/** Head of the Record page: what the check of the board's log found, and how many rows there are. */
+/** The top of the Record page: the result of the log check and the number of rows. */
 export function RecordHeaderStrip({ verdict, onCheck, stats, rowsHint }: Props) {
   const { hint, ...checked } = checkedFigure(verdict);
   return (

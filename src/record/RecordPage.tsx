@@ -14,10 +14,10 @@ import { useBoardTasks, useChainRecords } from "./useChainRecords.js";
 import { useReadProblems } from "./useReadProblems.js";
 import "./recordPage.css";
 
-/** What happened in the order of time, and whether the board's record is still what was written. */
+/** Shows what happened, in order, and whether the board's record is still as it was written. */
 export function RecordPage() {
   const folderPath = useBoard((board) => board.folderPath);
-  // Nothing that was chosen or asked for on one board passes to the next.
+  // The key resets everything that was selected or started on another board.
   return <BoardRecord key={folderPath} folderPath={folderPath} />;
 }
 
@@ -53,7 +53,8 @@ function BoardRecord({ folderPath }: { folderPath: string | null }) {
       />
       <BoardWriteBlockedBanner
         folderPath={folderPath}
-        // The check and the banner must tell the same story at the same time.
+        // The banner checks the board again after each check of the record, so that both show the
+        // same result.
         trigger={verdict.state === "checked" ? verdict.check : trigger}
         onCleared={() => {
           check();

@@ -14,9 +14,9 @@ import { type ChainRecordRow, type RecordBundle, rowKey } from "./recordRow.js";
 export const RECORD_PAGE_SIZE = 200;
 
 interface Props {
-  /** All that the filters left, newest first. */
+  /** All rows that match the filters, newest first. */
   rows: readonly ChainRecordRow[];
-  /** How many of them are shown. */
+  /** How many rows are shown. */
   pageSize: number;
   selected: ChainRecordRow | undefined;
   onSelect: (row: ChainRecordRow) => void;
@@ -24,7 +24,7 @@ interface Props {
   onClearFilters: () => void;
 }
 
-/** The record day by day. */
+/** The record, grouped by day. */
 export function RecordTimeline(props: Props) {
   const { rows, pageSize, selected, onSelect, onShowMore, onClearFilters } = props;
   const days = useMemo(() => groupRecordsByDay(rows.slice(0, pageSize)), [rows, pageSize]);

@@ -6,26 +6,30 @@ import type {
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 
-/** What a check of the board's record found. One judgement for every place that offers the check. */
+/**
+ * The result of checking the board's record. Every page that offers the check uses this function,
+ * so that they all agree.
+ */
 export type ChainCheckOutcome =
   | { kind: "valid"; checked: number }
-  /** A new board. */
+  /** A new board without entries. */
   | { kind: "nothing" }
-  /** The entries verify, but nothing proves where they end. */
+  /** The entries verify, but nothing proves that the last one is really the last. */
   | { kind: "unanchored" }
-  /** A writer was killed in the middle of its entry; the ones before it verify. */
+  /** A program was killed while writing an entry. The entries before it verify. */
   | { kind: "cut-off" }
-  /** The end marker, the tasks or an earlier check know of entries that aren't there any more. */
+  /** Entries are gone: the end marker, the tasks or an earlier check knew more of them. */
   | { kind: "missing" }
   | { kind: "broken"; brokenAt: number | null };
 
-/** `diagnosis` tells a crash from an edit; ask for it when the records don't verify. */
+/** `diagnosis` tells a crash from a manual change. Request it when the records don't verify. */
 export function chainCheckOutcome(
   check: EventChainCheck & Partial<RequestedChainCheck>,
   diagnosis?: Pick<CrashDiagnosis, "state">,
 ): ChainCheckOutcome {
   if (!check.recordsValid) {
-    // A writer that was killed leaves its lock, too, and until that is cleared nobody can tell more.
+    // A killed program also leaves its lock behind. Until that is removed, the diagnosis says only
+    // "busy".
     const isCutOff = diagnosis?.state === "busy" && check.lastWriteUnfinished;
     return diagnosis?.state === "repairable" || isCutOff
       ? { kind: "cut-off" }
@@ -35,7 +39,7 @@ export function chainCheckOutcome(
   return check.valid ? { kind: "valid", checked: check.checked } : { kind: "unanchored" };
 }
 
-/** Whether tasks were started on the board, and its record tells of none of them. */
+/** True if tasks were started on the board but its record mentions none of them. */
 export function lacksStartedTasks(
   packets: readonly Pick<PacketRecord, "id" | "signals">[],
   {
@@ -50,7 +54,7 @@ export function lacksStartedTasks(
   return started.length > 0 && started.every(({ id }) => !taskDispatchCounts[id]);
 }
 
-/** In a few words, for a button that shows its own result. */
+/** A short text, for a button that shows its own result. */
 export function chainCheckOutcomeText(outcome: ChainCheckOutcome): string {
   switch (outcome.kind) {
     case "valid":
@@ -68,7 +72,7 @@ export function chainCheckOutcomeText(outcome: ChainCheckOutcome): string {
   }
 }
 
-/** What a usage event may say of it. Nothing for what is neither passed nor failed. */
+/** The result for usage statistics. Undefined if the check neither passed nor failed. */
 export function chainCheckAnalyticsResult(
   outcome: ChainCheckOutcome,
   { checked }: Pick<EventChainCheck, "checked">,

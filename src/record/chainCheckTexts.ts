@@ -4,7 +4,7 @@ import { groupedCountNoun } from "../lib/shortTexts.js";
 import type { ChainCheckOutcome } from "./chainCheck.js";
 import type { RecordCheck } from "./checkRecord.js";
 
-/** What the Record page knows of the board's record. */
+/** What the Record page knows about the check of the board's record. */
 export type ChainCheckVerdict =
   | { state: "not-run" | "checking" }
   | { state: "unavailable"; sentence: string }
@@ -21,7 +21,7 @@ interface ChainFigure {
   tone?: Tone;
 }
 
-/** "441 entries checked", and the verdict in a sentence. */
+/** The figure, such as "441 entries checked", with the result as a sentence. */
 export function checkedFigure(verdict: ChainCheckVerdict): ChainFigure & { label: string } {
   const none = { value: "—", label: "entries checked" };
   switch (verdict.state) {
@@ -112,7 +112,7 @@ export function chainCheckSentence(
   }
 }
 
-/** What a record whose links hold says, and what it doesn't. */
+/** Says what an intact chain proves and what it doesn't. */
 export function chainIntactSentence(count: number | undefined): string {
   const checked = count
     ? `Checked ${groupedCountNoun(count, "entry", "entries")} on this board`

@@ -10,7 +10,7 @@ export interface RecordCheck {
 
 type Bridge = Pick<TavrinBridge, "verifyEventChain" | "boardCrashDiagnosis">;
 
-/** Has every entry of the board's record checked anew, and judges the answer. */
+/** Checks every entry of the board's record again, and interprets the result. */
 export async function checkRecord(bridge: Bridge, boardFolderPath: string): Promise<RecordCheck> {
   const check = await bridge.verifyEventChain(boardFolderPath);
   const diagnosis = check.recordsValid ? undefined : await diagnoseCrash(bridge, boardFolderPath);

@@ -10,10 +10,13 @@ import { clipOneLine, countNoun } from "../lib/shortTexts.js";
 import { clockTime } from "../lib/times.js";
 import { type ChainRecordRow, linkRows, type RecordBundle, type UnlinkedRow } from "./recordRow.js";
 
-/** What the page shows in one line. More of a name would only slow it down. */
+/** More than fits on one line. Longer names would only slow down the page. */
 const NAME_LIMIT = 200;
 
-/** What was said in a project and what came back, newest first and linked by hashes. */
+/**
+ * The messages and answers of a project as rows, newest first, each linked to the one before it by
+ * hash.
+ */
 export async function missionToRecords(mission: ReplayedMission): Promise<ChainRecordRow[]> {
   const missionTag = clipOneLine(mission.name, NAME_LIMIT);
   const rows = mission.transmissions.flatMap((transmission) => [
@@ -26,7 +29,7 @@ export async function missionToRecords(mission: ReplayedMission): Promise<ChainR
   return await linkRows(rows.sort(byTimeText));
 }
 
-/** Rows without a time come first. */
+/** Sorted by time as text. Rows without a time come first. */
 function byTimeText({ row: a }: UnlinkedRow, { row: b }: UnlinkedRow): number {
   return a.at < b.at ? -1 : a.at > b.at ? 1 : 0;
 }
@@ -38,7 +41,7 @@ function responsesOf({ targets, responses }: MissionTransmission): MissionRespon
   });
 }
 
-// The order of the members is part of each hash.
+// The hash covers this JSON text, so the order of the properties must not change.
 
 function broadcastRow(
   missionTag: string,

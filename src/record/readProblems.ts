@@ -3,7 +3,7 @@ import type { ScanError } from "../board/boardState.js";
 import { errorWhyText } from "../board/boardStatus.js";
 import { type UserMessage, userMessage } from "../lib/userMessage.js";
 
-/** Why rows are missing from the record's list, or old. */
+/** Explains why rows are missing from the list of records, or outdated. */
 
 export function projectProblem(error: string, hasRows: boolean): UserMessage {
   return userMessage({

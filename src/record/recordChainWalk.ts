@@ -6,13 +6,13 @@ interface RecordEntry {
 
 interface RecordChainWalk {
   verifiedCount: number;
-  /** The first entry that doesn't fit, and every later one. */
+  /** The number of entries from the first broken link to the end. */
   tamperedCount: number;
-  /** Counted from zero, from the oldest entry on. */
+  /** The index of the first broken link, counted from the oldest entry. */
   brokenAt: number | null;
 }
 
-/** How far a list of linked entries, newest first, is intact. */
+/** Checks the links of a list of entries, newest first, and says how far it is intact. */
 export function walkRecordChain(entries: readonly RecordEntry[]): RecordChainWalk {
   const seen = new Set<string>();
   let previous: string | null = null;

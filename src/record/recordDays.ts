@@ -9,8 +9,8 @@ interface RecordDay {
 }
 
 /**
- * Days of the operator's own calendar, newest first, as are the rows of each. What isn't a day comes
- * last: it would stand above today.
+ * Groups the rows by day in the operator's time zone, newest first. Rows without a valid date come
+ * last; otherwise they would appear above today.
  */
 export function groupRecordsByDay(rows: readonly ChainRecordRow[]): RecordDay[] {
   const days = new Map<string, ChainRecordRow[]>();

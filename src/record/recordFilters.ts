@@ -2,13 +2,13 @@ import type { RecordKind } from "../components/ui/Chip.js";
 import { localDayKey } from "../lib/times.js";
 import type { ChainRecordRow } from "./recordRow.js";
 
-/** Each of them narrows the list; one that is absent keeps every row. */
+/** The filters of the list. An absent one keeps every row. */
 export interface RecordFilters {
   types?: readonly RecordKind[];
   missions?: readonly string[];
   verifyState?: "verified" | "unverified";
   hashPrefix?: string;
-  /** "2024-05-01", as days of the operator's own calendar. Both ends count. */
+  /** "2024-05-01", in the operator's time zone. Both the first and the last day are included. */
   startDate?: string;
   endDate?: string;
 }
@@ -26,7 +26,7 @@ export function recordMatchesFilters(row: ChainRecordRow, filters: RecordFilters
   return (!startDate || day >= startDate) && (!endDate || day <= endDate);
 }
 
-/** With this filter changed. One that is empty is taken out. */
+/** Returns the filters with one changed. An empty value removes it. */
 export function withFilter<Key extends keyof RecordFilters>(
   filters: RecordFilters,
   key: Key,
@@ -37,8 +37,8 @@ export function withFilter<Key extends keyof RecordFilters>(
 }
 
 /**
- * The filters without the dates that are still being written. Days are compared as text, so that
- * half a date would hide the wrong rows.
+ * Leaves out dates that are still being typed. Days are compared as text, so half a date would hide
+ * the wrong rows.
  */
 export function filtersInForce({ startDate, endDate, ...others }: RecordFilters): RecordFilters {
   return {
@@ -48,7 +48,7 @@ export function filtersInForce({ startDate, endDate, ...others }: RecordFilters)
   };
 }
 
-/** "2024-05-01", and a day that exists. */
+/** True if the text is like "2024-05-01" and that day exists. */
 export function isRealDate(text: string | undefined): text is string {
   if (text === undefined || !/^\d{4}-\d\d-\d\d$/.test(text)) return false;
   const date = new Date(`${text}T00:00:00Z`);

@@ -1,6 +1,6 @@
 import type { RecordKind } from "../components/ui/Chip.js";
 
-/** In the order of the filter. */
+/** In the order in which the filter lists them. */
 export const RECORD_KINDS: readonly { kind: RecordKind; label: string }[] = [
   { kind: "task", label: "Task" },
   { kind: "audit", label: "Audit" },

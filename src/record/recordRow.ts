@@ -1,24 +1,24 @@
 import type { RecordKind } from "../components/ui/Chip.js";
 import { sha256Hex } from "../lib/sha256.js";
 
-/** One entry of a list that shows what happened in the order of time. */
+/** One row in the list of what happened. */
 export interface ChainRecordRow {
   id: string;
   type: RecordKind;
-  /** Only on a row that stands for a task's file. */
+  /** Present only on rows that stand for a task's file. */
   source?: "task-file";
-  /** The project's title. */
+  /** The title of the project. */
   missionTag: string;
-  /** The local time of day, "09:05". */
+  /** The local time, "09:05". */
   time: string;
-  /** One line. */
+  /** Always one line. */
   text: string;
   hash: string;
-  /** The hash of the row before it; absent on the first one, and on rows that aren't linked. */
+  /** The hash of the row before it. Absent on the first row and on rows that aren't linked. */
   prevHash?: string;
   nextHash?: string;
   at: string;
-  /** Whether a recorded check vouches for this row. */
+  /** Whether a recorded check confirms this row. */
   verified: boolean;
   bundle?: RecordBundle;
   body?: string;
@@ -28,7 +28,7 @@ export interface ChainRecordRow {
   quotes?: readonly RecordQuote[];
 }
 
-/** What an agent was given along with a message. */
+/** The context that an agent received with a message. */
 export interface RecordBundle {
   hash: string;
   recordCount: number;
@@ -41,20 +41,20 @@ export interface RecordQuote {
   text: string;
 }
 
-/** An id comes from the log, where anybody can write one twice. */
+/** Ids come from the log, where the same one may occur twice, so the key also contains the hash. */
 export function rowKey({ id, hash }: ChainRecordRow): string {
   return `${id} ${hash}`;
 }
 
-/** A row that still has to be linked, and the text that its hash covers. */
+/** A row that isn't linked yet, with the text that its hash will cover. */
 export interface UnlinkedRow {
   row: Omit<ChainRecordRow, "hash" | "prevHash" | "nextHash">;
   hashText: string;
 }
 
 /**
- * Hashes each row over the hash of the one before it and its own text, so that no row can change,
- * move or go missing unseen. Takes the oldest first and gives the newest first.
+ * Links the rows: each hash covers the row's text and the hash before it, so that no row can be
+ * changed, moved or removed unnoticed. The input is oldest first, the result newest first.
  */
 export async function linkRows(oldestFirst: readonly UnlinkedRow[]): Promise<ChainRecordRow[]> {
   const linked: ChainRecordRow[] = [];

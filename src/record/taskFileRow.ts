@@ -10,7 +10,10 @@ import type { ChainRecordRow, RecordQuote } from "./recordRow.js";
 
 const BOARD_TASKS_TAG = "Board tasks";
 
-/** One row for the whole file of a task. Nothing links these rows: anybody may change the files. */
+/**
+ * One row for the whole file of a task. These rows aren't linked by hash, because anybody may
+ * change the files.
+ */
 export async function taskFileToRecord(packet: PacketRecord): Promise<ChainRecordRow> {
   const { filename, mtimeMs, fileHash, rawMarkdown } = packet;
   const { entryCount, createdMs } = historyOf(packet);
@@ -44,8 +47,8 @@ export async function taskFileToRecord(packet: PacketRecord): Promise<ChainRecor
 const CRITERIA_HEADING_RE = /(?<![^\n])#{1,6}[ \t]+Acceptance Criteria[ \t]*\r?(?![^\n])/gi;
 
 /**
- * The console writes its entries below the last "Acceptance Criteria". What stands above is the
- * text of whoever asked for the task, and can say anything about when it was made.
+ * Ostrand writes its entries below the last "Acceptance Criteria" heading. The text above it comes
+ * from whoever requested the task, and could claim any date.
  */
 function historyOf({ rawMarkdown, signals }: PacketRecord): {
   entryCount: number;
@@ -68,7 +71,10 @@ function titleOf({ title, filename }: PacketRecord): string {
   );
 }
 
-/** These characters turn the direction of the text after them, so that it reads as something else. */
+/**
+ * These characters change the reading direction of the text after them, so that it could read as
+ * something else.
+ */
 function withoutTurns(text: string): string {
   return text.replace(/[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, "\ufffd");
 }

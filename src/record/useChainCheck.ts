@@ -12,9 +12,9 @@ import {
 import { checkRecord, type RecordCheck } from "./checkRecord.js";
 
 /**
- * Checks the record of the board at once, when asked to, and when a look at the board speaks against
- * what was found: "all is well" must not outlive the record. For a component that is made anew for
- * another board.
+ * Checks the board's record at once, on request, and when the board's data contradicts the last
+ * result, so that "all is well" isn't shown for a record that has changed. Only for components that
+ * are created again for each board.
  */
 export function useChainCheck(boardFolderPath: string | null): {
   verdict: ChainCheckVerdict;
@@ -37,7 +37,7 @@ export function useChainCheck(boardFolderPath: string | null): {
       return recordsValid && checked < known ? withMissingEntries(found) : found;
     },
   );
-  // Changes of the log alone are reported by nobody.
+  // The folder's watcher doesn't report changes to the log alone, so the board is read more often.
   useEffect(() => boardClient.followClosely(), []);
 
   const checked = value?.check.checked ?? 0;
@@ -57,7 +57,7 @@ export function useChainCheck(boardFolderPath: string | null): {
     if (reading) return { state: "checking" };
     if (error !== null) return { state: "unavailable", sentence: chainCheckFailed };
     if (!value) return { state: "not-run" };
-    // Lines from before the chain can tell of any task.
+    // Older entries that aren't part of the chain could also be about these tasks.
     const isAllChained = value.check.length === checked;
     const isMissing = saysAllIsWell && isAllChained && ops && lacksStartedTasks(packets, ops);
     return { state: "checked", ...(isMissing ? withMissingEntries(value) : value) };

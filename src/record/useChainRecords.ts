@@ -14,13 +14,13 @@ interface BoardTasks {
 export interface ChainRecords {
   /** Newest first. Null until some could be read. */
   records: readonly ChainRecordRow[] | null;
-  /** Others will come: a long project takes its time. */
+  /** More rows will follow, since a long project takes time to read. */
   isFirstRead: boolean;
   stats: ChainRecordStats | null;
-  /** Why the project's log couldn't be read. Its last rows stay. */
+  /** Why the project's log couldn't be read. The last rows stay. */
   error: string | null;
   projectRows: number | null;
-  /** Why the tasks' files couldn't be read. Their last rows stay. */
+  /** Why the task files couldn't be read. The last rows stay. */
   tasksError: string | null;
   taskRows: number | null;
   refresh: () => void;
@@ -32,7 +32,7 @@ export interface ChainRecordStats {
   oldestAt: string | undefined;
 }
 
-/** Null without an open board. It stays the same while no task's file changes. */
+/** Null without an open board. The object stays the same until a task's file changes. */
 export function useBoardTasks({
   folderPath,
   packets,
@@ -46,7 +46,7 @@ export function useBoardTasks({
   );
 }
 
-/** What happened on the board's tasks and in its latest project, in the order of time. */
+/** The events of the board's tasks and of its latest project, in one list. */
 export function useChainRecords({
   boardFolderPath,
   boardTasks,
@@ -101,7 +101,7 @@ async function readProjectRows(boardFolderPath: string): Promise<ChainRecordRow[
   }
 }
 
-/** A file that didn't change keeps its packet, and so its row. */
+/** A file that didn't change keeps its packet object, and therefore also its row. */
 const taskRows = new WeakMap<PacketRecord, ChainRecordRow>();
 
 export async function readTaskRows({ packets }: Pick<BoardTasks, "packets">) {
@@ -114,7 +114,7 @@ export async function readTaskRows({ packets }: Pick<BoardTasks, "packets">) {
   );
 }
 
-/** Newest first; rows whose time can't be read come last. */
+/** Newest first. Rows with an invalid time come last. */
 export function mergeRows(rows: readonly ChainRecordRow[]): ChainRecordRow[] {
   const timeOf = ({ at }: ChainRecordRow) => {
     const ms = Date.parse(at);

@@ -7,11 +7,11 @@ import type { ChainRecords } from "./useChainRecords.js";
 interface ReadProblem {
   message: UserMessage;
   onRetry: () => void;
-  /** Never interrupts a screen reader. */
+  /** The message doesn't interrupt a screen reader. */
   isQuiet?: boolean;
 }
 
-/** Every read that failed, so that a short list isn't taken for a whole one. */
+/** Lists every read that failed, so that nobody takes an incomplete list for a complete one. */
 export function useReadProblems(chain: ChainRecords): ReadProblem[] {
   const error = useBoard((board) => board.error);
   const scanErrors = useBoard((board) => board.scanErrors);

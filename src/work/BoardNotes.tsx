@@ -1,13 +1,13 @@
 import { BoardStatusLines } from "../board/BoardStatusLines.js";
 
 interface Props {
-  /** Of what the operator did or asked for. */
+  /** Notes about the operator's last actions. */
   notes: readonly (string | null)[];
-  /** The list's place shows the failed read itself. */
+  /** The list shows a failed read itself, so it isn't repeated here. */
   shownInBody: boolean;
 }
 
-/** What the board is, and why something on the page may be old or can't be written. */
+/** Says which board this is, and why something on the page may be outdated or can't be changed. */
 export function BoardNotes({ notes, shownInBody }: Props) {
   return (
     <>

@@ -23,12 +23,12 @@ import { useGoTo } from "../lib/goTo.js";
 import type { FileConflict } from "./fileConflicts.js";
 import { refereeLabelTexts } from "./reviewTexts.js";
 
-/** Whether referees are asked without a press, and why not. */
+/** Whether referees may check conflicts automatically, and if not, why. */
 export function useAutoRefereeGate(): AutoRefereeGate {
   return autoRefereeGate(useAutoRefereeConsent(), useRefereeClosed());
 }
 
-/** What a referee said of a pair, or how it can be asked. */
+/** Shows what a referee said about a pair of tasks, or how to ask one. */
 export function ConflictCheck({
   conflict,
   surface,
@@ -78,7 +78,7 @@ export function ConflictCheck({
   );
 }
 
-/** `gate`: null where automatic checks aren't spoken of. */
+/** `gate` is null where automatic checks aren't mentioned. */
 function checkLines(
   { key, workspace }: FileConflict,
   { verdicts, attempted, completed }: ConflictVerdicts,
@@ -139,7 +139,7 @@ function Verdict({ entry: { verdict, origin } }: { entry: ConflictVerdictEntry }
   );
 }
 
-/** Leads to the place where the operator says whose model an agent runs on. */
+/** Links to the page where the operator declares which company's model an agent uses. */
 export function DeclareAgentLinks({ agents }: { agents: readonly string[] }) {
   const profiles = useBoard(({ opsSnapshot }) => opsSnapshot?.agents);
   const goTo = useGoTo();

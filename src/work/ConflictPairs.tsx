@@ -9,12 +9,15 @@ import { conflictNotes, otherSide } from "./sameFiles.js";
 
 interface Props {
   conflicts: readonly FileConflict[];
-  /** The task under review: only the other one of each pair is named and can be opened. */
+  /** The task under review. Only the other task of each pair is then named and can be opened. */
   reviewedTaskId?: string;
   onOpen: (taskId: string) => void;
 }
 
-/** Each pair of tasks that changed the same files, with what a referee said or why none was asked. */
+/**
+ * Lists the pairs of tasks that changed the same files, each with the referee's verdict or the
+ * reason why none was asked.
+ */
 export function ConflictPairs({ conflicts, reviewedTaskId, onOpen }: Props) {
   const kept = useConflictVerdicts();
   const profiles = useBoard(({ opsSnapshot }) => opsSnapshot?.agents);

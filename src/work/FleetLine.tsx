@@ -13,7 +13,7 @@ interface Props {
   onOpen: (taskId: string) => void;
 }
 
-/** What the runs of open tasks need, and how many need nothing. */
+/** Says which runs of open tasks need something, and how many don't. */
 export function FleetLine({ fleet, onOpen }: Props) {
   const { sentences, calm, totalLive } = fleet;
   if (totalLive === 0) return null;

@@ -17,13 +17,13 @@ import { jobMarks } from "./jobMarks.js";
 
 interface Props {
   groups: readonly JobCardGroup[];
-  /** Loose tasks on which nothing has happened for long. */
+  /** Tasks outside of any project on which nothing has happened for a long time. */
   stale: readonly JobCard[];
   rowOf: (card: JobCard) => ReactNode;
   onParkStale: (cards: readonly JobCard[]) => void;
 }
 
-/** The cards by whose move they are. The arrow keys go through all groups. */
+/** The cards, grouped by who has to act next. The arrow keys move through all groups. */
 export function JobGroups({ groups, stale, rowOf, onParkStale }: Props) {
   const [expanded, setExpanded] = useState<ReadonlySet<JobCardState>>(new Set());
   const [isParkedShown, setIsParkedShown] = useState(false);
@@ -70,7 +70,10 @@ export function groupId(state: JobCardState): string {
   return `group-${state}`;
 }
 
-/** Parks exactly the tasks that it counted, whatever happens to the list meanwhile. */
+/**
+ * Parks exactly the tasks that were counted when the operator was asked, even if the list changes
+ * meanwhile.
+ */
 function StaleMenu({
   stale,
   onPark,

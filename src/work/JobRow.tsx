@@ -11,11 +11,11 @@ import { jobMarks } from "./jobMarks.js";
 
 interface Props {
   card: JobCard;
-  /** The isolated copy that its latest run used. */
+  /** The isolated copy that the task's latest run used. */
   copy: string | undefined;
   now: number;
   selected: boolean;
-  /** Where the rows aren't grouped by it. */
+  /** Shows the state in the row, for lists that aren't grouped by it. */
   withState: boolean;
   isParking: boolean;
   problem: string | undefined;
@@ -23,7 +23,9 @@ interface Props {
   onPark: (card: JobCard) => void;
 }
 
-/** An agent's output draws the page anew, and none of its thousands of rows. */
+/**
+ * Memoized because each output of an agent re-renders the page, which may have thousands of rows.
+ */
 export const JobRow = memo(function JobRow(props: Props) {
   const { card, copy, now, selected, withState, ...rest } = props;
   const { isParking, problem, onOpen, onPark } = rest;

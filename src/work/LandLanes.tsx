@@ -24,7 +24,7 @@ interface Props {
   onPromoted: () => void;
 }
 
-/** The merge of accepted work: one for each lane that has a copy. */
+/** The merge of accepted work, once for each lane that has a copy. */
 export function LandLanes({ ops, taskId, packetPath, ...rest }: Props) {
   const lanes = laneTargetsForTask(ops, taskId, packetPath);
   return lanes.map(({ laneId, agentId }) => (
@@ -49,12 +49,12 @@ interface LaneProps extends Omit<Props, "packetPath"> {
   disabled?: boolean;
 }
 
-/** The merge of one lane's work, or what became of it. */
+/** Lets the operator merge one lane's work, or shows the result. */
 export function LandLane({ label, ...lane }: LaneProps) {
   const { ops, boardFolderPath, taskId, agentId } = lane;
   const acts = useLaneActsOfTask(boardFolderPath, taskId);
   const laneId = laneControlId(taskId, agentId);
-  // A merge that was made here tells more of itself than the record does.
+  // The result of a merge made in this window says more than the record does.
   const isTold = acts.some(({ name, place }) => name === "promotion" && place.lane === laneId);
   const landedAt = isTold ? null : laneLandedAt(ops, taskId, agentId);
   if (landedAt === null) return <Merge label={label} {...lane} />;
@@ -71,7 +71,7 @@ function Merge({ ops, label, ...lane }: LaneProps) {
   const { value: diff } = useLaneDiff({ ops, boardFolderPath, taskId, agentId });
   const pin = trustedDispatchPin(ops, taskId, agentId);
   if (!pin.ok) return null;
-  // The default repository may be another one by now.
+  // The default repository may have changed since the copy was made.
   const repoPath = repositoryBesideCopy(pin.workspacePath) ?? readDefaultRepoPath();
   return (
     <div className="stack" data-testid="lane-merge">
@@ -86,7 +86,9 @@ function Merge({ ops, label, ...lane }: LaneProps) {
 const MERGE_REQUEST =
   "My branch changed the same lines meanwhile. Merge it into yours, so that what both sides meant holds.";
 
-/** After a merge that git couldn't do: the agent gets its work back to do it. */
+/**
+ * Offered after git found conflicts: sends the work back to the agent, which then does the merge.
+ */
 function SendBackToMerge(place: LanePlace) {
   const [promotion] = useLaneAct("promotion", place);
   const [request, act] = useLaneAct("changes", place);

@@ -12,7 +12,7 @@ import { cleanIpcError } from "../lib/errorTexts.js";
 import { openNewTaskSheet } from "../newTask/newTaskSheetStore.js";
 import { sampleAuditTask } from "../newTask/newTaskTexts.js";
 
-/** What stands in the place of the list while there is none. */
+/** Shown instead of the list while there is nothing to list. */
 export function MyWorkInstead({ view }: { view: "loading" | "error" | "empty" }) {
   if (view === "loading") return <p className="muted">Reading the record…</p>;
   if (view === "error") return <ReadFailure />;

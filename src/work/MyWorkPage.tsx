@@ -34,11 +34,11 @@ interface Selection {
   taskId: string | undefined;
   title: string;
   openedAt: number;
-  /** Names the opening of the drawer: each begins with the focus in it. */
+  /** Identifies one opening of the drawer. Each time it opens, the focus moves into it. */
   opening: number;
 }
 
-/** Every task of the board and where it stands. Here the operator spends the day. */
+/** Lists all tasks of the board and their state. This is the operator's main page. */
 export function MyWorkPage() {
   const { rows, cards, groups, fleet, copies } = useMyWork();
   const folderPath = useBoard((board) => board.folderPath);
@@ -73,7 +73,7 @@ export function MyWorkPage() {
         return;
       }
       setSelection((before) => {
-        // A second press on the row closes its drawer.
+        // Clicking the selected row again closes its drawer.
         if (before?.jobId === jobId && !anew) return null;
         const openedAt = Date.now();
         const opening = before && !anew ? before.opening : openedAt;
@@ -141,7 +141,7 @@ export function MyWorkPage() {
       {view === "list" && order === "grouped" && (
         <JobGroups
           groups={groups}
-          // Without the record accepted work can't be told from what waits.
+          // Without a verified record, accepted work can't be told apart from waiting work.
           stale={recordVerified ? staleCards(cards, now) : []}
           rowOf={rowOf}
           onParkStale={parkCards}
@@ -184,13 +184,13 @@ function CalmHeadline({ text }: { text: string }) {
   );
 }
 
-/** Those without a time come last. */
+/** Cards without a time come last. */
 function newestFirst(cards: readonly JobCard[]): JobCard[] {
   const timeOf = ({ lastEventAt }: JobCard) => lastEventAt ?? "";
   return cards.toSorted((a, b) => (timeOf(a) < timeOf(b) ? 1 : timeOf(a) > timeOf(b) ? -1 : 0));
 }
 
-/** The card's row, or its group's heading while the row isn't shown. */
+/** The card's row, or the heading of its group if the row is hidden. */
 function placeInList(card: JobCard, groups: readonly JobCardGroup[]): HTMLElement | null {
   const group = groups.find(({ cards }) => cards.some(({ jobId }) => jobId === card.jobId));
   return (

@@ -53,11 +53,11 @@ interface Props {
   onClose: () => void;
   placeInList: () => HTMLElement | null;
   onOpenBoard: () => void;
-  /** Leads to another task. */
+  /** Opens another task. */
   onOpenTask: (taskId: string) => void;
 }
 
-/** The drawer of the task that the operator has opened, with all that he can do there. */
+/** The drawer of the selected task, with all its actions. */
 export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props) {
   const { taskId, packetPath } = row;
   const ops = useBoard((board) => board.opsSnapshot);
@@ -109,7 +109,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   );
   const canStart =
     guidance.action === "dispatch" || resume?.kind === "start-again" || state === "DEFERRED";
-  // The packet goes on to name its first owner.
+  // After a reassignment, the packet still names its first owner.
   const assignee = reassignments(ops).get(taskId)?.agent ?? packet?.owner;
   return (
     <TaskDrawer
@@ -193,18 +193,18 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
   );
 }
 
-/** The operator took the work, and it can be merged. */
+/** The operator accepted the work, and it can be merged. */
 function isMergeable(state: StateRead): boolean {
   return state === "AUDITED" || state === "AUDITED_MERGEABLE";
 }
 
-/** Whose work there is to review: the newest return first. */
+/** The agents whose work can be reviewed, the newest return first. */
 function returnedAgents(ops: OpsSnapshot | null, taskId: string, packetPath: string): string[] {
   const lanes = laneTargetsForTask(ops, taskId, packetPath);
   const returned = (ops?.latestLaneReturns ?? [])
     .filter((entry) => entry.taskId === taskId)
     .map(({ agent }) => agent);
-  // A verdict reaches only those who have the task now.
+  // Only agents that have the task now can receive a verdict.
   const present = returned.filter((agent) =>
     lanes.some(({ agentId }) => agentId === safeAgentSlug(agent)),
   );
@@ -233,7 +233,7 @@ function storyOf(
   return taskStorySentences(timeline);
 }
 
-/** The newest return of any of the task's agents. */
+/** The newest return from any agent of the task. */
 function newestReturnOf(packet: PacketRecord, ops: OpsSnapshot | null): SignalRecord | null {
   const onRecord = ops?.latestLaneReturns.find(({ taskId }) => taskId === packet.id);
   return newestAgentReturn(packet, onRecord)?.signal ?? null;

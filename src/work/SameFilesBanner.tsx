@@ -13,12 +13,12 @@ import "./sameFiles.css";
 
 interface Props {
   now: number;
-  /** The task has a card on the page. */
+  /** Whether the task has a card on the page. */
   canOpen: (taskId: string) => boolean;
   onOpen: (taskId: string) => void;
 }
 
-/** Tells of tasks whose returns changed the same files within the last days. */
+/** Tells the operator about tasks that recently changed the same files. */
 export function SameFilesBanner({ now, canOpen, onOpen }: Props) {
   const { conflicts } = useFileConflicts();
   const { verdicts } = useConflictVerdicts();
@@ -28,7 +28,8 @@ export function SameFilesBanner({ now, canOpen, onOpen }: Props) {
     const hasBuiltOn = (one: string, later: string) =>
       Date.parse(packets.get(later)?.created ?? "") >
       Date.parse(promotions?.findLast(({ taskId }) => taskId === one)?.at ?? "");
-    // Who began after the other's merge built on its work.
+    // Leaves out pairs where one task was created after the other's work had been merged: it was
+    // built on that work.
     return recentConflicts(conflicts, now).filter(
       ({ sides: [a, b] }) => !hasBuiltOn(a.taskId, b.taskId) && !hasBuiltOn(b.taskId, a.taskId),
     );

@@ -25,17 +25,17 @@ interface Props {
   review: ReactNode;
   actions: ReactNode;
   onClose: () => void;
-  /** The place in the list to which the focus returns. */
+  /** The element in the list that gets the focus when the drawer closes. */
   placeInList: () => HTMLElement | null;
   onOpenNotes: (() => void) | undefined;
   onOpenBoard: () => void;
 }
 
-/** One task's side panel: its return, what to do about it, where it stands and its story. */
+/** The side panel of a task: its return, the possible actions, its state and its history. */
 export function TaskDrawer(props: Props) {
   const { taskId, title, watch, review, onOpenNotes } = props;
   const acts = useRef<HTMLElement>(null);
-  // What the verdict led to would lie above what is in sight: the review was taller.
+  // When the tall review disappears, the actions that follow would be above the visible part.
   useEffectOnTurn(!review, () => acts.current?.scrollIntoView());
   const { button } = props.guidance;
   useFocusOnNextStep(acts, taskId, button);
@@ -102,18 +102,18 @@ const STEP_PLACES: Readonly<Record<StepButton, string>> = {
   settle: "[data-testid=lane-merge]",
 };
 
-/** The button that "Where this stands" speaks of, opened to view where it lies behind "More". */
+/** Finds the button that "Where this stands" mentions. If it is inside "More", that is opened. */
 function nextStepIn(panel: HTMLElement, button: StepButton = "start"): HTMLElement | null {
   const find = (kind: string) =>
     panel.querySelector<HTMLElement>(`${STEP_PLACES[button]} .button${kind}:enabled`);
-  // A start without its main button only offers other folders.
+  // If starting has no main button, its other buttons only choose another folder.
   const found = find(".primary") ?? (button === "start" ? null : find(""));
   const more = found?.closest("details");
   if (more) more.open = true;
   return found;
 }
 
-/** After an act the focus goes on to the next one, unless the operator has turned to something else. */
+/** After an action, moves the focus to the next one, unless the operator has moved it elsewhere. */
 function useFocusOnNextStep(
   acts: RefObject<HTMLElement | null>,
   taskId: string,
@@ -128,7 +128,7 @@ function useFocusOnNextStep(
     const follows =
       before.taskId === taskId && isHere && !activeElement?.matches("input, textarea");
     const next = follows && button && acts.current ? nextStepIn(acts.current, button) : null;
-    // While the act before it is still going on, the next one isn't offered yet.
+    // The next button isn't there yet while the last action is still running.
     if (follows && button && !next) return;
     shown.current = { taskId, button };
     next?.focus();

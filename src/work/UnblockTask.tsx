@@ -13,11 +13,11 @@ import { signalReportQuote } from "./reviewTexts.js";
 interface Props {
   taskId: string;
   packetPath: string;
-  /** The newest return on the task. */
+  /** The newest return of the task. */
   returned: SignalRecord | null;
 }
 
-/** Lets a task go on that an agent, or the operator, had blocked. */
+/** Lets a blocked task continue. */
 export function UnblockTask({ taskId, packetPath, returned }: Props) {
   const appendPacketEvent = useBoard((board) => board.appendPacketEvent);
   const [isSending, setIsSending] = useState(false);
@@ -57,7 +57,7 @@ export function UnblockTask({ taskId, packetPath, returned }: Props) {
   );
 }
 
-/** What the agent needs to know, where it was the agent that couldn't go on. */
+/** Shows what the agent said it needs, if it was the agent that blocked the task. */
 function Blocker({ returned }: { returned: SignalRecord | null }) {
   const said = signalReportQuote(returned);
   if (!said || normalizeStateForRead(said.state) !== "BLOCKED") return null;

@@ -7,7 +7,7 @@ import { classNames } from "../lib/classNames.js";
 import { JOB_STATES, type JobCardGroup, jobCardStates, jobStateDefinition } from "./jobCards.js";
 import { jobMarks } from "./jobMarks.js";
 
-/** How many cards each group has, and whether the record behind them holds. */
+/** Shows how many cards each group has, and whether the record is intact. */
 export function WorkTally({ groups }: { groups: readonly JobCardGroup[] | null }) {
   const ops = useBoard(presentRecord);
   const readError = useBoard(({ error, opsError }) => error ?? opsError);

@@ -1,12 +1,12 @@
 import type { SignalRecord } from "../board/packetRecord.js";
 import { type ScopeVerdict, scopeVerdictOfSignal } from "./scopeVerdict.js";
 
-/** A file that a return changed. */
+/** A file that an agent changed, according to its return. */
 export interface ChangedFile {
   path: string;
-  /** The path in lower case: how files are compared. */
+  /** The path in lower case, used to compare files. */
   key: string;
-  /** The agent said so, or git saw it. */
+  /** `reported`: the agent said so. `observed`: git showed it. */
   source: "reported" | "observed";
 }
 
@@ -27,7 +27,7 @@ function observedNames(verdict: ScopeVerdict | null): readonly string[] {
   return verdict ? [...verdict.files, ...verdict.unreported] : [];
 }
 
-/** One entry of a list, as a path that can be compared. */
+/** Normalizes one entry of a file list so that it can be compared. Undefined if it isn't a file. */
 export function filePathKey(entry: string): { path: string; key: string } | undefined {
   const text = withoutQuotes(entry.trim()).trim();
   if (text === "" || /^(?:…|\.\.\.)\+?\d+ more$/i.test(text)) return undefined;

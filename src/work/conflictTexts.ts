@@ -1,6 +1,6 @@
 import { type FileConflict, reviewableConflictTasks } from "./fileConflicts.js";
 
-/** How My work sums up tasks that changed the same files. */
+/** Texts for My work about tasks that changed the same files. */
 
 export const conflictPairFootnote =
   "A pair shows on a task’s review while that task’s return is waiting for your review.";
@@ -11,9 +11,9 @@ export interface ConflictSummaryItem {
   kind: "pairs" | "referee-conflicts";
   count: number;
   text: string;
-  /** The newest return that can be reviewed. */
+  /** The task of the newest return that can be reviewed. */
   firstTaskId: string | null;
-  /** Without one: both tasks of the first pair. */
+  /** The tasks offered if no return can be reviewed: both tasks of the first pair. */
   openTaskIds: readonly string[];
   tone: "attention" | "neutral";
 }
@@ -35,7 +35,7 @@ export function conflictSummaryItem(
   };
 }
 
-/** By the key of a pair. */
+/** `verdicts` is keyed by pair. */
 export function conflictNotChecked(
   verdicts: ReadonlyMap<string, { status: string }>,
   pairKey: string,

@@ -1,6 +1,6 @@
 /**
- * Returns of different tasks that changed the same files at about the same time: the later one may
- * have undone the earlier one. Nothing here knows which change was right.
+ * Finds tasks whose returns changed the same files at about the same time, because the later one
+ * may have undone the earlier one. It can't tell which change was right.
  */
 import {
   acceptedStates,
@@ -13,13 +13,16 @@ import type { PacketRecord, SignalRecord } from "../board/packetRecord.js";
 import { type ChangedFile, signalChangedFiles } from "./changedFiles.js";
 
 export interface FileConflict {
-  /** Verdicts are stored under it, so its form must not change. */
+  /** Verdicts are stored under this key, so its format must not change. */
   key: string;
-  /** Whether both worked in one repository. Two that surely didn't are no conflict. */
+  /**
+   * Whether both agents worked in the same repository. If they certainly didn't, there is no
+   * conflict.
+   */
   workspace: "same" | "unknown";
-  /** As the earlier side wrote them. */
+  /** The paths as the earlier return wrote them. */
   paths: readonly string[];
-  /** The earlier return first. */
+  /** The earlier return comes first. */
   sides: readonly [ConflictSide, ConflictSide];
 }
 
@@ -27,7 +30,10 @@ export interface ConflictSide {
   taskId: string;
   agent: string;
   at: string | null;
-  /** Git saw one of the shared files change, or only the agent says so. */
+  /**
+   * `observed` if git showed the change of at least one shared file; `reported` if only the agents
+   * said so.
+   */
   source: ChangedFile["source"];
   verdict: string | null;
   next: string | null;
@@ -35,7 +41,7 @@ export interface ConflictSide {
   reviewable: boolean;
 }
 
-/** By workspace key; null while it isn't known. */
+/** The repository of each workspace, by workspace key. Null if it isn't known. */
 export type RepositoryIdentities = ReadonlyMap<string, string | null>;
 
 const DAY_MS = 86_400_000;
@@ -47,7 +53,7 @@ interface ConflictWindow {
   windowMs?: number;
 }
 
-/** With a window, the newest conflict comes first. */
+/** With a time window, the newest conflict comes first. */
 export function detectFileConflicts(
   packets: readonly PacketRecord[],
   identities: RepositoryIdentities = new Map(),
@@ -63,7 +69,7 @@ export function detectFileConflicts(
   return window ? conflicts.sort(conflictOrder(window.now)) : conflicts;
 }
 
-/** The workspaces whose repositories decide whether there is a conflict. */
+/** The workspaces whose repositories must be known to decide whether there is a conflict. */
 export function workspacesNeedingIdentity(
   packets: readonly PacketRecord[],
 ): { key: string; raw: string }[] {
@@ -79,23 +85,25 @@ export function workspacesNeedingIdentity(
   return [...needed].map(([key, raw]) => ({ key, raw }));
 }
 
-// Pairs
+// Finding the pairs
 
 interface Candidate {
   packet: PacketRecord;
   signal: SignalRecord;
-  /** Empty when the return names none. */
+  /** Empty if the return doesn't name one. */
   workspace: string;
   files: ReadonlyMap<string, ChangedFile>;
-  /** NaN when the return has no time that can be read. */
+  /** NaN if the return has no valid time. */
   time: number;
-  /** With later packets. A pair whose packets haven't changed stays the same conflict. */
+  /**
+   * The conflicts with later packets. They keep their identity until one of the packets changes.
+   */
   conflicts: WeakMap<Candidate, FileConflict>;
 }
 
 const SET_ASIDE: ReadonlySet<StateRead> = new Set<StateRead>(["CLOSED", "DEFERRED"]);
 
-/** What a packet's return changed is worked out once for as long as the packet stays the same. */
+/** The changed files of each packet, computed once per packet object. */
 const candidates = new WeakMap<PacketRecord, Candidate | null>();
 
 function candidateOf(packet: PacketRecord): Candidate | null {
@@ -118,7 +126,7 @@ function candidateOf(packet: PacketRecord): Candidate | null {
 
 type Pair = readonly [Candidate, Candidate];
 
-/** The pairs of one list are asked for several times. */
+/** The result is cached because several callers ask for the pairs of the same list. */
 const pairsByList = new WeakMap<readonly PacketRecord[], readonly Pair[]>();
 
 function pairsWithSharedFiles(packets: readonly PacketRecord[]): readonly Pair[] {
@@ -129,22 +137,29 @@ function pairsWithSharedFiles(packets: readonly PacketRecord[]): readonly Pair[]
   return pairs;
 }
 
-/** A return in its place among the packets. */
+/** A return and the position of its packet. */
 interface Placed {
   place: number;
   candidate: Candidate;
-  /** Those of later packets that share a file with it. */
+  /** Later packets that share a file with this one. */
   partners: Placed[];
-  /** Whoever met it last: two that share several files are one pair. */
+  /**
+   * The last return compared with this one. It prevents duplicates when two returns share several
+   * files.
+   */
   metBy?: Placed;
 }
 
-/** Found through the files, in the order of the packets: most returns share none. */
+/**
+ * Looks for pairs through the files instead of comparing all packets, because most returns share
+ * none. The result follows the order of the packets.
+ */
 function findPairs(packets: readonly PacketRecord[]): Pair[] {
   const all = packets
     .flatMap((packet) => candidateOf(packet) ?? [])
     .map((candidate, place): Placed => ({ place, candidate, partners: [] }));
-  // A return without a time may be of any: those come last and meet all others.
+  // A return without a time may be from any moment, so it is sorted last and compared with all
+  // others.
   const isTimed = ({ candidate }: Placed) => !Number.isNaN(candidate.time);
   const inTime = [
     ...all.filter(isTimed).sort((a, b) => a.candidate.time - b.candidate.time),
@@ -200,7 +215,7 @@ function workspaceOf(
   return one === other ? "same" : undefined;
 }
 
-// One conflict
+// Describing one conflict
 
 function conflictOf(
   a: Candidate,
@@ -230,7 +245,7 @@ function newConflict(
   };
 }
 
-/** A return without a time comes after one that has it. */
+/** A return without a time counts as later. */
 function isEarlier(a: Candidate, b: Candidate): boolean {
   const [hasA, hasB] = [!Number.isNaN(a.time), !Number.isNaN(b.time)];
   if (hasA !== hasB) return hasA;
@@ -249,7 +264,7 @@ function sideOf({ packet, signal, files }: Candidate, keys: readonly string[]): 
   };
 }
 
-/** Two lines about it, and what to do. `nameOf` gives an agent's name. */
+/** A headline, the evidence and the next step. `nameOf` returns an agent's display name. */
 export function conflictSentence(
   { paths, sides, workspace }: FileConflict,
   nameOf: (agent: string) => string = (agent) => agent,
@@ -275,12 +290,12 @@ export function conflictSentence(
   };
 }
 
-// Which ones, and in what order
+// Selecting and sorting conflicts
 
-/** Sorting asks for them again and again. */
+/** Cached, because sorting needs it many times. */
 const conflictTimes = new WeakMap<FileConflict, number>();
 
-/** The later of its two returns; NaN when either has no time. */
+/** The time of the later return. NaN if either has no time. */
 function conflictTime(conflict: FileConflict): number {
   const known = conflictTimes.get(conflict);
   if (known !== undefined) return known;
@@ -298,7 +313,10 @@ export function conflictInWindow(
   return !(now - conflictTime(conflict) > windowMs);
 }
 
-/** A clock that is wrong by days must not keep a conflict on top. */
+/**
+ * Ignores times that are days in the future, so that a wrong clock can't keep a conflict at the
+ * top.
+ */
 export function signalTimeNotFuture(conflict: FileConflict, now: number): number {
   const time = conflictTime(conflict);
   return time - now > DAY_MS ? Number.NaN : time;
@@ -314,7 +332,7 @@ export function recentConflicts(
     .sort(conflictOrder(now));
 }
 
-/** Newest first; those without a time last. */
+/** Newest first. Conflicts without a time come last. */
 function conflictOrder(now: number): (a: FileConflict, b: FileConflict) => number {
   return (a, b) => {
     const [one, other] = [signalTimeNotFuture(a, now), signalTimeNotFuture(b, now)];
@@ -334,7 +352,7 @@ export function conflictsForTask(
   );
 }
 
-/** The later return first. */
+/** The tasks that can be reviewed, the later return first. */
 export function reviewableConflictTasks({ sides }: FileConflict): string[] {
   return sides
     .filter(({ reviewable }) => reviewable)

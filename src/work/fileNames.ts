@@ -1,6 +1,9 @@
-/** File names that agents made, as notes write them and as the operator can read them. */
+/**
+ * Converts file names between the escaped form in notes and a form that is safe to show. Agents
+ * choose these names.
+ */
 
-/** A character's code stands for the character. */
+/** Replaces each escape code with its character. */
 export function unescapedName(text: string): string {
   return text.replace(
     /\\(?:x([0-9a-fA-F]{2})|u([0-9a-fA-F]{4})|U([0-9a-fA-F]{8}))/g,
@@ -11,7 +14,9 @@ export function unescapedName(text: string): string {
   );
 }
 
-/** What can't be seen, or moves its neighbours about, is written as its code. */
+/**
+ * Replaces invisible characters, and those that change the position of others, with an escape code.
+ */
 export function escapedName(name: string): string {
   return name.replace(/[\p{Cc}\p{Cf}\p{Cs}\p{Zl}\p{Zp}]|(?! )\p{Zs}/gu, (character) => {
     const code = character.codePointAt(0) ?? 0;

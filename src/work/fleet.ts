@@ -1,4 +1,4 @@
-/** How the runs of all open tasks keep to what the record says. */
+/** Checks how well the runs of all open tasks keep to the recorded decisions. */
 import type { AutoRefereeVerdict, OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { isSettledState } from "../../common/board/packet/states.js";
 import { byCollation } from "../../common/board/signalText.js";
@@ -11,9 +11,9 @@ interface FleetRow {
   taskId: string;
   agent: string;
   gap: TruthGap;
-  /** How often a decision was called back to this agent. */
+  /** How often the agent had to be reminded of a decision. */
   regroundCount: number;
-  /** The newest verdict on the task. */
+  /** The referee's newest verdict on the task. */
   referee: Pick<AutoRefereeVerdict, "outcome" | "contradictionCount"> | null;
 }
 

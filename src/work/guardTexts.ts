@@ -1,4 +1,4 @@
-/** The words for what the command guard did while a returned run worked. */
+/** Texts about what the command guard did during a run that has returned. */
 import { AGENT_KINDS } from "../../common/agents/agents.js";
 import type { Tone } from "../components/ui/tone.js";
 
@@ -30,7 +30,7 @@ export const runGuardDecisionTexts = {
     "Matched by the folder each command was asked from (inside this run’s isolated copy) and its place on the record (after the run started, up to its return).",
 } as const;
 
-/** "2 denied · 1 asked for approval"; empty when there were none. */
+/** "2 denied · 1 asked for approval". Empty if there were none. */
 export function guardDecisionCountText({ asks, denies }: { asks: number; denies: number }): string {
   return [denies > 0 && `${denies} denied`, asks > 0 && `${asks} asked for approval`]
     .filter(Boolean)
@@ -53,10 +53,13 @@ export interface RunGuardBlock {
   tone: Extract<Tone, "deny" | "ask"> | "none";
   headline: string;
   rows: readonly { key: string; decision: "deny" | "ask"; text: string; meta: string }[];
-  /** Decisions that are counted and not listed. */
+  /** The number of further decisions that aren't listed. */
   more: number;
   notes: readonly string[];
-  /** An empty record means little while nobody knows whether the guard is set up. */
+  /**
+   * The guard's setup should be checked too, because an empty record means little if the guard may
+   * not be installed.
+   */
   wantsInstall: boolean;
 }
 
@@ -64,7 +67,7 @@ export function emptyGuardBlock(kind: RunGuardBlock["kind"], headline: string): 
   return { kind, tone: "none", headline, rows: [], more: 0, notes: [], wantsInstall: false };
 }
 
-/** Agents that are known not to be Claude Code. */
+/** Kinds of agents that are certainly not Claude Code. */
 export const nonClaudeAgentKinds: ReadonlySet<string> = new Set(
   AGENT_KINDS.filter((kind) => kind !== "claude" && kind !== "custom"),
 );

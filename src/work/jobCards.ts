@@ -1,4 +1,4 @@
-/** The cards of My work: one for each project, and one for each task that no project has. */
+/** The cards of My work: one for each project, and one for each task outside of any project. */
 import { acceptedStates } from "../../common/board/packet/states.js";
 import type { LedgerRow } from "../board/ledger/ledgerRow.js";
 import { agentReportsWorking } from "../board/ledger/whoseMove.js";
@@ -28,7 +28,7 @@ export const jobCardStates: Readonly<Record<JobCardState, { label: string; tone:
   parked: { label: "Parked", tone: "muted" },
 };
 
-/** Shown when the pointer rests on the state. */
+/** The tooltip of a state. */
 export function jobStateDefinition(state: JobCardState): string | undefined {
   if (state === "proven") {
     return "Checks you ran passed and you accepted it; the record can show that. It does not mean the work is correct.";
@@ -39,19 +39,19 @@ export function jobStateDefinition(state: JobCardState): string | undefined {
 }
 
 export interface JobCard {
-  /** The project's id, or the task's own. */
+  /** The id of the project, or of the task. */
   jobId: string;
   title: string;
   state: JobCardState;
   agents: readonly string[];
   lastEventAt: string | null;
-  /** Null when nobody has measured it. */
+  /** Null if it wasn't measured. */
   costTokens: number | null;
   projectId?: string;
-  /** The task that the card stands for. */
+  /** The task that the card opens. */
   taskId?: string;
   packetPath?: string;
-  /** It counts as working by its agent's word alone. */
+  /** The card counts as working only because its agent says so. */
   agentReportsWorking?: true;
 }
 
@@ -76,7 +76,7 @@ export function jobCardState(facts: JobFacts): JobCardState {
 }
 
 interface AcceptedWork {
-  /** The record can show what was accepted. */
+  /** Whether the record proves the acceptance. */
   chainClaimVerified: boolean;
   overrideAcceptedTaskIds: ReadonlySet<string>;
 }
@@ -138,7 +138,7 @@ export function buildJobCards(
   ];
 }
 
-/** The row that says most about the project. */
+/** The most informative task of a project. */
 function leadRow(rows: readonly LedgerRow[]): LedgerRow | undefined {
   return (
     rows.find(({ run }) => isAtWork(run)) ??
@@ -168,7 +168,7 @@ function cardWithoutTask({ id, title, agents = [], crewStatus = [] }: Project): 
   };
 }
 
-/** Times are compared as text; a missing one comes last. */
+/** Compares the times as text. Missing ones come last. */
 function newestFirst(a: string | null, b: string | null): number {
   const [left, right] = [a ?? "", b ?? ""];
   return left === right ? 0 : left < right ? 1 : -1;
@@ -190,7 +190,7 @@ export function groupJobCards(cards: readonly JobCard[]): JobCardGroup[] {
   })).filter((group) => group.cards.length > 0);
 }
 
-/** What a group shows before it is expanded. */
+/** The cards shown before a group is expanded, and the number of hidden ones. */
 export function limitCards<Card>(
   cards: readonly Card[],
   isExpanded: boolean,
@@ -200,7 +200,7 @@ export function limitCards<Card>(
   return { shown, hidden: cards.length - shown.length };
 }
 
-/** One sentence for when no group waits for the operator; null while one does. */
+/** One sentence for when nothing waits for the operator. Null if something does. */
 export function nothingNeedsYouSummary(groups: readonly JobCardGroup[]): string | null {
   if (groups.length === 0 || groups.some(({ state }) => state === "needs-you")) return null;
   const cardsIn = (wanted: JobCardState) =>

@@ -4,8 +4,8 @@ import { RETURN_ON_TABLE_STATES, type StateRead } from "../../common/board/packe
 import { latestLaneReturn } from "../lanes/laneRecords.js";
 
 /**
- * Where a task is that the operator moved to another agent. Its packet still tells of the return of
- * the agent before, and goes on to do so until the new one returns.
+ * The State of a task that the operator gave to another agent. Until the new agent returns its
+ * work, the packet still shows the previous agent's return.
  */
 export function stateAfterMove(
   state: StateRead,

@@ -1,4 +1,7 @@
-/** Tasks that the operator sets aside. A bulk of them goes on when the page is left. */
+/**
+ * Parking tasks: the operator sets them aside. When many are parked at once, this continues after
+ * he leaves the page.
+ */
 import { useEffect } from "react";
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
@@ -10,11 +13,11 @@ import { sendAct } from "../lib/sendAct.js";
 import type { JobCard } from "./jobCards.js";
 
 export interface Parking {
-  /** One at a time is shown as busy. */
+  /** The card being parked now. */
   busyJobId: string | null;
-  /** Why a card couldn't be parked, by its id. */
+  /** Why a card couldn't be parked, by card id. */
   problems: ReadonlyMap<string, string>;
-  /** How far a bulk is, and then what came of it. */
+  /** The progress of parking several cards, and then the result. */
   note: string | null;
   isBulkRunning: boolean;
 }
@@ -27,7 +30,7 @@ const NOTHING: Parking = {
 };
 
 const parking = createStore<Parking>()(() => NOTHING);
-/** How many pages show what happens here. */
+/** How many open pages show the progress. */
 let watchers = 0;
 
 export function useParking(): Parking {
@@ -46,7 +49,7 @@ export async function parkCard(card: JobCard): Promise<void> {
   if ((await parkTask(card, folderPath)) === null) await refresh();
 }
 
-/** Parks exactly these, one after the other. */
+/** Parks exactly these cards, one after the other. */
 export async function parkCards(cards: readonly JobCard[]): Promise<void> {
   const { folderPath, refresh } = boardClient.getState();
   if (parking.getState().isBulkRunning) return;
@@ -59,7 +62,7 @@ export async function parkCards(cards: readonly JobCard[]): Promise<void> {
     if (failure === null) parked += 1;
     firstFailure ??= failure;
   }
-  // The next read of the board takes the acts onto the record: only then do they stand there.
+  // Reading the board again adds these actions to the record. Only then is "chain-recorded" true.
   await refresh().catch(() => {});
   const note =
     firstFailure === null
@@ -71,7 +74,7 @@ export async function parkCards(cards: readonly JobCard[]): Promise<void> {
   notify.info(note);
 }
 
-/** Null: it is parked. Otherwise why not. */
+/** Returns null on success, otherwise the reason for the failure. */
 async function parkTask(card: JobCard, boardFolderPath: string | null): Promise<string | null> {
   const { jobId, taskId, packetPath: filePath } = card;
   const bridge = getTavrinBridge();
@@ -100,7 +103,10 @@ async function parkTask(card: JobCard, boardFolderPath: string | null): Promise<
 
 const STALE_AFTER_MS = 7 * 24 * 60 * 60 * 1000;
 
-/** Loose tasks on which nothing has happened for a week, and that nobody works on. */
+/**
+ * Tasks outside of any project on which nothing has happened for a week and that nobody is working
+ * on.
+ */
 export function staleCards(cards: readonly JobCard[], now: number): JobCard[] {
   return cards.filter(
     ({ state, taskId, packetPath, projectId, lastEventAt }) =>

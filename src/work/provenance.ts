@@ -1,4 +1,4 @@
-/** Where a fact about a task comes from, in the operator's words. The first that fits. */
+/** Says where a fact about a task comes from. The first match is used. */
 const PROVENANCES: readonly (readonly [fits: (key: string) => boolean, words: string])[] = [
   [(key) => key.startsWith("packet:"), "your request"],
   [(key) => key === "chain:verify", "re-checked against the record"],

@@ -1,6 +1,6 @@
 import type { SignalRecord } from "../board/packetRecord.js";
 
-/** The words around an agent's return while the operator judges it. */
+/** Texts shown while the operator reviews an agent's return. */
 
 export const refereeLabelTexts = {
   supported: "Supported",
@@ -21,10 +21,10 @@ export function refereeLabelCounts(
   };
 }
 
-/** The end of a sentence that asks for checks: its first words lead there. */
+/** Ends a sentence that asks for checks. `act` is a link to them. */
 export const runChecksBelow = { act: "Run checks", place: " is below." } as const;
 
-/** What the agent says of its work, in its own words. */
+/** What the agent says about its work, in its own words. */
 export interface SignalReportQuote {
   quote: string;
   agent: string | null;
@@ -42,7 +42,7 @@ export function signalReportQuote(signal: SignalRecord | null): SignalReportQuot
   return { quote: next ? `${said} Next: ${next}` : said, agent, state, at };
 }
 
-/** All that a return says, for whoever checks it against decisions. */
+/** The complete text of a return, for comparing it with decisions. */
 export function joinReportParts(
   signal: Pick<SignalRecord, "verdict" | "next"> | null,
   reportBody?: string | null,

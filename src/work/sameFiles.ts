@@ -1,4 +1,4 @@
-/** What My work and the review say of tasks whose returns changed the same files. */
+/** Texts for My work and the review about tasks that changed the same files. */
 import type { AgentProfile } from "../../common/agents/agents.js";
 import type { AutoRefereeGate } from "../drift/referee/autoRefereeConsent.js";
 import { groupRefereeSkipNotes, type SkipNotes } from "../drift/referee/conflictReferee.js";
@@ -21,7 +21,7 @@ const LISTED_PAIRS = 3;
 /** How long a pair stays in the banner. */
 const PERIOD = "14 days";
 
-/** `conflicts`: those of the last days, the newest first. */
+/** `conflicts` holds the recent ones, the newest first. */
 export function sameFilesBannerModel(
   conflicts: readonly FileConflict[],
   verdicts: ConflictVerdicts["verdicts"],
@@ -71,7 +71,7 @@ function pairsText(timed: readonly FileConflict[], total: number): string {
   return parts.join("; ");
 }
 
-/** Why pairs can't be checked, for those that nobody has checked yet. */
+/** Explains why pairs that nobody has checked yet can't be checked. */
 export function conflictNotes(
   conflicts: readonly FileConflict[],
   { verdicts, running }: Pick<ConflictVerdicts, "verdicts" | "running">,
@@ -92,7 +92,7 @@ export function conflictNotes(
   });
 }
 
-/** The side of the pair that belongs to another task than this one. */
+/** The side of the pair that belongs to the other task. */
 export function otherSide({ sides }: FileConflict, taskId: string): ConflictSide {
   return sides.find((side) => side.taskId.toUpperCase() !== taskId.toUpperCase()) ?? sides[1];
 }

@@ -1,6 +1,7 @@
 /**
- * What git saw an agent change, held against what its task allows. The note in the return's block is
- * written by a program, but names files as the agent made them.
+ * Compares the files that git saw an agent change with what its task allows. The result is read
+ * from a note in the return's block. A program writes that note, but the file names in it were
+ * chosen by the agent.
  */
 import type { SignalRecord } from "../board/packetRecord.js";
 import { escapedName, unescapedName } from "./fileNames.js";
@@ -17,17 +18,17 @@ export interface ScopeVerdict {
     | "unrecognized";
   severity: "critical" | "warning" | "info";
   label: "conflicts" | "not_established" | null;
-  /** Those that break the task's scope. */
+  /** The files that are outside of the task's scope. */
   files: readonly string[];
   moreFiles: number;
   fileCount: number | null;
-  /** Those that the agent's report left out. */
+  /** The changed files that the agent's report doesn't mention. */
   unreported: readonly string[];
   moreUnreported: number;
-  /** Rules of the task that were past the check's limits. */
+  /** How many of the task's rules exceeded the limits of the check. */
   uncheckedRules: number;
   changedCount: number | null;
-  /** Why nothing could be observed. */
+  /** Why git's changes couldn't be read. */
   reason: string | null;
   headline: string;
   evidence: string;
@@ -36,7 +37,7 @@ export interface ScopeVerdict {
   raw: string;
 }
 
-/** The kinds by which the changed files were held against the task's scope. */
+/** The kinds of result for which the changed files really were compared with the task's scope. */
 export const scopeObservationKinds: ReadonlySet<ScopeVerdict["kind"]> = new Set<
   ScopeVerdict["kind"]
 >(["violation", "out_of_scope", "clean"]);
@@ -117,7 +118,7 @@ type Finding = Pick<ScopeVerdict, "kind" | "severity" | "label" | "headline" | "
 const SEEN = "Observed by git when the agent returned";
 const LOOK_AT_IT = "Look at the change, then Accept it as intended or Request changes.";
 
-/** The first form that fits. */
+/** The first pattern that matches is used. */
 function findingOf(note: Note): Finding {
   for (const [pattern, find] of FORMS) {
     const match = pattern.exec(note.head);
@@ -225,7 +226,10 @@ function clean({ unreportedCount, unreportedSentence }: Note, changedCount: numb
   };
 }
 
-/** Nothing was checked, but a file that the report left out is a finding all the same. */
+/**
+ * Although the scope wasn't checked, files missing from the agent's report are still worth a
+ * warning.
+ */
 function unestablished(
   { unreportedCount, unreportedSentence }: Note,
   finding: Omit<Finding, "severity" | "label">,
@@ -247,7 +251,7 @@ function uncheckedSentence({ uncheckedRules }: Note): string {
     : ` ${uncheckedRules} of the task’s scope rules couldn’t be checked, so other files may break them too.`;
 }
 
-// File lists
+// Lists of files
 
 interface FileList {
   names: readonly string[];

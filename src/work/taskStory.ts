@@ -6,7 +6,7 @@ import type { TimelineEntry, TimelineVerify } from "./taskTimeline.js";
 
 export type StoryTone = "neutral" | "working" | "attention" | "alarm" | "claim" | "verified";
 
-/** One step of a task as the operator reads it, with where the knowledge of it comes from. */
+/** One step in a task's history, and how Ostrand knows about it. */
 export interface StorySentence {
   at: string;
   sentence: string;
@@ -14,7 +14,7 @@ export interface StorySentence {
   tone: StoryTone;
 }
 
-/** A timeline tells of no pauses and claims of its own; who knows of one adds it. */
+/** The timeline contains no holds and no claims by agents. Callers that know of one add it. */
 type StoryEvent =
   | TimelineEntry
   | { kind: "hold"; at: string; provenance: string; actor?: string }
@@ -57,7 +57,7 @@ function sentenceOf(event: StoryEvent): Said | null {
       };
     case "claim":
       return { sentence: `${actor} says: "${event.text.trim()}" — [unverified]`, tone: "claim" };
-    // Only the operator accepts.
+    // Only the operator can accept work.
     case "accept":
       return event.override
         ? {

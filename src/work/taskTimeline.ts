@@ -3,9 +3,9 @@ import { acceptedStates, preDispatchStates } from "../../common/board/packet/sta
 import type { RunStatus } from "../../common/runs/runs.js";
 import type { LedgerRow } from "../board/ledger/ledgerRow.js";
 
-/** One event of a task, with where the knowledge of it comes from. */
+/** One event of a task, and how Ostrand knows about it. */
 export type TimelineEntry = {
-  /** Its own time; empty when that isn't known. */
+  /** The time of the event. Empty if it isn't known. */
   at: string;
   provenance: string;
 } & (

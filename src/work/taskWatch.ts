@@ -1,26 +1,26 @@
 import { type ScopeVerdict, scopeObservationKinds } from "./scopeVerdict.js";
 
-/** What is being watched on a task without the operator's doing, and what isn't, and why. */
+/** Says what Ostrand watches on a task automatically, and what it doesn't and why. */
 export interface TaskWatch {
   state: "watching" | "not-watching";
   text: string;
   notWatching: readonly string[];
 }
 
-/** Whether agents may be checked by a referee without the operator asking for it. */
+/** Whether a referee may check agents without the operator asking for it. */
 export type AutomaticChecks = { run: true } | { run: false; text: string };
 
 export interface WatchFacts {
   /** An agent has returned work on the task. */
   hasSignal: boolean;
   scope: Pick<ScopeVerdict, "kind"> | null;
-  /** The agent's copy is known, from its return or from its start. */
+  /** The agent's isolated copy is known, from its return or from its start. */
   hasCopy: boolean;
   /** How many files the return names. */
   namedFiles: number;
-  /** Null: nothing watches what several agents do, or has them checked. */
+  /** Null if nothing checks several agents automatically. */
   autoGate: AutomaticChecks | null;
-  /** Recorded decisions of the task's project. */
+  /** The number of recorded decisions of the task's project. */
   decisions: number;
 }
 

@@ -6,7 +6,9 @@ import { useBoard } from "../board/useBoard.js";
 import { useGoTo } from "../lib/goTo.js";
 import type { JobCard } from "./jobCards.js";
 
-/** Whoever leads the operator here may name a task or a card. Answers the note that it isn't there. */
+/**
+ * Opens the task or card that a link to this page asked for. Returns a note if it doesn't exist.
+ */
 export function useFocusedCard(
   cards: readonly JobCard[],
   onFound: (card: JobCard) => void,
@@ -55,7 +57,7 @@ interface FocusRequest {
   kind: "task" | "job";
   id: string;
   nonce?: number;
-  /** The same one is acted on once. */
+  /** Each request is handled only once. */
   key: string;
 }
 

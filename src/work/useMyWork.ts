@@ -20,7 +20,7 @@ interface MyWork {
   copies: ReadonlyMap<string, string>;
 }
 
-/** Every task of the open board and every project, as cards. */
+/** All tasks and projects of the open board, as cards. */
 export function useMyWork(): MyWork {
   const folderPath = useBoard((board) => board.folderPath);
   const ops = useBoard((board) => board.opsSnapshot);

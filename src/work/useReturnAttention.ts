@@ -4,8 +4,8 @@ import type { PacketRecord } from "../board/packetRecord.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 
 /**
- * Asks for the operator's eye when a return comes in. Those that are there when a board is opened
- * don't count.
+ * Alerts the operator when an agent returns work. Returns that exist when the board is opened don't
+ * count.
  */
 export function useReturnAttention(packets: readonly PacketRecord[], enabled: boolean): void {
   const seen = useRef<ReadonlySet<string>>(undefined);

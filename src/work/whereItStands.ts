@@ -20,30 +20,33 @@ export interface Step {
   hint?: string;
 }
 
-/** Where a task is, what comes next, and the one thing to do about it. */
+/** The state of a task, what comes next, and the one action to take now. */
 export interface Guidance {
   stands: string;
   why?: string;
   steps: readonly Step[];
   action: "watch" | "check" | "unblock" | "none" | "review" | "dispatch";
   actionLabel: string;
-  /** What the last word of `stands` means. */
+  /** Explains the last word of `stands`. */
   definition?: string;
-  /** The button that does the present step. */
+  /** The button for the current step. */
   button?: StepButton;
 }
 
 export type StepButton = ReturnStep | "start" | "release" | "unblock" | "merge" | "settle";
 
-/** What the board's record knows of the task's lanes. */
+/** What the board's record says about the task's lanes. */
 interface LaneStanding {
-  /** Of the return under review. */
+  /** The check state of the return under review. */
   verify?: VerifyState | undefined;
-  /** Why the operator holds a lane. */
+  /** Why the operator put a lane on hold. */
   heldBecause?: string | undefined;
-  /** Its agent hasn't run since it got its last instructions: the first ones, or with changes asked for. */
+  /** The agent hasn't run since its last instructions: the first ones, or a request for changes. */
   awaitsRun?: "first" | "changes" | undefined;
-  /** Accepted work that isn't merged yet: git can do it, or has found that both sides changed the same lines. */
+  /**
+   * Accepted work that isn't merged yet. `open`: git can merge it. `conflict`: both sides changed
+   * the same lines.
+   */
   merge?: "open" | "conflict" | undefined;
 }
 
@@ -53,11 +56,11 @@ interface StandingFacts extends LaneStanding {
   run: ObservedRun;
   verifiedAndAccepted: boolean;
   acceptedWithOverride: boolean;
-  /** The one that the operator may be shown. */
+  /** The agent's own report, if the operator may see it. */
   agentReport: AgentReport | null;
 }
 
-/** `isRecordVerified`: what was accepted can be shown by the record. */
+/** `isRecordVerified` says whether the record can prove an acceptance. */
 export function standingFactsOf(
   row: LedgerRow,
   isRecordVerified: boolean,
@@ -77,7 +80,7 @@ export function standingFactsOf(
 
 const ACCEPT_IT = "Accept it → Accepted ✓ on the record";
 
-/** The first step is the present one. */
+/** The first step is the current one. */
 function stepsFrom(first: string, ...next: readonly string[]): Step[] {
   return [
     { label: first, state: "now" },
@@ -213,7 +216,9 @@ const ACCEPTED: Guidance = {
   definition: ACCEPTED_MEANS,
 };
 
-/** `verify`: what the checks say of it. Absent where nobody knows whose return it is. */
+/**
+ * `verify` is the result of the checks. It is absent if nobody knows which agent returned the work.
+ */
 function returned(verify: VerifyState = { kind: "never_run" }): Guidance {
   const button = returnStep(verify);
   return {
@@ -285,7 +290,7 @@ const NOT_RUN: Guidance = {
   button: "start",
 };
 
-/** Until the runs were read, nobody can say whether its agent works. */
+/** Until the runs were read, it isn't known whether the agent is working. */
 const NOT_READ: Guidance = {
   ...NOT_RUN,
   stands: "This was started.",
@@ -311,7 +316,10 @@ const ENDED: Guidance = {
   button: "start",
 };
 
-/** By what the task's run does. Those whose agent may be at work go before all else. */
+/**
+ * By the status of the task's run. If the agent may be working, this takes precedence over
+ * everything else.
+ */
 const BY_RUN: Readonly<Record<RunStatus, Guidance>> = {
   queued: {
     stands: "This was started — its run waits for its turn.",

@@ -1,7 +1,7 @@
 import { KNOWN_AGENTS } from "../../../common/agents/agentPrograms.js";
 import type { AgentLivery } from "./ledgerRow.js";
 
-/** What a name contains, and whose livery that is. The first one counts. */
+/** Maps a part of an agent's name to its colours. The first match is used. */
 const LIVERIES: readonly (readonly [part: string, key: AgentLivery["key"]])[] = [
   ...KNOWN_AGENTS.map((id) => [id, id] as const),
   ["windsurf", "cursor"],

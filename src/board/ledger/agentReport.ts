@@ -5,12 +5,12 @@ import { actionOf } from "./signals.js";
 import { parseStrictIsoTime } from "./strictIsoTime.js";
 
 const REPORT_STAYS_FRESH_MS = 30 * 60_000;
-/** Clocks differ. Anything further ahead is no time to rely on. */
+/** Clocks differ a little. A time further in the future than this is ignored. */
 const REPORT_MAX_AHEAD_MS = 5 * 60_000;
 
 /**
- * Whether an agent's own word says that it still works on a task in progress. It counts only as the
- * current assignment's: a former assignee may go on writing.
+ * Reads from the agent's own signals whether it is still working on a task. Only signals of the
+ * current assignment count, because a former assignee may continue to write.
  */
 export function agentReportFreshness(
   packet: PacketRecord,
@@ -31,7 +31,7 @@ export function agentReportFreshness(
 }
 
 interface PacketAssignment {
-  /** Where the signals of the current work begin. */
+  /** The index of the first signal that belongs to the current work. */
   workStart: number;
   owns(signal: SignalRecord): boolean;
 }
@@ -41,7 +41,7 @@ function assignmentIn(
   summary: TaskAssignmentSummary | undefined,
 ): PacketAssignment | undefined {
   const actions = signals.map(actionOf);
-  // Such a lane reports through its run.
+  // Ostrand started this agent itself, so its run shows whether it is working.
   if (actions.includes("ignition")) return undefined;
   const workStart =
     actions.findLastIndex((action) => action === "dispatch" || action === "request_changes") + 1;
@@ -71,7 +71,10 @@ function assignmentIn(
   };
 }
 
-/** Agent by dispatch id; undefined when nothing says which dispatches are current. */
+/**
+ * The agents of the current dispatches, by dispatch id. Undefined if it isn't known which are
+ * current.
+ */
 function currentDispatches(
   signals: readonly SignalRecord[],
   actions: readonly string[],
@@ -98,7 +101,7 @@ function dispatchIdOf(signal: SignalRecord | undefined): string | undefined {
   return signal?.extras.dispatch_id?.trim() || undefined;
 }
 
-/** Blocks that tell of an act, not of an agent's work. */
+/** Signals about an action rather than about an agent's work. */
 const NO_REPORT =
   /^(?:create_packet|dispatch|accept|close|request_changes|verify|ignition|repair_crash_leftovers|clear_stale_event_lock|(?:operator|auto|gauntlet)_.*)$/s;
 

@@ -13,7 +13,7 @@ import {
   type TaskFacts,
 } from "./taskFacts.js";
 
-/** What puts a task on the operator's side, whatever its run does. */
+/** Reasons that require the operator, whatever the run is doing. */
 type Standing = "integrity" | "needs" | "held" | "blocked";
 
 function standingOf({ packet, integrity, heldLanes, needsOperator }: TaskFacts): Standing | null {
@@ -65,7 +65,7 @@ export function attentionPill(facts: TaskFacts, observation: LaneObservation): A
   return observedPill(state, facts.run, observation) ?? statePill(state);
 }
 
-/** What the observed run changes about the State's own pill. */
+/** The pill that the run calls for, if it differs from the one for the State. */
 function observedPill(
   state: StateRead,
   run: ObservedRun,

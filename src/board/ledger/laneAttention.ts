@@ -8,7 +8,10 @@ import type { LaneAttention, LaneObservation, StateConflict } from "./ledgerRow.
 import { newestStateSignal } from "./signals.js";
 import { isOverruled, REVIEW_WAITING_STATES, type TaskFacts } from "./taskFacts.js";
 
-/** Holds what the packet says against its own signals, the observed run and the agent's word. */
+/**
+ * Compares the packet's State with its signals, the run on this computer and the agent's own
+ * reports.
+ */
 export function laneAttention(facts: TaskFacts): LaneObservation {
   const { packet, run, nowMs, assignments } = facts;
   const withoutRun = packet.state === "IN_PROGRESS" && run === null;
@@ -37,7 +40,7 @@ export function laneAttention(facts: TaskFacts): LaneObservation {
   };
 }
 
-/** The program ended with an error before it had printed anything. */
+/** The program ended with an error and had printed nothing. */
 function diedSilently({ status, childBytes, exitCode }: RunRecord): boolean {
   return !isLiveStatus(status) && childBytes === 0 && Boolean(exitCode);
 }
@@ -55,7 +58,8 @@ function conflictWithSignals(packet: PacketRecord): StateConflict | null {
   if (!signal || !claimed) return null;
   const state = normalizeStateForRead(claimed);
   if (state === packet.state) return null;
-  // A return can move the State without leaving a block: the newest one is then the console's own.
+  // A return can change the State without writing a block. The newest block is then one of
+  // Ostrand's own, and doesn't contradict the packet.
   const movedByReturn =
     isConsoleSignal(signal) &&
     arrivalPacketState(state, packet.state, { operatorPaste: true }) === packet.state;
@@ -72,7 +76,7 @@ function conflictWithRun(
     return { packetSays, recordSays: "no supervised run is observed in this app session" };
   }
   if (packet.state !== "IN_PROGRESS" || !run || isAtWork(run)) return null;
-  // What nobody saw contradicts nothing.
+  // Ostrand was closed while this run was live, so nobody knows how it ended.
   if (run.status === "unknown-after-quit") return null;
   if (run.status === "queued") {
     const recordSays = run.waitMessage || "supervised run is queued and has not started";

@@ -18,7 +18,7 @@ import { proofOfPacket } from "./proof.js";
 import { REVIEW_WAITING_STATES, type TaskFacts } from "./taskFacts.js";
 import { runForTask, truthGapOf, whoseMoveGroups, whoseMoveOf } from "./whoseMove.js";
 
-/** One row per task, grouped by whose move it is, with the newest first. */
+/** Creates one row per task, grouped by who has to act next, the newest first. */
 export function groupLedgerRows(inputs: LedgerInputs): Ledger {
   const { packets, nowMs = Date.now() } = inputs;
   const rows = packets.map((packet) => ledgerRow(packet, { ...inputs, nowMs }));
@@ -41,7 +41,7 @@ export function groupLedgerRows(inputs: LedgerInputs): Ledger {
   };
 }
 
-/** Returned work first, and the newest of each kind. */
+/** Returned work comes first, and within each kind the newest. */
 function inOrder(rows: readonly LedgerRow[]): LedgerRow[] {
   const isReturned = ({ state }: LedgerRow) => Number(REVIEW_WAITING_STATES.has(state));
   const timeOf = ({ chainTruth }: LedgerRow) => chainTruth.at ?? "";
@@ -58,7 +58,10 @@ interface MadeRow {
   row: LedgerRow;
 }
 
-/** The row that each packet had last. As long as nothing about it changes, it stays the same object. */
+/**
+ * The last row of each packet. It is reused until something about it changes, which avoids
+ * rendering it again.
+ */
 const madeRows = new WeakMap<PacketRecord, MadeRow>();
 
 export function ledgerRow(
@@ -100,7 +103,8 @@ export function ledgerRow(
 }
 
 function areSameFacts(before: TaskFacts, now: TaskFacts): boolean {
-  // Only then does the agent's own report count, which ages and belongs to an assignment.
+  // Only then is the agent's own report used. It gets older with time and depends on the
+  // assignment.
   const readsReport = now.packet.state === "IN_PROGRESS" && now.run === null;
   return (
     before.integrity === now.integrity &&

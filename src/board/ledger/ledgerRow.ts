@@ -6,7 +6,7 @@ import type { StateRead } from "../../../common/board/packet/states.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import type { PacketRecord } from "../packetRecord.js";
 
-/** The shapes of the ledger: one row per task, and whose move it is. */
+/** The types of the ledger, which has one row per task and says who has to act next. */
 
 export type WhoseMove = "your" | "model" | "parked";
 
@@ -21,55 +21,54 @@ export type LedgerState =
   | "running"
   | "unobserved";
 
-/** Whether the record and what was seen of the run agree. */
+/** Whether the record agrees with what Ostrand saw of the run. */
 export type TruthGap = "aligned" | "unobserved" | "drifted" | "died_silently";
 
 export type LaneAttention =
   | "died-silently"
   | "never-ignited"
-  /** Ostrand closed while the run was live. */
+  /** Ostrand was closed while the run was live. */
   | "run-unknown"
   | "state-conflict"
   | "agent-quiet"
   | "awaiting-review";
 
 /**
- * The newest run of a task. `undefined`: nothing is known yet; `null`: the list was read, and the
- * task has none.
+ * The newest run of a task. `undefined` if the runs weren't read yet, `null` if the task has none.
  */
 export type ObservedRun = RunRecord | null | undefined;
 
 export interface LedgerInputs {
   packets: readonly PacketRecord[];
-  /** By task id. Filled only while the lane control is verified. */
+  /** By task id. Empty unless the record of lane controls was verified. */
   heldByTask: ReadonlyMap<string, readonly HeldLane[]>;
   laneControlIntegrity?: ProjectionIntegrity;
   needsOperatorTaskIds: ReadonlySet<string>;
-  /** The newest run of each task on this board; absent until the runs were read. */
+  /** The newest run of each task on this board. Absent until the runs were read. */
   runsByTask?: ReadonlyMap<string, RunRecord>;
   runSnapshotComplete?: boolean;
   overrideAcceptedTaskIds: ReadonlySet<string>;
   taskTimes?: OpsSnapshot["taskTimes"] | undefined;
-  /** A clock that ticks every 30 s. */
+  /** The current time, updated every 30 seconds. */
   nowMs?: number;
   /** By task id. */
   reassignments?: ReadonlyMap<string, Pick<LaneAssignment, "agent" | "assignedAt">>;
   agentReportChains?: ReadonlyMap<string, TaskAssignmentSummary>;
-  /** Measured tokens by task. */
+  /** Tokens used, by task. */
   burnByTask?: ReadonlyMap<string, number>;
-  /** The board's list, for their names. */
+  /** The agents of the board, to look up their names. */
   agents?: readonly Pick<AgentProfile, "id" | "name">[] | undefined;
 }
 
-/** What the validated record says of a task's assignments. */
+/** What the verified record says about a task's assignments. */
 export interface TaskAssignmentSummary {
-  /** Ever. */
+  /** True if the task was ever reassigned. */
   reassigned: boolean;
   currentDispatches: readonly { id: string; agent: string | null }[];
   dispatchCount?: number;
 }
 
-/** An agent's own word that it still works. */
+/** What the agent's own signals say about whether it is working. */
 export interface AgentReport {
   status: "working" | "quiet";
   at: string;
@@ -83,7 +82,7 @@ export interface StateConflict {
 
 export interface LaneObservation {
   run: ObservedRun;
-  /** Its agent may be at work. */
+  /** The agent may be working. */
   alive: boolean;
   attention: LaneAttention | null;
   conflict: StateConflict | null;
@@ -116,7 +115,7 @@ export interface LaneView {
   proof: ProofState;
   livery: AgentLivery;
   held: boolean;
-  /** Why it is held, or else why its agent can't go on. */
+  /** Why the lane is held, or otherwise why the agent can't continue. */
   blockedReason: string | null;
 }
 
@@ -138,15 +137,18 @@ export interface LedgerRow {
   title: string | null;
   state: StateRead;
   packetPath: string;
-  /** Who got it from the operator or ran it last, else whom the packet names. */
+  /**
+   * The agent that the operator assigned or that ran the task last. Without either, the one that
+   * the packet names.
+   */
   owner: string;
-  /** What the board calls the owner. */
+  /** The owner's name on the board. */
   ownerName: string;
   whoseMove: WhoseMove;
   awaitingDispatch: boolean;
-  /** What packet and record say, and when something happened on the task last. */
+  /** The State according to the packet and the record, and the time of the last event. */
   chainTruth: { state: string; at: string | null };
-  /** What the application saw on this computer. `runStates` says what its state means. */
+  /** The run that Ostrand saw on this computer. `runStates` explains its states. */
   run: ObservedRun;
   truthGap: TruthGap;
   burn: { tokens: number | null };

@@ -114,7 +114,10 @@ const NEXT_ACTIONS: Readonly<Record<StateRead, NextAction>> = {
 
 const DEFAULT_REVIEWER = "codex";
 
-/** What should happen next on a task, and who is to do it. Advice only: no act is judged by it. */
+/**
+ * Suggests what should happen next on a task and who should do it. It is only advice: no action is
+ * allowed or refused because of it.
+ */
 export function nextAction(
   state: StateRead,
   signals: readonly SignalRecord[],

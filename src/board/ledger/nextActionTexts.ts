@@ -3,7 +3,7 @@ import { isConsoleSignal } from "../agentReturn.js";
 import type { SignalRecord } from "../packetRecord.js";
 import { actionOf } from "./signals.js";
 
-/** What the next step of a task is read from. */
+/** Texts from a task's signals that the next step depends on. */
 
 export function lastSignalAction(signals: readonly SignalRecord[]): string | undefined {
   const last = signals.at(-1);
@@ -14,7 +14,7 @@ export function lastSignalVerdict(signals: readonly SignalRecord[]): string | un
   return singleLine(signals.at(-1)?.verdict ?? "") || undefined;
 }
 
-/** Why the work can't go on: the agent's own reason, or that of whoever blocked the task. */
+/** Why the work can't continue, in the words of the agent or of whoever blocked the task. */
 export function lastReason(signals: readonly SignalRecord[]): string | undefined {
   return lastSignalVerdict(
     signals.filter((signal) => !isConsoleSignal(signal) || actionOf(signal) === "block"),

@@ -1,8 +1,8 @@
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 
 /**
- * The tasks that were accepted without passing checks. A later change request takes that back, and so
- * does an accept of work that passed them.
+ * The tasks that were accepted although checks hadn't passed. A later change request cancels that,
+ * and so does a later accept of work that passed.
  */
 export function overrideAcceptedTaskIds(
   ops: Pick<OpsSnapshot, "acceptOverrides" | "changeRequests" | "acceptedTasks"> | null | undefined,

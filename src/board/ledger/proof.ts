@@ -8,7 +8,7 @@ import { AWAITING_DISPATCH_STATES, SEALED_STATES, type TaskFacts } from "./taskF
 const COMPACT_CLAIM_CHARS = 48;
 const CLAIM_CHARS = 200;
 
-/** What is proven of a task's work, and what somebody only says. */
+/** Says what is proven about a task's work, and what is only claimed. */
 export function proofOfPacket({ packet, integrity, heldLanes }: TaskFacts): ProofState {
   if (integrity !== "verified") {
     return {

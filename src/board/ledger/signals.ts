@@ -1,7 +1,7 @@
 import { cleanSignalAction } from "../../../common/board/signalText.js";
 import type { PacketRecord, SignalRecord } from "../packetRecord.js";
 
-/** How the ledger reads a packet's signal blocks. */
+/** Helpers for reading a packet's signal blocks. */
 
 export function actionOf({ action }: SignalRecord): string {
   return cleanSignalAction(action ?? "").toLowerCase();
@@ -15,7 +15,10 @@ const LANE_CONTROL_ACTIONS: ReadonlySet<string> = new Set([
   "operator_reassign",
 ]);
 
-/** The newest block that says which State the packet has. What holds or steers a lane doesn't. */
+/**
+ * The newest block that sets the packet's State. Blocks that hold, release or reassign a lane
+ * don't.
+ */
 export function newestStateSignal({ signals }: PacketRecord): SignalRecord | undefined {
   return signals.findLast(
     (signal) => signal.state?.trim() && !LANE_CONTROL_ACTIONS.has(actionOf(signal)),

@@ -2,8 +2,8 @@ const STRICT_ISO_TIME =
   /^(\d{4})-(\d\d)-(\d\d)T(\d\d):(\d\d):(\d\d)(?:\.(\d{1,6}))?(?:Z|([+-])(\d\d):(\d\d))$/;
 
 /**
- * Milliseconds since the epoch, with a fraction where the text has one; null for every text that
- * isn't a whole ISO time of a moment that exists. `Date.parse` takes far more for a time.
+ * Parses a complete ISO time into milliseconds since 1970, with fractions. Returns null for
+ * anything else and for dates that don't exist. `Date.parse` accepts much more.
  */
 export function parseStrictIsoTime(text: string | null | undefined): number | null {
   const parts = STRICT_ISO_TIME.exec(text?.trim() ?? "");
@@ -14,7 +14,7 @@ export function parseStrictIsoTime(text: string | null | undefined): number | nu
   const [fraction = "", sign, offsetHours = "0", offsetMinutes = "0"] = parts.slice(7);
   if (year < 1 || Number(offsetHours) > 23 || Number(offsetMinutes) > 59) return null;
 
-  // The constructor takes a year below 100 for one of the last century.
+  // The `Date` constructor reads years below 100 as 19xx, so the year is set afterwards.
   const date = new Date(Date.UTC(2000, month - 1, day, hours, minutes, seconds));
   date.setUTCFullYear(year, month - 1, day);
   const written = (text ?? "").trim().slice(0, 19);

@@ -3,21 +3,24 @@ import type { StateRead } from "../../../common/board/packet/states.js";
 import type { PacketRecord } from "../packetRecord.js";
 import type { ObservedRun, TaskAssignmentSummary } from "./ledgerRow.js";
 
-/** All that is known of one task when it is judged. */
+/** Everything known about a task when its row is made. */
 export interface TaskFacts {
   packet: PacketRecord;
-  /** Absent: no read model yet, which is as good as unverifiable. */
+  /** Absent until the snapshot was read. That is treated like a record that can't be verified. */
   integrity: ProjectionIntegrity | undefined;
   heldLanes: readonly HeldLane[];
   needsOperator: boolean;
   run: ObservedRun;
   nowMs: number;
   assignments: TaskAssignmentSummary | undefined;
-  /** When the record saw something happen on it last. */
+  /** The time of the last event about this task in the record. */
   lastEventAt?: string | undefined;
 }
 
-/** Something stands above what agents report: the record can't be trusted, or the operator decides. */
+/**
+ * Whether something overrides the agent's reports: the record can't be trusted, the lane is held,
+ * or the operator has to decide.
+ */
 export function isOverruled({ integrity, heldLanes, needsOperator }: TaskFacts): boolean {
   return integrity !== "verified" || needsOperator || heldLanes.length > 0;
 }

@@ -16,12 +16,12 @@ import { groupLedgerRows } from "./ledger.js";
 import type { Ledger, LedgerInputs } from "./ledgerRow.js";
 import { overrideAcceptedTaskIds } from "./overrides.js";
 
-/** The open board's tasks by whose move they are. */
+/** The tasks of the open board, grouped by who has to act next. */
 export function useLedger(): Ledger {
   const packets = useBoard(({ packets }) => packets);
   const ops = useBoard(({ opsSnapshot }) => opsSnapshot);
   const runs = useBoardRuns();
-  // Reports of agents grow old without anything else changing.
+  // An agent's report gets outdated even if nothing else changes.
   const nowMs = useNow();
   const facts = useMemo(() => ledgerFacts(ops, packets), [ops, packets]);
   return useMemo(() => {
@@ -42,7 +42,7 @@ type LedgerFacts = Pick<
   | "taskTimes"
 >;
 
-/** What the read model says of each task, found once for all rows. */
+/** Extracts what the snapshot says about each task, once for all rows. */
 function ledgerFacts(ops: OpsSnapshot | null, packets: readonly PacketRecord[]): LedgerFacts {
   return {
     laneControlIntegrity: ops?.laneControlIntegrity,

@@ -1,4 +1,4 @@
-/** Whose move a task is, and how packet, record and computer agree on it. */
+/** Decides who has to act next on a task, and whether the packet, the record and the run agree. */
 import type {
   AgentReport,
   LaneAttention,
@@ -38,7 +38,7 @@ const UNSEEN: ReadonlySet<LaneAttention | null> = new Set<LaneAttention | null>(
   "run-unknown",
 ]);
 
-/** Nobody saw what came of the agent, so nothing can contradict the record. */
+/** Nobody saw how the agent's work ended, so nothing can contradict the record. */
 export function isUnseen(attention: LaneAttention | null): boolean {
   return UNSEEN.has(attention);
 }
@@ -62,7 +62,7 @@ export const truthGapOrder: Readonly<Record<TruthGap, number>> = {
   unobserved: 3,
 };
 
-/** An incomplete list can't say that a task has no run. */
+/** If the list of runs is incomplete, a missing run doesn't mean that the task has none. */
 export function runForTask<Run>(
   taskId: string,
   runs: ReadonlyMap<string, Run> | undefined,
@@ -73,7 +73,7 @@ export function runForTask<Run>(
 
 type ReportFacts = Pick<LedgerRow, "whoseMove" | "agentReport" | "lane">;
 
-/** An agent's own word is shown only where nothing stronger contradicts it. */
+/** The agent's own report, unless something more reliable contradicts it. */
 export function visibleAgentReport({
   whoseMove,
   agentReport,

@@ -20,7 +20,7 @@ interface Props {
   onPlanned: (fields: PlannedFields) => void;
 }
 
-/** Lets a model write the fields of the new task. */
+/** Lets a model fill in the form for a new task. */
 export function PlanningSection({ planner, fields, onPlanned }: Props) {
   const { state } = planner;
   const [dataClass, setDataClass] = useState<DataClass>("internal");
@@ -29,7 +29,7 @@ export function PlanningSection({ planner, fields, onPlanned }: Props) {
   const isPlanning = state.status === "running";
   const roadmap = state.status === "done" ? state.roadmap : null;
 
-  // Each plan fills the fields once; what the operator changes afterwards stays.
+  // Each plan fills in the form only once, so that the operator's changes aren't overwritten.
   const filledFrom = useRef(roadmap);
   useEffect(() => {
     if (!roadmap || filledFrom.current === roadmap) return;

@@ -13,7 +13,7 @@ interface Props {
   onCancel: () => void;
 }
 
-/** Asks the operator whether the chosen model may take the task. */
+/** Asks the operator whether the chosen model may receive the task. */
 export function RouteApprovalBlock({ decision, onApprove, onCancel }: Props) {
   const [reason, setReason] = useState("");
   const isReady = decision.selected !== null && reason.trim().length >= SHORTEST_REASON;

@@ -13,7 +13,7 @@ import {
 } from "../../../common/lib/json.js";
 import type { GeneratedRoadmap } from "../../task/project/projectRecord.js";
 
-/** A model's plan, as it is accepted from the service: whole, or not at all. */
+/** A plan from a model. An incomplete one is rejected. */
 export interface PlannedRoadmap extends GeneratedRoadmap {
   risks: readonly PlannedRisk[];
   milestones: readonly Milestone[];
@@ -37,7 +37,7 @@ interface Milestone {
   dependsOn?: readonly string[];
 }
 
-/** Which model planned, by whose word, and what it cost. */
+/** Which model made the plan, who allowed it and what it cost. */
 export interface RoutingReceipt {
   decision: RoutingDecision;
   outcome: RoutingOutcome | null;
@@ -208,7 +208,7 @@ function isFilled(value: unknown): value is string {
   return typeof value === "string" && value !== "";
 }
 
-/** Absent when it isn't whole: a roadmap is good without its receipt. */
+/** Undefined if the receipt is incomplete. The plan can be used without it. */
 export function checkRoutingReceipt(value: unknown): RoutingReceipt | undefined {
   if (!isJsonObject(value) || typeof value.contextBound !== "boolean") return undefined;
   const decision = parseRoutingDecision(value.decision);

@@ -3,7 +3,7 @@ import type { RoutingDecision } from "../../../common/hosted/roadmapRouting.js";
 import { truncateWithEllipsis } from "../../lib/shortTexts.js";
 import type { PlannedRoadmap } from "./plannedRoadmap.js";
 
-/** What the operator reads about a plan that a model makes, and the task that comes of it. */
+/** Texts about a plan from a model, and the task made from it. */
 
 export function routingReceiptLine({ routingReceipt }: PlannedRoadmap): string {
   const outcome = routingReceipt?.outcome;
@@ -55,7 +55,7 @@ export function byoKeyHint(web: boolean): string {
 const TITLE_CHARS = 180;
 const ACCEPTANCE_CHARS = 300;
 
-/** The plan as the fields of a new task. What the operator asked stays at the head of it. */
+/** Turns the plan into the fields of a new task. The operator's own request stays at the top. */
 export function roadmapTaskDraft(
   roadmap: PlannedRoadmap,
   form: { title: string; objective: string },

@@ -18,7 +18,7 @@ export type PlannerState =
       approvalRequestId: string;
       decision: RoutingDecision;
       message: string;
-      /** The request whose route waits. */
+      /** The request that waits for the operator's approval. */
       request: GenerateRequest;
     }
   | { status: "done"; roadmap: PlannedRoadmap }
@@ -27,14 +27,17 @@ export type PlannerState =
 export interface RoadmapPlanner {
   state: PlannerState;
   generate(request: GenerateRequest): Promise<void>;
-  /** Lets the model plan that the operator was asked about. */
+  /** Lets the proposed model make the plan. */
   approve(reason: string): Promise<void>;
   reset(): void;
 }
 
 const IDLE: PlannerState = { status: "idle" };
 
-/** Has a model plan what the operator asks for. Each call that costs something passes his boundaries. */
+/**
+ * Has a model plan a task. Every call that costs something is first checked against the operator's
+ * rules.
+ */
 export function useRoadmapPlanner(): RoadmapPlanner {
   const [state, setState] = useState<PlannerState>(IDLE);
   const latest = useRef(state);

@@ -10,7 +10,7 @@ import { escapedName } from "../fileNames.js";
 
 const SHOWN_FILES = 500;
 
-/** The changes behind a line that opens them: a long patch takes its time to be drawn. */
+/** Shows the changes only when opened, because a long patch takes time to render. */
 export function ShowChanges({ diff }: { diff: LaneDiff }) {
   const [isOpen, setIsOpen] = useState(false);
   return (
@@ -20,7 +20,10 @@ export function ShowChanges({ diff }: { diff: LaneDiff }) {
   );
 }
 
-/** What keeps the changes from being merged, or from being told apart from the operator's own. */
+/**
+ * Explains conflicts that prevent a merge, and files where the agent's changes can't be told apart
+ * from the operator's.
+ */
 export function MergeNotes({ diff }: { diff: LaneDiff }) {
   const { into, conflicts, differing } = diff;
   const named = (files: readonly string[]) => namesInWords(files.map(escapedName));
@@ -41,7 +44,7 @@ export function MergeNotes({ diff }: { diff: LaneDiff }) {
   );
 }
 
-/** Exactly what an agent changed in its isolated copy: the files, then the patch. */
+/** Shows exactly what an agent changed in its isolated copy: the files, then the patch. */
 export function LaneChanges({ diff }: { diff: LaneDiff }) {
   const { branch, into, base, files, patch, patchSha256, truncated } = diff;
   return (
@@ -84,7 +87,7 @@ function ChangedFilesList({ files }: Pick<LaneDiff, "files">) {
   );
 }
 
-/** Agents name files as they like, also with line breaks. */
+/** Agents choose the file names, which can even contain line breaks. */
 export function readableFile({ path, status, from }: LaneDiff["files"][number]) {
   return { path: escapedName(path), status, ...(from && { from: escapedName(from) }) };
 }

@@ -41,13 +41,15 @@ interface Props {
   packet: PacketRecord;
   project: ProjectRecord | undefined;
   diff: LaneDiffRead;
-  /** Leads to the control that runs the lane's checks. */
+  /** Moves to the button that runs the lane's checks. */
   onVerify: () => void;
-  /** Leads to another task. */
+  /** Opens another task. */
   onOpenTask: (taskId: string) => void;
 }
 
-/** One returned lane before the operator's verdict: each block says where its content comes from. */
+/**
+ * Shows a returned lane for the operator's verdict. Each block says where its content comes from.
+ */
 export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask }: Props) {
   const now = useNow();
   const { ops, taskId, agentId } = lane;
@@ -171,7 +173,10 @@ export function ReturnReview({ lane, packet, project, diff, onVerify, onOpenTask
   );
 }
 
-/** How much of a report is shown at once: what changed and the checks stand below it. */
+/**
+ * Only the beginning of a long report is shown, so that the changes and checks below it stay in
+ * reach.
+ */
 const SHOWN_WORDS = 1200;
 
 function AgentsWords({ text }: { text: string }) {

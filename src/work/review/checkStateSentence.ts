@@ -1,7 +1,7 @@
 import type { VerifyState } from "../../lanes/verifyState.js";
 import { countNoun } from "../../lib/shortTexts.js";
 
-/** What the lane's checks say of the return. */
+/** Describes the result of the lane's checks. */
 export function checkStateSentence(state: VerifyState): string {
   switch (state.kind) {
     case "passed": {
@@ -25,7 +25,7 @@ export function checkStateSentence(state: VerifyState): string {
 
 type PlainKind = Exclude<VerifyState["kind"], "passed" | "failed" | "infra_blocked" | "no_target">;
 
-/** Whoever shows the sentence goes on with where the checks are run. */
+/** Whether the sentence should be followed by a pointer to where the checks can be run. */
 export function wantsChecks({ kind }: VerifyState): boolean {
   return kind === "never_run" || kind === "stale";
 }

@@ -2,10 +2,10 @@ import type { LaneDiff } from "../../../common/verify/laneDiff.js";
 import { withoutOwnAgentId } from "../../agents/agentNames.js";
 import { countNoun } from "../../lib/shortTexts.js";
 
-/** Of committed and of uncommitted changes alike. */
+/** Matches git's summary lines, which exist for both committed and uncommitted changes. */
 const STAT_RE = /\d+ files? changed(?:, (\d+) insertions?\(\+\))?(?:, (\d+) deletions?\(-\))?/g;
 
-/** The size of an agent's change in one line, and what it was measured against. */
+/** The size of an agent's change on one line, and what it was compared with. */
 export function laneDiffSummary(diff: LaneDiff): { headline: string; detail: readonly string[] } {
   const { branch, into, base, files, stat, uncommitted, truncated } = diff;
   let insertions = 0;

@@ -1,4 +1,7 @@
-/** What was checked of a return, and what wasn't and why: silence is never a result. */
+/**
+ * Lists which checks were made on a return, and which weren't and why. A missing check must not
+ * look like a passed one.
+ */
 import type { AutoRefereeVerdict } from "../../../common/board/opsSnapshot.js";
 import { companyLabel } from "../../drift/referee/refereeChoice.js";
 import type { ReviewedDecisions } from "../../drift/reviewDecisions.js";
@@ -13,7 +16,7 @@ export interface ReceiptLine {
   text: string;
 }
 
-/** Each check that was made, or could have been. */
+/** The results of all possible checks. */
 export interface CheckedFacts {
   decisions?: ReadDecisions;
   scope: ScopeVerdict | null;
@@ -45,7 +48,7 @@ const notChecked = (key: ReceiptLine["key"], text: string): ReceiptLine => ({
 
 interface ReadDecisions {
   total: number;
-  /** Those that say what was ruled out in enough words to be found in a text. */
+  /** How many decisions rule something out in enough words to search for them in a text. */
   testable: number;
   source: ReviewedDecisions["source"];
   reportFile: "read" | "unreadable" | "none";
@@ -119,12 +122,12 @@ function refereeLine({ verdict, autoGate }: RefereeFacts): ReceiptLine {
 }
 
 interface SameFilesFacts {
-  /** Files that the return names. */
+  /** How many files the return names. */
   named: number;
-  /** It is known which repository each run used. */
+  /** Whether the repository of each run is known. */
   isReady: boolean;
   inSameRepository: number;
-  /** Perhaps of another repository. */
+  /** Pairs that may belong to different repositories. */
   unconfirmed: number;
 }
 

@@ -17,14 +17,14 @@ import {
 
 export interface GuardQuestion {
   ops: OpsSnapshot | null;
-  /** Null: the return can't be given to any agent. */
+  /** Null if the return can't be matched to an agent. */
   lane: LaneVerifyRecord | null;
   agentKind: AgentKind | undefined;
   look: GuardLook;
   now: number;
 }
 
-/** What the command guard refused or asked about while a returned run worked. */
+/** Shows what the command guard refused or asked about during a run that has returned. */
 export function runGuardBlock({ ops, lane, agentKind, look, now }: GuardQuestion): RunGuardBlock {
   if (!ops) return emptyGuardBlock("record-not-read", texts.notRead);
   const untrusted = untrustedRecord(ops);
@@ -89,7 +89,7 @@ function decisionRow(row: GuardActivityRow): RunGuardBlock["rows"][number] {
   };
 }
 
-/** Decisions that were made around the run and don't count as its own. */
+/** Decisions made around the time of the run that can't be counted as part of it. */
 function strayNotes({ afterReturn, unplaced, outside }: RunGuardSummary): string[] {
   const after = guardDecisionCountText(afterReturn);
   return [
@@ -105,7 +105,7 @@ function strayNotes({ afterReturn, unplaced, outside }: RunGuardSummary): string
   ].flatMap((note) => note || []);
 }
 
-/** An empty record says little while nobody knows whether the guard is there. */
+/** An empty record means little unless the guard is known to be installed. */
 function quietNotes(agentKind: AgentKind | undefined, look: GuardLook, now: number): string[] {
   if (agentKind === "claude") return guardAnsweredLine(look, now);
   const isOther = agentKind !== undefined && nonClaudeAgentKinds.has(agentKind);

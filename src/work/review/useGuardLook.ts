@@ -5,7 +5,10 @@ import { getTavrinBridge } from "../../lib/bridge.js";
 const NOT_ASKED: GuardLook = { kind: "not-asked" };
 const LOOKING: GuardLook = { kind: "looking" };
 
-/** Whether the guard is set up, looked at about once a minute while a run wants to know it. */
+/**
+ * Checks about once a minute whether the guard is set up, while a run is shown for which that
+ * matters.
+ */
 export function useGuardLook(runKey: string | null): GuardLook {
   const [held, setHeld] = useState<{ runKey: string | null; look: GuardLook }>();
   useEffect(() => {

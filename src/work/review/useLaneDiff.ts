@@ -9,16 +9,19 @@ export interface ReturnedLane {
   ops: OpsSnapshot | null;
   boardFolderPath: string | null;
   taskId: string;
-  /** Null: no lane of the task is known. */
+  /** Null if the task has no known lane. */
   agentId: string | null;
 }
 
 export interface LaneDiffRead extends KeyedRead<LaneDiff> {
-  /** The lane has an isolated copy. */
+  /** Whether the lane has an isolated copy. */
   hasCopy: boolean;
 }
 
-/** What git says of the lane's isolated copy, read anew with each hand-off and return. */
+/**
+ * The changes that git finds in the lane's isolated copy. They are read again after each dispatch
+ * and return.
+ */
 export function useLaneDiff(lane: ReturnedLane): LaneDiffRead {
   const { ops, boardFolderPath, taskId, agentId } = lane;
   const pin = agentId ? trustedDispatchPin(ops, taskId, agentId) : null;
@@ -36,7 +39,10 @@ export function useLaneDiff(lane: ReturnedLane): LaneDiffRead {
   return { ...read, hasCopy: workspacePath !== null };
 }
 
-/** Names the round: an agent often writes the same files and the same report again. */
+/**
+ * Identifies a return. Its content isn't enough, because an agent often changes the same files and
+ * writes the same report again.
+ */
 export function returnIdOf({ ops, taskId, agentId }: ReturnedLane): string | null {
   const latest = ops && agentId && latestLaneReturn(ops, taskId, agentId);
   return latest ? latest.eventId : null;

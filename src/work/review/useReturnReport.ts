@@ -4,19 +4,22 @@ import { type ReturnedLane, returnIdOf } from "./useLaneDiff.js";
 
 interface ReturnReport {
   status: "read" | "unreadable" | "none";
-  /** For the checks that hold a return against decisions. */
+  /** The text for comparing the return with recorded decisions. */
   body: string | null;
 }
 
 interface Question {
   lane: ReturnedLane;
-  /** As the return names it. */
+  /** The path that the return names. */
   reportPath: string | null | undefined;
-  /** Where the agent worked; its report lies there more often than on the board. */
+  /** The folder where the agent worked. Its report is usually there rather than on the board. */
   sourceRoot: string | null;
 }
 
-/** The report file that a return names. It is an agent's text, and only files it may name are read. */
+/**
+ * Reads the report file that a return names. An agent wrote that path, so the main process only
+ * reads files that it may name.
+ */
 export function useReturnReport({ lane, reportPath, sourceRoot }: Question): ReturnReport {
   const { boardFolderPath, taskId } = lane;
   const path = reportPath?.trim() || null;
