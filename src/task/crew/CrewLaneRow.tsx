@@ -20,10 +20,11 @@ import { AgentsClaim } from "./AgentsClaim.js";
 import { CrewLaneControls } from "./CrewLaneControls.js";
 import { copyToClipboard, openHandoffFile, readHandoff, showHandoffInFolder } from "./crewFiles.js";
 import { agentsClaim } from "./crewMessage.js";
+import { hasLaunchedCrew } from "./crewSummary.js";
 import { crewStatusLabel, returnedLaneLabel, SENT_BACK } from "./crewTexts.js";
 import type { ViewedHandoff } from "./HandoffViewer.js";
 import { runOfLane } from "./laneRuns.js";
-import { unsentTask } from "./projectTasks.js";
+import { taskToSend } from "./projectTasks.js";
 import { returnContractText } from "./returnContract.js";
 
 interface Props {
@@ -45,7 +46,8 @@ export function CrewLaneRow({ project, lane, read, isDesktop, isLaunching, onVie
   const run = lane.status === "returned" ? undefined : runOfLane(lane, evidence, runs);
   const time = lane.lastEventAt && localTime(lane.lastEventAt);
   const claim = lane.status === "returned" && agentsClaim(lane);
-  const unsent = read && unsentTask(project, lane, read.ops);
+  const hasTask = hasLaunchedCrew({ crewStatus: [lane] });
+  const toSend = isDesktop && read && !hasTask && taskToSend(project, id, read.ops);
   return (
     <li data-testid="crew-lane" data-agent={id} data-status={lane.status}>
       <header className="line">
@@ -66,22 +68,22 @@ export function CrewLaneRow({ project, lane, read, isDesktop, isLaunching, onVie
       {handoff && <Place label="handoff" path={handoff} />}
       {lane.sourcePath && <Place label="source" path={lane.sourcePath} />}
       {hold && <Hold hold={hold} lane={lane} />}
-      {isDesktop && read && taskId && hold && (!unsent || hold.kind === "held") && (
+      {isDesktop && read && taskId && hold && (hasTask || hold.kind === "held") && (
         <CrewLaneControls {...{ lane, taskId, read, evidence, hold, isLaunching }} />
       )}
-      {isDesktop && unsent && (
+      {toSend && (
         <p>
           <Button
             small
             busy={isLaunching}
-            title={`Write the handoff for ${agentDisplayName(id)} and put the agent to work on ${unsent}.`}
+            title={`Write the handoff for ${agentDisplayName(id)} and put the agent to work on ${toSend}.`}
             onClick={() => void launchLocalAgents(project.id, id)}
           >
-            Send {unsent} to {agentDisplayName(id)}
+            Send {toSend} to {agentDisplayName(id)}
           </Button>
         </p>
       )}
-      {lane.status !== "returned" && !unsent && (
+      {hasTask && lane.status !== "returned" && (
         <ByHand
           lane={lane}
           canPaste={isDesktop}
@@ -171,17 +173,12 @@ function ByHand({ lane, canPaste, handoff, onView }: ByHandProps) {
   const { taskId } = lane;
   return (
     <p className="line">
-      {canPaste && (
+      {canPaste && taskId && (
         <LinkButton
-          disabled={!taskId}
-          title={
-            taskId
-              ? "Paste this agent response into the proof record."
-              : "Launch local agents first so Ostrand can attach this return to a real task."
-          }
+          title="Paste this agent response into the proof record."
           onClick={() => page.setState({ pastedAgentId: lane.id })}
         >
-          {taskId ? "Paste return (fallback)" : "Launch first"}
+          Paste return (fallback)
         </LinkButton>
       )}
       {handoff && (

@@ -1,10 +1,10 @@
 import type { OpsSnapshot, RecentDispatch } from "../../../common/board/opsSnapshot.js";
+import { acceptedWork } from "../../lanes/acceptedWork.js";
 import { latestDispatchFor, taskDispatches } from "../../lanes/laneRecords.js";
 import { normalizeTaskId } from "../../lanes/laneTarget.js";
 import { mentionsProject } from "../project/projectMatch.js";
-import type { CrewLaneStatus, ProjectRecord } from "../project/projectRecord.js";
+import type { ProjectRecord } from "../project/projectRecord.js";
 import { isOfBoard, latestTaskOf, tasksOfProject } from "../project/tasksOfProject.js";
-import { hasLaunchedCrew } from "./crewSummary.js";
 
 /** Every hand-off of a project's launch begins its note like this. */
 export function projectNote(projectId: string, words: string): string {
@@ -57,13 +57,13 @@ export function projectOfTask(
   );
 }
 
-/** The task that an agent of the project was never sent. Null: he has it, or there is none. */
-export function unsentTask(
+/** The task that can still be sent to an agent of the project who never got one. */
+export function taskToSend(
   project: ProjectRecord,
-  lane: CrewLaneStatus,
+  agentId: string,
   ops: OpsSnapshot,
-): string | null {
-  if (hasLaunchedCrew({ crewStatus: [lane] })) return null;
+): string | undefined {
   const taskId = latestTaskOf(project);
-  return taskId && !latestDispatchFor(ops, taskId, lane.id) ? taskId : null;
+  const isOpen = taskId && !acceptedWork(ops, taskId) && !latestDispatchFor(ops, taskId, agentId);
+  return isOpen ? taskId : undefined;
 }
