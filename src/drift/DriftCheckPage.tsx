@@ -38,7 +38,7 @@ import "./driftCheck.css";
 const RETURN: DraftForm<string> = { name: "checked-return", empty: "" };
 const DECISIONS: DraftForm<string> = { name: "checked-decisions", empty: "" };
 
-/** Checks one return against the decisions that it had to honour. Nothing here is written down. */
+/** Checks one return against the decisions that it had to respect. The result isn't recorded. */
 export function DriftCheckPage() {
   const packets = useBoard((board) => board.packets);
   const ops = useBoard((board) => board.opsSnapshot);

@@ -6,7 +6,7 @@ import { driftExampleData, driftExampleLead } from "./driftExample.js";
 import { refereeVerdictLabels } from "./referee/refereeTexts.js";
 import "./driftCheck.css";
 
-/** What a referee catches, shown with canned data while there is nothing to check. */
+/** Shows with sample data what a referee can find, for as long as there is nothing to check. */
 export function DriftExampleCard() {
   const id = useId();
   const { badge, decision, agentOutput, checks, footer } = driftExampleData;

@@ -4,7 +4,7 @@ import { LinkButton } from "../components/ui/LinkButton.js";
 import type { EmptyStateCopy } from "../lib/emptyStates.js";
 import { DriftExampleCard } from "./DriftExampleCard.js";
 
-/** What to do first, and what a referee's catch looks like. */
+/** An empty list's text and first action, with an example of what a referee can find. */
 export function EmptyWithExample({ copy, action }: { copy: EmptyStateCopy; action: ReactNode }) {
   const [isExampleOpen, setIsExampleOpen] = useState(false);
   return (

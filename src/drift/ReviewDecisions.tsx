@@ -6,12 +6,12 @@ import { type ReviewDecision, reviewDecisionSummary } from "./reviewDecisions.js
 
 interface Props {
   decisions: readonly ReviewDecision[];
-  /** What the referee's verdict on the record says. */
+  /** The text of the referee's recorded verdict. */
   refereeLine: string | null;
   refereeTarget: RefereeTarget | null;
 }
 
-/** Whether a return goes against what was decided, each decision with its source. */
+/** Shows for each decision whether the return goes against it, and who says so. */
 export function ReviewDecisions({ decisions, refereeLine, refereeTarget }: Props) {
   return (
     <>

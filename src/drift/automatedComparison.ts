@@ -1,6 +1,6 @@
 /**
- * A hosted model compares a return with all recorded decisions. Its answer counts only where it
- * names a decision that was sent, and quotes both sides letter by letter.
+ * Lets a hosted model compare a return with all recorded decisions. A finding counts only if it
+ * names a decision that was sent and quotes both texts exactly.
  */
 
 import type { CanonDecision, ContinuityCanon } from "../../common/board/canon.js";
@@ -14,7 +14,7 @@ const DECISION_PROMPT_BUDGET_CHARS = 120_000;
 
 export interface DecisionPrompt {
   text: string;
-  /** Those that fit, the newest first. */
+  /** The decisions that fit into the request, the newest first. */
   sentDecisionIds: readonly string[];
   totalDecisions: number;
 }
@@ -34,7 +34,7 @@ export function buildDecisionPrompt(
     text += block;
     sentDecisionIds.push(decision.id);
   }
-  // The last line needs no line feed behind it.
+  // Removes the line feed after the last line.
   return {
     text: text.slice(0, -1),
     sentDecisionIds,
@@ -48,7 +48,7 @@ function decisionBlock({ id, decidedAt, decisionText, alternatives }: CanonDecis
   return `Decision ${id} (recorded ${decidedAt}):\n  Chosen: ${decisionText}\n${rejected}\n`;
 }
 
-/** The flags of a model's answer that stand up to the texts themselves. */
+/** Returns only those findings of the model whose quotes really are in the texts. */
 export function validateComparisonFlags(comparison: {
   /** The model's answer. */
   raw: string;
@@ -144,7 +144,10 @@ function parseJson(text: string): { value: unknown } | undefined {
   }
 }
 
-/** A decision that the local check has flagged keeps that flag. */
+/**
+ * Joins the findings of the local check and of the model. If both found the same decision, the
+ * local one is kept.
+ */
 export function mergeDriftFlags(
   local: readonly DriftFlag[],
   automated: readonly DriftFlag[],

@@ -1,4 +1,7 @@
-/** Announces returns that break their task's scope or share files, and has the newest pairs checked. */
+/**
+ * Notifies the operator of returns that leave their task's scope or change the same files as
+ * another one, and has the newest pairs checked by a referee.
+ */
 import type { AgentProfile } from "../../common/agents/agents.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { latestAgentSignal } from "../board/agentReturn.js";
@@ -25,17 +28,17 @@ interface ScopeEvent {
   notification: () => DriftNotification;
 }
 
-/** The keys of what was there before. Undefined: nobody has looked yet. */
+/** The keys of what was already there. Undefined before the first look. */
 export interface WatchState {
   scopeSeen?: ReadonlySet<string>;
   conflictSeen?: ReadonlySet<string>;
 }
 
-/** What is new since the last look. The first one announces nothing. */
+/** Finds what is new since the last look. The first look reports nothing. */
 export function watchEventStep(
   state: WatchState,
   packets: readonly PacketRecord[],
-  /** Null while nobody knows which returns are of one repository. */
+  /** Null until it is known which returns belong to the same repository. */
   conflicts: readonly FileConflict[] | null,
   now: number,
 ): { news: DriftNotification[]; state: WatchState } {
@@ -68,7 +71,7 @@ function newEventsSince<Event extends { key: string }>(
   return { events: seen ? fresh : [], seen: all };
 }
 
-/** Worked out once for as long as a packet stays the same. */
+/** Cached for as long as the packet doesn't change. */
 const scopeEvents = new WeakMap<PacketRecord, ScopeEvent | null>();
 
 function scopeViolationEvents(packets: readonly PacketRecord[]): ScopeEvent[] {
@@ -96,10 +99,10 @@ function scopeViolationEvent(packet: PacketRecord): ScopeEvent | null {
 
 // Automatic checks
 
-/** The most checks that one pass begins. */
+/** How many checks may start in one pass. */
 const AUTO_REFEREE_PER_PASS = 3;
 
-/** `conflicts`: those of the last days, the newest first. */
+/** `conflicts` holds the recent ones, the newest first. */
 export async function runAutomaticChecks({
   conflicts,
   closed,
@@ -107,7 +110,7 @@ export async function runAutomaticChecks({
   profiles,
 }: {
   conflicts: readonly FileConflict[];
-  /** Why no referee can be asked. */
+  /** Why no referee can be asked, or null. */
   closed: string | null;
   bridge: Pick<TavrinBridge, "driftCompare">;
   profiles: readonly AgentProfile[];

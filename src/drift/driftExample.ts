@@ -1,6 +1,6 @@
 import type { RefereeVerdict } from "./referee/refereeTexts.js";
 
-/** What a referee catches, shown before the operator has anything to check. */
+/** Sample data that shows what a referee can find, for operators who have nothing to check yet. */
 
 export const driftExampleLead =
   "The agent said it was done. A referee from a different company found this.";

@@ -1,4 +1,7 @@
-/** Notices of the system about returns that break a scope, share files or go against a decision. */
+/**
+ * System notifications about returns that leave their scope, change the same files as another one,
+ * or go against a decision.
+ */
 
 import { agentPrograms, KNOWN_AGENTS } from "../../common/agents/agentPrograms.js";
 import { acceptedStates, type StateRead } from "../../common/board/packet/states.js";
@@ -19,7 +22,7 @@ export const LOCAL_CHECK_TAG = "(local text check — you decide)";
 export const REVIEW_NEXT_STEP = "Review its result, then Accept it or Request changes.";
 const QUOTE_CHARS = 120;
 
-/** Every other agent is called what the record calls it, and so is Cursor. */
+/** Short names for notifications. Other agents keep their full name. */
 const SHORT_NAMES: ReadonlyMap<string, string> = new Map([
   ...KNOWN_AGENTS.filter((id) => id !== "cursor").map(
     (id) => [id, agentPrograms[id].shortName] as const,
@@ -58,7 +61,7 @@ export function scopeViolationNotification(event: {
   };
 }
 
-/** Leads to the task whose return came later. */
+/** Clicking the notification opens the task whose return came later. */
 export function conflictNotification(
   conflict: FileConflict,
   agentLabel?: AgentLabel,
@@ -82,11 +85,11 @@ export interface DriftResult {
   signalId: string;
   agentId: string;
   taskId: string;
-  /** Of the return. Missing when the record can't be trusted. */
+  /** The return's position in the record. Missing if the record can't be trusted. */
   chainPosition?: number;
   /** The text that was checked. */
   returnBody: string;
-  /** At least one. */
+  /** Never empty. */
   flags: readonly DriftFlag[];
 }
 
@@ -111,7 +114,7 @@ export function firstDriftNotification(
   };
 }
 
-/** One notice for each task whose agent was reminded of a decision. */
+/** One notification for each task whose agent was reminded of a decision. */
 export function escalationNotices(pass: {
   results: readonly DriftResult[];
   remindedSignalIds: ReadonlySet<string>;
@@ -163,7 +166,7 @@ export function midFlightNotification(agentLabel: string, taskId: string): Drift
   };
 }
 
-/** Only work that still waits for the operator is worth a notice. */
+/** Whether the work still waits for the operator. Other work needs no notification. */
 export function awaitsReviewState(
   state: StateRead | undefined,
   hasActiveAssignment: boolean,
@@ -178,13 +181,16 @@ export function awaitsReviewState(
 
 const SET_ASIDE: ReadonlySet<StateRead> = new Set(["CLOSED", "DEFERRED", "UNKNOWN"]);
 
-/** Tells which tasks still wait for the operator. Ids are compared in upper case. */
+/**
+ * Returns a function that says whether a task still waits for the operator. Upper and lower case in
+ * ids don't matter.
+ */
 export function createReminderGate(known: {
   trackedTaskIds: readonly string[];
   syncedTaskIds: readonly string[];
-  /** Empty: nobody knows who is assigned. */
+  /** Empty if it isn't known who is assigned. */
   assignedTaskIds: readonly string[];
-  /** Null: the tasks couldn't be read, so nobody can say. */
+  /** Null if the tasks couldn't be read. */
   packetStates: ReadonlyMap<string, StateRead> | null;
 }): (taskId: string) => boolean {
   const idsOf = (ids: readonly string[]) => new Set(ids.map((id) => id.toUpperCase()));

@@ -4,21 +4,26 @@ import type { DriftResult } from "./driftNotifications.js";
 import type { DriftFlag } from "./textCheck/decisionDrift.js";
 
 /**
- * What follows when returns go against decisions. An agent is reminded of a decision once. Its
- * reminders are read from the board's record, so closing the page forgets none.
+ * Decides how to react to returns that go against decisions. An agent is reminded of each decision
+ * once; after that, the operator is told. Earlier reminders are read from the board's record, so
+ * they aren't forgotten when the page closes.
  */
 
 export interface DriftReaction {
-  /** `escalate`: reminding didn't help, so the operator is told. */
+  /**
+   * `reground`: remind the agent. `escalate`: the agent was already reminded, so tell the operator.
+   */
   kind: "reground" | "escalate";
-  /** The lane's agent, as a slug. */
+  /** The agent of the lane, as a slug. */
   laneId: string;
   signalId: string;
   taskId: string;
   flag: DriftFlag;
 }
 
-/** One reaction for each lane and decision, however many returns and flags there are. */
+/**
+ * Plans one reaction for each lane and decision, no matter how many returns or findings there are.
+ */
 export function planDriftReactions(
   results: readonly DriftResult[],
   reminders: OpsSnapshot["autoRegrounds"],
@@ -35,7 +40,7 @@ export function planDriftReactions(
     for (const flag of flags) {
       const key = reactionKey(laneId, flag.contradictedDecisionId);
       const remindedAt = lastReminders.get(key);
-      // The reminder came after this return, so it answered it.
+      // The reminder is newer than this return, so this return was already dealt with.
       const isAnswered = remindedAt !== undefined && remindedAt > chainPosition;
       if (isAnswered || reactions.has(key)) continue;
       const kind = remindedAt === undefined ? "reground" : "escalate";

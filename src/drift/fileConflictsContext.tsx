@@ -23,9 +23,9 @@ import { useRefereeClosed } from "./referee/refereeAccess.js";
 import { createRepoIdentityCache, type RepoIdentityLookup } from "./repoIdentityCache.js";
 
 interface FileConflicts {
-  /** Of the whole board, in the order of its tasks. Empty until `ready`. */
+  /** All conflicts of the board, in the order of its tasks. Empty until `ready`. */
   conflicts: readonly FileConflict[];
-  /** It is known, or given up, which repository each return belongs to. */
+  /** The repository of each return is known, or the search for it has been given up. */
   ready: boolean;
 }
 
@@ -36,7 +36,9 @@ export function useFileConflicts(): FileConflicts {
   return useContext(Found);
 }
 
-/** Finds them once for the whole page, and watches for new ones as long as the window lives. */
+/**
+ * Finds the conflicts once for all components, and watches for new ones while the window is open.
+ */
 export function FileConflictsProvider({
   bridge,
   children,
@@ -64,7 +66,7 @@ function useRepoIdentities(bridge: TavrinBridge): RepoIdentityLookup {
   const isOpsRead = useBoard(({ opsSnapshot, opsError }) => (opsSnapshot ?? opsError) !== null);
   const version = useSyncExternalStore(repoIdentityCache.subscribe, repoIdentityCache.version);
   useEffect(() => {
-    // What isn't found below the known repositories is asked for again only after a while.
+    // Folders that don't belong to a known repository are requested again only after a while.
     if (board === null || !isOpsRead) return;
     const roots = knownRepositories(Object.values(projects), ops);
     repoIdentityCache.ensure(board, packets, bridge.repoIdentities, roots);
@@ -77,7 +79,10 @@ function useRepoIdentities(bridge: TavrinBridge): RepoIdentityLookup {
   );
 }
 
-/** Where agents of this operator work. No return of an agent can add to it. */
+/**
+ * The repositories where the operator's agents work. The list uses only the operator's own data, so
+ * an agent's return can't add to it.
+ */
 function knownRepositories(projects: readonly ProjectRecord[], ops: OpsSnapshot | null): string[] {
   const dispatches = ops ? [...ops.recentDispatches, ...ops.openLaneDispatches] : [];
   const paths = [
@@ -94,7 +99,7 @@ function useConflictWatch(bridge: TavrinBridge, { conflicts, ready }: FileConfli
   const profiles = useBoard(({ opsSnapshot }) => opsSnapshot?.agents);
   const { permission } = useAutoRefereeConsent();
   const closed = useRefereeClosed();
-  // A pass begins only a few checks; the others wait for the next one.
+  // Only a few checks start in each pass, so the clock triggers further ones.
   const now = useNow();
   const seen = useRef(new Map<string, WatchState>());
   const isChecking = useRef(false);

@@ -3,7 +3,7 @@ import { beginningOf } from "../../common/lib/redaction.js";
 import { newestAgentReturn } from "../board/agentReturn.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 
-/** What an agent said of its work, as it is put into a check. */
+/** An agent's report, prepared for a check. */
 export interface PulledReturn {
   text: string;
   agent: string | null;
@@ -13,7 +13,7 @@ export interface PulledReturn {
 
 const RETURN_MAX_CHARS = 4000;
 
-/** The newest return that says anything, from the packet or the record. */
+/** The newest return with any content, from the packet or from the record. */
 export function latestReturnOfPacket(
   { signals }: Pick<PacketRecord, "signals">,
   onRecord?: LatestLaneReturn,
@@ -35,12 +35,13 @@ export interface TaskWithReturn {
   returned: PulledReturn;
 }
 
-/** The newest return first. */
+/** Tasks with a return, the newest return first. */
 export function tasksWithReturn(
   packets: readonly PacketRecord[],
   laneReturns: readonly LatestLaneReturn[],
 ): TaskWithReturn[] {
-  // The newest of a task comes first.
+  // The record lists the newest return first. The order is reversed so that the newest one of each
+  // task wins.
   const onRecord = new Map(laneReturns.toReversed().map((entry) => [entry.taskId, entry]));
   const timeOf = ({ returned }: TaskWithReturn) => Date.parse(returned.at ?? "") || 0;
   return packets

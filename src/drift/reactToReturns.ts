@@ -1,6 +1,7 @@
 /**
- * Holds new returns against a project's decisions. An agent that goes against one is reminded of it in
- * its next instructions; if it does so again, the operator is told. Nothing here changes a task.
+ * Compares new returns with a project's decisions. An agent that goes against a decision is
+ * reminded of it in its next instructions. If that happens again, the operator is told. Tasks are
+ * never changed here.
  */
 
 import type { OpsSnapshot, RecentSignal } from "../../common/board/opsSnapshot.js";
@@ -34,7 +35,7 @@ import {
 
 interface SyncedReturns {
   project: ProjectRecord;
-  /** What the crew's lanes came to. */
+  /** The state of each lane of the project's crew. */
   updates: readonly CrewLaneStatus[];
   ops: OpsSnapshot;
   boardFolderPath: string;
@@ -42,13 +43,13 @@ interface SyncedReturns {
 }
 
 /**
- * One look at a project ends before the next begins, also when its page was left and opened again:
- * the second one must see what the first one told. Never rejects.
+ * Handles one project's returns at a time, even if its page was closed and opened again. Otherwise
+ * a second run wouldn't see what the first one has already reported. Never rejects.
  */
 export async function reactToReturns(synced: SyncedReturns): Promise<void> {
   try {
     const escalated = await queue.run(synced.project.id, () => react(synced));
-    // A referee takes its time, and the next return doesn't wait for it.
+    // A referee takes a while, so it runs in a queue of its own and doesn't delay the next return.
     if (escalated) await queue.run(REFEREE, () => refereeEscalations(escalated));
   } catch (error) {
     console.warn(
@@ -60,7 +61,7 @@ export async function reactToReturns(synced: SyncedReturns): Promise<void> {
 const queue = createKeyedQueue();
 const REFEREE = "referee";
 
-/** Answers what a referee may read. */
+/** Returns what a referee should read, if anything. */
 async function react(synced: SyncedReturns): Promise<Escalated | undefined> {
   const { updates, ops, boardFolderPath, store } = synced;
   const bridge = getTavrinBridge();
@@ -105,7 +106,7 @@ async function react(synced: SyncedReturns): Promise<Escalated | undefined> {
   return { projectId, boardFolderPath, results, escalations, ops, agentLabel, bridge };
 }
 
-/** An agent's reports lie in its copy. */
+/** An agent's reports are in its isolated copy, so they are read from there. */
 async function readReport(
   reportPath: string,
   { id, taskId = "" }: CrewLaneStatus,
@@ -124,7 +125,8 @@ async function readReport(
   return report.ok ? report.body : null;
 }
 
-// What the thread says. Its messages are told once, so they also tell what was found before
+// The project's messages. Each is sent only once, so they also show which findings have already
+// been reported
 
 function reminderId(projectId: string, signalId: string, decisionId: string): string {
   return `m-reground-${projectId}-${signalId}-${decisionId}`;
@@ -134,7 +136,10 @@ function escalationId(projectId: string, signalId: string, decisionId: string): 
   return `m-escalate-${projectId}-${signalId}-${decisionId}`;
 }
 
-/** A page that is opened again looks at old returns again. One slip must not count as two. */
+/**
+ * When a page is opened again, it checks old returns again. Without this filter, one mistake would
+ * count twice.
+ */
 function withoutToldDrift(
   results: readonly DriftResult[],
   { id: projectId, chat }: ProjectRecord,
@@ -155,8 +160,8 @@ function withoutToldDrift(
 }
 
 /**
- * Agents write a return into their instructions and into the packet. One of the two is withheld, and
- * may have been seen first.
+ * Agents write each return twice, into their instructions and into the packet. One of the two is
+ * withheld, but may have been checked first.
  */
 function otherCopies({ signalId, agentId, taskId }: DriftResult, ops: OpsSnapshot): string[] {
   const isWithheld = (signal: RecentSignal) => signal.assignmentStatus !== undefined;
@@ -167,7 +172,7 @@ function otherCopies({ signalId, agentId, taskId }: DriftResult, ops: OpsSnapsho
     .map(({ id }) => id);
 }
 
-/** Answers whether the operator doesn't know of it yet. */
+/** Returns whether the operator still has to be told. */
 async function remind(
   { laneId, taskId, signalId, flag }: DriftReaction,
   place: {
@@ -248,7 +253,7 @@ function reviewGate(
   });
 }
 
-/** A notice that isn't shown is no loss: the thread says the same. */
+/** If the notification can't be shown, nothing is lost: the project's messages say the same. */
 function notify(bridge: Pick<TavrinBridge, "notifyDrift">, notice: DriftNotification): void {
   void bridge.notifyDrift(notice).catch(() => {});
 }

@@ -1,6 +1,7 @@
 /**
- * Which repository each work folder belongs to. Answers are slow, so each folder is asked for once,
- * and nobody waits longer than a moment: until then the repository counts as unknown.
+ * Remembers which repository each work folder belongs to. Looking this up is slow, so each folder
+ * is requested only once, and callers wait only briefly. Until the answer arrives, the repository
+ * counts as unknown.
  */
 import type { TavrinBridge } from "../../common/bridge.js";
 import type { RepoIdentities } from "../../common/repository/repository.js";
@@ -12,14 +13,14 @@ const REPO_IDENTITY_RETRY_MS = 60_000;
 
 export interface RepoIdentityLookup {
   ids: RepositoryIdentities;
-  /** Each work folder that matters has an answer, or nobody waits for it any more. */
+  /** Each folder that matters has an answer, or the wait for it is over. */
   ready: boolean;
 }
 
 type Resolver = TavrinBridge["repoIdentities"];
 
 export interface RepoIdentityCache {
-  /** Asks for what is missing. */
+  /** Requests the folders that are still missing. */
   ensure(
     board: string,
     packets: readonly PacketRecord[],
@@ -32,12 +33,12 @@ export interface RepoIdentityCache {
 }
 
 interface Entry {
-  /** Null until there is an answer that names a repository. */
+  /** Null until an answer names a repository. */
   id: string | null;
-  /** Undefined while nobody has given up on the first answer. */
+  /** When the first answer came or the wait for it ended. Undefined before that. */
   at: number | undefined;
   isAwaited: boolean;
-  /** The newest request that asked for it: only that one may answer. */
+  /** The number of the newest request for this folder. Answers to earlier ones are ignored. */
   request: number;
 }
 

@@ -1,6 +1,7 @@
 /**
- * What is known of each recorded decision when a return waits for its verdict. The local text check
- * and the referee speak, and no label says more than its source does.
+ * What is known about each recorded decision when a return waits for the operator's verdict. The
+ * findings come from the local text check and from the referee, and no label claims more than its
+ * source.
  */
 import type { CanonDecision } from "../../common/board/canon.js";
 import type { AutoRefereeVerdict } from "../../common/board/opsSnapshot.js";
@@ -24,14 +25,17 @@ export interface ReviewDecision {
   decisionId: string;
   decisionText: string;
   label: RefereeLabel;
-  /** Who says so, and how sure it is. */
+  /** Who says so, and how certain it is. */
   provenance: string;
   flag?: DriftFlag;
-  /** The return names what stands under "Don't do". */
+  /** The return mentions something that is listed under "Don't do". */
   mention?: true;
 }
 
-/** The verdict that answers this return: its own, or the task's newest that isn't older. */
+/**
+ * The referee's verdict on this return. If there is none, the newest one for the task that isn't
+ * older than the return.
+ */
 export function refereeForReturn({
   referees,
   taskId,
@@ -57,7 +61,10 @@ export interface ReviewedDecisions {
   source: "recorded" | "recorded-and-task" | "task-lines" | "none";
 }
 
-/** The project's recorded decisions with the task's "Don't do" lines; without any, the task's own. */
+/**
+ * The project's recorded decisions and the task's "Don't do" lines. If nothing is recorded, the
+ * task's own requirements.
+ */
 export function reviewDecisionsOf(
   recorded: readonly CanonDecision[],
   packetText: string,
@@ -116,7 +123,7 @@ export function labelReviewDecisions({
 
 type Finding = Omit<ReviewDecision, "decisionId" | "decisionText">;
 
-/** The referee read this decision alone, so its finding is about this one. */
+/** True if the referee read only this decision, so that its finding must be about this one. */
 function isAboutOne({ outcome, decisionIds, contradictionCount }: AutoRefereeVerdict): boolean {
   return outcome === "confirmed" && decisionIds.length === 1 && contradictionCount > 0;
 }

@@ -1,4 +1,7 @@
-/** What a project's thread says when a return, or an agent at work, seems to go against a decision. */
+/**
+ * Messages for a project's thread about returns or running agents that seem to go against a
+ * decision.
+ */
 import type { DriftCompareFailure, DriftCompareResult } from "../../common/hosted/referee.js";
 import { countNoun } from "../lib/shortTexts.js";
 import type { ChatMessage } from "../task/project/projectRecord.js";
@@ -80,7 +83,7 @@ const QUOTED_CONTRADICTIONS = 3;
 
 type RefereeMessage = Required<Pick<ChatMessage, "body" | "pill">>;
 
-/** What an automatic check came to. */
+/** The message about the result of an automatic check. */
 export function refereeResultMessage(check: {
   agentLabel: string;
   taskId: string;
@@ -143,7 +146,7 @@ function nonResultMessage(
   return { body, pill: { variant: "alert", text: "Automatic check didn't run" } };
 }
 
-/** What the board's record says of a check without a result. */
+/** The entry in the board's record for a check without a result. */
 export function autoRefereeFailureSummary(failure: DriftCompareFailure): string {
   return failure.code === "referee_not_independent"
     ? `Automatic check's answer wasn't used: ${NOT_INDEPENDENT_TEXT}`
@@ -165,7 +168,7 @@ export function refereeSkippedMessage(skipped: {
   reason: "unknown_vendor" | "vendor_not_supported" | "no_independent_referee";
   agentLabel: string;
   taskId: string;
-  /** The agent's, as a phrase. */
+  /** The companies of the agent's models, as a phrase. */
   companies?: string;
 }): string {
   const { reason, agentLabel, taskId, companies } = skipped;

@@ -9,10 +9,13 @@ import { midFlightNotification } from "./driftNotifications.js";
 import { detectMidFlightDrift, type MidFlightDrift } from "./textCheck/midFlightDrift.js";
 import { midFlightDriftMessage } from "./threadMessages.js";
 
-/** Warns while an agent of the project still writes what goes against a decision. */
+/**
+ * Warns the operator while an agent of the project is still working on something that goes against
+ * a decision.
+ */
 export function useMidFlightDrift(
   { id: projectId, canon, crewStatus }: ProjectRecord,
-  /** Those of the open board. */
+  /** The runs of the open board. */
   runs: readonly RunRecord[],
 ): void {
   const seen = useRef(new Set<string>());

@@ -21,7 +21,7 @@ interface ReviewedReturn {
   reportBody: string | null;
 }
 
-/** A lane's return held against what was decided. It is worked out when its text or they change. */
+/** Compares a lane's return with the recorded decisions, and again when either changes. */
 export function useReviewDecisions({ lane, packet, project, signal, reportBody }: ReviewedReturn) {
   const { ops, taskId, agentId } = lane;
   const recorded = project?.canon?.decisions;

@@ -17,7 +17,7 @@ export function agentConnectionBadges({
   detectedAgentIds,
 }: {
   connectedAgentIds?: readonly string[] | null;
-  /** Absent if nobody has searched. Null if the search failed to give a list. */
+  /** Absent if nobody has searched. Null if the search found none. */
   detectedAgentIds?: readonly string[] | null;
 }): ConnectionBadge[] {
   return knownAgentList.map(({ id, label }) => {

@@ -34,7 +34,7 @@ import { LaneCard, laneCardOf } from "./LaneCard.js";
 import { LaneInspector } from "./LaneInspector.js";
 import "./boardPage.css";
 
-/** Every task of the board once, by whose move it is. */
+/** Lists every task of the board, grouped by who has to act next. */
 export function BoardPage() {
   const folderPath = useBoard((board) => board.folderPath);
   const ledger = useLedger();
@@ -60,7 +60,8 @@ export function BoardPage() {
   );
   const close = () => {
     select(null);
-    // The card may stand in another group by now, and then it isn't the one that opened this.
+    // The card may have moved to another group meanwhile, so the focus goes to the task's current
+    // card.
     if (selected) requestAnimationFrame(() => laneCardOf(selected)?.focus());
   };
   const isCounted = view === "list" || view === "empty";
@@ -92,7 +93,7 @@ export function BoardPage() {
   );
 }
 
-/** Opening a task draws none of them anew. */
+/** Memoized so that opening a task doesn't re-render all cards. */
 const Groups = memo(function Groups({ of: groups, onSelect }: GroupsProps) {
   return groups.map(({ key, label, cards }) => (
     <section key={key} className="task-group">
@@ -113,7 +114,7 @@ interface GroupsProps {
   onSelect: (taskId: string) => void;
 }
 
-/** The task that the operator opened, here or from another page. */
+/** The task that the operator opened, here or through a link from another page. */
 function useSelectedTask(): [string | null, (taskId: string | null) => void] {
   const [selected, setSelected] = useState<string | null>(null);
   const asked = focusOf(useLocation().state)?.focusTaskId;
@@ -127,7 +128,7 @@ function useSelectedTask(): [string | null, (taskId: string | null) => void] {
 interface SelectedProps {
   ledger: Ledger;
   taskId: string | null;
-  /** What isn't in the ledger isn't on the board. */
+  /** Whether the task is still in the ledger, and so on the board. */
   isListed: boolean;
   onClose: () => void;
 }
@@ -187,7 +188,7 @@ function BoardFigures({ counts }: { counts: Ledger["counts"] | null }) {
   );
 }
 
-/** At how many tokens no further run may begin; 0 for no such limit. */
+/** The number of used tokens at which no more runs may start. 0 means no limit. */
 function useStartBrake(): number {
   const packets = useBoard((board) => board.packets);
   const [brake, setBrake] = useState(0);
@@ -207,7 +208,7 @@ function useStartBrake(): number {
   return brake;
 }
 
-/** In place of the tasks: why there are none. */
+/** Explains why there are no tasks to show. */
 function Unreadable() {
   const error = useBoard((board) => board.error);
   const opsError = useBoard((board) => board.opsError);

@@ -19,8 +19,8 @@ import { useChecksSetup } from "./useChecksSetup.js";
 const FILE = ".corvane/verify.json";
 
 /**
- * Writes the checks that run on an agent's work, where the repository has none. Give it the repository
- * as `key` too.
+ * Offers to write a checks file for a repository that has none. Also pass the repository as `key`,
+ * so that another one starts from the beginning.
  */
 export function ChecksSetup({ repo }: { repo: string }) {
   const { state, look, write, lookAgain, close } = useChecksSetup(repo);

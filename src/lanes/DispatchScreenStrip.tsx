@@ -15,7 +15,7 @@ const MODULE_TONES = new Map<string, Tone>([
   ["blocked", "tampered"],
 ]);
 
-/** What a screening service thought of a handoff. It never stops one. */
+/** Shows what the evidence service said about the text of a dispatch. It never stops one. */
 export function DispatchScreenStrip({ verdict }: { verdict: DispatchVerdict | null | undefined }) {
   if (!verdict) return null;
   const { label, trustLabel, detail } = dispatchScreenSummary(verdict);

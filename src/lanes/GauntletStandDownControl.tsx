@@ -14,7 +14,7 @@ interface Props {
   onStoodDown: (recordId: string) => void;
 }
 
-/** Which adversarial review a lane must pass, and how the operator lifts it. */
+/** Shows which adversarial review a lane has to pass, and lets the operator waive it. */
 export function GauntletStandDownControl({ offer, ...rest }: Props) {
   const { text, tone } = gauntletArmingText(offer);
   return (

@@ -20,14 +20,17 @@ interface Props {
   onAccepted: (withOverride: boolean) => void;
 }
 
-/** Accepts one agent's work on a task. The main process judges it; this tells what came of it. */
+/**
+ * Lets the operator accept one agent's work on a task. The main process decides whether that is
+ * allowed; this component shows the result.
+ */
 export function LaneAcceptControl(props: Props) {
   const { verifyState, boardFolderPath, target, workspacePath, disabled, onAccepted } = props;
   const { taskId, agentId, laneId, packetPath } = target;
   const place = { boardFolderPath: boardFolderPath ?? "", taskId, lane: laneId };
   const [phase, act] = useLaneAct("accept", place);
 
-  // The task was started or returned again: the accept on screen belongs to older work.
+  // The task was started or returned again, so the result on screen is about older work.
   const isOutdated =
     phase?.kind === "accepted" &&
     phase.verifyKind !== verifyState.kind &&
@@ -58,7 +61,7 @@ export function LaneAcceptControl(props: Props) {
       filePath: packetPath,
       taskId,
       agentId,
-      // The dispatch on the record is the evidence: it names the instructions and the copy.
+      // The dispatch in the record is the evidence, since it names the instructions and the copy.
       ...(hasDispatch && { evidenceCount: 1 }),
       ...(workspacePath && { workspacePath }),
       ...(overrideReason && { overrideReason }),

@@ -10,7 +10,7 @@ interface Props {
   onSelect: (taskId: string) => void;
 }
 
-/** One task of the board. The whole card opens it. */
+/** One task on the board. Clicking anywhere on the card opens it. */
 export const LaneCard = memo(function LaneCard({ card, onSelect }: Props) {
   const { taskId, title, ownerName, truthGap, agentReport, nextAction } = card;
   const cue = laneCueType(card);
@@ -53,10 +53,10 @@ export const LaneCard = memo(function LaneCard({ card, onSelect }: Props) {
   );
 });
 
-/** The task whose card had the focus when it was taken out of its group. */
+/** The task whose card had the focus when it was removed from its group. */
 let moved: string | null = null;
 
-/** A card that moves to another group takes the focus along. */
+/** Keeps the focus on a card that moves to another group. */
 function useKeptFocus(taskId: string, card: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
     const element = card.current;

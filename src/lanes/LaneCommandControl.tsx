@@ -43,11 +43,11 @@ interface Props {
   ops: OpsSnapshot | null;
   disabled?: boolean | undefined;
   disabledReason?: string | undefined;
-  /** After every try: the board is read again. */
+  /** Called after each attempt, to read the board again. */
   onRefresh: () => void;
 }
 
-/** Notes for an agent's next start, and handing its task to another one. */
+/** Lets the operator write a note for an agent's next start, or give the task to another agent. */
 export function LaneCommandControl(props: Props) {
   const { boardFolderPath, target, ops, onRefresh } = props;
   const { taskId, laneId } = target;
@@ -80,7 +80,7 @@ export function LaneCommandControl(props: Props) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new read model may tell
   useEffect(() => followCommand(act, ops), [ops]);
 
-  // The assignment that the dialog was opened on is over: the next one needs a command of its own.
+  // If the assignment has ended since the dialog was opened, the command no longer applies.
   const draft = draftOf(phase);
   const epoch = checkAssignmentEpoch({
     openedAssignmentId: draft?.assignment.assignmentId,
@@ -297,7 +297,7 @@ function unavailableReason(resolved: LaneCommandTarget, ops: OpsSnapshot | null)
     : "A verified chain head is required before applying an operator command.";
 }
 
-/** What became of the assignment that the operator saw. */
+/** Says what happened to the assignment that the operator saw. Null if nothing did. */
 function changeOf(
   { intent, assignment: seen }: CommandDraft,
   now: LaneAssignment | null,

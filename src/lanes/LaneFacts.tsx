@@ -10,7 +10,7 @@ import { runFailureReason } from "../runs/runOutcome.js";
 import { runStates } from "../runs/runStates.js";
 import { cueTone, type LaneCueType, truthGapBadges } from "./laneCues.js";
 
-/** What a lane's card and its inspector both show. */
+/** Facts that both a lane's card and its inspector show. */
 
 const CUE_MARKS: Partial<Record<LaneCueType, MarkState>> = {
   RETURN: "yours",
@@ -39,11 +39,11 @@ export function TruthGapChip({ gap }: { gap: TruthGap }) {
 
 interface Props {
   row: LedgerRow;
-  /** Why a run failed, under its state. */
+  /** Also shows why a run failed. */
   withFailure?: boolean;
 }
 
-/** The record beside the machine, for one task. */
+/** What the record says about a task, beside what Ostrand saw on this computer. */
 export function LaneFacts({ row, withFailure = false }: Props) {
   const { chainTruth, run, acceptedWithOverride } = row;
   const failureReason = withFailure && run ? runFailureReason(run) : null;
@@ -80,7 +80,7 @@ function RecordAge({ at }: { at: string | null }) {
   );
 }
 
-/** The agent's own word that it works. */
+/** The agent's own statement that it is working. */
 export function AgentReportLine({ report }: { report: AgentReport | null }) {
   if (!report) return null;
   return (

@@ -24,17 +24,17 @@ interface Props {
   agentLabel?: string | undefined;
   disabled?: boolean | undefined;
   disabledReason?: string | undefined;
-  /** After every try: the board is read again. */
+  /** Called after each attempt, to read the board again. */
   onRefresh: () => void;
 }
 
 const level = autonomyLevelLabel(FULL_HUMAN_HOLD_LEVEL);
 
-/** The brake on one lane: holds it, releases it, or repairs what can't be read. */
+/** Lets the operator hold a lane, release it, or repair a hold that can't be read. */
 export function LaneHoldControl(props: Props) {
   const { boardFolderPath, target, holdView, ops, onRefresh } = props;
   const { taskId, laneId } = target;
-  /** Of the open dialog. It stays, whatever the board shows meanwhile. */
+  /** The mode of the open dialog. It doesn't change when the board does. */
   const [mode, setMode] = useState<HoldMode | null>(null);
   const currentMode = holdModeOf(holdView);
   const form = laneDrafts[mode ?? currentMode];
@@ -84,7 +84,8 @@ export function LaneHoldControl(props: Props) {
     setMode(next);
   };
   const submit = async () => {
-    // A lane whose record turned unreadable, or readable again, needs another act than the one asked.
+    // If the lane's record became unreadable or readable meanwhile, another action is needed than
+    // the one in the dialog.
     if (!boardFolderPath || !mode || (mode === "repair") !== (currentMode === "repair")) return;
     if (await recordHold(act, boardFolderPath, target, { mode, reason })) {
       dropSentDraft(form, written, reason);

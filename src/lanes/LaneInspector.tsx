@@ -20,7 +20,10 @@ interface Props {
   onClose: () => void;
 }
 
-/** One task in full: whether a move waits, what is known, and what the operator can do. */
+/**
+ * All details of one task: whether something has to be done, what is known, and the possible
+ * actions.
+ */
 export function LaneInspector({ card, ops, boardFolderPath, onRefresh, onClose }: Props) {
   const { taskId, ownerName, title, packetPath, state } = card;
   const cue = laneCue(card);
@@ -97,7 +100,7 @@ function Silence({ card }: { card: LedgerRow }) {
   );
 }
 
-/** What the record knows as the next moves. Most have their controls below. */
+/** The next steps according to the record. Most of them have their buttons further down. */
 function Moves({ cue }: { cue: LaneCue }) {
   const { recognized } = splitLaneVerbs(cue.verbs);
   const [first] = cue.verbs;

@@ -30,37 +30,37 @@ interface Props {
   boardFolderPath: string | null;
   taskId: string;
   packetPath: string;
-  /** The task's State admits a review. */
+  /** The task's State allows a review. */
   reviewable: boolean;
-  /** While an agent still works in the copy. */
+  /** True while an agent is still working in the copy. */
   verifyDisabled?: boolean | undefined;
-  /** The next move is to start the task with this agent. */
+  /** Set if the next step is to start the task with this agent. */
   startAgent?: StartAgent | undefined;
   resumeRun?: ResumableRun | undefined;
   screenVerdict?: DispatchVerdict | null | undefined;
   onRefresh: () => void;
-  /** `review`: the verdict first, all else behind "More". */
+  /** `review` shows the verdict first and everything else under "More". */
   layout?: "stack" | "review";
-  /** Whose return the operator reads, where several came: the verdict is on that one. */
+  /** The agent whose return is on screen, if there are several. The verdict applies to that one. */
   reviewedAgent?: string | null;
-  /** What follows the verdict: the merge of accepted work. */
+  /** Shown below the verdict: the merge of accepted work. */
   afterVerdict?: ReactNode;
   onReviewed?: (verdict: ReviewVerdict) => void;
 }
 
-/** All that the operator can do with the lanes of one task. Every page shows them the same. */
+/** All actions on the lanes of one task. Every page shows the same ones. */
 export function LaneOperatorControls(props: Props) {
   const { ops } = props;
   const board = props.boardFolderPath ?? "";
   const taskId = normalizeTaskId(props.taskId);
   useEffect(() => () => dropFinishedActs(board, taskId), [board, taskId]);
   const dropStart = () => dropFinishedActs(board, taskId, (name) => name === "start");
-  // What is on screen was on the return before this one.
+  // A new return has come in, so the results on screen are about the previous one.
   useEffectOnTurn(props.reviewable, () => dropFinishedActs(board, taskId));
-  // The run on screen was the one before: its return is judged, or the task can be started anew.
+  // The run on screen is over: its return was judged, or the task can be started again.
   useEffectOnTurn(!props.reviewable, dropStart);
   useEffectOnTurn(props.startAgent !== undefined, dropStart);
-  // Refused because of the hold.
+  // Removes refusals that were caused by the hold.
   useEffectOnTurn(!ops?.heldLanes.some((lane) => lane.taskId === taskId), () =>
     dropFinishedActs(board, taskId, (name) => name === "start" || name === "accept"),
   );
@@ -111,7 +111,8 @@ function TaskControls(props: TaskProps) {
   );
   const lanes = taskLanes(ops, taskId, packetPath);
   if (startAgent) {
-    // The task was moved to him. What the operator wrote for the agent before can be sent from here.
+    // The task was given to another agent. Text that the operator wrote for the previous one can
+    // still be sent.
     const isMoved = lanes.command.some(({ laneId }) => lanesBefore(ops, taskId, laneId).size > 1);
     return (
       <div className="stack">
@@ -128,8 +129,9 @@ function TaskControls(props: TaskProps) {
     );
   }
 
-  // What was started here is told of, though the board already offers another move.
-  // A run that began before the new instructions are written would follow the old ones.
+  // A run started here stays on screen even if the board already offers the next step. It isn't
+  // offered again while changes are being requested, because a run that starts before the new
+  // instructions are written would follow the old ones.
   const isSentBack = acts.some((act) => act.name === "changes" && isUnderWay(act.phase));
   const started =
     resumeRun && !isSentBack
@@ -162,7 +164,7 @@ function TaskControls(props: TaskProps) {
         <>
           <Holds {...props} lanes={lanes} />
           {lanes.command.map((target) => (
-            // One is open at a time.
+            // The shared name lets only one of them be open at a time.
             <Disclosure key={target.laneId} name="lanes" summary={laneLabel(target)}>
               <div className="stack">
                 <Commands {...props} target={target} />
@@ -196,7 +198,8 @@ function ReviewLayout(props: LayoutProps) {
   const verdicts = reviewable
     ? reviewedFirst.filter((target) => !reviewed || target === reviewed)
     : reviewedFirst.filter(isTold);
-  // What comes next, what has just ended, and why the work can't be accepted isn't hidden.
+  // Three things are never hidden under "More": the next step, what has just finished, and why the
+  // work can't be accepted.
   const areChecksInSight = (target: LaneTarget) =>
     reviewable &&
     verdicts.includes(target) &&
@@ -235,7 +238,7 @@ function ReviewLayout(props: LayoutProps) {
   );
 }
 
-/** Opens "More" and puts the focus on the button that runs the lane's checks. */
+/** Opens "More" and focuses the button that runs the lane's checks. */
 export function showLaneChecks(controls: HTMLElement | null): void {
   const strip = controls?.querySelector<HTMLElement>("[data-testid=verify-strip] button");
   const more = strip?.closest("details");

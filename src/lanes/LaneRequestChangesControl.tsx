@@ -17,12 +17,12 @@ interface Props {
   target: LaneTarget;
   /** The agent's isolated copy. */
   workspacePath: string | null;
-  /** As the agents' list names it. */
+  /** The agent's name on the board. */
   agent: string;
-  /** What the work needs now. */
+  /** This is the next step for the work. */
   isNext?: boolean | undefined;
   disabled?: boolean | undefined;
-  /** The request is on the record, whether or not the instructions could be written. */
+  /** Called when the request is on the record, even if the instructions couldn't be written. */
   onRequested: () => void;
 }
 

@@ -14,13 +14,13 @@ type RunPhase = Extract<StartPhase, { run: RunContext }>;
 interface Props {
   phase: RunPhase;
   boardFolderPath: string | null;
-  /** Undefined while the board or the task's file is missing. */
+  /** Undefined if the board or the task's file is missing. */
   onRun: ((run: RunContext) => void) | undefined;
-  /** What held up the start is gone. */
+  /** Called when the obstacle to the start is gone. */
   onFreed: (run: RunContext) => void;
 }
 
-/** From a landed start to the outcome of its run. */
+/** Shows a run from its start to its result. */
 export function LaneRunView({ phase, boardFolderPath, onRun, onFreed }: Props) {
   const { run, agent } = phase;
   if (phase.kind === "running") {
@@ -83,7 +83,9 @@ function firstRunTitle(agent: string): string {
   return `Runs ${agent} on YOUR ${agent} account (your keys or subscription — Ostrand has no tokens of its own).`;
 }
 
-/** Follows the run itself: it may be stopping, or have been started from elsewhere. */
+/**
+ * Shows the run's current status, because it may be stopping, or may have been started elsewhere.
+ */
 function RunningNote({ runId, agent }: { runId: string; agent: StartAgent }) {
   const status = useRuns(({ records }) => records.find((run) => run.runId === runId)?.status);
   return (

@@ -25,17 +25,19 @@ import {
 
 interface Props {
   boardFolderPath: string | null;
-  /** Null while the task has no file on the board. */
+  /** Null if the task has no file on the board. */
   packetPath: string | null;
   taskId: string;
   agent: StartAgent;
   disabled?: boolean | undefined;
   onDispatched: () => void;
-  /** The task was started, and no run goes on. */
+  /** Set if the task was started but no run is active. */
   resume?: ResumableRun | undefined;
 }
 
-/** Starts a task, and then its agent: two acts, since only the second one costs tokens. */
+/**
+ * Starts a task and then its agent. These are two steps, because only the second one uses tokens.
+ */
 export function LaneStartControl(props: Props) {
   const { boardFolderPath, packetPath, taskId, agent, resume, onDispatched } = props;
   const lane = laneControlId(taskId, agent.agentId);
@@ -99,7 +101,7 @@ interface FormProps {
 function StartForm({ phase, agent, onStart, onMake, onRepoChange }: FormProps) {
   const [repo, setRepo] = useState(readDefaultRepoPath);
   const isBusy = isStartBusy(phase);
-  // The start itself may have asked for one.
+  // Starting may have asked for a default repository, so it is read again.
   useEffectOnTurn(phase?.kind === "checking", () => setRepo(readDefaultRepoPath()));
   const change = (chosen: string) => {
     setRepo(chosen);

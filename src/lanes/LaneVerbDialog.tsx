@@ -10,19 +10,19 @@ import "./laneVerbDialog.css";
 
 interface Props {
   eyebrow: string;
-  /** Of the closing button. */
+  /** The label of the closing button. */
   closeLabel: string;
   title: string;
   description: string;
   facts: readonly (readonly [string, ReactNode])[];
-  /** Above the text. */
+  /** Shown above the text field. */
   children?: ReactNode;
   fieldLabel: string;
   placeholder: string;
   help: string;
   text: string;
   onChangeText: (text: string) => void;
-  /** What went wrong with the last try. */
+  /** Why the last attempt failed. */
   problem?: string | undefined;
   isSending: boolean;
   canSend: boolean;
@@ -31,7 +31,7 @@ interface Props {
   onClose: () => void;
 }
 
-/** Asks for the words with which an operator's act on a lane goes on the record. */
+/** Asks for the text that is recorded with an action on a lane. */
 export function LaneVerbDialog(props: Props) {
   const { isSending, canSend, onClose } = props;
   const send = () => {

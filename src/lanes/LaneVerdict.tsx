@@ -15,14 +15,14 @@ interface Props {
   ops: OpsSnapshot;
   boardFolderPath: string | null;
   target: LaneTarget;
-  /** The task's State admits a review. */
+  /** The task's State allows a review. */
   reviewable: boolean;
   disabled?: boolean;
   onRefresh: () => void;
   onReviewed?: ((verdict: ReviewVerdict) => void) | undefined;
 }
 
-/** The operator's verdict on the lane's return, also after it was given. */
+/** The operator's verdict on the lane's return. It stays on screen after it was given. */
 export function LaneVerdict({ ops, boardFolderPath, reviewable, disabled, ...props }: Props) {
   const { taskId, agentId, laneId } = props.target;
   const acts = useLaneActsOfTask(boardFolderPath ?? "", taskId);

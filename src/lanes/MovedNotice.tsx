@@ -1,7 +1,7 @@
 import { Banner } from "../components/ui/Banner.js";
 import { useFocusOnArrival } from "../lib/useFocusOnArrival.js";
 
-/** In the place of a dialog that closed because its lane has changed. */
+/** Replaces a dialog that closed because its lane has changed. */
 export function MovedNotice({ text }: { text: string }) {
   const place = useFocusOnArrival<HTMLParagraphElement>();
   return (

@@ -14,7 +14,10 @@ interface Props {
   disabled?: boolean;
 }
 
-/** Holds what an agent changed against the repository's scope policy. It only reports. */
+/**
+ * Compares an agent's changes with the repository's scope policy. It only reports and blocks
+ * nothing.
+ */
 export function PolicyScopeCheck({ boardFolderPath, taskId, workspacePath, disabled }: Props) {
   const [isChecking, setIsChecking] = useState(false);
   const [outcome, setOutcome] = useState<ActOutcome<PolicyOutcome> | null>(null);
@@ -50,7 +53,7 @@ export function PolicyScopeCheck({ boardFolderPath, taskId, workspacePath, disab
 
 function Outcome({ outcome }: { outcome: PolicyOutcome }) {
   const { policyPresent, allowed, violations, changedFileCount, branch, error } = outcome;
-  // Without a policy nothing is counted either.
+  // Without a policy, the changed files aren't counted.
   const where = policyPresent
     ? `${countNoun(changedFileCount, "changed file")} on ${branch}`
     : branch;

@@ -101,7 +101,7 @@ function Promotion({
   );
 }
 
-/** For who merges by hand: that isn't on the record. */
+/** For operators who merge by hand. Such a merge isn't recorded. */
 function CopyCommand({ command }: { command: string | null }) {
   const [isCopied, setIsCopied] = useState(false);
   if (command === null) return null;

@@ -9,30 +9,31 @@ import { draftPlace } from "./laneDrafts.js";
 
 interface Props {
   tone?: Tone;
-  /** What happens with the words. */
+  /** Says what the text is used for. */
   note?: string;
-  /** What is asked. */
+  /** The label of the text field. */
   question: string;
-  /** Where the reason is kept until it was sent. */
+  /** Keeps the text as a draft until it is sent. */
   form: DraftForm<string>;
   place: LanePlace;
-  /** What the record keeps of it: more is lost without a word. */
+  /** The record cuts longer texts without a warning, so the field doesn't accept them. */
   maxLength: number;
   submit: string;
   disabled?: boolean;
-  /** Gets the reason without the blanks around it. Answers whether it did its work. */
+  /** Receives the reason without surrounding white space. Returns whether the action succeeded. */
   onSubmit: (reason: string) => Promise<boolean>;
   onCancel: () => void;
 }
 
-/** Asks why, in place, for an act on returned work. */
+/** Asks for the reason for an action on returned work, without opening a dialog. */
 export function ReasonForm(props: Props) {
   const written = draftPlace(props.place);
   const [text, setText] = useDraft(props.form, written);
   const reason = text.trim();
   const field = useRef<HTMLTextAreaElement>(null);
   useLayoutEffect(() => {
-    // The button that asked for the form is gone: a blank typed now would press another one.
+    // The button that opened this form has disappeared. Without this, typing a space could press
+    // another button.
     if (document.activeElement === document.body) field.current?.focus();
   }, []);
   const submit = async () => {

@@ -24,22 +24,25 @@ interface Props extends Omit<ReconcileRequest, "boardFolderPath" | "workspacePat
   boardFolderPath: string | null;
   /** The agent's isolated copy. */
   workspacePath: string | null;
-  /** Tells this return from the agent's others. */
+  /** Identifies this return among all of the agent's returns. */
   returnId: string;
   disabled?: boolean;
   onReconciled?: (response: ReconcileResponse) => void;
 }
 
 interface Reconciliation {
-  /** Of the last check that could run. */
+  /** The result of the last check that could run. */
   response: ReconcileResponse | null;
-  /** Why the newest one couldn't. */
+  /** Why the newest check couldn't run. */
   failure?: string;
 }
 
 const { usePaidAnswer, ask } = createPaidAnswers<Reconciliation>();
 
-/** Holds an agent's own words against its changes and its checks. It records and gates nothing. */
+/**
+ * Compares what an agent says with its changes and its checks. The result isn't recorded and blocks
+ * nothing.
+ */
 export function ReconcilePanel(props: Props) {
   const { boardFolderPath, workspacePath, returnId, disabled, onReconciled, ...lane } = props;
   const question = JSON.stringify([boardFolderPath, workspacePath, returnId, lane]);
@@ -122,7 +125,7 @@ function Findings({ response }: { response: ReconcileResponse }) {
   );
 }
 
-/** Words alone can't establish a contradiction: only a judged one counts as such. */
+/** Comparing words can't prove a contradiction, so only findings by a model count as one. */
 export function reconcileView({ divergences }: Pick<ReconcileResponse, "divergences">) {
   const isContradicted = ({ label, method }: Divergence) =>
     label === "contradicts" && method === "llm-nli";

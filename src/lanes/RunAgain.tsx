@@ -23,8 +23,8 @@ interface Props {
 }
 
 /**
- * The same act as on the task itself, wherever its last run is shown. Nothing where that run brought
- * a return, or where the task has moved on.
+ * Starts a run again, from wherever the last one is shown. Nothing is shown if that run returned
+ * work or the task has moved on.
  */
 export function RunAgain({ run, ...look }: Props) {
   const again = useRunAgain(run);
@@ -37,7 +37,7 @@ export function RunAgain({ run, ...look }: Props) {
   );
 }
 
-/** Why it didn't run again. */
+/** Says why the run couldn't be started again. */
 export function RunAgainRefusal({ run }: Pick<Props, "run">) {
   const again = useRunAgain(run);
   return again && <Refusal again={again} />;
@@ -45,7 +45,7 @@ export function RunAgainRefusal({ run }: Pick<Props, "run">) {
 
 function Refusal({ again }: { again: RunOffer }) {
   const { place, press } = again;
-  // Told of here, it needs no toast.
+  // While this component shows the action, its failure isn't also reported as a toast.
   const [phase, act] = useLaneAct("start", place);
   if (phase?.kind !== "launch-error") return null;
   return (
@@ -59,7 +59,7 @@ function Refusal({ again }: { again: RunOffer }) {
 }
 
 interface RunOffer {
-  /** What the board calls it. */
+  /** The agent's name on the board. */
   agent: string;
   place: LanePlace;
   isLaunching: boolean;

@@ -9,7 +9,7 @@ import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
 
 const OWNER_CHARS = 20;
 
-/** Hands a task to the agent that its packet names, as far as the operator's boundaries allow it. */
+/** Sends a task to the agent named in its packet, if the operator's rules allow it. */
 export function SendToOwner({ row }: { row: LedgerRow }) {
   const { taskId, packetPath, owner, ownerName } = row;
   const [isSending, setIsSending] = useState(false);

@@ -8,13 +8,13 @@ import type { StartPhase } from "./startLane.js";
 interface Props {
   phase: Extract<StartPhase, { kind: "launch-error" }>;
   boardFolderPath: string | null;
-  /** Goes on with the same run. */
+  /** Continues the same run. */
   onApproved: (() => void) | undefined;
-  /** The lane is free for a start. */
+  /** Called when the lane can be started again. */
   onFreed: () => void;
 }
 
-/** Why a run didn't start, with what the operator can do about it right there. */
+/** Explains why a run didn't start, and offers what the operator can do about it. */
 export function StartRefusal({ phase, boardFolderPath, onApproved, onFreed }: Props) {
   const { agent, message, refusal } = phase;
   return (

@@ -18,15 +18,18 @@ interface Props {
   ops: OpsSnapshot | null;
   taskId: string;
   agentId: string;
-  /** The project's title. */
+  /** The title of the project. */
   missionLabel: string;
   agentLabel: string;
-  /** In the agent's own words. */
+  /** The agent's verdict in its own words. */
   claimedVerdict: string | null;
   onClose: () => void;
 }
 
-/** Moves along the record until a return, its verification and the record's head join, or don't. */
+/**
+ * Lets the operator follow the record step by step, to see whether a return, its verification and
+ * the end of the record belong together.
+ */
 export function WitnessInstrument(props: Props) {
   const { ops, taskId, agentId, missionLabel, onClose } = props;
   const [chosen, setChosen] = useState<number | undefined>();
@@ -155,7 +158,7 @@ const VERDICT_TONES: Readonly<Record<WitnessVerdict["tone"], Tone>> = {
 
 function Instrument({ taskId, witness, onSelect }: PartProps & { taskId: string }) {
   const { verdict, derivedVerified, premises, range } = witness;
-  // Green is earned by this derivation alone.
+  // The result is green only if this comparison itself proved it.
   const isEarned = verdict.tone !== "verified" || derivedVerified;
   return (
     <section className="instrument" aria-label="Instrument of exact-row verification">

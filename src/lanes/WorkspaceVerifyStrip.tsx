@@ -17,13 +17,13 @@ interface Props {
   taskId: string;
   /** The agent's isolated copy. */
   workspacePath: string | null;
-  /** What the work needs now. */
+  /** This is the next step for the work. */
   isNext?: boolean | undefined;
   disabled?: boolean | undefined;
   onVerified: () => void;
 }
 
-/** What the lane's checks said, and the button that runs them. */
+/** Shows the result of the lane's checks, with a button to run them. */
 export function WorkspaceVerifyStrip(props: Props) {
   const { boardFolderPath, packetPath, taskId, workspacePath, onVerified } = props;
   const [phase, act] = useLaneAct("checks", {
@@ -33,7 +33,7 @@ export function WorkspaceVerifyStrip(props: Props) {
   });
   const isRunning = phase?.kind === "running";
   const state: VerifyState = isRunning ? { kind: "running" } : props.state;
-  // What couldn't be recorded has no other verdict.
+  // If the result couldn't be recorded, it is known only from this run.
   const judged = phase?.kind === "noted" ? phase : state;
   const outputs = useCheckOutputs(workspacePath, "summary" in judged ? judged.summary : undefined);
   if (isWebShell()) return null;

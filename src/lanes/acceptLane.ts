@@ -5,25 +5,25 @@ import { type ActFailure, sendAct } from "../lib/sendAct.js";
 import type { LaneAct } from "./laneAct.js";
 import type { VerifyState } from "./verifyState.js";
 
-/** Undefined: ready to accept. */
+/** Undefined until the operator has pressed anything. */
 export type AcceptPhase =
   | { kind: "submitting" }
-  /** The gate doesn't count the work as verified, and nothing was written. */
+  /** The work doesn't count as verified, so nothing was written. */
   | { kind: "refused"; reason: string }
-  /** The operator types why he accepts all the same. */
+  /** The operator is typing why he accepts the work anyway. */
   | { kind: "draft" }
   | { kind: "error"; text: string }
   | {
       kind: "accepted";
       withOverride: boolean;
-      /** The lane's checks at that moment. */
+      /** The result of the lane's checks when the work was accepted. */
       verifyKind: VerifyState["kind"];
       warning?: string | undefined;
     };
 
 /**
- * Accepts one agent's work. With a reason also work that isn't verified, and the record says so.
- * Answers whether the task is accepted.
+ * Accepts one agent's work. Work that isn't verified needs a reason, and the record says so.
+ * Returns whether the task is accepted.
  */
 export async function acceptLane(
   act: LaneAct<AcceptPhase>,
@@ -46,7 +46,7 @@ export async function acceptLane(
     const withOverride = outcome.answer.overrideRecorded;
     const { warning } = outcome;
     if (outcome.answer.unfinished && warning) {
-      // The task still reads as returned, and a second accept writes what is missing.
+      // The task still counts as returned. Accepting it a second time writes what is missing.
       act.finish({ kind: "error", text: warning }, warning);
       return false;
     }

@@ -4,8 +4,8 @@ import { laneControlVerified } from "./chainHead.js";
 import { normalizeTaskId } from "./laneTarget.js";
 
 /**
- * The work of a task that the operator has taken. Several agents can work on one task, and only one
- * of them has it taken. `state` is the packet's: records of earlier days say nothing without it.
+ * The accepted work of a task. Several agents can work on one task, but only one agent's work is
+ * accepted. `state` is the packet's State, which older records need to be understood.
  */
 export function acceptedWork(
   ops: OpsSnapshot | null | undefined,

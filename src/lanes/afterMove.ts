@@ -5,8 +5,8 @@ import { lanesBefore } from "./laneAssignments.js";
 import { draftPlace } from "./laneDrafts.js";
 
 /**
- * A task can be moved to another agent while the operator writes. What he began on the lane before
- * goes on here: these are the places of his words and of the act.
+ * A task can be given to another agent while the operator is writing. This finds the draft and the
+ * action that he began on the previous lane, so that he can continue.
  */
 export function placesAfterMove(
   place: LanePlace,

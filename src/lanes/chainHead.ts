@@ -1,20 +1,20 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 
-/** What the read model says of the validated record as a whole. */
+/** What the board's snapshot says about the record as a whole. */
 
 type HeadFacts = Pick<OpsSnapshot, "laneControlIntegrity" | "chainHeadPosition" | "chainHeadHash">;
 
-/** How many records are validated; 0 when none can be. */
+/** The number of verified entries. 0 if the record can't be verified. */
 export function chainHeadPositionOf(ops: HeadFacts | null): number {
   return ops?.chainHeadPosition ?? 0;
 }
 
-/** The record can show what was accepted. */
+/** Whether the record can prove what was accepted. */
 export function laneControlVerified(ops: HeadFacts | null): boolean {
   return ops?.laneControlIntegrity === "verified" && chainHeadPositionOf(ops) > 0;
 }
 
-/** A command can be told from an earlier one by the head before and after it. */
+/** Whether a command can be found in the record by comparing its last entry before and after. */
 export function hasVerifiedChainHead(ops: HeadFacts | null): boolean {
   return laneControlVerified(ops) && Boolean(ops?.chainHeadHash?.trim());
 }

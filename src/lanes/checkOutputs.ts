@@ -1,6 +1,6 @@
 /**
- * What failed checks printed last. The record keeps their verdict alone, so this page keeps their words
- * beside it, until the same copy is checked again.
+ * Keeps the last output of failed checks. The record stores only their result, so the page keeps
+ * the output until the same copy is checked again.
  */
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
@@ -8,14 +8,14 @@ import { isJsonObject, isText, membersOf, parseJson } from "../../common/lib/jso
 import { readStored, whenStoredValuesOpen, writeStored } from "../lib/storedValues.js";
 import { normalizePathKey } from "./laneRecords.js";
 
-/** As it may be shown. */
+/** The output has already been made safe for display. */
 export interface CheckOutput {
   name: string;
   output: string;
 }
 
 interface KeptOutputs {
-  /** Of the checks, as in their verdict. */
+  /** The summary of the checks' result. */
   summary: string;
   outputs: readonly CheckOutput[];
 }
@@ -23,7 +23,7 @@ interface KeptOutputs {
 const STORAGE_KEY = "corvane.checkOutputs";
 const MOST_COPIES = 20;
 
-/** By copy, the last one checked at the end. */
+/** By isolated copy. The one checked last is at the end. */
 const kept = createStore<ReadonlyMap<string, KeptOutputs>>()(() => new Map());
 
 whenStoredValuesOpen(() => {
@@ -52,7 +52,10 @@ export function keepCheckOutputs(workspacePath: string, checked: KeptOutputs): v
   writeStored(STORAGE_KEY, JSON.stringify(Object.fromEntries(next)));
 }
 
-/** `summary`: of the verdict beside which they are shown. */
+/**
+ * `summary` is the result beside which the output is shown. Output of another result isn't
+ * returned.
+ */
 export function useCheckOutputs(
   workspacePath: string | null,
   summary: string | undefined,

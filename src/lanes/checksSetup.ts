@@ -1,4 +1,4 @@
-/** Proposes and writes a repository's checks file. The main process works the commands out. */
+/** Proposes and writes a repository's checks file. The main process finds suitable commands. */
 import type {
   VerifyCommitStatus,
   VerifyConfig,
@@ -11,7 +11,7 @@ import { pathName } from "../lib/pathName.js";
 import { countNoun } from "../lib/shortTexts.js";
 
 interface Proposal {
-  /** The repository's top folder, where runs read the file. */
+  /** The top folder of the repository, where runs look for the file. */
   root: string;
   config: VerifyConfig;
   existingPresent: boolean;
@@ -45,13 +45,13 @@ export async function loadVerifyConfigProposal(path: string): Promise<ChecksSetu
   }
 }
 
-/** Only a committed file reaches the copies in which agents work. */
+/** Only a committed file gets into the copies in which agents work. */
 export async function runsLackChecks(repo: string): Promise<boolean> {
   const found = await loadVerifyConfigProposal(repo);
   return found.kind === "ready" && !["in_last_commit", "changed"].includes(found.commit);
 }
 
-/** A file that appeared meanwhile is never overwritten: it is shown first. */
+/** If a file has appeared meanwhile, it isn't overwritten but shown first. */
 export async function writeVerifyConfigFile(
   root: string,
   overwrite: boolean,
@@ -68,7 +68,7 @@ export async function writeVerifyConfigFile(
   }
 }
 
-/** Whether runs have the written file by now. */
+/** Checks whether the file has been committed, so that runs can use it. */
 export async function refreshVerifyCommitState(written: Written): Promise<ChecksSetupState> {
   const found = await loadVerifyConfigProposal(written.root);
   return found.kind === "ready" && found.existingPresent

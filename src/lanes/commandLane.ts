@@ -12,24 +12,24 @@ import { laneCommandOutcome, type UncertainLaneCommand } from "./uncertainComman
 
 export type CommandIntent = "steer" | "reassign";
 
-/** One command, from the moment in which its dialog was opened. Its words are a draft of their own. */
+/** One command, from the moment its dialog opens. The text is stored separately, as a draft. */
 export interface CommandDraft {
   intent: CommandIntent;
-  /** Sent again it is still the same command. */
+  /** Stays the same when the command is sent again, so that it is recorded only once. */
   requestId: string;
   /** The assignment that the operator saw. */
   assignment: LaneAssignment;
-  /** Whom the lane is moved to. */
+  /** The new agent. */
   toAgent: string | null;
 }
 
-/** Undefined: nothing is typed, sent or awaited. */
+/** Undefined if there is no command. */
 export type CommandPhase =
   | { kind: "draft"; draft: CommandDraft }
   | { kind: "submitting"; draft: CommandDraft }
-  /** Nothing was recorded, and it can be sent again as it is. */
+  /** Nothing was recorded. The command can be sent again as it is. */
   | { kind: "refused"; draft: CommandDraft; message: string }
-  /** On the record, and not yet seen in what the board shows. */
+  /** Recorded, but not yet visible in the board's snapshot. */
   | {
       kind: "recorded";
       intent: CommandIntent;
@@ -37,9 +37,9 @@ export type CommandPhase =
       recordId?: string | undefined;
       warning?: string | undefined;
     }
-  /** No answer named its record: the record itself must tell. */
+  /** The answer was lost, so the record has to show whether the command arrived. */
   | { kind: "uncertain"; command: UncertainLaneCommand; draft: CommandDraft; written: string }
-  /** Not even the record can tell. */
+  /** The record can't show it either. */
   | {
       kind: "blocked";
       command: UncertainLaneCommand;
@@ -47,9 +47,9 @@ export type CommandPhase =
       written: string;
       reason: string;
     }
-  /** It didn't land. */
+  /** The command didn't arrive. */
   | { kind: "unlocked"; draft: CommandDraft }
-  /** The assignment that the operator saw is over, and nothing was sent. */
+  /** The assignment that the operator saw has ended, so nothing was sent. */
   | { kind: "moved"; text: string };
 
 export const commandTexts = {
@@ -84,15 +84,18 @@ export interface LaneCommand {
   boardFolderPath: string;
   identity: LaneTarget;
   draft: CommandDraft;
-  /** The note or the reason, as typed. */
+  /** The note or the reason as typed. */
   text: string;
-  /** Where its draft is kept. */
+  /** Where the draft of the text is stored. */
   written: string;
-  /** What the board showed when the command was sent. */
+  /** The board's snapshot when the command was sent. */
   ops: OpsSnapshot | null;
 }
 
-/** Records a steering note or a reassignment. A lost answer leaves it to the record to tell. */
+/**
+ * Records a note or a reassignment. If the answer is lost, the record is read to find out what
+ * happened.
+ */
 export async function recordCommand(
   act: LaneAct<CommandPhase>,
   { boardFolderPath, identity, draft, text, written, ops }: LaneCommand,
@@ -155,8 +158,8 @@ export function uncertainText({ intent, message }: UncertainLaneCommand): string
 }
 
 /**
- * Lets a read model tell what became of an uncertain command. Only one that was read for it can
- * tell that nothing landed.
+ * Looks for an uncertain command in a snapshot. Only a snapshot that was read after the command can
+ * prove that it didn't arrive; pass `refreshed` for that.
  */
 export function followCommand(
   act: LaneAct<CommandPhase>,
@@ -180,7 +183,9 @@ export function followCommand(
 export const unlockedText =
   "Chain refresh: Verified chain head did not advance; no command record landed. Retry is unlocked.";
 
-/** Reads the record for the command alone. Null: done; else why it couldn't be read. */
+/**
+ * Reads the record to find the command. Returns null on success, otherwise why it couldn't be read.
+ */
 export async function refreshCommand(
   act: LaneAct<CommandPhase>,
   boardFolderPath: string,

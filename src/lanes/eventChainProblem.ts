@@ -1,8 +1,8 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 
 /**
- * Why the board's record can't be trusted. `changed`: an entry isn't what was written.
- * `unconfirmed`: every entry is, and something around them doesn't fit, as after a crash.
+ * Why the board's record can't be trusted. `changed`: an entry differs from what was written.
+ * `unconfirmed`: all entries are intact, but something around them doesn't fit, as after a crash.
  */
 type EventChainProblem = "unreadable" | "changed" | "unconfirmed";
 
@@ -15,7 +15,7 @@ export function eventChainProblem(snapshot: ChainView): EventChainProblem | null
   return chain.check.recordsValid || chain.lastWriteUnfinished ? "unconfirmed" : "changed";
 }
 
-/** Each screen words an unconfirmed record itself. */
+/** There is no text for an unconfirmed record here, because each page uses its own. */
 export const eventChainTexts = {
   unreadable: {
     headline: "Couldn't check the board's record",

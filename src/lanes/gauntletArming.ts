@@ -1,4 +1,4 @@
-/** Whether a task must pass an adversarial review, and against whom. */
+/** Whether a task must pass an adversarial review, and which agent is the adversary. */
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { Tone } from "../components/ui/tone.js";
 

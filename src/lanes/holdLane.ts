@@ -6,21 +6,21 @@ import { type LaneAct, refusedText } from "./laneAct.js";
 import type { LaneHoldView } from "./laneHold.js";
 import type { LaneTarget } from "./laneTarget.js";
 
-/** Which of the three a lane offers: there is always exactly one. */
+/** What the operator can do with the lane's hold. Exactly one of these is possible at a time. */
 export type HoldMode = "hold" | "release" | "repair";
 
-/** Undefined: nothing is written, sent or awaited. */
+/** Undefined if nothing is being written or sent. */
 export type HoldPhase =
-  /** The reason is a draft of its own. */
+  /** The reason is stored separately, as a draft. */
   | { kind: "draft" }
   | { kind: "submitting" }
-  /** Nothing was recorded, and it can be sent again as it is. */
+  /** Nothing was recorded, so it can be sent again as it is. */
   | { kind: "refused"; message: string }
-  /** It may be on the record all the same. */
+  /** It may have been recorded anyway. */
   | { kind: "error"; message: string }
-  /** The task has another agent now, and nothing was sent. */
+  /** The task has been given to another agent, so nothing was sent. */
   | { kind: "moved"; text: string }
-  /** On the record, and not yet seen in what the board shows. */
+  /** Recorded, but not yet visible in the board's snapshot. */
   | { kind: "recorded"; mode: HoldMode; recordId?: string; warning?: string };
 
 export function holdModeOf({ kind }: LaneHoldView): HoldMode {
@@ -66,7 +66,7 @@ export const holdModes = {
   },
 } as const;
 
-/** Records a hold, its release or a repair. True when the answer named that very record. */
+/** Records a hold, its release or a repair. Returns true only if the answer names the new entry. */
 export async function recordHold(
   act: LaneAct<HoldPhase>,
   boardFolderPath: string,

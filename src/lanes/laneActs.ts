@@ -1,6 +1,7 @@
 /**
- * What every act of the operator on a lane is at. It outlives the control that began it: the board is
- * read anew after each act, and often no longer offers that control.
+ * The progress of each action that the operator started on a lane. It is kept outside of the
+ * components, because the board is read again after each action and then often no longer shows the
+ * button that started it.
  */
 
 import { useEffect } from "react";
@@ -19,7 +20,7 @@ import type { StartPhase } from "./startLane.js";
 import type { ChecksPhase } from "./verifyLane.js";
 
 interface LaneActPhases {
-  /** Start, resume and run are one act. */
+  /** Starting, resuming and running a task count as one action. */
   start: StartPhase;
   hold: HoldPhase;
   command: CommandPhase;
@@ -35,17 +36,17 @@ export type LaneActName = keyof LaneActPhases;
 export interface LanePlace {
   boardFolderPath: string;
   taskId: string;
-  /** The lane's id; for checks the copy that they run in. */
+  /** The id of the lane. For checks, the path of the copy in which they run. */
   lane: string;
 }
 
-/** One act that was begun, and where it stands. */
+/** An action that was started, and its progress. */
 export type BegunAct = {
   [Name in LaneActName]: { name: Name; place: LanePlace; phase: LaneActPhases[Name] };
 }[LaneActName];
 
 const acts = createStore<ReadonlyMap<string, BegunAct>>()(() => new Map());
-/** How many controls show an act. */
+/** How many components show each action. */
 const watchers = new Map<string, number>();
 
 const keyOf = (name: LaneActName, { boardFolderPath, taskId, lane }: LanePlace) =>
@@ -77,11 +78,12 @@ function phaseAt<Name extends LaneActName>(
   _name: Name,
   key: string,
 ) {
-  // The key holds the act's name, and only `laneAct` writes.
+  // The key contains the action's name, and only `laneAct` writes entries, so the phase has the
+  // right type.
   return entries.get(key)?.phase as LaneActPhases[Name] | undefined;
 }
 
-/** The act's phase, for the control that shows it. */
+/** The progress of an action, for the component that shows it. */
 export function useLaneAct<Name extends LaneActName>(
   name: Name,
   place: LanePlace,
@@ -99,7 +101,10 @@ export function useLaneAct<Name extends LaneActName>(
   return [phase, laneAct(name, place)];
 }
 
-/** Whether an act has something to tell, also where the board no longer offers it. */
+/**
+ * All actions on a task that have something to show, including those that the board no longer
+ * offers.
+ */
 export function useLaneActsOfTask(boardFolderPath: string, taskId: string): readonly BegunAct[] {
   const entries = useStore(acts);
   return [...entries.values()].filter(
@@ -109,7 +114,7 @@ export function useLaneActsOfTask(boardFolderPath: string, taskId: string): read
 
 type PhaseKind = LaneActPhases[LaneActName]["kind"];
 
-/** Under way, or waiting for the record to tell: such a phase is never dropped. */
+/** True for phases that are in progress or wait for the record. They are never removed. */
 const IS_UNDER_WAY: Readonly<Record<PhaseKind, boolean>> = {
   choosing: true,
   checking: true,
@@ -139,7 +144,7 @@ const IS_UNDER_WAY: Readonly<Record<PhaseKind, boolean>> = {
   noted: false,
 };
 
-/** What is finished was read, and makes room: the operator turns away, or new work came. */
+/** Removes finished actions, because the operator has closed the task or new work has come in. */
 export function dropFinishedActs(
   boardFolderPath: string,
   taskId: string,
@@ -160,19 +165,20 @@ function drop(isDone: (act: BegunAct) => boolean): void {
   if (left.length < held.size) acts.setState(new Map(left), true);
 }
 
-/** Of which return and which start the lane's acts were. Null: it had none. */
+/** The return and the dispatch that a lane's actions belong to. Null if there was none. */
 interface LaneRound {
   returned: string | null;
   dispatchId: string | null;
-  /** The checks run there. */
+  /** The copy in which the checks run. */
   workspacePath: string | null;
 }
 
 const rounds = new Map<string, LaneRound>();
 
 /**
- * After a new return, nothing that was told of the one before it stays, and no form that was opened for
- * it. A new start drops what the last run told, and not the request for changes that it answers.
+ * Removes outdated results. A new return removes everything about the previous one, including open
+ * forms. A new start removes the result of the last run, but keeps the request for changes that
+ * caused it.
  */
 export function followLaneRound(place: LanePlace, round: LaneRound): void {
   const { boardFolderPath, taskId, lane } = place;

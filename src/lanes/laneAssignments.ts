@@ -1,6 +1,6 @@
 /**
- * Who works on a task now, and whom an operator's command reaches. While the record can't be
- * verified all of it is empty: nobody can say then who holds a lane.
+ * Says who is working on a task, and whom a command from the operator reaches. If the record can't
+ * be verified, all results are empty, because then nobody knows who has a lane.
  */
 import {
   type Delivery,
@@ -41,7 +41,7 @@ interface LaneCommandQuestion {
   packetPath?: string;
 }
 
-/** The one assignment that a steer or a reassignment acts on. */
+/** Finds the one assignment that a note or a reassignment applies to. */
 export function resolveLaneCommandTarget(question: LaneCommandQuestion): LaneCommandTarget {
   const { ops } = question;
   if (!hasLaneAssignmentProjection(ops)) {
@@ -93,7 +93,7 @@ function assignmentsFor(
   );
   if (named.length > 0) return named;
 
-  // The task was moved away from that lane: follow it.
+  // The task was moved away from that lane, so its new lane is used.
   const former = ops.formerAssignees.filter(isOfTask(taskId));
   const ofAgent = former.filter(({ formerAgent }) => safeAgentSlug(formerAgent) === agent);
   const lanes = withLanesReached(
@@ -116,21 +116,21 @@ function assignmentsOfTask(ops: OpsSnapshot, taskId: string, packetPath = ""): L
 
 type LaneEnd = "formerLaneId" | "assignedLaneId";
 
-/** These lanes, and all that reassignments lead to from them. */
+/** These lanes, and all lanes that reassignments lead to from them. */
 function withLanesReached(
   start: readonly string[],
   moves: readonly FormerAssignee[],
   { from, to }: { from: LaneEnd; to: LaneEnd },
 ): ReadonlySet<string> {
   const lanes = new Set(start);
-  // A set hands out what is added while it is gone through.
+  // A loop over a `Set` also visits items that are added meanwhile.
   for (const lane of lanes) {
     for (const move of moves) if (move[from] === lane) lanes.add(move[to]);
   }
   return lanes;
 }
 
-/** The lanes in which the task is worked on now. */
+/** The lanes in which the task is being worked on. */
 export function laneTargetsForTask(ops: Ops, taskId: string, packetPath?: string): LaneTarget[] {
   if (!hasLaneAssignmentProjection(ops)) return [];
   const targets = assignmentsOfTask(ops, normalizeTaskId(taskId), packetPath)
@@ -140,15 +140,18 @@ export function laneTargetsForTask(ops: Ops, taskId: string, packetPath?: string
   return [...byLane.values()].sort((a, b) => byCollation(a.laneId, b.laneId));
 }
 
-// What stands beside an assignment
+// Facts about an assignment
 
 export interface ReassignTarget {
-  /** An agent's slug. */
+  /** The agent's slug. */
   id: string;
   label: string;
 }
 
-/** The agents to whom the task can be moved: their own lanes on it are neither taken nor held. */
+/**
+ * The agents that can take over the task. Agents whose own lane on this task is in use or held are
+ * left out.
+ */
 export function reassignTargets(
   ops: Ops,
   { taskId, agent }: Pick<LaneAssignment, "taskId" | "agent">,
@@ -172,13 +175,15 @@ export function reassignTargets(
   return targets.sort((a, b) => byCollation(a.label, b.label));
 }
 
-/** The lane itself, and those from which the task came to it. */
+/** The lane itself, and all lanes from which the task was moved to it. */
 export function lanesBefore(ops: Ops, taskId: string, laneId: string): ReadonlySet<string> {
   const former = ops?.formerAssignees.filter(isOfTask(normalizeTaskId(taskId))) ?? [];
   return withLanesReached([laneId], former, { from: "assignedLaneId", to: "formerLaneId" });
 }
 
-/** The holds that bind an assignment: also those on lanes from which the task came. */
+/**
+ * The holds that apply to an assignment, including those on lanes from which the task was moved.
+ */
 export function composingHolds(
   ops: Ops,
   { taskId, laneId }: Pick<LaneAssignment, "taskId" | "laneId">,
@@ -188,7 +193,7 @@ export function composingHolds(
   return ops.heldLanes.filter((held) => lanes.has(held.laneId));
 }
 
-/** The notes that the lane's next dispatch must carry. */
+/** The notes that must be included in the lane's next dispatch. */
 export function pendingSteeringForLane(
   ops: Ops,
   { taskId, laneId }: Pick<LaneAssignment, "taskId" | "laneId">,
@@ -199,11 +204,11 @@ export function pendingSteeringForLane(
     .filter(({ deliveryLaneId }) => deliveryLaneId === laneId);
 }
 
-// By task, for all tasks at once
+// All tasks at once
 
 /**
- * Tasks with a return of an agent that no longer holds them: the operator decides. Returns that are
- * withheld for another reason don't count.
+ * Tasks with a return from an agent that no longer has them, so that the operator must decide.
+ * Returns withheld for other reasons don't count.
  */
 export function reassignedTaskIds(ops: Ops): ReadonlySet<string> {
   if (!hasLaneAssignmentProjection(ops)) return new Set();
@@ -214,7 +219,7 @@ export function reassignedTaskIds(ops: Ops): ReadonlySet<string> {
   );
 }
 
-/** The tasks that the operator gave to another agent, by id: who has each of them now, and since when. */
+/** The tasks that the operator gave to another agent, with the current assignment of each. */
 export function reassignments(ops: Ops): ReadonlyMap<string, LaneAssignment> {
   if (!hasLaneAssignmentProjection(ops)) return new Map();
   return new Map(
@@ -224,7 +229,7 @@ export function reassignments(ops: Ops): ReadonlyMap<string, LaneAssignment> {
   );
 }
 
-/** By packet id. Undefined while nothing is known of any assignment. */
+/** By packet id. Undefined if there are no assignments. */
 export function taskAssignmentSummaries(
   ops: Ops,
   packets: readonly { id: string }[],
@@ -238,7 +243,7 @@ export function taskAssignmentSummaries(
   for (const { taskId, assignmentId, reassignRecordId, agent } of laneAssignments) {
     const task = normalizeTaskId(taskId);
     if (reassignRecordId) reassigned.add(task);
-    // A reassignment opens an assignment, and nobody has started on it yet.
+    // A reassignment creates an assignment that nobody has been dispatched to yet.
     if (assignmentId === reassignRecordId) continue;
     dispatches.set(task, [...(dispatches.get(task) ?? []), { id: assignmentId, agent }]);
   }

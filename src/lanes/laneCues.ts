@@ -1,4 +1,4 @@
-/** What a task asks of the operator, and the words for what he can do. */
+/** What a task needs from the operator, and the labels for what he can do. */
 import { isSettledState, type StateRead } from "../../common/board/packet/states.js";
 import type { LedgerRow, NextAction, TruthGap } from "../board/ledger/ledgerRow.js";
 import { agentReportsWorking, isUnseen } from "../board/ledger/whoseMove.js";
@@ -7,7 +7,7 @@ import { isAtWork } from "../runs/runStates.js";
 
 interface VerbTexts {
   label: string;
-  /** What the move leaves on the record. */
+  /** What the action adds to the record. */
   consequence?: string;
 }
 
@@ -119,7 +119,7 @@ const LIVE_VERBS: ReadonlySet<string> = new Set([
   "request-changes",
 ]);
 
-/** Parts the verbs that have controls on the page from those that are only named. */
+/** Separates actions that have a button on the page from those that are only mentioned. */
 export function splitLaneVerbs<Entry extends { verb: string }>(
   verbs: readonly Entry[],
 ): { live: Entry[]; recognized: Entry[] } {
@@ -175,7 +175,7 @@ export function hasTruthGap({ truthGap, lane }: LedgerRow): boolean {
   return truthGap === "died_silently" || truthGap === "drifted" || isUnseen(lane.attentionReason);
 }
 
-/** Null: nothing is expected of the operator. */
+/** Null if the operator doesn't have to do anything. */
 export function laneCueType(row: LedgerRow): LaneCueType | null {
   if (isSettledState(row.state)) return null;
   if (hasTruthGap(row)) return "GAP";
@@ -192,7 +192,7 @@ function isVisiblyUnderWay({ truthGap, run, whoseMove, agentReport }: LedgerRow)
   );
 }
 
-/** Why nothing is expected of the operator. */
+/** Explains why the operator doesn't have to do anything. */
 export function silenceText(row: LedgerRow): string {
   if (isSettledState(row.state) || row.whoseMove === "parked") {
     return "This task is parked — nobody’s move.";
@@ -208,9 +208,9 @@ export interface LaneCue {
   actor: NextAction["actor"];
   headline: string;
   reason: string | null;
-  /** The primary one is first. */
+  /** The main action comes first. */
   verbs: readonly { verb: string; label: string; primary: boolean }[];
-  /** What the primary verb leaves on the record. */
+  /** What the main action adds to the record. */
   consequence: string;
 }
 

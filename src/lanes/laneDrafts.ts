@@ -2,7 +2,7 @@ import type { DraftForm } from "../lib/drafts.js";
 
 const words = (name: string): DraftForm<string> => ({ name, empty: "" });
 
-/** The notes and reasons that the operator types for his acts on a lane. */
+/** Drafts of the notes and reasons that the operator types for actions on a lane. */
 export const laneDrafts = {
   hold: words("hold"),
   release: words("release"),

@@ -2,7 +2,7 @@ import { type HeldLane, laneControlId, safeAgentSlug } from "../../common/board/
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { normalizeTaskId } from "./laneTarget.js";
 
-/** Whether a lane is held. A lane is only ever free by a verified record. */
+/** Whether a lane is held. It counts as free only if a verified record says so. */
 export type LaneHoldView = { taskId: string; agentId: string; laneId: string } & (
   | { kind: "held"; integrity: "verified"; hold: HeldLane }
   | { kind: "unheld"; integrity: "verified"; hold: null }

@@ -1,6 +1,6 @@
 /**
- * The records of one lane in a board's read model. A lane is judged by its newest records, and these
- * may have left the recent lists long ago, so both sources are read as one.
+ * Finds the entries about one lane in a board's snapshot. The newest entries decide, and they may
+ * be too old for the lists of recent ones, so the lists of open lanes are searched too.
  */
 import { type LaneAssignment, safeAgentSlug } from "../../common/board/lanes.js";
 import type {
@@ -14,7 +14,7 @@ import { type LaneTarget, laneTarget } from "./laneTarget.js";
 
 interface LaneRecord {
   taskId: string;
-  /** A dispatch has the agent's id beside the label under which it was asked for. */
+  /** Dispatches have the agent's id as well as the label that was requested. */
   agentId?: string;
   agent: string;
 }
@@ -24,7 +24,7 @@ export function isLaneRecordFor(record: LaneRecord, taskId: string, agent: strin
   return record.taskId === taskId && safeAgentSlug(laneAgent) === safeAgentSlug(agent);
 }
 
-/** The lane's dispatches, in no order. */
+/** The dispatches of the lane, in no particular order. */
 export function laneDispatches(
   ops: OpsSnapshot,
   taskId: string,
@@ -33,12 +33,12 @@ export function laneDispatches(
   return taskDispatches(ops, taskId).filter((dispatch) => isLaneRecordFor(dispatch, taskId, agent));
 }
 
-/** Those of all lanes of a task, in no order. */
+/** The dispatches of all lanes of a task, in no particular order. */
 export function taskDispatches(ops: OpsSnapshot, taskId: string): readonly RecentDispatch[] {
   return recordsByTask(ops).dispatches.get(taskId) ?? [];
 }
 
-/** The task's verifications, in no order: they name a copy and no agent. */
+/** The verifications of a task, in no particular order. They name an isolated copy but no agent. */
 export function taskVerifies(ops: OpsSnapshot, taskId: string): readonly RecentVerify[] {
   return recordsByTask(ops).verifies.get(taskId) ?? [];
 }
@@ -51,7 +51,7 @@ export function latestDispatchFor(
   return highestChainPositioned(laneDispatches(ops, taskId, agent));
 }
 
-/** What the agent reported on the task since it was sent out last, the newest first. */
+/** What the agent has reported on the task since its last dispatch, the newest first. */
 export function signalsOfRound(
   ops: OpsSnapshot,
   taskId: string,
@@ -64,7 +64,7 @@ export function signalsOfRound(
   );
 }
 
-/** The dispatch that a report, or a check of its work, came after. */
+/** The last dispatch before a report or a verification. */
 export function dispatchBefore(
   ops: OpsSnapshot,
   { taskId, agent, chainPosition = Infinity }: LaneRecord & { chainPosition?: number },
@@ -76,9 +76,10 @@ export function dispatchBefore(
 }
 
 /**
- * The State that a return claims. The record withholds what names its dispatch in a packet, where
- * anybody can write; but nobody else has a claim to the dispatch with which its agent was sent out.
- * Undefined: the operator has to decide whose return it is.
+ * The State that a return claims. The record withholds returns in packets that name their dispatch,
+ * because anybody can write to a packet. But if the id is that of the agent's own last dispatch,
+ * nobody else can have a claim to it, so the State is used. Undefined if the operator has to decide
+ * whose return it is.
  */
 export function claimedState(ops: OpsSnapshot, signal: RecentSignal): string | undefined {
   const { assignmentStatus, dispatchId, state, originalState } = signal;
@@ -100,7 +101,7 @@ export function latestLaneReturn(
   );
 }
 
-/** Its agent got a change request for what it had returned, and hasn't returned since. */
+/** True if the agent was asked to change its returned work and hasn't returned it since. */
 export function isSentBack(ops: OpsSnapshot, taskId: string, agent: string): boolean {
   const returnedAt = latestLaneReturn(ops, taskId, agent)?.chainPosition ?? Infinity;
   const sentAt = latestDispatchFor(ops, taskId, agent)?.chainPosition ?? 0;
@@ -112,7 +113,10 @@ export function isSentBack(ops: OpsSnapshot, taskId: string, agent: string): boo
   );
 }
 
-/** When the lane's work was merged. What its agent says afterwards is a note: only a new start counts. */
+/**
+ * When the lane's work was merged. Later reports from its agent don't change that; only a new start
+ * or a request for changes does.
+ */
 export function laneLandedAt(ops: OpsSnapshot, taskId: string, agentId: string): string | null {
   const promotion = ops.promotions.findLast((entry) => isLaneRecordFor(entry, taskId, agentId));
   const sentBack = ops.changeRequests.findLast((request) => request.taskId === taskId);
@@ -128,7 +132,7 @@ interface RecordsByTask {
   verifies: ReadonlyMap<string, readonly RecentVerify[]>;
 }
 
-/** A page asks for each of its lanes, so a read model is gone through once. */
+/** Cached, because a page asks for each of its lanes. */
 const known = new WeakMap<OpsSnapshot, RecordsByTask>();
 
 function recordsByTask(ops: OpsSnapshot): RecordsByTask {
@@ -142,7 +146,7 @@ function recordsByTask(ops: OpsSnapshot): RecordsByTask {
   return records;
 }
 
-/** Each place on the record counts once. */
+/** Joins both lists without duplicates. An entry's position in the record identifies it. */
 function joinedByTask<Entry extends { taskId: string; chainPosition?: number }>(
   recent: readonly Entry[],
   open: readonly Entry[],
@@ -158,18 +162,18 @@ function joinedByTask<Entry extends { taskId: string; chainPosition?: number }>(
   return byTask;
 }
 
-// Places on the record
+// Positions in the record
 
 export type Positioned<Entry> = Entry & { chainPosition: number };
 
-/** An entry without a place was never proven. */
+/** An entry without a position was never verified. */
 export function hasChainPosition<Entry extends { chainPosition?: number }>(
   entry: Entry,
 ): entry is Positioned<Entry> {
   return Number.isSafeInteger(entry.chainPosition) && Number(entry.chainPosition) > 0;
 }
 
-/** The newest one. Times never decide: other programs write them. */
+/** The newest entry by position. Times aren't used, because other programs write them. */
 export function highestChainPositioned<Entry extends { chainPosition?: number }>(
   entries: readonly Entry[],
 ): Positioned<Entry> | undefined {
@@ -183,14 +187,17 @@ export function highestChainPositioned<Entry extends { chainPosition?: number }>
 
 // Assignments
 
-/** Without it nobody can say who holds a lane. */
+/** Without a verified record, nobody knows who has a lane. */
 export function hasLaneAssignmentProjection(
   ops: OpsSnapshot | null | undefined,
 ): ops is OpsSnapshot {
   return ops?.laneControlIntegrity === "verified";
 }
 
-/** The lane of an assignment. One that names another lane than its own is never acted on. */
+/**
+ * The lane of an assignment. Null if the assignment names a lane that doesn't match its task and
+ * agent; such a lane is never used.
+ */
 export function verifiedLaneIdentity(
   assignment: Pick<LaneAssignment, "taskId" | "agent" | "packetPath" | "laneId">,
 ): LaneTarget | null {
@@ -199,7 +206,7 @@ export function verifiedLaneIdentity(
   return target?.laneId === laneId ? target : null;
 }
 
-/** The form in which packets are compared. Doubled and trailing separators count. */
+/** Normalizes a path for comparison. Double and trailing separators are kept. */
 export function normalizePathKey(path: string): string {
   return path.trim().replaceAll("\\", "/").toLowerCase();
 }

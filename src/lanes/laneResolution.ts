@@ -18,7 +18,7 @@ export interface LaneQuestion {
   ops?: Pick<OpsSnapshot, "recentDispatches" | "openLaneDispatches" | "heldLanes">;
 }
 
-/** The lane that an operator's verb applies to, when the caller may know only the task. */
+/** Finds the lane that an action applies to, even if the caller knows only the task. */
 export function resolveLaneTarget(question: LaneQuestion): LaneResolution {
   const taskId = normalizeTaskId(question.taskId);
   if (!taskId) return { kind: "unavailable", taskId, reason: "invalid-task" };
@@ -49,16 +49,16 @@ export function resolveLaneTarget(question: LaneQuestion): LaneResolution {
   return { kind: "unavailable", taskId, reason };
 }
 
-/** From the newest dispatch on, then the lanes that are held. */
+/** The lanes of dispatches, the newest first, and then the lanes that are held. */
 function lanesOfTask(taskId: string, ops: LaneQuestion["ops"]) {
   if (!ops) return [];
   const isOfTask = (record: { taskId: string }) => normalizeTaskId(record.taskId) === taskId;
   return [
-    // An open lane's dispatch may have left the recent list long ago.
+    // The dispatch of an open lane may be too old for the list of recent ones.
     ...[...ops.recentDispatches, ...ops.openLaneDispatches]
       .filter(isOfTask)
       .sort(newestFirst)
-      // The label as requested ("Claude Code") can name another lane than the agent's id.
+      // The requested label, such as "Claude Code", could lead to another lane than the agent's id.
       .map(({ agentId, agent, packetPath }) => ({ taskId, agentId: agentId || agent, packetPath })),
     ...ops.heldLanes
       .filter(isOfTask)

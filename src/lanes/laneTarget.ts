@@ -1,17 +1,17 @@
 import { laneControlId, safeAgentSlug } from "../../common/board/lanes.js";
 import { nameOnOpenBoard } from "../agents/agentNames.js";
 
-/** The lane that an act of the operator is addressed to. */
+/** The lane that an action applies to. */
 export interface LaneTarget {
   taskId: string;
-  /** In the form in which lanes are compared. */
+  /** Normalized, so that it can be compared. */
   agentId: string;
   laneId: string;
-  /** The packet that the act applies to. */
+  /** The task's packet that the action applies to. */
   packetPath: string;
 }
 
-/** Names it where a task has several. */
+/** Identifies the lane if a task has several. */
 export function laneLabel({ agentId, taskId }: Pick<LaneTarget, "agentId" | "taskId">): string {
   return `run · ${nameOnOpenBoard(agentId)}::${taskId}`;
 }
@@ -20,7 +20,7 @@ export function normalizeTaskId(text: string): string {
   return text.trim().toUpperCase();
 }
 
-/** Null when one of the three is missing. */
+/** Null if one of the three values is missing. */
 export function laneTarget(lane: {
   taskId: string;
   agentId: string;

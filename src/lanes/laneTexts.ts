@@ -1,7 +1,7 @@
 import { OPERATOR_TEXT_MAX } from "../../common/board/lanes.js";
 import { sentenceText } from "../lib/errorTexts.js";
 
-/** Sentences beside the lane's controls. */
+/** Texts beside the actions on a lane. */
 
 export function queuedSteerNotesText(count: number): string | null {
   if (count < 1) return null;
@@ -10,7 +10,7 @@ export function queuedSteerNotesText(count: number): string | null {
 
 const STAND_DOWN_REASON_MIN = 12;
 
-/** Why the reason for a stand-down isn't taken. */
+/** Says what is wrong with the reason for a stand-down. Null if it is valid. */
 export function standDownReasonError(text: string): string | null {
   const { length } = text.trim();
   if (length === 0) return "A stand-down requires a stated reason.";
@@ -20,7 +20,7 @@ export function standDownReasonError(text: string): string | null {
   return length > OPERATOR_TEXT_MAX ? `Reason exceeds ${OPERATOR_TEXT_MAX} characters.` : null;
 }
 
-/** The signing that may follow an accept: under way, or done. */
+/** The signature that may follow an acceptance: in progress, or finished. */
 type SigningStep = "signing" | { status: "recorded" } | { status: "not_signed"; reason: string };
 
 export function signingStatusText(step: SigningStep | null): string | null {

@@ -3,14 +3,16 @@ import { getTavrinBridge } from "../lib/bridge.js";
 import { sendAct } from "../lib/sendAct.js";
 import type { LaneAct } from "./laneAct.js";
 
-/** Undefined: nothing was begun. */
+/** Undefined if nothing was started. */
 export type PromotionPhase =
   | {
       kind: "draft";
       problem?: string;
-      /** The gate was red: a recorded reason lets the merge through. */
+      /**
+       * The checks didn't pass. With a reason, which is recorded, the operator can merge anyway.
+       */
       canOverride?: boolean;
-      /** Both sides changed the same lines: only new work of the agent helps. */
+      /** Both sides changed the same lines, so the agent has to do more work first. */
       isConflict?: boolean;
     }
   | { kind: "submitting" }
@@ -20,7 +22,10 @@ export function isMergeConflict(phase: PromotionPhase | undefined): boolean {
   return phase?.kind === "draft" && phase.isConflict === true;
 }
 
-/** Merges a lane's work. It can take as long as the repository's own hooks. Answers whether it ended. */
+/**
+ * Merges a lane's work. This can take long, because the repository's own git hooks run. Returns
+ * whether it was merged.
+ */
 export async function promoteLane(
   act: LaneAct<PromotionPhase>,
   request: PromotionRequest,
@@ -57,7 +62,10 @@ export function promotionText(result: PromotionResult): string {
 
 const shortHash = ({ mergeCommit }: PromotionResult) => mergeCommit?.slice(0, 10) ?? "unknown";
 
-/** For the operator's own terminal. Null where the path would say something else to a shell. */
+/**
+ * A command for the operator's terminal. Null if the path contains characters that a shell would
+ * interpret.
+ */
 export function mergeCommand(repoPath: string, laneBranch: string): string | null {
   if (/["$%!`\r\n]/.test(repoPath)) return null;
   return `git -C "${repoPath}" merge --no-ff ${laneBranch}`;

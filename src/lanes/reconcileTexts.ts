@@ -1,4 +1,7 @@
-/** What the comparison of an agent's words with its own evidence may claim. */
+/**
+ * Texts for the comparison of an agent's statements with its own evidence. They must not claim more
+ * than that shows.
+ */
 
 const METHOD_BANNERS: Readonly<Record<string, string>> = {
   "llm-nli": "Governed NLI — reconciled against the supplied evidence.",

@@ -5,7 +5,7 @@ import { sendAct } from "../lib/sendAct.js";
 import { dispatchTask } from "../task/launch/dispatchTask.js";
 import { type LaneAct, refusedText } from "./laneAct.js";
 
-/** Undefined: nothing was asked for. */
+/** Undefined if nothing was requested. */
 export type ChangesPhase =
   | { kind: "draft" }
   /** The request is being recorded. */
@@ -13,7 +13,7 @@ export type ChangesPhase =
   /** The agent's new instructions are being written. */
   | { kind: "redispatching" }
   | { kind: "sent"; warning?: string | undefined }
-  /** On the record, but the instructions couldn't be written. */
+  /** The request is recorded, but the instructions couldn't be written. */
   | { kind: "recorded_only"; reason: string; text: string }
   | { kind: "error"; text: string };
 
@@ -21,9 +21,9 @@ interface ChangesRequest {
   boardFolderPath: string;
   packetPath: string;
   taskId: string;
-  /** The lane's agent. */
+  /** The agent of the lane. */
   agentId: string;
-  /** As the agents' list names it. */
+  /** The agent's name on the board. */
   agent: string;
   workspacePath: string | null;
 }
@@ -32,8 +32,8 @@ export const changesSentText =
   "Changes requested. Your reason is saved to the record and written into the agent's new task instructions, for the same isolated copy. No run was started: the agent gets the new instructions the next time it runs this task. Checks from before this request no longer count toward accepting it.";
 
 /**
- * Sends returned work back: first on the record, then into new instructions for its agent. Answers
- * whether it is on the record.
+ * Sends returned work back: records the request, then writes new instructions for the agent.
+ * Returns whether the request was recorded.
  */
 export async function requestChanges(
   act: LaneAct<ChangesPhase>,
@@ -68,7 +68,7 @@ export async function requestChanges(
   return true;
 }
 
-/** The second write alone, also after it has failed once. */
+/** Writes only the instructions, also to try again after a failure. */
 export async function writeInstructions(
   act: LaneAct<ChangesPhase>,
   { boardFolderPath, packetPath, taskId, agent, agentId }: ChangesRequest,

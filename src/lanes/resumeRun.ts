@@ -7,32 +7,35 @@ import { laneDispatches } from "./laneRecords.js";
 import { normalizeTaskId } from "./laneTarget.js";
 import type { RunContext } from "./startLane.js";
 
-/** A started task on which nothing runs: its agent can run there. */
+/** A task that was started but has no active run, so that its agent can be run. */
 export interface ResumableRun {
   agentId: string;
-  /** The instructions of its start. */
+  /** The instructions written when the task was started. */
   handoffPath: string;
   workspace: string;
   mode: string;
-  /** Its last run since then. */
+  /** The last run since then. */
   last: RunRecord | undefined;
 }
 
-/** What its run needs. */
+/** The data needed to run the agent. */
 export function resumedContext({ last, handoffPath, workspace, mode }: ResumableRun): RunContext {
   return { handoffPath, workspace, mode, repo: null, resumed: { last } };
 }
 
-/** How a task in progress on which nothing runs can go on: in its copy, or only by a new start. */
+/**
+ * How a started task without an active run can continue: `run` uses its existing copy,
+ * `start-again` needs a new start.
+ */
 type ResumeChoice = ({ kind: "run" } & ResumableRun) | { kind: "start-again"; agentId: string };
 
 export interface ResumeQuestion {
   ops: OpsSnapshot | null;
   taskId: string;
   state: StateRead;
-  /** Asks for this agent alone, who may be out while others have returned. */
+  /** Limits the question to this agent. It may still be working although others have returned. */
   agentId?: string;
-  /** Those of this board, newest first. Null: not known yet. */
+  /** The runs of this board, newest first. Null if they weren't read yet. */
   runs: readonly RunRecord[] | null;
 }
 

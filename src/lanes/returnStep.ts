@@ -1,13 +1,13 @@
 import type { VerifyState } from "./verifyState.js";
 
-/** What the operator does next about returned work: run its checks, take it, or send it back. */
+/** The operator's next step with returned work: run its checks, accept it, or request changes. */
 export type ReturnStep = "checks" | "accept" | "changes";
 
 export function returnStep({ kind }: VerifyState): ReturnStep {
   return STEPS[kind];
 }
 
-/** Where running the checks once more changes nothing, only the operator can decide. */
+/** If running the checks again can't change the result, the operator has to decide. */
 const STEPS: Readonly<Record<VerifyState["kind"], ReturnStep>> = {
   never_run: "checks",
   running: "checks",

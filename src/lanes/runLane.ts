@@ -69,19 +69,22 @@ export async function runLane(
   if (answer.status !== "killed" && answer.status !== "failed") {
     countStartedRun({ id: agent.agentId }, run.workspace !== null);
   }
-  // A short run can have ended before its start is answered.
+  // A short run may have ended before the call that started it returns.
   look();
 }
 
 const RETURN_TAKES_MS = 3000;
 
-/** A run ends some moments before its return is on the record. */
+/** The return is recorded a few moments after the run ends. */
 function mayStillReturn({ status, returnLane, endedAt }: RunRecord): boolean {
   const isJustOver = Date.now() - Date.parse(endedAt ?? "") < RETURN_TAKES_MS;
   return status === "exited" && !returnLane && isJustOver;
 }
 
-/** An ended run is told of again when its return is recorded. False: the act is about another run. */
+/**
+ * Shows the end of a run, and updates it when the return is recorded. Returns false if the action
+ * now belongs to another run.
+ */
 function tellEnd(act: StartAct, record: RunRecord): boolean {
   const phase = act.phase();
   if (!phase || !("runId" in phase) || phase.runId !== record.runId) return false;

@@ -4,14 +4,14 @@ import type { GauntletArmingView } from "./gauntletArming.js";
 import type { LaneAct } from "./laneAct.js";
 import { standDownReasonError } from "./laneTexts.js";
 
-/** Undefined: the form is closed. */
+/** Undefined if the form is closed. */
 export type StandDownPhase = { kind: "draft"; problem?: string } | { kind: "submitting" };
 
 export type StandDownOffer = Extract<GauntletArmingView, { kind: "offered" }>;
 
 /**
- * Lifts the review that a dispatch required. Only the operator can, and only with a reason. Answers
- * whether it is on the record.
+ * Waives the review that a dispatch required. Only the operator can do this, and he must give a
+ * reason. Returns whether it was recorded.
  */
 export async function standDown(
   act: LaneAct<StandDownPhase>,

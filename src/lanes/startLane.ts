@@ -18,37 +18,37 @@ import { dispatchTask } from "../task/launch/dispatchTask.js";
 import type { LaneAct } from "./laneAct.js";
 
 export interface StartAgent {
-  /** As the operator reads it. */
+  /** The agent's name for the operator. */
   label: string;
   agentId: string;
   isDefault?: boolean;
 }
 
-/** What a run of a started task needs. */
+/** The data needed to run the agent on a started task. */
 export interface RunContext {
-  /** The instructions of this start. */
+  /** The instructions written by this start. */
   handoffPath: string;
   /** The isolated copy. */
   workspace: string | null;
   repo: string | null;
   mode: string;
-  /** "Saved, but …", of the start. */
+  /** Says what went wrong after the start was saved. */
   warning?: string | undefined;
-  /** The task was started before this control was opened. */
+  /** Set if the task had been started before this control appeared. */
   resumed?: { last: RunRecord | undefined };
 }
 
 interface MakeOffer {
   repo: string;
   hint?: string | undefined;
-  /** It was tried before. */
+  /** Making the repository has already been tried. */
   again?: boolean;
 }
 
-/** Undefined: nothing was begun here. */
+/** Undefined if nothing was started here. */
 export type StartPhase = { agent: StartAgent } & (
   | { kind: "checking" | "dispatching" }
-  /** The operator is asked for the repository. */
+  /** The operator is choosing the repository. */
   | { kind: "choosing" }
   /** Nothing was written. */
   | { kind: "refused"; message: string; make?: MakeOffer }
@@ -57,7 +57,7 @@ export type StartPhase = { agent: StartAgent } & (
   | { kind: "workspace-error"; reason: string; repo: string }
   | { kind: "error"; message: string }
   | { kind: "sent"; run: RunContext }
-  /** `waits`: why the start takes its time. */
+  /** `waits` explains why starting takes a while. */
   | { kind: "launching"; run: RunContext; waits: string | null }
   | { kind: "launch-error"; run: RunContext; message: string; refusal?: Refusal }
   | { kind: "running"; run: RunContext; runId: string; warning: string | null }
@@ -85,8 +85,8 @@ const BUSY: ReadonlySet<string | undefined> = new Set([
 export const isStartBusy = (phase: StartPhase | undefined) => BUSY.has(phase?.kind);
 
 /**
- * Hands the task to its agent, in a copy of the operator's repository, which he is asked for if he has
- * chosen none. It runs nothing yet.
+ * Sends the task to its agent and creates an isolated copy of the operator's repository. If no
+ * repository is chosen yet, he is asked for one. The agent isn't run yet.
  */
 export async function startTask(
   act: StartAct,
@@ -160,7 +160,10 @@ export async function startTask(
   act.finish({ agent, kind: "error", message }, startErrorText(message));
 }
 
-/** Null also when it can't be told in time: the main process looks again as it makes the copy. */
+/**
+ * Null if the repository can be used, or if the answer takes too long. The main process checks it
+ * again when it makes the copy.
+ */
 async function problemOfRepository(
   path: string,
 ): Promise<{ message: string; make?: MakeOffer } | null> {
@@ -196,7 +199,9 @@ export function startErrorText(message: string): string {
   return `Start did not complete: ${message} Check the chain before retrying — if the dispatch failed partway, a record may already exist (this control can't prove nothing was written).`;
 }
 
-/** Makes the chosen folder a repository, so that the task can be started in a copy of it. */
+/**
+ * Turns the chosen folder into a git repository, so that the task can be started in a copy of it.
+ */
 export async function makeRepositoryForStart(
   act: StartAct,
   agent: StartAgent,

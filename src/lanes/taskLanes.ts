@@ -5,15 +5,15 @@ import { resolveLaneTarget } from "./laneResolution.js";
 import { type LaneTarget, laneTarget, normalizeTaskId } from "./laneTarget.js";
 
 export interface TaskLanes {
-  /** Each can be held or released by itself. */
+  /** Lanes that can be held or released, each on its own. */
   hold: readonly { target: LaneTarget; view: LaneHoldView }[];
-  /** In these the task is worked on. */
+  /** Lanes in which the task is being worked on. */
   command: readonly LaneTarget[];
-  /** Several lanes match, and none of them can be told to be the one. */
+  /** Several lanes match, and it isn't clear which one is meant. */
   ambiguous: readonly string[];
 }
 
-/** The lanes of a task that an act of the operator can reach. */
+/** The lanes of a task that the operator can act on. */
 export function taskLanes(ops: OpsSnapshot, taskId: string, packetPath: string): TaskLanes {
   const current = laneTargetsForTask(ops, taskId, packetPath);
   const held = ops.heldLanes

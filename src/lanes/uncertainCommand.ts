@@ -1,6 +1,6 @@
 /**
- * A steer or a reassignment whose answer was lost. It may be on the record, so it is only sent again
- * when the record shows that it isn't.
+ * Handles a note or a reassignment whose answer was lost. It may have been recorded, so it is sent
+ * again only when the record shows that it wasn't.
  */
 import type { LaneCommand } from "../../common/board/lanes.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
@@ -9,29 +9,29 @@ import { normalizePathKey } from "./laneRecords.js";
 import { normalizeTaskId } from "./laneTarget.js";
 
 export interface UncertainLaneCommand {
-  /** What was thrown instead of an answer. */
+  /** The message of the error. */
   message: string;
   intent: "steer" | "reassign";
   requestId: string;
   taskId: string;
   packetPath: string;
-  /** The assignment that the command was opened on. */
+  /** The assignment for which the command's dialog was opened. */
   assignmentId: string;
-  /** The note or the reason, as typed. */
+  /** The note or the reason as typed. */
   operatorText: string;
   reassignToAgent?: string;
-  /** The record's head when the command was sent. */
+  /** The hash of the record's last entry when the command was sent. */
   chainHeadHash?: string;
   chainHeadPosition?: number;
-  /** A read model came after the failure. */
+  /** The snapshot was read after the failure. */
   refreshed: boolean;
 }
 
 type LaneCommandOutcome =
   | { kind: "landed"; recordId: string; chainHash: string }
-  /** Not on the record: it can be sent again. */
+  /** It wasn't recorded, so it can be sent again. */
   | { kind: "retryable" }
-  /** The next read model will tell. */
+  /** The next snapshot will show what happened. */
   | { kind: "waiting" }
   | { kind: "blocked"; reason: string };
 
@@ -96,7 +96,7 @@ export function matchesLaneCommand(uncertain: UncertainLaneCommand, command: Lan
 type AssignmentEpoch =
   { kind: "ready"; assignmentId: string; requestId: string } | { kind: "stale"; reason: string };
 
-/** A command is for the assignment that the operator saw when he opened it, and for no later one. */
+/** A command applies only to the assignment that the operator saw when he opened the dialog. */
 export function checkAssignmentEpoch(command: {
   openedAssignmentId: string | undefined;
   requestId: string | undefined;
@@ -116,7 +116,7 @@ export function checkAssignmentEpoch(command: {
 const COMMAND_STATES = ["refreshing", "submitting", "uncertain", "recorded", "disabled"] as const;
 type LaneCommandState = (typeof COMMAND_STATES)[number] | "ready";
 
-/** The state that a control shows when several hold. */
+/** If several states apply, returns the one to show. */
 export function laneCommandState(
   flags: Readonly<Record<(typeof COMMAND_STATES)[number], boolean>>,
 ): LaneCommandState {

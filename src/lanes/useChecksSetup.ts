@@ -10,14 +10,17 @@ import {
 interface ChecksSetup {
   state: ChecksSetupState;
   look: () => void;
-  /** Writes the proposal that is shown. */
+  /** Writes the proposed file. */
   write: () => void;
-  /** After the writing: whether runs have the file by now. */
+  /** Checks after writing whether runs can use the file. */
   lookAgain: () => void;
   close: () => void;
 }
 
-/** The way to a checks file: look, write, look again, one step at a time. */
+/**
+ * Guides the operator to a checks file: find a proposal, write it, check that it is committed. Only
+ * one step runs at a time.
+ */
 export function useChecksSetup(repo: string): ChecksSetup {
   const [state, setState] = useState<ChecksSetupState>({ kind: "idle" });
   const isBusy = useRef(false);

@@ -1,9 +1,9 @@
-/** What a lane's checks mean, in words. */
+/** Describes the state of a lane's checks. */
 import type { Tone } from "../components/ui/tone.js";
 import type { VerifyState } from "./verifyState.js";
 
 export interface VerifyBanner {
-  /** It carries nothing that the words don't say. */
+  /** Only supports the text, which says everything on its own. */
   tone: Tone;
   label: string;
   detail: string;

@@ -5,17 +5,23 @@ import { cleanRunTail } from "../runs/runTail.js";
 import { keepCheckOutputs } from "./checkOutputs.js";
 import type { LaneAct } from "./laneAct.js";
 
-/** Undefined: no checks of this page run, and the last ones left nothing to tell. */
+/**
+ * Undefined if no checks started on this page are running and there is nothing to show about the
+ * last ones.
+ */
 export type ChecksPhase =
   | { kind: "running" }
   | { kind: "failed"; message: string }
-  /** They ended, and there is more to know than the record tells. */
+  /** The checks have ended, and there is something to say that isn't in the record. */
   | { kind: "noted"; note: string; summary: string };
 
 const UNRECORDED =
   "The checks ran, but the board's record can't be trusted right now, so their result wasn't recorded.";
 
-/** Runs the committed checks in an agent's copy. Their result comes back with the board's record. */
+/**
+ * Runs the committed checks in an agent's copy. The result arrives with the next snapshot of the
+ * board's record.
+ */
 export async function runLaneChecks(
   act: LaneAct<ChecksPhase>,
   request: PacketVerificationRequest,

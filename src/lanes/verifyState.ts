@@ -1,7 +1,7 @@
 /**
- * Whether a lane's returned work counts as verified, from one read model. The accept gate of the
- * main process judges the whole record by the same rules and has the last word; both are held
- * against one table of cases. This one decides what the operator is shown and offered.
+ * Decides from a snapshot whether a lane's returned work counts as verified. This only determines
+ * what the operator sees and can choose. The main process applies the same rules to the whole
+ * record when he accepts, and has the last word. Both are tested with the same table of cases.
  */
 
 import type { OpsSnapshot, RecentDispatch, RecentVerify } from "../../common/board/opsSnapshot.js";
@@ -17,22 +17,22 @@ import {
 
 export type VerifyState =
   | { kind: "no_target"; reason: "no_dispatch" | "no_trusted_pin" }
-  /** The pinned copy was never checked. */
+  /** The lane's copy was never checked. */
   | { kind: "never_run" }
-  /** Checks run now: only a page that started them knows. */
+  /** Checks are running. Only the page that started them knows this. */
   | { kind: "running" }
   | { kind: "untrusted"; details: readonly string[] }
-  /** Checked before the newest start or the latest return. */
+  /** The last check is older than the newest start or return. */
   | { kind: "stale" }
-  /** Recorded before checks were counted. */
+  /** The entry was written before the number of checks was recorded. */
   | { kind: "legacy_record" }
   | { kind: "no_exam"; details: readonly string[] }
   | { kind: "failed"; summary: string; failCount: number; checkCount: number }
-  /** The environment kept checks from a verdict. */
+  /** The checks couldn't give a result because of a problem with the environment. */
   | { kind: "infra_blocked"; summary: string; infraCount: number; checkCount: number }
   | { kind: "policy_unchecked"; summary: string; reason: string }
   | { kind: "scope_violated"; summary: string; details: readonly string[] }
-  /** The exam changed after the start. */
+  /** The checks themselves were changed after the start. */
   | { kind: "pin_drift"; details: readonly string[] }
   | { kind: "pin_mismatch"; details: readonly string[] }
   | { kind: "pin_unanchored"; details: readonly string[] }
@@ -49,7 +49,7 @@ type TrustedPin =
     }
   | { ok: false; reason: "no_dispatch" | "no_trusted_pin" };
 
-/** The copy that the lane's newest start named. An older one never takes its place. */
+/** The copy named by the lane's newest dispatch. An older one is never used instead. */
 export function trustedDispatchPin(
   ops: OpsSnapshot | null,
   taskId: string,
@@ -93,7 +93,7 @@ export function resolveLaneVerifyState(
   return { kind: "passed", checkCount, ...(caveats.length > 0 && { caveats }) };
 }
 
-/** The newest verification of the lane's present copy. */
+/** The newest verification of the lane's current copy. */
 export function latestVerifyOnPin(
   ops: OpsSnapshot | null,
   taskId: string,
@@ -111,7 +111,9 @@ function verifiesOnPin(ops: OpsSnapshot, taskId: string, workspace: string): Rec
   );
 }
 
-/** What keeps a verification from being a pass: the first one that holds is shown. */
+/**
+ * Why a verification doesn't count as passed. If there are several reasons, the first one is shown.
+ */
 function faultOf(verify: RecentVerify): VerifyState | undefined {
   const { summary, pinDetails: details, pinStatus } = verify;
   const { checkCount = 0, failCount = 0, infraCount = 0, policyError = "" } = verify;
@@ -143,7 +145,7 @@ const PIN_STATES = {
   unpinned: "pin_unanchored",
 } as const;
 
-/** A lane's state with the start that it is judged by. */
+/** The state of a lane's checks, and the dispatch that it refers to. */
 export interface LaneVerifyRecord {
   state: VerifyState;
   pin: Extract<TrustedPin, { ok: true }> | null;
@@ -158,7 +160,7 @@ export function laneVerifyRecord(
   return { state: resolveLaneVerifyState(ops, taskId, agent), pin: pin.ok ? pin : null };
 }
 
-/** Checks ran, whatever came of them. */
+/** True if checks were run, whatever their result. */
 export function isVerifyAttempted({ kind }: VerifyState): boolean {
   return kind !== "no_target" && kind !== "never_run" && kind !== "running";
 }

@@ -1,6 +1,6 @@
 /**
- * Whether a lane's exact return, the verification that names it and the record's head join, seen
- * from any place of the record. Nothing is taken from a stored verdict, and nothing is guessed.
+ * Checks for any position in the record whether a lane's return, the verification that names it,
+ * and the end of the record belong together. Stored results aren't used, and nothing is guessed.
  */
 import type { LatestLaneReturn, OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { sameWorkspacePath } from "../../common/verify/verifyPass.js";
@@ -37,9 +37,9 @@ interface PinnedDispatch {
 interface WitnessRange {
   min: number;
   max: number;
-  /** Where something binds. */
+  /** The positions at which one of the conditions becomes true. */
   stops: readonly number[];
-  /** The first one after the selected place. */
+  /** The next such position after the selected one. */
   nextStop: number | null;
 }
 
@@ -49,14 +49,14 @@ export interface Witness {
   selectedPosition: number | null;
   head: Head | null;
   dispatch: PinnedDispatch | null;
-  /** The return that is in view. */
+  /** The return visible at the selected position. */
   record: ChainRef | null;
-  /** The verification that is in view. */
+  /** The verification visible at the selected position. */
   fact: ChainRef | null;
   range: WitnessRange | null;
   premises: { record: WitnessPremise; fact: WitnessPremise; current: WitnessPremise };
   boundCount: number;
-  /** By the whole record. */
+  /** The state according to the whole record. */
   laneState: VerifyState;
   verdict: WitnessVerdict;
   derivedVerified: boolean;
@@ -69,7 +69,10 @@ interface WitnessQuestion {
   selectedPosition?: number;
 }
 
-/** The lane's returns that can be named exactly. Two different ones at one place name none. */
+/**
+ * The returns of the lane that can be identified exactly. If two different ones claim the same
+ * position, neither is used.
+ */
 export function witnessReturnRefs(ops: OpsSnapshot, taskId: string, agentId: string): ChainRef[] {
   const refs = [
     ...ops.recentSignals
@@ -146,10 +149,10 @@ function clampedPosition(position: number | undefined, min: number, max: number)
 interface ReturnView {
   refs: readonly ChainRef[];
   latest: LatestLaneReturn | undefined;
-  /** The lane's newest return is in view. */
+  /** Whether the lane's newest return is visible at the selected position. */
   isCovering: boolean;
   record: ChainRef | null;
-  /** The return by which the lane is judged at the selected place. */
+  /** The return that decides the lane's state at the selected position. */
   subject: LatestLaneReturn | undefined;
 }
 
@@ -206,7 +209,7 @@ function witnessRange(
   return { min: dispatch.position, max: head.position, stops, nextStop };
 }
 
-// The premises
+// The conditions
 
 interface Facts extends ReturnView {
   dispatch: PinnedDispatch;
@@ -214,7 +217,7 @@ interface Facts extends ReturnView {
   selected: number;
   laneState: VerifyState;
   cutState: VerifyState;
-  /** The newest verification of the dispatched copy in view. */
+  /** The newest visible verification of the lane's copy. */
   verify: { position: number; ref: ChainRef | null } | null;
 }
 

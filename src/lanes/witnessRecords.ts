@@ -1,9 +1,9 @@
-/** A lane as the record knew it at one of its places. */
+/** Reconstructs what was known about a lane at an earlier position in the record. */
 import type { LatestLaneReturn, OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { hasChainPosition } from "./laneRecords.js";
 import { resolveLaneVerifyState, type VerifyState } from "./verifyState.js";
 
-/** What a premise rests on. */
+/** The entry that a condition is based on. */
 export interface ChainRef {
   id: string;
   position: number;
@@ -12,7 +12,7 @@ export interface ChainRef {
 
 export interface WitnessPremise {
   key: string;
-  /** Its number. */
+  /** The number of the condition, in Roman numerals. */
   roman: string;
   label: string;
   state: "bound" | "waiting" | "broken" | "unavailable";
@@ -47,7 +47,9 @@ export function laneReturnRef(laneReturn: LatestLaneReturn | null | undefined): 
   return laneReturn ? toChainRef({ ...laneReturn, id: laneReturn.eventId }) : null;
 }
 
-/** A head behind its own records can't anchor anything. */
+/**
+ * The end of the record. Null if any entry claims a later position, because then it proves nothing.
+ */
 export function validatedChainHead(
   ops: OpsSnapshot | null,
 ): { position: number; hash: string } | null {
@@ -70,7 +72,9 @@ function placedLists(ops: OpsSnapshot): readonly (readonly { chainPosition?: num
   ];
 }
 
-/** The read model without anything that came later; of the returns only the one looked at. */
+/**
+ * The snapshot without entries after this position. Of the returns, it keeps only the given one.
+ */
 export function snapshotAtPosition(
   ops: OpsSnapshot,
   position: number,
@@ -89,7 +93,7 @@ export function snapshotAtPosition(
   };
 }
 
-/** A read model that can't be judged is never read as a pass. */
+/** If the snapshot can't be evaluated, the result is never "passed". */
 export function safeVerifyState(
   ops: OpsSnapshot | null,
   taskId: string,

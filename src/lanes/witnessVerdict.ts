@@ -16,7 +16,7 @@ export interface WitnessVerdict {
   detail: string;
 }
 
-/** What the head of the record lets anybody say of the lane. */
+/** What can be said about the lane according to the end of the record. */
 export function witnessVerdict(state: VerifyState, isExactBound: boolean): WitnessVerdict {
   if (state.kind === "passed" && !isExactBound) {
     return {

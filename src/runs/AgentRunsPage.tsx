@@ -19,7 +19,7 @@ import { useLaunchRequests } from "./useLaunchRequests.js";
 import { useLeftovers } from "./useLeftovers.js";
 import { runStore, useRuns } from "./useRuns.js";
 
-/** Where the operator gives agents work, watches them, and stops them. */
+/** Lets the operator give tasks to agents, watch them work and stop them. */
 export function AgentRunsPage() {
   const board = useBoard();
   const { folderPath, opsSnapshot, refresh: refreshBoard } = board;
@@ -108,7 +108,7 @@ interface BoardReadFailure {
   source: "tasks" | "status" | "chain";
 }
 
-/** The board's most telling problem. */
+/** The most important problem with reading the board. */
 export function boardReadFailure({
   error,
   opsError,

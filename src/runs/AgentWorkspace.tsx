@@ -40,38 +40,41 @@ interface Props {
   folderPath: string | null;
   packets: readonly PacketRecord[];
   packetsById: ReadonlyMap<string, PacketRecord>;
-  /** Of any board. */
+  /** The runs of all boards. */
   runs: readonly RunRecord[];
   /** The runs were read at least once. */
   observed: boolean;
   lastSnapshotAt: number | null;
   /** Why the runs couldn't be read. */
   error: string | null;
-  /** Runs can be observed here at all. */
+  /** Whether runs can be observed here at all. */
   available: boolean;
   boardError: string | null;
   boardErrorSource: "tasks" | "status" | "chain";
   onRefresh: () => void;
   overrideAcceptedTaskIds: ReadonlySet<string>;
-  /** Answers whether the stop was taken on. */
+  /** Returns whether the request to stop was accepted. */
   onStop?: ((runId: string) => Promise<boolean>) | undefined;
   taskControls?: (packet: PacketRecord) => ReactNode;
-  /** What an earlier start left running. */
+  /** Shows processes that are still running from an earlier start of the app. */
   leftovers?: ReactNode;
-  /** Gives an agent a task. Each new number other than 0 asks to open it. */
+  /**
+   * The form that gives an agent a task. It opens each time `launchRequest` changes to a number
+   * other than 0.
+   */
   launchControls?: ReactNode;
   launchRequest?: number;
-  /** Beside the runs: the board's agents and what they used. */
+  /** Shown beside the runs: the board's agents and their usage. */
   bandControls?: ReactNode;
 }
 
-/** The board's runs side by side, or one of them beside what its task's record says. */
+/** Shows all runs of the board side by side, or one run beside the record of its task. */
 export function AgentWorkspace(props: Props) {
   const { folderPath, packets, packetsById, overrideAcceptedTaskIds, onStop } = props;
   const view = useWorkspaceView(folderPath);
   const nameOf = useAgentNames();
   const launch = useLaunchSection(props.launchRequest ?? 0);
-  // Freshness follows the clock, also when nothing arrives.
+  // Re-renders regularly, because the runs get outdated even if nothing arrives.
   useNow(2000);
   const fresh = props.available && runListFresh(props.lastSnapshotAt, props.error, Date.now());
 
@@ -97,7 +100,7 @@ export function AgentWorkspace(props: Props) {
         {...pageTitleFor("/agents")}
         actions={
           <Button
-            // One button of a screen stands out: the next step, wherever it is.
+            // Only one button on a page is highlighted: the next step.
             kind={launch.isOpen || (isEmpty && !isFiltered) ? "plain" : "primary"}
             aria-expanded={launch.isOpen}
             onClick={launch.toggle}
@@ -110,7 +113,8 @@ export function AgentWorkspace(props: Props) {
       <Notices {...props} fresh={fresh} />
       {props.leftovers}
       {launch.wasOpened && (
-        // It stays while it is closed: a prepared task is already on the record.
+        // The form stays mounted while it is hidden, because a task prepared in it is already
+        // recorded.
         <Card ref={launch.section} tabIndex={-1} hidden={!launch.isOpen}>
           {props.launchControls}
         </Card>
@@ -194,7 +198,10 @@ const LAYOUTS = [
 ] as const;
 type Layout = (typeof LAYOUTS)[number]["value"];
 
-/** What the operator looks at. Another board has other runs and tasks. */
+/**
+ * The current selection and filters. They are reset for another board, which has other runs and
+ * tasks.
+ */
 function useWorkspaceView(folderPath: string | null) {
   const [search, setSearch] = useState("");
   const [filter, setFilter] = useState<RunListView>("all");
@@ -246,7 +253,7 @@ function useLaunchSection(request: number) {
   }
   if (isOpen && !wasOpened) setWasOpened(true);
 
-  // It may be far above the button that asked for it.
+  // The form may be far above the button that opened it, so the page scrolls there.
   const section = useRef<HTMLElement>(null);
   useEffect(() => {
     if (request !== 0 && !section.current?.contains(document.activeElement)) {
@@ -316,7 +323,7 @@ function connectionState(
     : ["caution", "Updates interrupted"];
 }
 
-/** Why something below may be missing or old. */
+/** Explains why some of the data below may be missing or outdated. */
 function Notices({ fresh, boardError, boardErrorSource, onRefresh, ...props }: StatusProps) {
   const problem = runsProblem(fresh, props);
   return (

@@ -5,14 +5,14 @@ import { PageLink } from "../components/ui/PageLink.js";
 import { agentRunModeLabel } from "./supervisedStart.js";
 
 interface Props {
-  /** Without people. */
+  /** Without human members. */
   agents: readonly AgentProfile[];
   /** The board and its status could be read. */
   available: boolean;
   onAssign: (agentId: string) => void;
 }
 
-/** The board's agents, each with the way to give it a task. */
+/** The board's agents, each with a button to give it a task. */
 export const BuilderBand = memo(function BuilderBand({ agents, available, onAssign }: Props) {
   return (
     <section className="builder-band">

@@ -36,14 +36,17 @@ interface Props {
   onRefresh: () => void;
 }
 
-/** Starts several tasks that don't depend on others, one after another. A form starts one batch. */
+/**
+ * Starts several tasks one after another, if they don't depend on other tasks. Each form starts one
+ * batch.
+ */
 export const IndependentBatchForm = memo(function IndependentBatchForm({
   board,
   onRefresh,
 }: Props) {
   const { folderPath, packets, opsSnapshot } = board;
   const [repo, setRepo] = useState(readDefaultRepoPath);
-  /** Task id → agent id; empty when it was taken out again. */
+  /** The agent id for each task id. Empty if the task was removed from the selection. */
   const [selection, setSelection] = useState<ReadonlyMap<string, string>>(new Map());
   const agents = useMemo(
     () => nonHumanAgents(opsSnapshot?.agents ?? []).filter(({ hasManagedRun }) => hasManagedRun),
@@ -128,7 +131,7 @@ export const IndependentBatchForm = memo(function IndependentBatchForm({
 
 type Releases = ReadonlyMap<string, DependencyRelease> | undefined;
 
-/** Undefined while this version has no signed acceptances. */
+/** Undefined if this version doesn't support signed acceptances. */
 function useDependencyReleases(
   folderPath: string | null,
   readyTasks: readonly PacketRecord[],
@@ -163,7 +166,7 @@ function useBatch(
   const [progress, setProgress] = useState<ReadonlyMap<string, BatchProgress>>(new Map());
   const [status, setStatus] = useState("");
   const isOpen = useIsOpen();
-  /** Further tasks may be requested. It ends when the page is left, too. */
+  /** While true, more tasks may be started. It also becomes false when the page closes. */
   const isScheduling = useRef(false);
   useEffect(
     () => () => {
@@ -241,7 +244,9 @@ function useBatch(
   return {
     run,
     isRunning,
-    /** Something was requested; a refusal before that leaves the selection as it was. */
+    /**
+     * True once a start was requested. If the batch is refused before that, the selection stays.
+     */
     isStarted: progress.size > 0,
     progress,
     status,
@@ -259,7 +264,7 @@ interface ReadyTasksProps {
   agents: readonly AgentProfile[];
   releases: Releases;
   selection: ReadonlyMap<string, string>;
-  /** No further task can join. */
+  /** No more tasks can be added. */
   isFull: boolean;
   onSelect: (taskId: string, agentId: string) => void;
 }

@@ -32,12 +32,14 @@ interface Props {
   board: Board;
   onRefresh: () => void;
   initialAgentId?: string;
-  /** Whose declaration another page asks for, by id or name. */
+  /** The agent, by id or name, whose model company another page asked to declare. */
   declareAgent: string | null;
   onDeclared: () => void;
 }
 
-/** Gives one recorded task to one agent: first its instructions, then, if he wants, the run. */
+/**
+ * Gives a task to an agent: first it writes the instructions, then the operator can start the run.
+ */
 export const LaunchForm = memo(function LaunchForm(props: Props) {
   const { board, onRefresh, initialAgentId, declareAgent, onDeclared } = props;
   const bridge = getTavrinBridge();
@@ -184,7 +186,10 @@ interface SupervisedProps {
   launch: Launch;
 }
 
-/** The second step. A command of the board's own needs the operator's word first. */
+/**
+ * The second step. If the agent's command is stored on the board, the operator has to approve it
+ * first.
+ */
 function SupervisedRun({ agent, bridge, folderPath, launch }: SupervisedProps) {
   const { phase } = launch;
   const source = useMemo(
@@ -229,13 +234,13 @@ function isCommandReady({ ready, changing }: CommandApprovalState): boolean {
   return ready && changing === null;
 }
 
-/** On a busy machine a start waits for minutes. */
+/** On a busy computer, a run can wait for minutes before it starts. */
 export function StartWait({ lane }: { lane: RunLane }) {
   const waits = useQueuedRunWait(lane);
   return waits && <p className="muted">{waits}</p>;
 }
 
-/** For an agent that works in a program of its own. */
+/** For an agent that works in its own program, which Ostrand can't start. */
 function HandoffInstructions({ launch }: { launch: Launch }) {
   const { phase } = launch;
   if (!("handoff" in phase)) return null;

@@ -7,7 +7,10 @@ import { type UserMessage, userMessage } from "../lib/userMessage.js";
 import { leftoverRunsNotice } from "./runStatus.js";
 import type { Leftovers } from "./useLeftovers.js";
 
-/** Offers to stop what an earlier start left running. Its outcome stays when nothing else is left. */
+/**
+ * Offers to stop processes that are still running from an earlier start of the app. The result
+ * stays on screen even when none are left.
+ */
 export function LeftoverProcessNotice({ processes, reclaim }: Leftovers) {
   const [isListShown, setListShown] = useState(false);
   const [isReclaiming, setReclaiming] = useState(false);

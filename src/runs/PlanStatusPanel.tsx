@@ -3,7 +3,7 @@ import { Facts } from "../components/ui/Facts.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
 
-/** How the board's plan stands. Nothing while this version has no plans. */
+/** The state of the board's plan. Shows nothing if this version doesn't support plans. */
 export function PlanStatusPanel({ folder }: { folder: string | null }) {
   return ORCHESTRATION_PLANS_ENABLED && folder ? <PlanStatus folder={folder} /> : null;
 }

@@ -10,7 +10,7 @@ import { getTavrinBridge } from "../lib/bridge.js";
 import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
 import { useRuns } from "./useRuns.js";
 
-/** What the board's runs reported to have used, beside the brake that holds new ones. */
+/** Shows how much the board's runs have used, and the limit at which no new ones start. */
 export const RecordedUsagePanel = memo(function RecordedUsagePanel({
   folder,
 }: {
@@ -58,7 +58,10 @@ export const RecordedUsagePanel = memo(function RecordedUsagePanel({
   );
 });
 
-/** Another text whenever the usage may have changed: a run warned or ended, or its log was closed. */
+/**
+ * A text that changes whenever the usage may have changed: when a run gives a warning, ends, or
+ * closes its log.
+ */
 function usageNews(runs: readonly RunRecord[]): string {
   const ended = runs.filter(({ status }) => !isLiveStatus(status));
   const closed = ended.filter(({ logBytes }) => logBytes !== null);

@@ -10,11 +10,11 @@ import { PageLink } from "../components/ui/PageLink.js";
 interface Props {
   packet: PacketRecord;
   acceptedWithOverride: boolean;
-  /** What the operator can do with the task. */
+  /** The actions on the task. */
   controls: ReactNode;
 }
 
-/** What the task's record says, apart from what its programs do. */
+/** What the record says about a task, shown separately from what its run does. */
 export function RecordedWork({ packet, acceptedWithOverride, controls }: Props) {
   const { id, title, state, evidenceRefs } = packet;
   const said = latestAgentSignal(packet);

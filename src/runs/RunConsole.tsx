@@ -23,13 +23,13 @@ import { runStore, useRuns } from "./useRuns.js";
 import "./runConsole.css";
 
 interface Props {
-  /** `icon` and `rail` stand in the navigation rail. */
+  /** `icon` and `rail` are used in the navigation rail. */
   variant?: "icon" | "rail" | "panel";
-  /** Opens the page of all runs. */
+  /** Opens the page with all runs. */
   onOpen?: () => void;
 }
 
-/** The application's runs as they go on. While there are none, it isn't there either. */
+/** Shows the current runs. Hidden if there are none. */
 export function RunConsole({ variant = "panel", onOpen }: Props) {
   const records = useRuns((runs) => runs.records);
   const listError = useRuns((runs) => runs.error);

@@ -20,13 +20,13 @@ const VIEWS: readonly { value: RunListView; name: string }[] = [
 
 interface Props {
   search: string;
-  /** The text for which these runs and tasks were found. */
+  /** The search text that these runs and tasks match. */
   searched: string;
   onSearch: (text: string) => void;
   view: RunListView;
   onView: (view: RunListView) => void;
   runs: readonly RunRecord[];
-  /** The board has runs, shown or not. */
+  /** Whether the board has any runs, including hidden ones. */
   hasRuns: boolean;
   observed: boolean;
   fresh: boolean;
@@ -39,7 +39,7 @@ interface Props {
   onTask: (taskId: string) => void;
 }
 
-/** Finds a run or a task of the board. */
+/** Lists and searches the board's runs and tasks. */
 export function RunFinder(props: Props) {
   const { runs, tasks, fresh, packetsById, selectedRunId, onRun } = props;
   return (
@@ -111,10 +111,13 @@ const RunRow = memo(function RunRow({ run, title, fresh, selected, onSelect }: R
 
 type TaskRowsProps = Pick<Props, "tasks" | "overrideAcceptedTaskIds" | "selectedTaskId" | "onTask">;
 
-/** How many tasks are drawn at first, and with each look at the end of the list. */
+/**
+ * How many tasks are rendered at first, and again each time the operator reaches the end of the
+ * list.
+ */
 const DRAWN_AT_ONCE = 60;
 
-/** There can be thousands, so they are drawn as the operator comes to them. */
+/** There can be thousands of tasks, so more are rendered only when the operator scrolls to them. */
 const TaskRows = memo(function TaskRows(props: TaskRowsProps) {
   const { tasks, overrideAcceptedTaskIds, selectedTaskId, onTask } = props;
   const [drawnCount, setDrawnCount] = useState(DRAWN_AT_ONCE);

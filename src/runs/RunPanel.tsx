@@ -34,17 +34,20 @@ import "./runPanel.css";
 
 interface Props {
   run: RunRecord;
-  /** The run's task. */
+  /** The packet of the run's task. */
   packet: PacketRecord | undefined;
-  /** The run's record was read just now. */
+  /** The run's data is current. */
   fresh: boolean;
-  /** Answers whether the stop was taken on. */
+  /** Returns whether the request to stop was accepted. */
   onStop?: ((runId: string) => Promise<boolean>) | undefined;
   onFocus?: (runId: string) => void;
   expanded?: boolean;
 }
 
-/** One run: what it prints, how it stands, and the way to stop it. It is drawn anew only by itself. */
+/**
+ * Shows one run: its output, its state and a button to stop it. Memoized so that it re-renders only
+ * when its own run changes.
+ */
 export const RunPanel = memo(function RunPanel(props: Props) {
   const { run, packet, fresh, onStop, onFocus, expanded } = props;
   const { taskId, workspace, exitCode } = run;
@@ -138,7 +141,7 @@ interface StopFailureProps {
   failure: UserMessage | undefined;
 }
 
-/** Only while there is something left to stop. */
+/** Shown only while there is still something to stop. */
 export function StopFailureNote({ failure, run }: StopFailureProps) {
   return failure && canStop(run) ? <UserMessageView message={failure} /> : null;
 }
@@ -184,7 +187,7 @@ function RunNotes({ run }: { run: RunRecord }) {
 
 function RunOutput({ run, agent }: { run: RunRecord; agent: string }) {
   const { tail, status, logBytes } = run;
-  /** The text on which the operator paused. */
+  /** The output at the moment when the operator paused it. */
   const [held, setHeld] = useState<string>();
   const box = useRef<HTMLPreElement>(null);
   const text = held || cleanRunTail(tail);

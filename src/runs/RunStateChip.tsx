@@ -4,7 +4,7 @@ import { shownRunState } from "./runStatus.js";
 
 interface Props {
   run: Pick<RunRecord, "status" | "waitMessage">;
-  /** The list still says what runs now. */
+  /** Whether the data about the runs is current. */
   fresh?: boolean;
   bare?: boolean;
 }

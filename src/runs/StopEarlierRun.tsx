@@ -4,12 +4,12 @@ import { getTavrinBridge } from "../lib/bridge.js";
 import { sendAct } from "../lib/sendAct.js";
 
 interface Props {
-  /** It was started before the application was closed, and holds the lane. */
+  /** A run from before the app was last closed. It still occupies the lane. */
   runId: string;
   onStopped: () => void;
 }
 
-/** Ends the agent because of which a lane refuses its start. */
+/** Stops the earlier run that prevents a lane from being started. */
 export function StopEarlierRun({ runId, onStopped }: Props) {
   const [isStopping, setStopping] = useState(false);
   const [problem, setProblem] = useState<string>();

@@ -3,7 +3,10 @@ import { getTavrinBridge } from "../lib/bridge.js";
 import { notify } from "../lib/notify.js";
 import { stopRunAction } from "./runActions.js";
 
-/** What the console's buttons do. The run's new state arrives as a push. */
+/**
+ * The actions of the buttons on a run. They return nothing about its new state, which arrives as an
+ * event.
+ */
 
 export function stopRun(run: Pick<RunRecord, "runId" | "taskId">): void {
   void stopRunAction(run, getTavrinBridge()?.stopAgentRun, notify);

@@ -7,7 +7,7 @@ export function dependencyWaitingText({ released, blockers }: DependencyRelease)
   return `Waiting for a signed acceptance: ${blockers.map(({ reason }) => reason).join("; ")}.`;
 }
 
-/** Empty when nothing could be told: then no task is released. */
+/** Empty if the answer is missing or refused. Then no task is released. */
 export async function loadDependencyReleases(
   boardFolderPath: string,
   packets: readonly Pick<PacketRecord, "id" | "dependsOn">[],

@@ -1,10 +1,10 @@
-/** Tells the usage events of runs that ended, each run once. */
+/** Sends a usage event for each run that ended, but only once. */
 import type { RunRecord, RunStatus } from "../../common/runs/runs.js";
 import { agentKindOf } from "../agents/agentNames.js";
 import { type AnalyticsEvent, analyticsEvents } from "../analytics/analyticsEvents.js";
 import { recordUsageEvent, usageAnalyticsStore } from "../analytics/usageStore.js";
 
-/** Null: it has not ended. */
+/** Null for a run that hasn't ended. */
 const END_STATUSES = {
   queued: null,
   running: null,
@@ -20,7 +20,7 @@ export function runEndStatus(status: RunStatus) {
   return END_STATUSES[status];
 }
 
-/** Null while the run goes on, and when its times can't be read. */
+/** Null if the run hasn't ended or its times are invalid. */
 export function runEndedEvent(run: RunRecord): AnalyticsEvent | null {
   const status = runEndStatus(run.status);
   const seconds = (Date.parse(run.endedAt ?? "") - Date.parse(run.startedAt)) / 1000;
@@ -32,10 +32,10 @@ export function runEndedEvent(run: RunRecord): AnalyticsEvent | null {
 const LOOKBACK_MS = 4.5 * 24 * 60 * 60_000;
 const FUTURE_TOLERANCE_MS = 60 * 60_000;
 
-/** What this page has told, also when it can't be stored. */
+/** Runs already reported from this page, in case that can't be stored. */
 const answeredHere = new Set<string>();
 
-/** Runs that ended before the operator agreed, or long ago, are never told of. */
+/** Skips runs that ended long ago or before the operator agreed to usage statistics. */
 export function reportEndedRuns(runs: readonly RunRecord[], now = Date.now()): void {
   const optedInAt = usageAnalyticsStore.optedInAt();
   if (optedInAt === null) return;

@@ -8,10 +8,13 @@ import type { PreparedHandoff } from "./supervisedStart.js";
 
 export const MAX_BATCH_TASKS = 8;
 
-/** `pending`: asked, and not answered yet. Undefined: releases aren't asked for at all. */
+/**
+ * `pending` means that the answer hasn't arrived yet, undefined that releases aren't requested at
+ * all.
+ */
 export type KnownRelease = DependencyRelease | "pending" | undefined;
 
-/** Why a task can't join a batch, or null. */
+/** Why a task can't be part of a batch. Null if it can. */
 export function batchEligibilityMessage(
   packet: PacketRecord,
   release: KnownRelease,
@@ -43,17 +46,17 @@ export interface BatchProgress {
 interface BatchContext {
   prepare(selection: BatchSelection): Promise<PreparedHandoff>;
   start(handoff: PreparedHandoff): Promise<RunRecord>;
-  /** False: the operator wants no further task started. */
+  /** Returns false when the operator doesn't want any more tasks to start. */
   continueScheduling(): boolean;
   progress(taskId: string, progress: BatchProgress): void;
   releases?: ReadonlyMap<string, DependencyRelease> | undefined;
-  /** Asks for one task's release again, right before it is prepared. */
+  /** Checks a task's release again just before it is prepared. */
   checkRelease?: ((packet: PacketRecord) => Promise<DependencyRelease | undefined>) | undefined;
 }
 
 /**
- * Starts one task after another and ends at the first that doesn't start. It throws only before
- * anything was requested.
+ * Starts the tasks one after another and stops at the first that fails. It throws only before
+ * anything was started.
  */
 export async function runIndependentBatch(
   selections: readonly BatchSelection[],
@@ -88,7 +91,7 @@ function refuseInvalidBatch(
   }
 }
 
-/** Answers whether the task runs now. */
+/** Returns whether the task was started. */
 async function startOne(selection: BatchSelection, context: BatchContext): Promise<boolean> {
   const { packet } = selection;
   const tell = (phase: BatchProgress["phase"], note: string) =>

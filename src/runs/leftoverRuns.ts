@@ -1,6 +1,9 @@
 import { isJsonObject, type JsonObject } from "../../common/lib/json.js";
 
-/** What an earlier start of the application left running, and what became of an attempt to stop it. */
+/**
+ * Reads which processes are still running from an earlier start of the app, and the result of
+ * stopping them.
+ */
 
 export interface OrphanRun {
   pid: number;
@@ -9,7 +12,7 @@ export interface OrphanRun {
   summary: string;
 }
 
-/** Reads the survey that the main process made when it started; null when it made none. */
+/** Reads the list that the main process made when it started. Null means that it made none. */
 export function parseOrphanRuns(survey: unknown): OrphanRun[] {
   const orphans = isJsonObject(survey) ? survey.corvaneOrphans : undefined;
   return processesIn(orphans).map(({ pid, name, startedAt, summary }) => ({
@@ -25,7 +28,7 @@ export interface StopOutcome {
   stoppedPids: number[];
 }
 
-/** Says of each process that was to be stopped what the main process answered. */
+/** Describes for each process whether it was stopped. */
 export function stopOutcomeText(answer: unknown, submitted: readonly OrphanRun[]): StopOutcome {
   const { notActed, ownProcessesKilled, approvedForeignOutcomes, resultNotRecorded, warning } =
     isJsonObject(answer) ? answer : {};

@@ -4,7 +4,7 @@ import { useRuns } from "./useRuns.js";
 
 export type RunLane = Pick<RunRecord, "boardFolderPath" | "taskId" | "agent">;
 
-/** Why a start that was asked for still waits: on a busy machine that can be minutes. */
+/** Explains why a requested start is still waiting. On a busy computer that can take minutes. */
 export function queuedRunWait(runs: readonly RunRecord[], lane: RunLane): string | null {
   const board = normalizeFolderPath(lane.boardFolderPath);
   const run = runs.findLast(
@@ -17,7 +17,7 @@ export function queuedRunWait(runs: readonly RunRecord[], lane: RunLane): string
   return run?.waitMessage ?? null;
 }
 
-/** The same, as it changes. */
+/** Like `queuedRunWait`, updated when the runs change. */
 export function useQueuedRunWait(lane: RunLane): string | null {
   return useRuns((runs) => queuedRunWait(runs.records, lane));
 }

@@ -23,7 +23,7 @@ export async function stopRunAction(
   }
 }
 
-/** Reveals the file in the system's file manager. */
+/** Shows the log in the system's file manager. */
 export function showRunLog(logPath: string, notify: Notifier): void {
   const bridge = getTavrinBridge();
   if (bridge) bridge.showItemInFolder(logPath).catch(() => {});

@@ -1,7 +1,10 @@
 import type { RunRecord } from "../../common/runs/runs.js";
 import { stripTerminalEscapes } from "../lib/redaction.js";
 
-/** What agents print when something is missing that the operator can mend. The first one counts. */
+/**
+ * Messages that agents print when something is missing, and what the operator can do about it. The
+ * first match is used.
+ */
 const HINTS: readonly (readonly [sign: RegExp, hint: string])[] = [
   [
     /invalid api key|please run \/login|authentication failed|unauthorized|token.{0,20}expired/i,

@@ -1,6 +1,6 @@
 /**
- * Lists of runs. They are read again and again, and between reads the main process pushes each run
- * that changes.
+ * Functions for lists of runs. The list is read regularly, and between two reads the main process
+ * sends each run that changes.
  */
 import { isJsonObject } from "../../common/lib/json.js";
 import { isLiveStatus, RUN_STATUSES, type RunRecord } from "../../common/runs/runs.js";
@@ -9,7 +9,7 @@ import type { PacketRecord } from "../board/packetRecord.js";
 import { keepList, keepUnchanged } from "../lib/keepUnchanged.js";
 import { runNeedsAttention } from "./runStatus.js";
 
-/** What any list needs of a record to show it. */
+/** Checks only the fields that every list needs. */
 export function isRunRecordShape(value: unknown): value is RunRecord {
   if (!isJsonObject(value)) return false;
   const { runId, status, startedAt } = value;
@@ -22,8 +22,9 @@ export function isRunRecordShape(value: unknown): value is RunRecord {
 }
 
 /**
- * Takes a list in that was read. `newer`: the runs that were pushed after it was asked for; the held
- * record of such a run counts, also where the list lacks it.
+ * Combines a list that was just read with the current one. `newer` holds the runs that changed
+ * after the list was requested: for these, the current data is kept, even if the new list doesn't
+ * contain them.
  */
 export function mergeRunRecords(
   listed: readonly RunRecord[],
@@ -35,7 +36,7 @@ export function mergeRunRecords(
   return [...merged.values()];
 }
 
-/** Takes one pushed record in, at the end, unless the held one was observed later. */
+/** Adds a changed run at the end, unless the current data about it is newer. */
 export function mergeRunRecord(held: readonly RunRecord[], pushed: RunRecord): RunRecord[] {
   const present = held.find(({ runId }) => runId === pushed.runId);
   if (present && present.observedAtMs > pushed.observedAtMs) return [...held];
@@ -56,7 +57,10 @@ export function runsForBoard(
     .map(({ run }) => run);
 }
 
-/** A run that has ended stays the same object, though it was observed again. */
+/**
+ * Keeps the existing object of each run that has ended, although it was read again, so that nothing
+ * is re-rendered for it.
+ */
 export function keepEnded(
   held: readonly RunRecord[],
   next: readonly RunRecord[],
@@ -68,7 +72,7 @@ export function keepEnded(
   });
 }
 
-/** The runs as they were held, but for those that changed their state. */
+/** Keeps the existing object of each run whose output is all that changed. */
 export function keepQuiet(
   held: readonly RunRecord[],
   next: readonly RunRecord[],
@@ -98,14 +102,14 @@ function withoutOutput(run: RunRecord): string {
   ]);
 }
 
-/** `boardRuns`: newest first. */
+/** `boardRuns` must be sorted newest first. */
 export function latestRunByTask(boardRuns: readonly RunRecord[]): ReadonlyMap<string, RunRecord> {
   return new Map(boardRuns.toReversed().map((run) => [run.taskId, run]));
 }
 
 const FRESH_MS = 10_000;
 
-/** Whether the list still says what runs now. */
+/** Whether the list is recent enough to say what is running now. */
 export function runListFresh(
   lastReadAt: number | null,
   error: string | null,
@@ -117,7 +121,7 @@ export function runListFresh(
 
 export type RunListView = "all" | "active" | "attention";
 
-/** Whoever looks for the Stop of a run finds it on top. */
+/** Puts live runs at the top, where the operator looks for the button to stop one. */
 export function liveFirst(runs: readonly RunRecord[]): RunRecord[] {
   const isLive = ({ status }: RunRecord) => isLiveStatus(status);
   return [...runs.filter(isLive), ...runs.filter((run) => !isLive(run))];
@@ -125,11 +129,11 @@ export function liveFirst(runs: readonly RunRecord[]): RunRecord[] {
 
 interface SearchedNames {
   packetsById: ReadonlyMap<string, Pick<PacketRecord, "title">>;
-  /** What the board calls an agent. */
+  /** The agent's name on the board. */
   nameOf: (agent: string) => string;
 }
 
-/** Searches task, agent, copy, run and the task's title. */
+/** Searches in the task's id and title, the agent, the isolated copy and the run's id. */
 export function filterRuns(
   runs: readonly RunRecord[],
   search: string,

@@ -1,4 +1,4 @@
-/** What a list of runs is told of that couldn't be read. The page that has failed uses it too. */
+/** Texts for a list of runs that couldn't be read. The error page uses them too. */
 export const runListTexts = {
   headline: "Couldn't list your agent runs",
   changed: "One may be going that isn't shown here. Nothing was changed",

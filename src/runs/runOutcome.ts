@@ -6,16 +6,16 @@ import { cleanRunTail } from "./runTail.js";
 
 const TAIL_LINES = 12;
 
-/** How a run ended, in one sentence, with the end of its output where that helps. */
+/** Describes in one sentence how a run ended, with the end of its output where that helps. */
 export interface RunOutcome {
   kind: "running" | "returned" | "no-return" | "failed" | "stopped" | "unobserved";
-  /** Absent while the run goes on. */
+  /** Absent while the run is active. */
   headline?: string;
   tail?: string;
   logPath?: string;
 }
 
-/** `agent`: what the board calls it. */
+/** `agent` is the agent's name on the board. */
 export function runOutcome(run: RunRecord, agent: string): RunOutcome {
   const { status, logPath, returnLane } = run;
   const reason = runFailureReason(run);
@@ -65,7 +65,7 @@ export function runOutcome(run: RunRecord, agent: string): RunOutcome {
   }
 }
 
-/** The same in short, for a run that ended some time ago. */
+/** A shorter text, for a run that ended some time ago. */
 export function lastRunText(run: RunRecord, agent: string): string {
   if (run.returnLane) return `${agent} returned its work. It waits for your review.`;
   const sentence = runStates[run.status].sentence(agent);
@@ -74,7 +74,7 @@ export function lastRunText(run: RunRecord, agent: string): string {
   return more ? `${sentence} ${more}` : sentence;
 }
 
-/** Agents and programs write it, so it may hold a secret. */
+/** The reason may contain output of the agent, so credentials are removed. */
 export function runFailureReason({
   failureReason,
 }: Pick<RunRecord, "failureReason">): string | null {

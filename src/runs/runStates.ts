@@ -2,16 +2,16 @@ import type { RunRecord, RunStatus } from "../../common/runs/runs.js";
 import type { MarkState } from "../components/ui/Mark.js";
 import type { Tone } from "../components/ui/tone.js";
 
-/** What a state means. All pages, the rail and the task drawer read it here. */
+/** What a run's status means. All parts of the app use this table. */
 export interface RunState {
-  /** The run is called this wherever it is shown. */
+  /** The name of the state, the same everywhere. */
   label: string;
   mark: MarkState;
   tone: Tone;
-  /** Its agent may be changing files right now. */
+  /** Whether the agent may be changing files now. */
   isAtWork: boolean;
   needsAttention: boolean;
-  /** The same as a sentence about the agent. */
+  /** The state as a sentence about the agent. */
   sentence: (agent: string) => string;
 }
 
@@ -83,7 +83,7 @@ export const runStates: Readonly<Record<RunStatus, RunState>> = {
   },
 };
 
-/** The run's agent may be changing files right now. */
+/** Whether the run's agent may be changing files now. */
 export function isAtWork(run: Pick<RunRecord, "status"> | null | undefined): boolean {
   return run ? runStates[run.status].isAtWork : false;
 }

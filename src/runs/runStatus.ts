@@ -1,11 +1,11 @@
-/** What a run's record says, in the words of every page. */
+/** Texts about a run that all pages use. */
 import { isLiveStatus, type RunRecord } from "../../common/runs/runs.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { type RunState, runStates } from "./runStates.js";
 
 type ShownState = Pick<RunState, "label" | "mark" | "tone">;
 
-/** How a run is shown. When the list wasn't read for a while, that speaks of the past. */
+/** How a run's state is shown. If the data is outdated, the text says "Last seen". */
 export function shownRunState(
   { status, waitMessage }: Pick<RunRecord, "status" | "waitMessage">,
   fresh = true,
@@ -22,7 +22,7 @@ export function runNeedsAttention({
   return runStates[status].needsAttention || Boolean(waitMessage);
 }
 
-/** No process, and nothing that one would have left. */
+/** There was no process, and nothing that one would have left behind. */
 export function neverStarted(
   run: Pick<RunRecord, "pid" | "exitCode" | "logBytes"> & { tail: string | null },
 ): boolean {
@@ -30,12 +30,12 @@ export function neverStarted(
   return pid === null && exitCode === null && !tail?.trim() && !logBytes;
 }
 
-/** "89s", "1m 30s" */
+/** "89s", "1m 30s". */
 export function runDurationText(
   { status, startedAt, endedAt }: Pick<RunRecord, "status" | "startedAt" | "endedAt">,
   now: number,
 ): string {
-  // When the application was killed, nobody saw the end.
+  // The app was killed during the run, so nobody knows when it ended.
   if (!endedAt && !isLiveStatus(status)) return "—";
   const end = endedAt ? Date.parse(endedAt) : now;
   const seconds = Math.max(0, Math.round((end - Date.parse(startedAt)) / 1000));
@@ -43,7 +43,7 @@ export function runDurationText(
   return seconds < 90 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${seconds % 60}s`;
 }
 
-/** What the operator reads once a stop was taken on, until the run's own status tells more. */
+/** Shown after a request to stop was accepted, until the run's status changes. */
 export const STOP_ACCEPTED_NOTE = "Stop request accepted. Waiting for supervisor status.";
 
 export function stopNoteText(run: Pick<RunRecord, "status" | "pid">, note: string): string {
@@ -63,17 +63,17 @@ export function unknownAfterQuitNote({
     : "This run was still live when Ostrand closed, and nobody saw how it ended. No outcome is recorded.";
 }
 
-/** Something of the run lives, or will. */
+/** Whether any process of the run is still active, or will be. */
 export function canStop({ status, leftProcesses }: Pick<RunRecord, "status" | "leftProcesses">) {
   return isLiveStatus(status) || leftProcesses !== undefined;
 }
 
-/** For what an agent left behind, too. */
+/** The button's label. It also covers processes that the agent left behind. */
 export function stopLabel({ status }: Pick<RunRecord, "status">): string {
   return isLiveStatus(status) ? "Stop" : "End it";
 }
 
-/** Names what the run started and what outlived its stop or its end. */
+/** Names the processes that are still running after the run was stopped or ended. */
 export function leftProcessesNote({
   status,
   leftProcesses,

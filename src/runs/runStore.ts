@@ -13,33 +13,39 @@ import {
 } from "./runList.js";
 import { runListTexts } from "./runListTexts.js";
 
-/** What the page knows of the runs. Every view chooses from it, so that no two can disagree. */
+/**
+ * The runs known to the page. All components use this store, so that they never contradict each
+ * other.
+ */
 export interface Runs {
-  /** The open board, whose earlier runs are in the list too. */
+  /** The open board. Its earlier runs are in the list too. */
   folder: string | null;
-  /** Of all boards, in no order. */
+  /** The runs of all boards, in no particular order. */
   records: readonly RunRecord[];
   /**
-   * The open board's, newest first. As long as only their output changes, they stay the same
-   * objects: lists of tasks need no more, and an agent that works prints without a pause.
+   * The open board's runs, newest first. Their objects don't change when only the output does,
+   * because an agent may print constantly and lists of tasks don't show that.
    */
   boardRuns: readonly RunRecord[];
-  /** The list was read. Until then nobody can say that a task has no run. */
+  /** The list was read. Before that, a missing run doesn't mean that the task has none. */
   observed: boolean;
   lastSnapshotAt: number | null;
-  /** Why the last read failed, or what it couldn't read. */
+  /** Why the last read failed, or which parts it couldn't read. */
   error: string | null;
 }
 
 export interface RunStore extends StoreApi<Runs> {
-  /** Follows the runs from now on. Only the first call counts. */
+  /** Starts following the runs. Later calls do nothing. */
   start(): void;
-  /** Reads the list at once. */
+  /** Reads the list now. */
   refresh(): void;
 }
 
 const READ_EVERY_MS = 2000;
-/** An agent that prints without a pause causes thousands of pushes a second. */
+/**
+ * Changes are collected for this long, because an agent that prints constantly causes thousands of
+ * events per second.
+ */
 const TAKE_IN_EVERY_MS = 100;
 
 const NO_RUNS: Runs = {
@@ -51,15 +57,17 @@ const NO_RUNS: Runs = {
   error: null,
 };
 
-/** Reads the runs again and again, and takes in what the main process pushes meanwhile. */
+/** Reads the runs regularly, and adds the changes that the main process sends in between. */
 export function createRunStore(board: StoreApi<{ folderPath: string | null }>): RunStore {
   const store = createStore<Runs>()(() => NO_RUNS);
   let isStarted = false;
   let isReading = false;
   let isReadDue = false;
-  /** The newest record of each run that was pushed and not taken in yet. */
+  /** The newest data of each run that changed and hasn't been added yet. */
   const pushed = new Map<string, RunRecord>();
-  /** Pushed since the read under way began: newer than what its answer says. */
+  /**
+   * Runs that changed after the current read began, so that their data is newer than its answer.
+   */
   const newerThanRead = new Set<string>();
   let pause: ReturnType<typeof setTimeout> | undefined;
 
@@ -87,7 +95,7 @@ export function createRunStore(board: StoreApi<{ folderPath: string | null }>): 
     pushed.set(run.runId, run);
     newerThanRead.add(run.runId);
     if (pause !== undefined) return;
-    // The first one after a pause doesn't wait.
+    // The first change after a quiet time is added immediately.
     takeInPushed();
     pause = setTimeout(function next() {
       pause = pushed.size > 0 ? setTimeout(next, TAKE_IN_EVERY_MS) : undefined;
@@ -134,7 +142,7 @@ export function createRunStore(board: StoreApi<{ folderPath: string | null }>): 
     void read();
   }
 
-  /** What runs now stays in sight; what another board remembers goes. */
+  /** Keeps the runs of this session, and removes the earlier runs of the previous board. */
   function openBoard(folder: string | null): void {
     if (folder === store.getState().folder) return;
     const records = store.getState().records.filter(({ historical }) => !historical);

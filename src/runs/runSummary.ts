@@ -8,7 +8,9 @@ import { neverStarted, runDurationText } from "./runStatus.js";
 
 const LISTED_MAX = 12;
 
-/** The runs that the rail tells of: those of this session on all boards, and whatever lives. */
+/**
+ * The runs shown in the navigation rail: those of this session on all boards, and every live one.
+ */
 export function consoleRuns(runs: readonly RunRecord[]): RunRecord[] {
   return runs
     .filter(({ historical, status }) => !historical || isLiveStatus(status))
@@ -16,23 +18,25 @@ export function consoleRuns(runs: readonly RunRecord[]): RunRecord[] {
     .slice(0, LISTED_MAX);
 }
 
-/** The application's runs in one line. */
+/** All current runs, summarized on one line. */
 export interface RunConsoleSummary {
   line: string;
   liveCount: number;
-  /** The run of which the line speaks: the newest whose agent may be at work, if there is one. */
+  /**
+   * The run that the line describes: the newest one whose agent may be working, if there is one.
+   */
   primary: RunRecord;
-  /** What the board calls its agent. */
+  /** The agent's name on the board. */
   agent: string;
   mark: MarkState;
-  /** Its state, when it isn't plainly running, and why it ended. */
+  /** The run's state if it isn't simply running, and why it ended. */
   note: string | null;
-  /** It failed. */
+  /** The run failed. */
   attention: boolean;
   canStop: boolean;
 }
 
-/** `runs`: newest first. */
+/** `runs` must be sorted newest first. */
 export function runConsoleSummary(
   runs: readonly RunRecord[],
   nowMs: number,
@@ -72,10 +76,10 @@ function stateOfEnd({ status, returnLane }: RunRecord): string {
   return returnLane ? "Returned" : "No return recorded";
 }
 
-/** The same, where there is room for an icon alone. */
+/** The summary for places that only have room for an icon. */
 interface RunIcon {
   badge: string;
-  /** Its accessible name, and what shows when the pointer rests on it. */
+  /** The icon's accessible name and tooltip. */
   label: string;
 }
 
@@ -97,7 +101,7 @@ export function runIcon({
   };
 }
 
-/** `icon`: what is known from before the list failed. */
+/** Adds to the icon that the list couldn't be read. `icon` is what was known before. */
 export function runIconUnreadable(icon: RunIcon | null): RunIcon {
   const problem = `${runConsoleTexts.headline}. ${runConsoleTexts.iconHint}`;
   return {

@@ -3,9 +3,9 @@ import { RUN_TAIL_MAX_CHARS } from "../../common/runs/runs.js";
 import { sanitizeLog, sanitizeLogTail } from "../lib/redaction.js";
 
 /**
- * The end of a run's output as it may be shown: all of it, or its last lines that say something.
- * A credential is known by its beginning or by its name, and the tail is cut anywhere, so whatever
- * may have lost its beginning goes first.
+ * Makes the end of a run's output safe to show: all of it, or only its last `lineCount` lines that
+ * aren't empty. Credentials are recognized by their beginning or their name. The output may have
+ * been cut in the middle of one, so text that could be the rest of a credential is removed first.
  */
 export function cleanRunTail(tail: string | null | undefined, lineCount?: number): string {
   const whole = withoutCutKey(withoutCutStart(tail ?? ""));
@@ -19,7 +19,7 @@ function withoutCutStart(tail: string): string {
   return isOneLine ? tail.trimStart().replace(/^\S+/, "") : nextLines;
 }
 
-/** A key that ends here without having begun. */
+/** Removes the end of a private key whose beginning was cut off. */
 function withoutCutKey(tail: string): string {
   const end = PRIVATE_KEY_END.exec(tail);
   if (!end || tail.slice(0, end.index).search(PRIVATE_KEY_BEGIN) !== -1) return tail;

@@ -1,6 +1,7 @@
 /**
- * An agent gets to work in two steps, so that nothing is spent before the operator has seen what was
- * prepared. Both look again at what may have changed, and throw the sentence that stopped them.
+ * Starts an agent in two steps, so that no tokens are used before the operator has seen what was
+ * prepared. Each step checks again what may have changed, and throws the reason if it can't
+ * continue.
  */
 import type { AgentProfile } from "../../common/agents/agents.js";
 import type { DispatchResult } from "../../common/board/dispatch.js";
@@ -16,7 +17,7 @@ import { runFailureReason } from "./runOutcome.js";
 
 type RunBridge = Pick<TavrinBridge, "probeAgentAuth" | "startAgentRun">;
 
-/** A task that was handed over, and hasn't run yet. */
+/** A task that was sent to an agent but hasn't been run yet. */
 export interface PreparedHandoff {
   result: DispatchResult;
   /** The isolated copy. */
@@ -33,7 +34,7 @@ interface PrepareRequest {
   repoPath: string | null;
   bridge: RunBridge;
   dispatch: Board["dispatchPacket"];
-  /** Asked before each request. */
+  /** Called before each request. If it returns false, nothing more is started. */
   continueScheduling?: () => boolean;
 }
 
@@ -113,7 +114,9 @@ export async function startPreparedRun(
   return requireStarted(run);
 }
 
-/** A start that was stopped while it waited is answered with its record, too. */
+/**
+ * A run that was stopped while it waited also returns its record, so the status must be checked.
+ */
 export function requireStarted(run: RunRecord): RunRecord {
   if (run.status === "killed" || run.status === "failed") {
     throw new Error(runFailureReason(run) ?? "The run ended before its start was confirmed.");
@@ -121,7 +124,9 @@ export function requireStarted(run: RunRecord): RunRecord {
   return run;
 }
 
-/** An agent may be signed in through the settings of the folder that it works in. */
+/**
+ * The agent's sign-in is checked for its folder, because settings in that folder can provide it.
+ */
 async function refuseWithoutSignIn(
   bridge: RunBridge,
   agentId: string,
@@ -140,7 +145,7 @@ export function agentRunModeLabel({ hasManagedRun }: Pick<AgentProfile, "hasMana
   return hasManagedRun ? "Supervised run" : "Handoff only";
 }
 
-/** For an agent that the console can't run. */
+/** For an agent that Ostrand can't run itself. */
 export function handoffInstructionsText(inboxPath: string, workspace: string): string {
   return `Work in the isolated workspace at ${workspace}. Read and follow the exact task handoff at ${inboxPath}. Return through the instructions in that handoff. Do not treat process exit as approval.`;
 }

@@ -13,10 +13,10 @@ import {
   startPreparedRun,
 } from "./supervisedStart.js";
 
-/** Where one start of an agent stands. A step that fails leads back to the one before it. */
+/** The progress of one start. If a step fails, the phase returns to the one before it. */
 type LaunchPhase =
   | { kind: "choosing" | "preparing" }
-  /** `recorded`: the supervisor has the run. */
+  /** `recorded`: the run was started and recorded. */
   | { kind: "prepared" | "requesting" | "recorded"; handoff: PreparedHandoff };
 
 export const isLaunchBusy = ({ kind }: LaunchPhase) =>
@@ -25,7 +25,7 @@ export const isLaunchBusy = ({ kind }: LaunchPhase) =>
 interface LaunchNote {
   text: string;
   failed?: boolean;
-  /** The run from before that holds the lane. */
+  /** The earlier run that occupies the lane. */
   heldBy?: string | undefined;
 }
 
@@ -38,22 +38,22 @@ interface LaunchContext {
 export interface Launch {
   phase: LaunchPhase;
   note: LaunchNote | undefined;
-  /** Stands on the element that shows the note. */
+  /** Attach this to the element that shows the note. */
   noteRef: RefObject<HTMLParagraphElement | null>;
   setNote(note: LaunchNote | undefined): void;
   prepare(packet: PacketRecord, agent: AgentProfile, repoPath: string | null): Promise<void>;
   run(agent: AgentProfile): Promise<void>;
-  /** Begins with another task. What was prepared stays on the record. */
+  /** Starts over with another task. What was prepared remains recorded. */
   startOver(): void;
 }
 
-/** The two steps by which a task gets to an agent, one at a time. */
+/** The two steps that give a task to an agent. Only one runs at a time. */
 export function useLaunch({ bridge, board, onRefresh }: LaunchContext): Launch {
   const [phase, setPhase] = useState<LaunchPhase>({ kind: "choosing" });
   const [note, setNote] = useState<LaunchNote>();
   const noteRef = useRef<HTMLParagraphElement>(null);
 
-  /** An outcome that nobody can read here is a toast. */
+  /** If the note isn't visible, the result is shown as a toast. */
   function tell(taskId: string, outcome: LaunchNote): void {
     setNote(outcome);
     if (noteRef.current && !noteRef.current.closest("[hidden]")) return;

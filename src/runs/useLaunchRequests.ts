@@ -4,17 +4,23 @@ import { isJsonObject } from "../../common/lib/json.js";
 import { useGoTo } from "../lib/goTo.js";
 
 interface LaunchRequests {
-  /** Goes up with each request; the form begins anew. */
+  /** Goes up with each request, which resets the form. */
   count: number;
-  /** The agent that is to get a task. */
+  /** The agent that should get a task. */
   assignAgent: string;
-  /** The agent, by id or name, whose model company another page asks for. Empty: a new one. */
+  /**
+   * The agent, by id or name, whose model company another page asked to declare. Empty for a new
+   * agent.
+   */
   declareAgent: string | null;
   assign(agentId: string): void;
   clearDeclare(): void;
 }
 
-/** What asks for the form that gives an agent a task: this page's band, or another page's link. */
+/**
+ * Requests to open the form that gives an agent a task. They come from this page or from links on
+ * other pages.
+ */
 export function useLaunchRequests(): LaunchRequests {
   const { pathname, state, key } = useLocation();
   const goTo = useGoTo();
@@ -32,7 +38,7 @@ export function useLaunchRequests(): LaunchRequests {
       takenKey.current = key;
       setRequest(({ count }) => ({ count: count + 1, assignAgent: "", declareAgent: asked }));
     }
-    // Neither a reload nor "back" asks again.
+    // Removes the request from the history, so that reloading or going back doesn't repeat it.
     goTo(pathname, { replace: true });
   }, [asked, key, pathname, goTo]);
 

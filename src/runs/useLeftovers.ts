@@ -5,17 +5,21 @@ import { useRuns } from "./useRuns.js";
 
 export interface Leftovers {
   processes: readonly OrphanRun[];
-  /** Stops them all and answers what became of it. Absent without a board to record it on. */
+  /**
+   * Stops all of them and returns the result as text. Absent without a board, because the result
+   * must be recorded.
+   */
   reclaim?: (() => Promise<string>) | undefined;
 }
 
-/** The agents of an earlier start that may still be running, as the start of this one found them. */
+/** Agents that may still be running from an earlier start of the app, found when it started. */
 export function useLeftovers(
   bridge: TavrinBridge | undefined,
   boardFolderPath: string | null,
 ): Leftovers {
   const [processes, setProcesses] = useState<readonly OrphanRun[]>([]);
-  // Their own panels can stop them too.
+  // Some of them are also shown as runs, where the operator can stop them too. The list is read
+  // again when their number changes.
   const keptRuns = useRuns(
     ({ records }) => records.filter(({ status }) => status === "running-from-before").length,
   );

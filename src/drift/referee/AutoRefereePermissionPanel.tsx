@@ -3,7 +3,9 @@ import { Button } from "../../components/ui/Button.js";
 import { answerRefereePermission, useAutoRefereeConsent } from "./autoRefereeConsent.js";
 import "./autoRefereePermission.css";
 
-/** Asks once whether referees may be asked without a press. It leaves the page usable. */
+/**
+ * Asks the operator once whether referees may run automatically. The page stays usable meanwhile.
+ */
 export function AutoRefereePermissionPanel() {
   const { isAsking } = useAutoRefereeConsent();
   const title = useId();

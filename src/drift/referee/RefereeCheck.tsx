@@ -19,7 +19,7 @@ import { type RefereePanelState, refereePanelState, refereeRunBlock } from "./re
 interface Props {
   agentReturn: string;
   decisions: readonly string[];
-  /** The company that the operator says his agent uses; empty while he hasn't. */
+  /** The company whose model the agent uses, as declared by the operator. Empty until he has. */
   vendor: string;
   avoidVendors: readonly string[];
   onVendorChange: (vendor: string) => void;
@@ -27,7 +27,7 @@ interface Props {
 
 const { usePaidAnswer, ask } = createPaidAnswers<DriftCompareResult>();
 
-/** A model of another company than the agent's reads the return against the decisions. */
+/** Lets a model from another company than the agent's compare the return with the decisions. */
 export function RefereeCheck({
   agentReturn,
   decisions,

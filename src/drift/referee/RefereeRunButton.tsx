@@ -11,7 +11,10 @@ import {
 
 const { usePaidAnswer, ask } = createPaidAnswers<RefereeOutcomeNote>();
 
-/** Has a return checked by a model of another company. Gone once a verdict is on the record. */
+/**
+ * Has a return checked by a model from another company. The button disappears once the verdict is
+ * on the record.
+ */
 export function RefereeRunButton({ target }: { target: RefereeTarget }) {
   const closed = useRefereeClosed();
   const refresh = useBoard((board) => board.refresh);
@@ -27,7 +30,7 @@ export function RefereeRunButton({ target }: { target: RefereeTarget }) {
         ? await runRefereeOnRequest(target, bridge)
         : { recorded: false, text: closed },
     );
-    // The page around it says what the record says of the referee.
+    // The page shows the recorded verdict, so the board is read again.
     if (told?.recorded) void refresh();
   }
 

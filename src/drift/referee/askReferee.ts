@@ -3,7 +3,7 @@ import type { DriftCompareRequest, DriftCompareResult } from "../../../common/ho
 import { paidCall } from "../../account/credits.js";
 import { enforceRefereeIndependence } from "./refereeChoice.js";
 
-/** Asks the hosted referee, and takes no answer from a company that it had to be independent of. */
+/** Asks the hosted referee. An answer from a company that had to be avoided is rejected. */
 export async function askReferee(
   bridge: Pick<TavrinBridge, "driftCompare">,
   request: DriftCompareRequest,

@@ -1,6 +1,7 @@
 /**
- * Has an independent referee read the returns that went against a decision again. It runs only with
- * the operator's consent, within the day's limit, and once for each return. Findings are advisory.
+ * Lets an independent referee read returns that went against a decision a second time. It runs only
+ * with the operator's consent, within a daily limit, and once for each return. Its findings are
+ * advice.
  */
 import { modelVendorList } from "../../../common/agents/agentVendors.js";
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
@@ -37,7 +38,7 @@ import { findingOf, saveVerdict } from "./refereeRecord.js";
 
 const dayBook = createRefereeDayBook();
 
-/** Companies whose agents the service can't check, as it said while this window lives. */
+/** Companies whose agents the service has refused to check since the window was opened. */
 const unsupported = new Set<string>();
 
 export interface Escalated {
@@ -91,7 +92,7 @@ export async function refereeEscalations(escalated: Escalated): Promise<void> {
   }
 }
 
-/** The returns about which the record or the thread says something already. */
+/** Returns that already have a result in the record or in the project's messages. */
 function alreadyRun(projectId: string, ops: Escalated["ops"]): ReadonlySet<string> {
   const prefix = verdictId(projectId, "");
   const chat = projectsStore.getState().get(projectId)?.chat ?? [];
@@ -105,7 +106,10 @@ function verdictId(projectId: string, signalId: string): string {
   return `m-referee-${projectId}-${signalId}`;
 }
 
-/** Answers whether the check counts: not when the referee can't read this agent's work. */
+/**
+ * Returns whether the check counts towards the daily limit. It doesn't if the referee can't read
+ * this agent's work.
+ */
 async function refereeOne(escalated: Escalated, job: RefereeJob): Promise<boolean> {
   const { projectId, boardFolderPath, results, ops, agentLabel, bridge } = escalated;
   const { taskId, signalId, laneId, decisions } = job;
@@ -116,7 +120,8 @@ async function refereeOne(escalated: Escalated, job: RefereeJob): Promise<boolea
   const { primaryVendor, avoidVendors } = choice;
   const id = verdictId(projectId, signalId);
   const { answerChat } = projectsStore.getState();
-  // A check whose answer is lost, as by a quit, is told of and not paid for again.
+  // This is written before the request. If the answer is lost, for example because the app quits,
+  // the check isn't repeated and paid for twice.
   tell(projectId, {
     id,
     role: "corvane",

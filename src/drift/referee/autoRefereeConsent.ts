@@ -1,4 +1,4 @@
-/** Whether referees may be asked without a press. The operator is asked once, and can change it. */
+/** Whether referees may run automatically. The operator is asked once and can change it later. */
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
 import type { DriftCompareResult } from "../../../common/hosted/referee.js";
@@ -11,9 +11,9 @@ type RefereePermission = "granted" | "declined" | "unasked";
 
 export interface AutoRefereeConsent {
   permission: RefereePermission;
-  /** The question is on the screen. */
+  /** The question is on screen. */
   isAsking: boolean;
-  /** Why the service refuses automatic checks. A new start of the application clears it. */
+  /** Why the service refuses automatic checks. Forgotten when the app restarts. */
   paused: string | null;
 }
 
@@ -29,7 +29,7 @@ export function useAutoRefereeConsent(): AutoRefereeConsent {
   return useStore(autoRefereeConsent);
 }
 
-/** Asks the operator, unless he has answered; `again` asks him all the same. */
+/** Asks the operator unless he has already answered. With `again`, he is asked in any case. */
 export function askRefereePermission({ again = false }: { again?: boolean } = {}): void {
   const { permission } = autoRefereeConsent.getState();
   if (again || permission === "unasked") autoRefereeConsent.setState({ isAsking: true });
@@ -44,7 +44,9 @@ export function answerRefereePermission(isAllowed: boolean): void {
   });
 }
 
-/** The service refuses all automatic checks: none is sent until the next start. */
+/**
+ * True if the service refuses all automatic checks. No more are then sent until the app restarts.
+ */
 export function pausesAutoReferee(answer: DriftCompareResult): boolean {
   const refusesAll =
     !answer.ok &&
@@ -66,7 +68,7 @@ export type AutoRefereeGate =
   | { run: true }
   | { run: false; reason: "unavailable" | "off" | "needs-permission" | "paused"; text: string };
 
-/** `closed`: why no referee can be asked at all. */
+/** `closed` says why no referee can be asked at all. */
 export function autoRefereeGate(
   { permission, paused }: Pick<AutoRefereeConsent, "permission" | "paused">,
   closed: string | null,

@@ -1,6 +1,7 @@
 /**
- * Two agents changed the same files: a referee of a third company reads both returns. It only knows
- * whether a return goes against decisions, so the earlier return is put to it as the decision.
+ * When two agents changed the same files, lets a model from a third company read both returns. The
+ * service can only compare a return with decisions, so the earlier return is sent as if it were the
+ * decision.
  */
 import type { AgentProfile } from "../../../common/agents/agents.js";
 import {
@@ -29,7 +30,7 @@ export type ConflictRefereeRequest =
       primaryVendor: string;
       decisions: readonly { summary: string }[];
       agentReturn: string;
-      /** The companies of both agents. */
+      /** The companies of both agents' models. */
       agentVendors: readonly string[];
     }
   | {
@@ -40,7 +41,7 @@ export type ConflictRefereeRequest =
     };
 
 export interface ConflictRefereeVerdict {
-  /** `not-checked`: no referee's reading stands behind it. */
+  /** `not-checked`: no referee has read the returns. */
   status: "verdict" | "not-checked";
   label: RefereeLabel;
   refereeVendor?: string;
@@ -85,7 +86,7 @@ function refusal(reason: "unknown-vendor" | "no-text" | "no-independent-referee"
   return { ok: false, reason, text: refereeSkipTexts[reason].one } as const;
 }
 
-/** Worked out once for each return, as every look at the conflicts asks for it. */
+/** Cached for each return, because the texts are needed each time the conflicts are checked. */
 const sideTexts = new WeakMap<ConflictSide, string>();
 
 function sideText(side: ConflictSide): string {
@@ -101,17 +102,17 @@ function cutTo(text: string, limit: number): string {
   return text.length > limit ? `${text.slice(0, limit - 1).trimEnd()}…` : text;
 }
 
-// Asking
+// Asking a referee
 
 interface ConflictCheck {
   conflict: FileConflict;
-  /** `auto`: nobody pressed for it. */
+  /** `auto`: the check started without the operator. */
   origin: "auto" | "manual";
   bridge: Pick<TavrinBridge, "driftCompare">;
   profiles: Profiles;
 }
 
-/** Never throws: whatever goes wrong is a verdict that says why nothing was checked. */
+/** Never throws. If something goes wrong, the verdict says why nothing was checked. */
 export async function runConflictReferee({
   conflict,
   origin,
@@ -176,7 +177,7 @@ function whyNotChecked({ code, message }: Extract<DriftCompareResult, { ok: fals
 
 // Why some pairs aren't checked
 
-/** In the order in which the notes are listed. `which` names several pairs. */
+/** In the order in which the notes are listed. `which` names the pairs if there are several. */
 const refereeSkipTexts = {
   "unknown-vendor": {
     one: "We couldn't tell which company's model one of these agents uses, so no independent referee can be chosen. Nothing was checked.",
@@ -210,17 +211,17 @@ const SKIP_REASONS = Object.keys(refereeSkipTexts) as SkipReason[];
 
 interface SkipNoteOptions {
   needsNote?: (conflict: FileConflict) => boolean;
-  /** Automatic checks may run, or wait for the operator's permission. */
+  /** Set if automatic checks may run, or wait only for the operator's permission. */
   autoLive?: { now: number } | null;
   nameOf?: (conflict: FileConflict) => string;
   profiles?: Profiles;
 }
 
 export interface SkipNotes {
-  /** By the key of the only pair with that reason. */
+  /** Reasons that apply to only one pair, by its key. */
   byKey: ReadonlyMap<string, string>;
   shared: readonly string[];
-  /** Those whose company the operator can declare. */
+  /** Agents whose company the operator can declare. */
   unknownAgents: readonly string[];
 }
 

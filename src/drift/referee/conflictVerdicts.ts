@@ -1,4 +1,4 @@
-/** What referees said of tasks that changed the same files, kept on this computer. */
+/** Stores on this computer what referees said about tasks that changed the same files. */
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
 import type { AgentProfile } from "../../../common/agents/agents.js";
@@ -15,12 +15,12 @@ export interface ConflictVerdictEntry {
 }
 
 export interface ConflictVerdicts {
-  /** All by the key of the pair; the oldest come first. */
+  /** The verdicts by the key of the pair, the oldest first. */
   verdicts: ReadonlyMap<string, ConflictVerdictEntry>;
   running: ReadonlySet<string>;
-  /** A check began. */
+  /** Pairs whose check has begun. */
   attempted: ReadonlySet<string>;
-  /** It came to an end. */
+  /** Pairs whose check has finished. */
   completed: ReadonlySet<string>;
 }
 
@@ -54,7 +54,7 @@ export function useConflictVerdicts(): ConflictVerdicts {
   return useStore(conflictVerdicts);
 }
 
-/** Has a pair checked, unless that is going on, and keeps what comes of it. */
+/** Has a pair checked, unless a check is already running, and stores the result. */
 export async function checkConflict(check: {
   conflict: FileConflict;
   origin: ConflictVerdictEntry["origin"];
@@ -81,12 +81,18 @@ export async function checkConflict(check: {
   return result;
 }
 
-/** So many young pairs are kept that one more would be forgotten, and checked again and again. */
+/**
+ * True if the list holds as many recent pairs as it can. One more would be forgotten and then
+ * checked again and again.
+ */
 export function isAttemptListFull({ attempted }: Pick<ConflictVerdicts, "attempted">): boolean {
   return [...attempted].filter(isYoung).length >= MAX_KEYS;
 }
 
-/** A forgotten key is checked anew, and paid for: only those that are too old for a check go. */
+/**
+ * A forgotten pair would be checked and paid for again, so only pairs that are too old to be
+ * checked are removed.
+ */
 function withKey(keys: ReadonlySet<string>, key: string): ReadonlySet<string> {
   const next = new Set([...keys, key]);
   for (const old of keys) {
@@ -96,7 +102,7 @@ function withKey(keys: ReadonlySet<string>, key: string): ReadonlySet<string> {
   return next;
 }
 
-/** The key's last part is the time of the later return. */
+/** The last part of the key is the time of the later return. */
 function isYoung(key: string): boolean {
   const time = Date.parse(key.slice(key.lastIndexOf("|") + 1));
   return !(Date.now() - time > RECENT_WINDOW_MS);

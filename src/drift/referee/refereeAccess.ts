@@ -2,7 +2,7 @@ import type { AccountSessionDescription } from "../../../common/account/account.
 import { DEFAULT_API_BASE, isSet } from "../../../common/product.js";
 import { useSession } from "../../account/useSession.js";
 
-/** Why the referee can't be asked; null: it can. */
+/** Why the referee can't be asked, or null if it can. */
 export function refereeClosed(
   session: Pick<AccountSessionDescription, "signedIn"> | null,
 ): string | null {
@@ -12,7 +12,7 @@ export function refereeClosed(
     : "This build of Ostrand has no hosted service.";
 }
 
-/** The same for the operator as he is signed in now. */
+/** The same for the current session. */
 export function useRefereeClosed(): string | null {
   return refereeClosed(useSession());
 }

@@ -1,6 +1,6 @@
 /**
- * Which company's referee may read an agent's return. The service picks it: the first company of
- * its order that isn't the one named in the request, so the name decides who answers.
+ * Chooses the referee for an agent's return. The service itself picks the first company in its list
+ * that isn't the one named in the request. So the name in the request decides who answers.
  */
 import type { AgentProfile } from "../../../common/agents/agents.js";
 import {
@@ -20,7 +20,7 @@ export type RefereeChoice =
   | { ok: false; reason: "vendor_not_supported"; avoidVendors: string[]; vendor: string }
   | { ok: false; reason: "no_independent_referee"; avoidVendors: string[] };
 
-/** `unsupported`: companies that the service has refused before. */
+/** `unsupported` holds companies that the service has refused before. */
 export function refereeChoice(
   agent: string,
   profiles: readonly AgentProfile[] | null | undefined,
@@ -40,7 +40,7 @@ export function serviceRefereeFor(primary: string): string {
   return REFEREE_SERVICE_ORDER.find((company) => company !== primary) ?? REFEREE_SERVICE_ORDER[0];
 }
 
-/** The company to name in the request, so that none of the avoided ones answers it. */
+/** Returns the company to name in the request so that none of the avoided ones answers. */
 export function pickRefereeVendor(
   avoid: readonly string[],
   candidates: readonly string[] = avoid,
@@ -50,7 +50,7 @@ export function pickRefereeVendor(
   return referees.find((id) => !avoid.includes(serviceRefereeFor(id)));
 }
 
-/** An answer from a company that it had to be independent of is no answer. */
+/** Turns an answer from a company that had to be avoided into a failure. */
 export function enforceRefereeIndependence(
   result: DriftCompareResult,
   avoid: readonly string[],

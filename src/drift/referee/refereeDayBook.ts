@@ -2,19 +2,21 @@ import { isJsonObject, parseJson } from "../../../common/lib/json.js";
 import { readStored, writeStored } from "../../lib/storedValues.js";
 import { localDayKey } from "../../lib/times.js";
 
-/** How many automatic checks were made on a day of the operator's own calendar. */
+/** How many automatic checks were made on one day, in the operator's time zone. */
 interface DaySpend {
   /** "2024-05-01" */
   day: string;
   spent: number;
 }
 
-/** Counts automatic checks, for all windows. Without storage it counts those of this page. */
+/**
+ * Counts automatic checks across all windows. Without storage, it counts only those of this page.
+ */
 interface RefereeDayBook {
   spentOn(day: string): number;
-  /** Before the checks begin. */
+  /** Call this before the checks begin. */
   book(day: string, spent: number): void;
-  /** Gives back what was booked and not checked. */
+  /** Subtracts checks that were booked but not made. */
   refund(day: string, count: number): void;
 }
 
@@ -36,7 +38,7 @@ export function createRefereeDayBook(): RefereeDayBook {
     spentOn,
     book,
     refund(day, count) {
-      // Once the next day has begun, what is left of this one doesn't matter.
+      // After midnight, the old count no longer matters.
       const isOver = (storedSpend()?.day ?? day) !== day;
       if (count > 0 && own?.day === day && !isOver) book(day, Math.max(0, spentOn(day) - count));
     },

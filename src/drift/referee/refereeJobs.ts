@@ -1,6 +1,6 @@
 import type { DriftReaction } from "../driftReactions.js";
 
-/** One return that an independent referee reads against the decisions it may contradict. */
+/** One return, with the decisions that it may go against, for an independent referee. */
 export interface RefereeJob {
   taskId: string;
   signalId: string;
@@ -10,9 +10,9 @@ export interface RefereeJob {
 
 interface RefereePlan {
   jobs: readonly RefereeJob[];
-  /** No company's referee would be independent of these agents. */
+  /** No company would be independent of these agents. */
   withoutReferee: readonly RefereeJob[];
-  /** The day's limit is reached. */
+  /** These exceed the daily limit. */
   overBudget: readonly RefereeJob[];
 }
 
@@ -20,9 +20,9 @@ const CHECKS_PER_DAY = 10;
 
 export function planRefereeJobs(asked: {
   escalations: readonly DriftReaction[];
-  /** Checks that were made today. */
+  /** How many checks were made today. */
   spentToday: number;
-  /** The returns that were checked before. */
+  /** Returns that were checked before. */
   alreadyRun: ReadonlySet<string>;
   hasReferee: (laneId: string) => boolean;
 }): RefereePlan {
@@ -36,7 +36,7 @@ export function planRefereeJobs(asked: {
   };
 }
 
-/** All that a return goes against is read in one check. */
+/** Puts all decisions that a return goes against into one check. */
 function jobsOf(escalations: readonly DriftReaction[]): RefereeJob[] {
   const jobs = new Map<string, RefereeJob>();
   for (const { taskId, signalId, laneId, flag } of escalations) {

@@ -1,4 +1,4 @@
-/** A check of one return that the operator asked for. Its verdict is put on the board's record. */
+/** Checks one return at the operator's request. The verdict is added to the board's record. */
 import type { AgentProfile } from "../../../common/agents/agents.js";
 import { agentModelVendors } from "../../../common/agents/agentVendors.js";
 import type { CanonDecision } from "../../../common/board/canon.js";
@@ -15,7 +15,7 @@ export interface RefereeTarget {
   boardFolderPath: string;
   taskId: string;
   agentId: string;
-  /** The record's entry of the return. */
+  /** The return's entry in the record. */
   signalId: string;
   decisions: readonly { id: string; summary: string }[];
   returnBody: string;
@@ -23,7 +23,7 @@ export interface RefereeTarget {
   avoidVendors: readonly string[];
 }
 
-/** Null while something is missing that the check or its record needs. */
+/** Null if something is missing that the check or its record needs. */
 export function refereeTargetOf(
   lane: { boardFolderPath: string | null; taskId: string; agentId: string | null },
   signalId: string | undefined,

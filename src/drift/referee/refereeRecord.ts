@@ -1,4 +1,4 @@
-/** Puts what a referee found about one return on the board's record. */
+/** Adds a referee's findings about one return to the board's record. */
 
 import type { AutoRefereeRecordRequest } from "../../../common/board/lanes.js";
 import type { TavrinBridge } from "../../../common/bridge.js";
@@ -22,7 +22,7 @@ export async function saveVerdict(
 
 const QUOTED_CONTRADICTIONS = 3;
 
-/** The outcome of a reading; `noneFound` says that there was nothing. */
+/** Summarizes the findings. `noneFound` is the text for when there are none. */
 export function findingOf(
   contradictions: readonly Contradiction[],
   noneFound: string,

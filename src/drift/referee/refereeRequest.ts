@@ -1,4 +1,4 @@
-/** A check by the hosted referee as the Drift check page asks for it and shows its answer. */
+/** The referee check on the Drift check page: its request and the texts for its answer. */
 import type { AgentProfile } from "../../../common/agents/agents.js";
 import { modelVendorList, profileForAgent } from "../../../common/agents/agentVendors.js";
 import type { Contradiction, DriftCompareResult } from "../../../common/hosted/referee.js";
@@ -24,7 +24,7 @@ export function missingInputMessage({ hasReturn, hasDecisions }: CheckInputs): s
     : "Pick a task with a return, or paste the agent's return and at least one decision, then run the check.";
 }
 
-/** Why the referee isn't asked. */
+/** Why the referee can't be asked, or null if it can. */
 export function refereeRunBlock({
   primaryVendor,
   avoidVendors = [],
@@ -49,9 +49,9 @@ export function refereeRunBlock({
 }
 
 export interface RefereeVendorPick {
-  /** Empty when none can be named for the operator. */
+  /** Empty if no company can be named. */
   vendor: string;
-  /** The agent's companies. */
+  /** The companies whose models the agent uses. */
   avoidVendors: readonly string[];
   note: string | null;
 }

@@ -6,5 +6,5 @@ export const refereeVerdictLabels = {
 
 export type RefereeVerdict = keyof typeof refereeVerdictLabels;
 
-/** How the record tells a check that the operator ran by hand. */
+/** Marks checks in the record that the operator started. */
 export const operatorCheckPrefix = "Operator-requested check.";

@@ -9,7 +9,7 @@ import {
   localCheckLabels,
 } from "./localDriftReport.js";
 
-/** What the text check found, decision by decision. */
+/** The result of the text check for each decision. */
 export function LocalCheckResult({ report }: { report: LocalDriftReport }) {
   const { rows, contradictions, mentions, summary, note } = report;
   return (
@@ -51,7 +51,7 @@ function Finding({ row: { label, mention, decisionText, flag, reason } }: { row:
   );
 }
 
-/** A recorded decision and the words of the return that seem to go against it. */
+/** A recorded decision, and the words of the return that seem to go against it. */
 export function DriftSides({
   decisionQuote,
   matchedAlternative,

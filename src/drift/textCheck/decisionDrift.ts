@@ -1,8 +1,8 @@
 /**
- * Finds returns that bring back what the operator turned down, do what a rule forbids, or name what he
- * listed under "Don't do". It compares words and understands nothing, so it stays quiet where it may be
- * wrong: short alternatives aren't looked for, quoted and discussed ones don't count, and a return that
- * seems to go against everything goes against nothing.
+ * Finds returns that bring back what the operator rejected, do what a rule forbids, or mention
+ * something listed under "Don't do". It only compares words, so it says nothing where it could
+ * easily be wrong: it doesn't search for short alternatives, it ignores quotations and discussions,
+ * and if a return seems to go against everything, it reports nothing.
  */
 
 import type { CanonDecision, ContinuityCanon } from "../../../common/board/canon.js";
@@ -18,14 +18,17 @@ import {
 import { soughtIn } from "./ruledOut.js";
 import { actAsReported, deniedPlaces } from "./standingRule.js";
 
-/** One decision that a return seems to go against. */
+/** A decision that a return seems to go against. */
 export interface DriftFlag {
   contradictedDecisionId: string;
   decisionText: string;
   recordedAt: string;
   verifyUrl?: string;
   evidence: {
-    /** What the return brings back, as it was recorded. Missing when it does what a rule forbids. */
+    /**
+     * The rejected alternative that the return brings back. Missing if the return does what a rule
+     * forbids.
+     */
     matchedAlternative?: string;
     decisionQuote: string;
     returnQuote: string;
@@ -61,7 +64,7 @@ export function detectDecisionDrift(check: {
 interface Sought {
   decision: CanonDecision;
   alternatives: readonly string[];
-  /** What a rule forbids, in the words in which an agent may report it. */
+  /** What a rule forbids, in the forms in which an agent might report it. */
   acts: readonly string[];
 }
 
@@ -84,10 +87,11 @@ function broughtBack(
   return undefined;
 }
 
-/** An agent that repeats the rule or says that it kept it is not meant. */
+/** Ignores an agent that repeats the rule or says that it followed it. */
 function brokenRule({ decision, acts }: Sought, searched: SearchedReturn): DriftFlag | undefined {
   for (const act of acts) {
-    // "Merged without a review" denies the review, not the merge.
+    // In "merged without a review", the agent denies the review, not the merge. So only a denial in
+    // front of the phrase counts.
     const isDenied = ({ start }: Range) => isMasked({ start, end: start + 1 }, searched.denials());
     const quote =
       findPhrase(act, searched, isDenied) ?? findWords(act, searched, searched.denials());
@@ -128,7 +132,7 @@ function explainBreach({ decisionText, decidedAt }: CanonDecision, quote: string
   return `May break your standing rule '${clipQuote(decisionText)}'${recorded}: this return says '${clipQuote(quote)}'. A text match, not a verdict.`;
 }
 
-// The return, taken apart once for all decisions
+// The return, prepared once for all decisions
 
 interface Range {
   start: number;
@@ -138,14 +142,14 @@ interface Range {
 interface SearchedReturn {
   body: string;
   normalized: string;
-  /** Of the normalized text; worked out once something is found. */
+  /** The positions in the original text. Computed only when something is found. */
   places: () => Uint32Array;
   lines: readonly Range[];
-  /** The lines in which each word of an alternative occurs. */
+  /** For each word of an alternative, the lines that contain it. */
   linesByToken: ReadonlyMap<string, readonly number[]>;
-  /** Quotations, and talk about alternatives. */
+  /** Places to ignore: quotations, and discussions of alternatives. */
   masks: readonly Range[];
-  /** These, and what the agent says that it didn't do. */
+  /** The same places, plus what the agent says that it didn't do. */
   denials: () => readonly Range[];
 }
 
@@ -193,7 +197,10 @@ function lineRanges(body: string): Range[] {
   return lines;
 }
 
-/** A return that repeats a decision's own words is talking about it, there and nearby. */
+/**
+ * If a return repeats a decision's own words, it is discussing the decision, so the text around
+ * them is ignored.
+ */
 function masksFor(decision: CanonDecision, searched: SearchedReturn): readonly Range[] {
   const echo = normalizeForMatch(decision.decisionText);
   if (echo.length < ECHO_MIN_CHARS) return searched.masks;
@@ -210,7 +217,7 @@ function widened(body: string, start: number, end: number): Range {
   };
 }
 
-/** In order, without overlaps, so that a place is looked up by halves. */
+/** Sorted and without overlaps, which a binary search needs. */
 function merged(ranges: readonly Range[]): Range[] {
   const result: Range[] = [];
   for (const range of ranges.toSorted((a, b) => a.start - b.start)) {
@@ -233,9 +240,9 @@ function isMasked({ start, end }: Range, masks: readonly Range[]): boolean {
   return next !== undefined && next.start < end;
 }
 
-// One alternative, or one act
+// Searching for one alternative or forbidden act
 
-/** The words with which the return brings it back. */
+/** Returns the words of the return that contain the phrase. */
 function findPhrase(
   text: string,
   searched: SearchedReturn,
@@ -250,7 +257,7 @@ function findPhrase(
   return undefined;
 }
 
-/** The line that brings it back in other words or another order. */
+/** Returns the line that contains the same words in another order or form. */
 function findWords(
   text: string,
   searched: SearchedReturn,
@@ -262,7 +269,7 @@ function findWords(
   return line && searched.body.slice(line.start, line.end).trim().slice(0, QUOTE_MAX_CHARS);
 }
 
-/** Where the phrase stands in the return itself. Places may overlap. */
+/** Finds the phrase in the original text. The places may overlap. */
 function* occurrences(phrase: string, { normalized, places }: SearchedReturn): Generator<Range> {
   if (phrase === "") return;
   for (let at = normalized.indexOf(phrase); at !== -1; at = normalized.indexOf(phrase, at + 1)) {
@@ -271,7 +278,7 @@ function* occurrences(phrase: string, { normalized, places }: SearchedReturn): G
   }
 }
 
-/** The first line that has most of the words, if it has enough of them. */
+/** The first line with the most matching words, if there are enough of them. */
 function bestLine(
   tokens: readonly string[],
   { lines, linesByToken }: SearchedReturn,

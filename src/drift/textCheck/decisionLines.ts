@@ -1,13 +1,13 @@
-/** The field in which decisions stand one per line, and what is loaded into it. */
+/** The field that lists one decision per line, and the decisions that can be loaded into it. */
 import type { CanonDecision } from "../../../common/board/canon.js";
 import { singleLine } from "../../../common/board/signalText.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import type { ProjectRecord } from "../../task/project/projectRecord.js";
 
-/** The most lines that one load adds. */
+/** How many lines can be added at once. */
 const MAX_DECISION_LINES_PER_LOAD = 50;
 
-/** The field's text with the lines that it doesn't have yet, whatever their capitals. */
+/** Adds the lines that the field doesn't contain yet. Upper and lower case don't matter. */
 export function mergeDecisionLines(field: string, candidates: readonly string[]): string {
   const listed = new Set(linesOf(field).map((line) => line.toLowerCase()));
   const added: string[] = [];
@@ -29,7 +29,7 @@ export function linesOf(field: string): string[] {
     .filter((line) => line !== "");
 }
 
-/** A recorded decision as it stands in the field. */
+/** A recorded decision as one line of the field. */
 export function decisionLine({ decisionText }: CanonDecision): string {
   return singleLine(decisionText);
 }
@@ -48,7 +48,7 @@ export function projectDecisionOption({ title, isDogfood, canon }: DecidedProjec
 }
 
 export interface DecisionLoadCounts {
-  /** The field's new text. */
+  /** The new text of the field. */
   text: string;
   total: number;
   added: number;

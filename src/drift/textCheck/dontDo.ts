@@ -2,20 +2,22 @@ import { DONT_DO_LABELS_RE } from "../../../common/board/packet/newTask.js";
 import { contentTokens } from "../../../common/lib/contentTokens.js";
 import { isDistinct, isPhrase, normalizeForMatch } from "./matchText.js";
 
-/** What a "Don't do" line of a task rules out, in the forms in which a return may name it. */
+/**
+ * Finds out what a task's "Don't do" line rules out, in the forms in which a return may mention it.
+ */
 
-/** The text behind the label. Nothing when the label is missing or stands alone. */
+/** The text after the "Don't do" label. Undefined if there is no label or nothing after it. */
 export function stripDontDoPrefix(text: string): string | undefined {
   const rest = text.replace(DONT_DO_LABELS_RE, "");
   return rest === text ? undefined : rest.trim() || undefined;
 }
 
-/** Long enough to be found in a return without finding everything. */
+/** Whether the text is long enough to be searched for without matching nearly everything. */
 export function isTestableDontDo(text: string): boolean {
   return isPhrase(normalizeForMatch(text)) || isDistinct(contentTokens(text));
 }
 
-/** Without its first word too, so that "add a cache" also finds "added a cache". */
+/** Also returns the line without its first word, so that "add a cache" matches "added a cache". */
 export function dontDoAlternatives(line: string): string[] {
   const text = stripDontDoPrefix(line);
   if (text === undefined) return [];

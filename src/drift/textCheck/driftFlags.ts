@@ -1,8 +1,8 @@
 import type { DriftFlag } from "./decisionDrift.js";
 
-/** How flags are listed. */
+/** Rules for listing the findings. */
 
-/** Dismissed ones don't count. */
+/** How many findings are shown. Dismissed ones don't count. */
 export const DRIFT_FLAG_LIMIT = 3;
 
 export const driftFlagSourceLabels: Readonly<Record<DriftFlag["source"], string>> = {
@@ -10,7 +10,7 @@ export const driftFlagSourceLabels: Readonly<Record<DriftFlag["source"], string>
   "automated-comparison": "automated comparison (advisory)",
 };
 
-/** Two flags of one source on one decision are one. */
+/** Findings from the same source about the same decision have the same key. */
 export function driftFlagKey(flag: DriftFlag): string {
   return `${flag.source}:${flag.contradictedDecisionId}`;
 }

@@ -1,4 +1,7 @@
-/** What the text check says of each decision. Whatever it couldn't test says why: that isn't fine. */
+/**
+ * Reports the result of the text check for each decision. If a decision couldn't be tested, the
+ * report says why, because that doesn't mean it was respected.
+ */
 import type { CanonDecision } from "../../../common/board/canon.js";
 import { countNoun } from "../../lib/shortTexts.js";
 import { type DriftFlag, detectDecisionDrift } from "./decisionDrift.js";
@@ -16,7 +19,7 @@ export interface LocalDriftReport {
   kind: "local";
   rows: readonly LocalDriftRow[];
   contradictions: number;
-  /** How many lines under "Don't do" the return names. */
+  /** How many "Don't do" lines the return mentions. */
   mentions: number;
   testable: number;
   summary: string;
@@ -29,7 +32,9 @@ export interface LocalDriftRow {
   label: keyof typeof localCheckLabels;
   reason: string;
   flag?: DriftFlag;
-  /** The return names what stands under "Don't do". It may say that it left it alone. */
+  /**
+   * The return mentions something listed under "Don't do". It may also say that it didn't do it.
+   */
   mention?: true;
 }
 
@@ -56,7 +61,10 @@ export function localDriftReport({
   return { kind: "local", ...counts, rows, summary: summaryOf(counts), note: noteOf(counts) };
 }
 
-/** For a decision that rules something out, of which nothing is testable: the beginning of a sentence. */
+/**
+ * Explains why none of what a decision rules out can be tested. The text is the beginning of a
+ * sentence.
+ */
 export function whyNotTestable(decision: CanonDecision): string {
   const texts = ruledOutTexts(decision);
   const ruledOut = `What you ruled out (${quotedList(texts)})`;
@@ -65,12 +73,12 @@ export function whyNotTestable(decision: CanonDecision): string {
     : `${ruledOut} is too short for the text check to match safely`;
 }
 
-/** What the flag found in the return. */
+/** The words of the return that matched. */
 export function matchedText({ evidence }: DriftFlag): string {
   return evidence.matchedAlternative ?? evidence.returnQuote;
 }
 
-/** Nothing for a decision that isn't a line under "Don't do". */
+/** Undefined for a decision that isn't a "Don't do" line. */
 export function dontDoMentionText(decisionText: string, matched: string): string | undefined {
   const line = stripDontDoPrefix(decisionText);
   if (line === undefined) return undefined;
@@ -78,7 +86,7 @@ export function dontDoMentionText(decisionText: string, matched: string): string
   return `mentions “${matched}”${from}, which you listed under Don’t do. It may say it did it or that it didn’t — a text match, not a verdict; you decide.`;
 }
 
-/** For a decision that isn't a line under "Don't do". */
+/** Only for decisions that aren't "Don't do" lines. */
 export function conflictText(flag: DriftFlag): string {
   return flag.evidence.matchedAlternative === undefined
     ? `says “${flag.evidence.returnQuote}”, which this rule forbids`

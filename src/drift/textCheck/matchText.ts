@@ -1,10 +1,11 @@
-/** How the words of a return are compared with those of a decision. All of it is linear. */
+/** Normalizes and compares the words of returns and decisions. Everything takes linear time. */
 
 const SPACE = 32;
 
 /**
- * Lower-case letters and digits, one space for every gap. Letters outside a to z count as gaps. It is
- * done in place: a long return in pieces would keep the garbage collector busy.
+ * Converts the text to lower-case letters and digits, with one space for everything between them.
+ * Letters other than a to z count as spaces too. The text is written into one buffer, because many
+ * small strings would slow down a long return.
  */
 export function normalizeForMatch(original: string): string {
   const codes = new Uint8Array(original.length);
@@ -14,7 +15,7 @@ export function normalizeForMatch(original: string): string {
   return new TextDecoder().decode(codes.subarray(0, length));
 }
 
-/** Where each character of the normalized text stands in the original. */
+/** The position in the original text of each normalized character. */
 export function placesInOriginal(original: string): Uint32Array {
   const places = new Uint32Array(original.length);
   normalize(original, (_code, at, place) => {
@@ -23,7 +24,10 @@ export function placesInOriginal(original: string): Uint32Array {
   return places;
 }
 
-/** Hands out each character's code, where it stood and where it stands. Answers how many there are. */
+/**
+ * Calls `put` for each normalized character with its code, its position in the original, and its
+ * new position. Returns their number.
+ */
 function normalize(
   original: string,
   put: (code: number, at: number, place: number) => void,
@@ -54,7 +58,7 @@ function lowerLetterOrDigit(code: number): number | undefined {
 
 const CLIP_CHARS = 120;
 
-/** As written, with "…" in the place of what is too long. */
+/** Cuts the text at `limit` characters and ends it with "…". */
 export function clipQuote(text: string, limit = CLIP_CHARS): string {
   return text.length <= limit ? text : `${text.slice(0, limit - 1)}…`;
 }
@@ -62,12 +66,12 @@ export function clipQuote(text: string, limit = CLIP_CHARS): string {
 const PHRASE_MIN_CHARS = 12;
 const TOKENS_MIN = 4;
 
-/** Long enough to be looked for as a phrase. */
+/** Whether the text is long enough to be searched for as a phrase. */
 export function isPhrase(normalized: string): boolean {
   return normalized.length >= PHRASE_MIN_CHARS;
 }
 
-/** Says enough to be looked for word by word. */
+/** Whether there are enough words to search for them one by one. */
 export function isDistinct(tokens: readonly string[]): boolean {
   return tokens.length >= TOKENS_MIN;
 }

@@ -2,16 +2,19 @@ import type { ContinuityCanon } from "../../../common/board/canon.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
 import { type DriftFlag, detectDecisionDrift } from "./decisionDrift.js";
 
-/** An agent at work that seems to go against a decision. */
+/** A running agent that seems to go against a decision. */
 export interface MidFlightDrift {
-  /** The same for the same run and decision. */
+  /** The same for each finding about the same run and decision. */
   key: string;
   taskId: string;
   agent: string;
   flag: DriftFlag;
 }
 
-/** Holds what running agents print against the decisions. `seen` grows: each is told once. */
+/**
+ * Compares the output of running agents with the decisions. Findings are added to `seen`, so that
+ * each is reported only once.
+ */
 export function detectMidFlightDrift({
   runs,
   canon,

@@ -1,11 +1,14 @@
-/** What a task's packet asks for and rules out: the items of its acceptance and scope lists. */
+/**
+ * Reads from a task's packet what it requires and what it rules out: the items of its acceptance
+ * and scope lists.
+ */
 
 import { LIST_MARK_RE } from "../../../common/board/packet/newTask.js";
 
 const HEADING_RE = /^ {0,3}(?:#{1,6}\s+(?=\S)(.*)|\*\*([^*]+)\*\*)/;
 const SECTION_RE = /acceptance|scope/i;
 
-/** Lines that a packet begins with and nobody wrote for this task. */
+/** Lines from the template for new packets. Nobody wrote them for this task. */
 const PACKET_TEMPLATE_LINES: ReadonlySet<string> = new Set([
   "define the work clearly before execution",
   "attach evidence links before review",

@@ -14,17 +14,17 @@ type Signal = Pick<
 
 interface ReturnedUpdates {
   canon: ContinuityCanon | null;
-  /** What the crew's lanes came to since the last look. */
+  /** The lanes of the crew that changed since the last look. */
   updates: readonly CrewLaneStatus[];
-  /** The newest ones of the record. */
+  /** The newest signals of the record. */
   signals: readonly Signal[];
-  /** Grows by each return that is looked at: none is checked twice. */
+  /** Returns that were already checked. New ones are added, so that each is checked only once. */
   checkedSignalIds: Set<string>;
-  /** Null: the file can't be read. */
+  /** Returns null if the file can't be read. */
   readReport: (path: string, lane: CrewLaneStatus) => Promise<string | null>;
 }
 
-/** The new returns that seem to go against recorded decisions. Never throws. */
+/** Finds new returns that seem to go against recorded decisions. Never throws. */
 export async function detectDriftOnReturns({
   canon,
   updates,
@@ -80,7 +80,10 @@ async function reportOf(
   }
 }
 
-/** Nobody can go against what was decided later, as the agents do whose direction wasn't chosen. */
+/**
+ * Leaves out decisions made after the return. For example, when the operator chooses one agent's
+ * proposal, the others didn't go against that choice.
+ */
 function canonAt({ ingestedAt }: Signal, canon: ContinuityCanon): ContinuityCanon {
   const decisions = canon.decisions.filter(({ decidedAt }) => decidedAt <= ingestedAt);
   return { ...canon, decisions };

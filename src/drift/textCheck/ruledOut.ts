@@ -1,4 +1,4 @@
-/** What a recorded decision rules out, and what of it is looked for in returns. */
+/** What a recorded decision rules out, and which parts of it are searched for in returns. */
 import type { CanonDecision } from "../../../common/board/canon.js";
 import { SIGNAL_MARKER } from "../../../common/board/packet/signalBlock.js";
 import { isTestableDontDo } from "./dontDo.js";
@@ -11,8 +11,9 @@ function ruledOutBy({ origin, decisionText, alternatives }: CanonDecision): Rule
 }
 
 /**
- * The others of a chosen direction are what agents said of their work. Where that is only how it went,
- * every later return says the same. Earlier builds also kept a line of markup or of a signal block.
+ * When the operator chose one proposal, the rejected ones are texts in which agents describe their
+ * work. Those that only report progress are left out, because every later return says the same. So
+ * are lines of markup or signal blocks, which earlier versions stored.
  */
 export function soughtIn(decision: CanonDecision): RuledOut {
   const ruledOut = ruledOutBy(decision);
@@ -27,7 +28,7 @@ export function ruledOutTexts(decision: CanonDecision): string[] {
   return textsOf(ruledOutBy(decision));
 }
 
-/** Those that are long enough to be found in a return without finding everything. */
+/** The texts that are long enough to be searched for without matching nearly everything. */
 export function testableTexts(decision: CanonDecision): string[] {
   return textsOf(soughtIn(decision)).filter(isTestableDontDo);
 }

@@ -1,13 +1,13 @@
 /**
- * Standing rules as the operator types them: "Never push to the main branch directly". What they forbid
- * is read from their words each time.
+ * Reads standing rules as the operator types them, such as "Never push to the main branch
+ * directly". What they forbid isn't stored but read from the text each time.
  */
 import { dontDoAlternatives } from "./dontDo.js";
 import { PROHIBITION_RE, splitDecisionAlternatives, startsWithLimit } from "./typedDecisions.js";
 
 export interface RuledOut {
   alternatives: readonly string[];
-  /** What a rule says never to do: "push to the main branch directly". */
+  /** What the rule forbids, such as "push to the main branch directly". */
   act?: string;
 }
 
@@ -15,17 +15,18 @@ export function ruledOutByRule(rule: string): RuledOut {
   const dontDo = dontDoAlternatives(rule);
   if (dontDo.length > 0) return { alternatives: dontDo };
   const said = PROHIBITION_RE.exec(rule);
-  // "Never merge instead of rebasing" doesn't rule out the rebasing.
+  // Splits only the text before the prohibition: "Never merge instead of rebasing" doesn't rule out
+  // rebasing.
   const { alternatives } = splitDecisionAlternatives(rule.slice(0, said?.index));
   const clause = said && rule.slice(said.index + said[0].length);
   if (!clause || startsWithLimit(clause)) return { alternatives };
   return { alternatives, act: clause.slice(0, ACT_END_RE.exec(clause)?.index).trim() };
 }
 
-/** A rule may go on with its reason, or with a second thing that it forbids. */
+/** The act ends where the rule gives its reason or forbids a second thing. */
 const ACT_END_RE = /[.,;:!?](?=\s|$)|\s(?:[-–—(]|(?:or|nor|and|but|because|since)\s)/;
 
-/** The act as a report tells of it: "pushed to the main branch directly". */
+/** The act in the forms that a report would use, such as "pushed to the main branch directly". */
 export function actAsReported(act: string): string[] {
   const [, verb = act, rest = ""] = /^(\w+)(.*)$/s.exec(act) ?? [];
   return [...new Set([verb, ...formsOf(verb.toLowerCase())])].map((form) => form + rest);
@@ -46,7 +47,7 @@ const IRREGULAR: readonly (readonly [RegExp, ...string[]])[] = [
   [/put$/, "put"],
 ];
 
-/** Also forms that no word has, such as "openned": nobody writes them. */
+/** Some forms don't exist, such as "openned". They do no harm, because nobody writes them. */
 function formsOf(verb: string): string[] {
   const stem = verb.replace(/e$/, "");
   const past = verb.replace(/([^aeiou])y$/, "$1i").replace(/e$/, "");
@@ -63,7 +64,10 @@ const DENIAL_RE =
 const CLAUSE_END_RE = /[.!?;:,]\s|\n\s*(?:\n|[-*•#]|\d)|\b(?:and|but|so|then|because)\b/i;
 const CLAUSE_CHARS = 300;
 
-/** "not push to main": what an agent says that it left alone, up to the end of the clause. */
+/**
+ * Finds what an agent says that it didn't do, such as "did not push to main", up to the end of the
+ * clause.
+ */
 export function* deniedPlaces(text: string): Generator<{ start: number; end: number }> {
   for (const { index: start } of text.matchAll(DENIAL_RE)) {
     const clause = text.slice(start, start + CLAUSE_CHARS);

@@ -1,6 +1,6 @@
 /**
- * Decisions as people type them: "auth uses server sessions, not JWT bearer tokens". What follows
- * "not" was ruled out, unless it only sets a limit, as in "not more than three times".
+ * Reads decisions as people type them, such as "auth uses server sessions, not JWT bearer tokens".
+ * What follows "not" was rejected, unless it only sets a limit, as in "not more than three times".
  */
 import type { CanonDecision } from "../../../common/board/canon.js";
 import { trimTrailing } from "../../lib/shortTexts.js";
@@ -16,11 +16,11 @@ const ALTERNATIVE_SPLITTER =
 const LIMIT_WORDS =
   /^(?:\d+|(?:only|just|merely|simply|solely|exclusively|more|less|fewer|greater|longer|shorter|later|earlier|sooner|higher|lower|over|under|above|below|exceeding|exceed|beyond|within|before|after|until|till|yet|always|every|each|all|any|at\s+least|at\s+most|up\s+to|even|ever|necessarily|much|many|most|least|too|so|as|to|for|in|on|during|while|when|if|unless|once|twice|past|one|two|three|four|five|six|seven|eight|nine|ten|several|multiple)\b)/i;
 
-/** What a rule says never to do follows. */
+/** Matches the words before a forbidden act. */
 export const PROHIBITION_RE =
   /\b(?:never(?:\s+ever)?|don['’]?t(?:\s+ever)?|(?:do|must)\s+not)\s+(?=\S)/i;
 
-/** One decision for each line that says something. */
+/** One decision for each line that isn't empty. */
 export function decisionsFromLines(
   lines: readonly string[],
   { parseRejected = false }: { parseRejected?: boolean } = {},
@@ -29,7 +29,7 @@ export function decisionsFromLines(
     const line = text.trim();
     if (line === "") return [];
     const dontDo = dontDoAlternatives(line);
-    // The check reads a rule as it stands.
+    // Rules aren't split, because the check reads their whole text.
     const said =
       dontDo.length === 0 && parseRejected && !PROHIBITION_RE.test(line)
         ? splitDecisionAlternatives(line)
@@ -55,7 +55,7 @@ export function splitDecisionAlternatives(
   return { decisionText, alternatives: [...new Set(pieces)] };
 }
 
-/** "more than three times" rules out nothing. */
+/** Matches texts like "more than three times", which only set a limit. */
 export function startsWithLimit(text: string): boolean {
   return LIMIT_WORDS.test(text);
 }
@@ -69,7 +69,7 @@ export function separatorWord(line: string): string {
   return splitAtSeparator(line)?.separator ?? "not";
 }
 
-/** At the first separator that has something before it. */
+/** Splits at the first separator that has text before it. */
 function splitAtSeparator(
   text: string,
 ): { decision: string; separator: string; rest: string } | undefined {

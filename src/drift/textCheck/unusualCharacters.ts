@@ -1,7 +1,9 @@
-/** How many are named before the rest is only counted. */
+/** How many characters are listed before the rest is only counted. */
 export const nonLatinListLimit = 6;
 
-/** What makes an address look like another one: each character once, with its code. */
+/**
+ * Lists characters that could make an address look like another one, each once and with its code.
+ */
 export function nonLatinCharacters(address: string): string[] {
   return [...new Set(address)]
     .map((character) => ({ character, code: character.codePointAt(0) ?? 0 }))

@@ -7,7 +7,10 @@ const PROGRESS_WORDS = new Set(
   ).split(" "),
 );
 
-/** Tells how the work went ("All 14 tests pass, ready for review"), and not what it is. */
+/**
+ * True if the text only reports progress, such as "All 14 tests pass, ready for review", rather
+ * than describing the work.
+ */
 export function isWorkReport(text: string): boolean {
   const tokens = contentTokens(text);
   const progress = tokens.filter((token) => PROGRESS_WORDS.has(token) || /^\d+$/.test(token));
