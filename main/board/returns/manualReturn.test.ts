@@ -94,6 +94,12 @@ at=${signal.at}
     expect(await stateNow()).toBe("RETURNED_UNREVIEWED");
   });
 
+  it("takes no markup for a verdict", async () => {
+    const drawing = "<svg viewBox='0 0 9 9'><text>Buy</text></svg>";
+    expect((await paste({ body: `I drew it.\n${drawing}` })).signal.verdict).toBe("I drew it.");
+    expect((await paste({ body: drawing })).signal.verdict).toBeUndefined();
+  });
+
   it("moves the task even when it is withheld", async () => {
     await dispatch();
     const { signal } = await paste({ dispatchId: "an-old-one" });

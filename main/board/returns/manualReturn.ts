@@ -5,6 +5,7 @@ import type { AgentEntry } from "../../../common/agents/agents.js";
 import { safeAgentSlug } from "../../../common/board/lanes.js";
 import { isConsoleAct } from "../../../common/board/packet/operatorActs.js";
 import { safeTaskSlug, TASK_ID_RE } from "../../../common/board/packet/packet.js";
+import { passagesIn } from "../../../common/board/packet/passages.js";
 import type {
   AgentSignalRecord,
   ManualReturnResult,
@@ -185,8 +186,14 @@ function returnFromBlock(
   );
 }
 
-/** If a text names no verdict, this much of its beginning serves as one, in UTF-16 code units. */
+/** In UTF-16 code units. */
 const VERDICT_FROM_BODY = 240;
+
+/** If a text names no verdict, the beginning of its words serves as one. Code and data never do. */
+function verdictFromBody(body: string): string | undefined {
+  const words = passagesIn(body).map((passage) => passage.words);
+  return singleLine(words.join(" ")).slice(0, VERDICT_FROM_BODY) || undefined;
+}
 
 function returnFromRequest(
   { projectId, taskId, agentId, dispatchId, body, state, verdict, next }: Paste,
@@ -205,7 +212,7 @@ function returnFromRequest(
     sourceKind: "report",
     sourcePath: reportPath,
     action: "manual_return",
-    verdict: verdict ?? singleLine(body).slice(0, VERDICT_FROM_BODY),
+    verdict: verdict ?? verdictFromBody(body),
     report: reportPath,
     next: next ?? "Operator reviews this return in Ostrand.",
     at: capturedAt.toISOString(),
