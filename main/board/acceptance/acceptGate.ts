@@ -81,7 +81,7 @@ export async function resolveChainAcceptGate(
     const dispatch = currentDispatch(chained, lanes, taskId, agent, claimedWorkspace);
     const verify = passingVerify(chained, dispatch);
     const reviewed = reviewedHead(chained, laneControlId(taskId, dispatch.agent));
-    const merged = laneHead ?? (await commitToMerge(dispatch));
+    const merged = laneHead ?? (await commitToMerge(dispatch, verify));
     return {
       green: true,
       reason: "",
@@ -293,10 +293,16 @@ function reviewedHead(chained: readonly BoardEventRecord[], laneId: string): str
  * The last commit of the lane's branch. Undefined when the copy is gone; then the record alone
  * decides.
  */
-async function commitToMerge({ workspace, pin }: CurrentDispatch): Promise<string | undefined> {
+async function commitToMerge(
+  { workspace, pin }: CurrentDispatch,
+  { offBranch }: BoardEventRecord,
+): Promise<string | undefined> {
   const branch = textOf(pin.sandboxBranch);
   if (branch === undefined || !(await pathPresent(workspace))) return undefined;
   const head = await commitAt(await repositoryOfCopy(workspace), `refs/heads/${branch}`);
+  if (!head.ok && head.code === 1) {
+    refuse(textOf(offBranch) ?? `the lane's branch ${branch} is gone — re-run the checks`);
+  }
   if (!head.ok) refuse(`git could not tell which commit a merge would take: ${head.detail}`);
   return head.value;
 }

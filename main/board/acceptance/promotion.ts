@@ -92,12 +92,17 @@ async function promoteLocked(
   const repository = required(await topFolder(repoPath));
   assertSeparate(repository, boardFolderPath);
   const { laneBranch, checkout } = await readLanePin(promotion);
-  const laneHead = await laneHeadOf(repository, laneBranch);
+  // The full name, so that git can't take a tag of the same name or an option for the branch.
+  const laneHead = orNull(await commitAt(repository, `refs/heads/${laneBranch}`));
   const gate = await resolveChainAcceptGate(boardFolderPath, taskId, {
     agentId,
-    laneHead,
+    laneHead: laneHead ?? undefined,
     walk: walkAnchoredEventChain,
   });
+  if (laneHead === null) {
+    const missing = `lane branch does not exist in the repo: ${laneBranch}`;
+    throw new Error(gate.green ? missing : `${missing} — ${gate.reason}`);
+  }
   const baseBranch = await readyBaseBranch(repository, laneBranch);
   const merge = { repository, into: baseBranch, commit: laneHead };
   const plan = await planMerge(merge, { commit: null, checkout });
@@ -206,13 +211,6 @@ async function readLanePin({
   throw new Error(
     `promotion needs a chain-validated dispatch pin for agent '${agentId}' on ${taskId} — none exists (the chain is missing/broken, the dispatch predates branch pinning, or this agent was never dispatched on this task)`,
   );
-}
-
-/** The full ref name keeps a tag or an option of the same name from being used instead. */
-async function laneHeadOf(repoPath: string, laneBranch: string): Promise<string> {
-  const commit = orNull(await commitAt(repoPath, `refs/heads/${laneBranch}`));
-  if (commit !== null) return commit;
-  throw new Error(`lane branch does not exist in the repo: ${laneBranch}`);
 }
 
 /**

@@ -155,6 +155,21 @@ test("work on a branch of the agent's own is merged once it is moved as the chec
   expect(shop.git("show", "HEAD:done.txt")).toBe("otherwise");
 });
 
+test("work whose branch the agent renamed is merged as the checks say, too", async () => {
+  const { copy, shop, request } = await makeReturnedWork();
+  const lane = copy.git("branch", "--show-current");
+  copy.git("branch", "--move", "sort-the-list");
+  await verifyReturnedPacket(request);
+  const { boardFolderPath, workspacePath, ...packet } = request;
+  const moved = `the work is on sort-the-list; a merge takes ${lane} — “git checkout -B ${lane}”`;
+  const accept = { ...packet, boardFolderPath, action: "accept", agentId: "claude", verdict: "x" };
+  await expect(appendPacketEvent(accept)).rejects.toThrow(moved);
+  const merge = { boardFolderPath, taskId: TASK, agentId: "claude", repoPath: shop.top };
+  await expect(promoteLaneBranch(merge)).rejects.toThrow(moved);
+  copy.git("checkout", "--quiet", "-B", lane);
+  expect(await promoteLaneBranch(merge)).toMatchObject({ merged: true, gateGreen: true });
+});
+
 test("a file that git ignores only since the task began is named", async () => {
   const { copy, request } = await makeReturnedWork();
   copy.write({ needed: "", "out/a": "" });
